@@ -1,0 +1,93 @@
+// Trace points: one line at the place that has something to tell.
+//
+//   TRACE(Cidcache, WARN, "no master for container %u, error %d", cid, err);
+//
+// A point that is off costs one comparison; its arguments are not even computed. Arguments are
+// integers and C strings (null is fine) in one of the orders that an entry can hold: strings
+// first or integers first, at most four strings and seventeen integers. The format has to be a
+// literal: entries keep its address and turn into text later.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <type_traits>
+
+namespace vexa::fs {
+
+// The modules that trace, by the ids that the trace-control tools use.
+enum class TraceModule : uint8_t {
+  Global, RPC, MessageQueue, CacheMgr, IO, IOMgr, Transaction, Log, Cleaner, Allocator, BTreeMgr,
+  BTree, BTreeDelete, BTreeOwnership, VexServerFile, VexServerDir, BRENNReadAhead, Container,
+  ConAlloc, Snapshot, Util, ZUVEHA, Replication, PunchHole, KvStore, Truncate, Orphanage,
+  FileServer, Heartbeat, Defer, ServerCommand, Write, DB, DBRpc, DBFilters, HighLatency, DBLocks,
+  DBMemIndex, DBPermission, DBRepl, AceCache, XAttr, Ondrel, OndrelLG, LogStream, FileAccess,
+  FSProfile, Resync, SnapIdCache, PolicyServerHA, ZuveS3ServerHA, PolicyCache, S3Server, NFSD,
+  NFSDProfile, Cidcache, Client, Fidcache, Fidmap, Inode, JniCommon, Shmem, Table, FSCommon,
+  LibHdfsApi, LibHdfsApiSupport, LibHdfsFCClusterConf, FSCK, FsckInf, Hoststats, Tabletcache,
+  Replicator, BulkLoadClient, ApiCommon, LibHbaseApi, JniGateway, ReadAhead, StreamsClient,
+  StreamsProducer, StreamsListener, FuseAPI, UidCache, Fuse, Audit, Fusell, FuseOps, FuseOpsAsync,
+  FuseCommonAsync, FuseSupportAsync, FuseMonitor, FuseIno, FuseMain, ProfileRpc, NFSExport,
+  NFSHandle, UniqCache, DirentCache, AuditStreams, Volcache, Pathcache, TableMetrics, VcdidMapMgr,
+  VcdIO, SORNGateway, EC, TTokenCache, FCDirentCache, Kafka, Policycache, DBPolicyManager,
+  SORNGatewayStm, KVTable, RDMA, SORNGatewayFcr, MSI, StreamMetrics, SORNGatewayIEC,
+  Total
+};
+
+// Lower is more severe.
+enum class TraceLevel : uint8_t { FATAL, ERROR, WARN, INFO, DEBUG };
+
+struct TraceArg {
+  const char* text;  // a string argument, or null
+  uint64_t number;
+  bool isText;
+};
+
+template <typename T>
+inline TraceArg MakeTraceArg(const T& value) {
+  if constexpr (std::is_convertible_v<T, const char*>) {
+    return {static_cast<const char*>(value), 0, true};
+  } else if constexpr (std::is_pointer_v<T>) {
+    return {nullptr, reinterpret_cast<uint64_t>(value), false};
+  } else {
+    static_assert(std::is_integral_v<T> || std::is_enum_v<T>, "trace integers and C strings only");
+    return {nullptr, static_cast<uint64_t>(value), false};
+  }
+}
+
+struct TraceSource {
+  const char* file;
+  int line;
+};
+
+// The most verbose level that each module records now.
+extern std::atomic<uint32_t> traceLevels[static_cast<int>(TraceModule::Total)];
+
+inline bool TraceOn(TraceModule module, TraceLevel level) {
+  return static_cast<uint32_t>(level) <=
+         traceLevels[static_cast<int>(module)].load(std::memory_order_relaxed);
+}
+
+void TraceRecord(const TraceSource& source, TraceModule module, TraceLevel level, const char* fmt,
+                 const TraceArg* args, int count);
+
+template <typename... Args>
+[[gnu::noinline, gnu::cold]] void TracePoint(const TraceSource& source, TraceModule module,
+                                             TraceLevel level, const char* fmt,
+                                             const Args&... args) {
+  const TraceArg list[sizeof...(Args) + 1] = {MakeTraceArg(args)..., TraceArg{}};
+  TraceRecord(source, module, level, fmt, list, static_cast<int>(sizeof...(Args)));
+}
+
+// Lets the compiler compare a format with its arguments; never called.
+[[gnu::format(printf, 1, 2)]] inline void TraceFormatCheck(const char*, ...) {}
+
+}  // namespace vexa::fs
+
+#define TRACE(module, level, ...)                                                          \
+  do {                                                                                     \
+    if (::vexa::fs::TraceOn(::vexa::fs::TraceModule::module, ::vexa::fs::TraceLevel::level)) { \
+      if (false) ::vexa::fs::TraceFormatCheck(__VA_ARGS__);                                \
+      ::vexa::fs::TracePoint({__FILE__, __LINE__}, ::vexa::fs::TraceModule::module,        \
+                             ::vexa::fs::TraceLevel::level, __VA_ARGS__);                  \
+    }                                                                                      \
+  } while (false)
