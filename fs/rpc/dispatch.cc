@@ -1,0 +1,178 @@
+#include "fs/rpc/dispatch.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
+#include "fs/common/clock.h"
+#include "fs/rpc/dispatchThr.h"
+
+namespace vexa::fs {
+namespace {
+
+constinit DispatchThreaded g_DispThr[kMaxInstances][kQueuesPerInstance] = {};
+std::atomic<void (*)(int, int)> serverPoke{nullptr};
+std::atomic<BrennTidDB*> shmBrennTidDB{nullptr};
+
+[[noreturn, gnu::cold]] void Broken(const char* what, int64_t value) {
+  fprintf(stderr, "Scheduler: %s %lld\n", what, static_cast<long long>(value));
+  abort();
+}
+
+DispatchThreaded& Queue(int instance, int qid) {
+  if (static_cast<unsigned>(instance) >= kMaxInstances) Broken("no instance", instance);
+  if (static_cast<unsigned>(qid) >= kQueuesPerInstance) Broken("no queue", qid);
+  return g_DispThr[instance][qid];
+}
+
+// What a thread has to give back when it ends.
+struct Binding {
+  DispatchThreaded* queue = nullptr;
+  uintptr_t lowStack = 0;  // below this address three quarters of the stack are in use
+
+  void Release() {
+    if (queue) queue->Disown();
+    queue = nullptr;
+  }
+  ~Binding() { Release(); }
+};
+thread_local Binding binding;
+
+DispatchThreaded& MyQueue() {
+  if (!binding.queue) Broken("a thread that serves no queue:", gettid());
+  return *binding.queue;
+}
+
+uintptr_t LowStackMark() {
+  pthread_attr_t attr;
+  if (pthread_getattr_np(pthread_self(), &attr) != 0) return 0;
+  void* base = nullptr;
+  size_t size = 0;
+  pthread_attr_getstack(&attr, &base, &size);
+  pthread_attr_destroy(&attr);
+  return reinterpret_cast<uintptr_t>(base) + size / 4;
+}
+
+void Fill(GlobalDispatchWA* wa, DispatchCallback cb, void* arg, int err,
+          const std::source_location& at) {
+  wa->dbgInfo.Stamp(at);
+  wa->childDbgInfo.stackValid = 0;
+  wa->cb = cb;
+  wa->arg = arg;
+  wa->err = err;
+  wa->iid = static_cast<uint16_t>(MyInstance());
+  wa->qid = MyCpuQid();
+}
+
+void Post(int instance, int qid, GlobalDispatchWA* first, GlobalDispatchWA* last) {
+  DispatchThreaded& queue = Queue(instance, qid);
+  if (binding.queue == &queue) {
+    queue.PushOwn(first, last);
+    return;
+  }
+  if (!queue.Push(first, last)) return;
+  const int server = GlobalDispatch::ServerIndex(qid);
+  if (server < 0) {
+    queue.WakeWorker();
+  } else if (auto* poke = serverPoke.load(std::memory_order_acquire)) {
+    poke(instance, server);
+  }
+}
+
+}  // namespace
+
+bool GlobalDispatch::SetMyCpuQid(int qid, int instance) {
+  DispatchThreaded* const queue = &Queue(instance, qid);
+  const int32_t tid = gettid();
+  if (qid != CpuQ_None && !queue->Own(tid)) return false;
+  if (binding.queue != queue) binding.Release();
+  if (qid != CpuQ_None) binding.queue = queue;
+  binding.lowStack = LowStackMark();
+  const uint64_t value = static_cast<uint64_t>(instance) << 32 | static_cast<uint64_t>(qid);
+  if (pthread_setspecific(*CpuQKey, reinterpret_cast<void*>(value)) != 0) {
+    Broken("cannot bind the thread to queue", qid);
+  }
+  if (BrennTidDB* db = shmBrennTidDB.load(std::memory_order_acquire)) db->tid[instance][qid] = tid;
+  return true;
+}
+
+void GlobalDispatch::ExecuteAt(int qid, DispatchCallback cb, void* arg, int err,
+                               GlobalDispatchWA* wa, const std::source_location& at) {
+  Fill(wa, cb, arg, err, at);
+  Post(wa->iid, qid, wa, wa);
+}
+
+void GlobalDispatch::ExecuteAtInstance(int instance, int qid, DispatchCallback cb, void* arg,
+                                       int err, GlobalDispatchWA* wa,
+                                       const std::source_location& at) {
+  Fill(wa, cb, arg, err, at);
+  Post(instance, qid, wa, wa);
+}
+
+void GlobalDispatch::ExecuteBatch(int qid, GlobalDispatchWA* first, GlobalDispatchWA* last) {
+  first->iid = static_cast<uint16_t>(MyInstance());
+  first->qid = MyCpuQid();
+  Post(first->iid, qid, first, last);
+}
+
+void GlobalDispatch::Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
+                             const std::source_location& at) {
+  Fill(wa, cb, arg, err, at);
+  MyQueue().PushOwn(wa, wa);
+}
+
+void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err,
+                              GlobalDispatchWA* wa, const std::source_location& at) {
+  Fill(wa, cb, arg, err, at);
+  wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);
+  MyQueue().AddTimer(wa);
+}
+
+bool GlobalDispatch::Dispatch(bool forever) {
+  DispatchThreaded& queue = MyQueue();
+  if (ServerIndex(MyCpuQid()) >= 0) return queue.RunPassOrSleep();
+  if (forever) queue.RunForever();
+  queue.RunUntilIdle();
+  return false;
+}
+
+int GlobalDispatch::TimeTillFirstEvent() { return MyQueue().MsTillTimer(); }
+
+void GlobalDispatch::MarkInDispatch() { MyQueue().Awake(); }
+
+void GlobalDispatch::SetServerPoke(void (*poke)(int, int)) {
+  serverPoke.store(poke, std::memory_order_release);
+}
+
+int GlobalDispatch::ServerQid(int serverIndex) {
+  if (serverIndex < 0 || serverIndex > 3) Broken("no RPC server", serverIndex);
+  return serverIndex == 0 ? CpuQ_Rpc : CpuQ_Rpc1 + serverIndex - 1;
+}
+
+int GlobalDispatch::ServerIndex(int qid) {
+  if (qid == CpuQ_Rpc) return 0;
+  return qid >= CpuQ_Rpc1 && qid <= CpuQ_Rpc3 ? qid - CpuQ_Rpc1 + 1 : -1;
+}
+
+bool GlobalDispatch::StackRunsLow() {
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < binding.lowStack;
+}
+
+int GlobalDispatch::GetDispatchHistory(int qid, DispatchCallback* out, int capacity) {
+  return Queue(MyInstance(), qid).History(out, capacity);
+}
+
+void ThreadIdDBInit(BrennTidDB* db, int numInstances) {
+  db->numInstances = numInstances;
+  shmBrennTidDB.store(db, std::memory_order_release);
+}
+
+void ThreadIdDBSetBrennPID(int pid) {
+  BrennTidDB* const db = shmBrennTidDB.load(std::memory_order_acquire);
+  if (!db) Broken("no thread-id table for process", pid);
+  db->brennPid = pid;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,83 @@
+// The run queue behind one scheduler queue. Only dispatch.cc uses it; see dispatch.h.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "fs/rpc/dispatch.h"
+
+namespace vexa::fs {
+
+// A list of posted steps, first in, first out.
+struct StepList {
+  GlobalDispatchWA* head = nullptr;
+  GlobalDispatchWA* tail = nullptr;
+
+  bool Empty() const { return head == nullptr; }
+  void Append(GlobalDispatchWA* first, GlobalDispatchWA* last) {
+    last->next = nullptr;
+    (head ? tail->next : head) = first;
+    tail = last;
+  }
+  void Append(StepList* other) {
+    if (other->Empty()) return;
+    Append(other->head, other->tail);
+    *other = {};
+  }
+};
+
+// Other threads push steps on the inbox without a lock; the one thread that owns the queue
+// takes all of them at once. An owner that has nothing to do marks the empty inbox before it
+// sleeps, and the one poster who finds that mark has to wake it: no wake-up gets lost, and a
+// queue at work costs its posters no system call.
+//
+// Objects are made of zero bytes and have no destructor: they work before main() and while the
+// process exits under running threads, and those never used take no memory.
+class DispatchThreaded {
+ public:
+  // Any thread. True when the caller has to wake the owner.
+  [[nodiscard]] bool Push(GlobalDispatchWA* first, GlobalDispatchWA* last);
+  // Wakes an owner that sleeps in RunForever.
+  void WakeWorker();
+
+  // One thread at a time can own the queue; `tid` is its kernel thread id.
+  bool Own(int32_t tid);
+  void Disown() { owner_.store(0, std::memory_order_release); }
+
+  // The owner only.
+  void PushOwn(GlobalDispatchWA* first, GlobalDispatchWA* last) { own_.Append(first, last); }
+  void AddTimer(GlobalDispatchWA* wa);
+  int MsTillTimer() const;
+  void RunForever();
+  void RunUntilIdle();
+  // At most kStepsPerPass steps. False when nothing is left and posters will call for a wake-up.
+  bool RunPassOrSleep();
+  void Awake();
+
+  int History(DispatchCallback* out, int capacity) const;
+
+ private:
+  static constexpr int kStepsPerPass = 31;
+  static constexpr int kHistory = 8;
+  static constexpr uintptr_t kAsleep = 1;
+
+  void RunPass();
+  void TakeInbox();
+  void TakeDueTimers();
+  bool MarkAsleep();
+  void Sleep();
+
+  // The newest step posted by others, linked to older ones; 0 for none, kAsleep for none while
+  // the owner sleeps.
+  alignas(64) std::atomic<uintptr_t> inbox_;
+
+  // The rest belongs to the owner.
+  alignas(64) StepList ready_;  // taken from the lists below, in the order to run
+  StepList own_;                // the owner's posts to itself
+  StepList timers_;             // by due time
+  std::atomic<int32_t> owner_;
+  std::atomic<uint32_t> started_;  // steps, ever
+  std::atomic<DispatchCallback> history_[kHistory];
+};
+
+}  // namespace vexa::fs
