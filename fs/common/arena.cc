@@ -1,0 +1,68 @@
+#include "fs/common/arena.h"
+
+#include <bit>
+
+namespace vexa::fs {
+
+bool ArenaDbg::MemDebugEnabled = false;
+ArenaDbg::MemoryUse ArenaDbg::AllocCnt[TagMax];
+#define VEXA_ARENA_TAG_NAME(tag) #tag,
+const char* const ArenaDbg::Names[TagMax + 1] = {VEXA_ARENA_TAGS(VEXA_ARENA_TAG_NAME)};
+#undef VEXA_ARENA_TAG_NAME
+
+Arena::Arena(ArenaDbg::Id tag) : tag_(tag) {
+  if (!ArenaDbg::MemDebugEnabled) return;
+  ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
+  ++use.outstandingArenas;
+  ++use.totalArenas;
+}
+
+Arena::~Arena() {
+  FreeMem();
+  if (ArenaDbg::MemDebugEnabled) --ArenaDbg::AllocCnt[tag_].outstandingArenas;
+}
+
+char* Arena::AllocateFallback(size_t n) {
+  if (n > kMaxShared) return AllocateNewBlock(n);
+  allocPtr_ = AllocateNewBlock(kDefaultBlockSz);
+  allocBytesLeft_ = kDefaultBlockSz;
+  return Take(n);
+}
+
+char* Arena::AllocateNewBlock(size_t len) {
+  // A length that wraps must fail as any other that cannot be had.
+  const size_t total = len + sizeof(Block) < len ? SIZE_MAX : len + sizeof(Block);
+  Block* block = new (::operator new(total)) Block{blocks_, len};
+  blocks_ = block;
+  blocksMemSz_ += len;
+  if (ArenaDbg::MemDebugEnabled) {
+    ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
+    use.outstandingBytes += len;
+    ++use.outstandingBlocks;
+    use.totalBytes += len;
+    ++use.totalBlocks;
+    const size_t sizeClass = std::bit_width(len) - 1;
+    ++use.sizes[sizeClass < std::size(use.sizes) ? sizeClass : std::size(use.sizes) - 1];
+  }
+  return reinterpret_cast<char*>(block + 1);
+}
+
+void Arena::FreeMem() {
+  int64_t count = 0;
+  for (Block* block = blocks_; block; ++count) {
+    Block* prev = block->prev;
+    ::operator delete(block);
+    block = prev;
+  }
+  if (ArenaDbg::MemDebugEnabled) {
+    ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
+    use.outstandingBytes -= blocksMemSz_;
+    use.outstandingBlocks -= count;
+  }
+  blocks_ = nullptr;
+  blocksMemSz_ = 0;
+  allocPtr_ = nullptr;
+  allocBytesLeft_ = 0;
+}
+
+}  // namespace vexa::fs

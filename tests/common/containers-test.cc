@@ -1,0 +1,174 @@
+// Arena, byte strings, hash tables, I/O vectors and per-thread blocks.
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <unordered_map>
+
+#include "fs/common/arena.h"
+#include "fs/common/blacklistedae.h"
+#include "fs/common/hashtable.h"
+#include "fs/common/iovarray.h"
+#include "fs/common/thrdlocal.h"
+
+namespace vexa::fs {
+namespace {
+
+TEST(ArenaTest, SmallRequestsShareABlockAndLargeOnesLeaveItAlone) {
+  Arena arena(ArenaDbg::TagMisc);
+  EXPECT_EQ(arena.Allocate(0), nullptr);
+  EXPECT_EQ(arena.AllocateAligned(0), nullptr);
+  for (int round = 0; round < 2; ++round) {
+    char* first = arena.Allocate(3);
+    EXPECT_EQ(arena.blocksMemSz(), 4096u);
+    EXPECT_EQ(arena.AllocateAligned(8), first + 8);
+    char* large = arena.Allocate(4081);
+    memset(large, 1, 4081);
+    EXPECT_EQ(arena.blocksMemSz(), 4096u + 4081);
+    EXPECT_EQ(arena.Allocate(1024), first + 16);
+    arena.FreeMem();
+    EXPECT_EQ(arena.blocksMemSz(), 0u);
+  }
+}
+
+TEST(ArenaTest, UseIsCountedByTag) {
+  ArenaDbg::MemDebugEnabled = true;
+  const ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[ArenaDbg::TagSpill];
+  Arena* arena = new Arena(ArenaDbg::TagSpill);
+  arena->Allocate(1);
+  arena->Allocate(5000);
+  EXPECT_EQ(use.outstandingBytes, 9096);
+  EXPECT_EQ(use.outstandingBlocks, 2);
+  EXPECT_EQ(use.sizes[12], 2);
+  arena->AddOwner();
+  arena->Release();
+  EXPECT_EQ(use.outstandingArenas, 1);
+  arena->Release();
+  EXPECT_EQ(use.outstandingArenas, 0);
+  EXPECT_EQ(use.outstandingBytes, 0);
+  EXPECT_EQ(use.totalBytes, 9096);
+  ArenaDbg::MemDebugEnabled = false;
+  EXPECT_STREQ(ArenaDbg::Names[ArenaDbg::TagOLTStats], "TagOLTStats");
+  EXPECT_EQ(ArenaDbg::TagMax, 68);
+}
+
+TEST(StringRefTest, OrderIsBytewise) {
+  // In ascending order.
+  const StringRef sorted[] = {StringRef(), "a", "ab", "abc", "abd", "b", "\xff"};
+  for (size_t i = 0; i < std::size(sorted); ++i) {
+    for (size_t j = 0; j < std::size(sorted); ++j) {
+      EXPECT_EQ(sorted[i].cmp(sorted[j]), i < j ? -1 : i > j) << i << ' ' << j;
+    }
+  }
+  EXPECT_TRUE(StringRef().equals(""));
+}
+
+TEST(MurmurTest, KnownValues) {
+  // From an independent implementation in Python.
+  const struct {
+    const char* text;
+    uint64_t seed, hash;
+  } cases[] = {{"", 0x0, 0x0000000000000000},
+               {"a", 0x0, 0x071717d2d36b6b11},
+               {"a", 0x7fffffff, 0x43c977fe96f7f877},
+               {"1234567", 0x1, 0xa53c8f05908f0328},
+               {"12345678", 0x1, 0x890060166fadafa0},
+               {"123456789", 0x1, 0x1c8ac7c7d0fc5cf9},
+               {"fd00::2 and more than one block", 0x7fffffff, 0x917d9ca1a6c37a20}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(MurmurHash64A(c.text, static_cast<int>(strlen(c.text)), c.seed), c.hash) << c.text;
+  }
+}
+
+TEST(HashTableTest, LatestOfEqualKeysComesFirst) {
+  HashTableBase<const char*, int, hash_t, compare_t> table(7);
+  for (int i = 1; i <= 3; ++i) table.Insert("same", i);
+  table.Insert("other", 9);
+  for (int i = 3; i >= 1; --i) {
+    EXPECT_EQ(table.Lookup(std::string("same").c_str()), i);
+    EXPECT_EQ(table.size(), static_cast<uint32_t>(i + 1));
+    EXPECT_TRUE(table.Remove("same"));
+  }
+  EXPECT_EQ(table.Lookup("same"), 0);
+  EXPECT_FALSE(table.Remove("same"));
+  EXPECT_EQ(table.Lookup("other"), 9);
+}
+
+TEST(HashTableTest, AgreesWithAMap) {
+  HashTableBase<uint32_t, int, hash_uint_t, compare_uint_t> table(31);
+  std::unordered_map<uint32_t, int> model;
+  uint32_t key = 1;
+  for (int i = 1; i < 10'000; ++i) {
+    key = key * 1103515245 + 12345;
+    const uint32_t k = key >> 16 & 255;
+    if (model.erase(k)) {
+      ASSERT_TRUE(table.Remove(k));
+    } else {
+      table.Insert(k, i);
+      model[k] = i;
+    }
+  }
+  size_t seen = 0;
+  table.ForEach([&](uint32_t k, int v) {
+    EXPECT_EQ(model.at(k), v);
+    ++seen;
+  });
+  EXPECT_EQ(seen, model.size());
+}
+
+TEST(AeHashTableTest, TimesOnlyRise) {
+  AeHashTable table;
+  table.AddOrModify(5, 100);
+  table.AddOrModify(5, 50);
+  EXPECT_EQ(table.GetBlacklistTime(5), 100u);
+  table.AddOrModify(5, 200);
+  EXPECT_EQ(table.GetBlacklistTime(5), 200u);
+  table.Remove(5);
+  EXPECT_EQ(table.GetBlacklistTime(5), 0u);
+}
+
+// The address sanitizer sees what is freed twice or not at all.
+TEST(IovArrayTest, OwnedBuffersGoWithTheArray) {
+  IovArray owned(true);
+  char* taken = nullptr;
+  for (int i = 1; i <= 20; ++i) {
+    char* buffer = owned.AddIov(i);
+    memset(buffer, i, i);
+    if (i == 10) taken = buffer;
+  }
+  EXPECT_EQ(owned.niovs(), 20);
+  EXPECT_EQ(owned.iov(18)->iov_len, 19u);
+  EXPECT_EQ(*static_cast<char*>(owned.iov(18)->iov_base), 19);
+  owned.ResetIov(9);
+  delete[] taken;
+
+  char mine[4];
+  IovArray borrowed(false);
+  borrowed.AddIov(mine, sizeof(mine));
+}
+
+TEST(ThreadLocalStoreTest, EachBlockIsDestroyedOnce) {
+  static int destroyed;
+  destroyed = 0;
+  static ThreadLocalStore& store =
+      *new ThreadLocalStore([](void* p) { destroyed += *static_cast<int*>(p); });
+  std::thread([] {
+    EXPECT_EQ(store.getLocalStore(), nullptr);
+    int* block = static_cast<int*>(store.createLocalStore(sizeof(int)));
+    EXPECT_EQ(*block, 0);
+    *block = 1;
+    EXPECT_EQ(store.getLocalStore(), block);
+  }).join();
+  EXPECT_EQ(destroyed, 1);
+
+  *static_cast<int*>(store.createLocalStore(sizeof(int))) = 10;
+  store.deleteLocalStore();
+  store.deleteLocalStore();
+  EXPECT_EQ(destroyed, 11);
+  *static_cast<int*>(store.createLocalStore(sizeof(int))) = 100;
+  ThreadLocalStore::deleteAllLocalStoreForThread();
+  EXPECT_EQ(destroyed, 111);
+  EXPECT_EQ(store.getLocalStore(), nullptr);
+}
+
+}  // namespace
+}  // namespace vexa::fs
