@@ -34,7 +34,12 @@ namespace vexa::fs {
 class VEXA_CAPABILITY("mutex") Mutex {
  public:
   constexpr Mutex() = default;
+#if defined(__SANITIZE_THREAD__)
   ~Mutex() { pthread_mutex_destroy(&m_); }
+#else
+  // Nothing to give back, and so a global lock still works for threads that run during exit.
+  ~Mutex() = default;
+#endif
   Mutex(const Mutex&) = delete;
   Mutex& operator=(const Mutex&) = delete;
 
