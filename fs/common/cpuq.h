@@ -5,7 +5,6 @@
 #include <pthread.h>
 
 #include <cstdint>
-#include <source_location>
 
 namespace vexa::fs {
 
@@ -22,26 +21,5 @@ inline uint64_t MyCpuQValue() { return reinterpret_cast<uint64_t>(pthread_getspe
 // 0 for every thread that serves no queue.
 inline uint16_t MyCpuQid() { return static_cast<uint16_t>(MyCpuQValue()); }
 inline int MyInstance() { return static_cast<int>(MyCpuQValue() >> 32); }
-
-// The first member of every work area: which step the operation reached last, and on what it
-// waits. Reports of stuck operations read it while the operation runs on, so it is a hint.
-struct WADebugInfo {
-  uint32_t stackValid : 1 = 0;  // fileName and lineno are set
-  uint32_t lockInfoValid : 1 = 0;
-  uint32_t rpcBindingValid : 1 = 0;
-  int lineno = 0;
-  const char* fileName = nullptr;
-  uint32_t cid = 0;
-  void** lockOwner = nullptr;
-  void* rpcBinding = nullptr;
-
-  void Stamp(const std::source_location& at = std::source_location::current()) {
-    stackValid = 1;
-    lockInfoValid = 0;
-    rpcBindingValid = 0;
-    lineno = static_cast<int>(at.line());
-    fileName = at.file_name();
-  }
-};
 
 }  // namespace vexa::fs

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "fs/common/clock.h"
+#include "fs/common/workerpool.h"
 #include "fs/rpc/dispatchThr.h"
 
 namespace vexa::fs {
@@ -67,6 +68,15 @@ void Fill(GlobalDispatchWA* wa, DispatchCallback cb, void* arg, int err,
 }
 
 void Post(int instance, int qid, GlobalDispatchWA* first, GlobalDispatchWA* last) {
+  if (qid == GlobalDispatch::CpuQ_None) {
+    last->next = nullptr;
+    while (first) {
+      GlobalDispatchWA* const next = first->next;
+      WorkerPool::Run(first);
+      first = next;
+    }
+    return;
+  }
   DispatchThreaded& queue = Queue(instance, qid);
   if (binding.queue == &queue) {
     queue.PushOwn(first, last);
@@ -120,14 +130,22 @@ void GlobalDispatch::ExecuteBatch(int qid, GlobalDispatchWA* first, GlobalDispat
 void GlobalDispatch::Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
                              const std::source_location& at) {
   Fill(wa, cb, arg, err, at);
-  MyQueue().PushOwn(wa, wa);
+  if (binding.queue) {
+    binding.queue->PushOwn(wa, wa);
+  } else {
+    WorkerPool::Run(wa);
+  }
 }
 
 void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err,
                               GlobalDispatchWA* wa, const std::source_location& at) {
   Fill(wa, cb, arg, err, at);
-  wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);
-  MyQueue().AddTimer(wa);
+  if (binding.queue) {
+    wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);
+    binding.queue->AddTimer(wa);
+  } else {
+    WorkerPool::RunAfter(static_cast<int64_t>(ms), wa);
+  }
 }
 
 bool GlobalDispatch::Dispatch(bool forever) {

@@ -11,38 +11,25 @@
 //
 // Queues 1 and 24 to 26 belong to the RPC server threads, which wait in epoll rather than here:
 // they call Dispatch once for each turn of their loop and are woken through SetServerPoke.
+//
+// Queue 0 stands for all threads that serve none, a program's own for instance. An operation
+// that such a thread began goes on there: its steps run on the worker pool, where they may
+// block and keep no order among different operations.
 #pragma once
 
 #include <cstdint>
 #include <source_location>
 
 #include "fs/common/cpuq.h"
+#include "fs/common/workarea.h"
 
 namespace vexa::fs {
-
-using DispatchCallback = void (*)(void* arg, int err);
-
-// The link that carries a step, a member of the operation's work area. It has to stay valid, and
-// must not be posted again, until its callback has started; the callback itself may free it or
-// post it anew.
-struct GlobalDispatchWA {
-  WADebugInfo dbgInfo;       // where the step was posted
-  WADebugInfo childDbgInfo;  // the same for an operation nested in this one; stays behind dbgInfo
-
-  GlobalDispatchWA* next = nullptr;
-  DispatchCallback cb = nullptr;
-  void* arg = nullptr;
-  int err = 0;        // 0 or a positive errno, handed to cb
-  uint16_t iid = 0;   // instance and queue of the poster, for whoever looks at a stuck operation
-  uint16_t qid = 0;
-  int64_t dueMs = 0;  // of a timer, by clk::MonoMs
-};
 
 // All functions act for the queue that the calling thread is bound to.
 class GlobalDispatch {
  public:
   enum CpuQid : uint16_t {
-    CpuQ_None = 0,  // threads that serve no queue
+    CpuQ_None = 0,  // threads that serve no queue; the worker pool
     CpuQ_Rpc = 1,   // RPC server 0
     CpuQ_Min = CpuQ_Rpc,
     CpuQ_IOMgr1 = 2,
@@ -98,7 +85,7 @@ class GlobalDispatch {
   // Posts a chain linked through `next`, callbacks and arguments filled in, as one unit.
   static void ExecuteBatch(int qid, GlobalDispatchWA* first, GlobalDispatchWA* last);
 
-  // For threads that serve a queue: the step runs on that same queue,
+  // Runs the step on the caller's own queue,
   static void Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
                       const std::source_location& at = std::source_location::current());
   // or not before `ms` have passed. Steps due at the same time run in the order of these calls.
@@ -106,7 +93,7 @@ class GlobalDispatch {
   static void AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
                        const std::source_location& at = std::source_location::current());
 
-  // Runs what is posted to the caller's queue.
+  // Runs what is posted to the queue that the caller serves.
   // A worker thread calls it with `forever` and never comes back. Without, it returns false once
   // nothing is left to run.
   // On an RPC server's queue it runs at most 31 steps and returns whether more wait: then look

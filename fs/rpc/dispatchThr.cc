@@ -54,21 +54,8 @@ bool DispatchThreaded::Own(int32_t tid) {
   return owner_.compare_exchange_strong(before, tid, std::memory_order_acquire) || before == tid;
 }
 
-void DispatchThreaded::AddTimer(GlobalDispatchWA* wa) {
-  // Most delays are alike, so the new one usually comes last.
-  if (timers_.Empty() || timers_.tail->dueMs <= wa->dueMs) {
-    timers_.Append(wa, wa);
-    return;
-  }
-  GlobalDispatchWA** link = &timers_.head;
-  while ((*link)->dueMs <= wa->dueMs) link = &(*link)->next;
-  wa->next = *link;
-  *link = wa;
-}
-
 int DispatchThreaded::MsTillTimer() const {
   if (timers_.Empty()) return -1;
-  // Due once the clock is past it: a full delay has then gone by, however it was rounded.
   const int64_t left = timers_.head->dueMs + 1 - clk::MonoMs();
   return static_cast<int>(std::clamp<int64_t>(left, 1, INT_MAX));
 }
@@ -88,25 +75,15 @@ void DispatchThreaded::TakeInbox() {
   ready_.Append(&list);
 }
 
-void DispatchThreaded::TakeDueTimers() {
-  if (timers_.Empty()) return;
-  const int64_t now = clk::MonoMs();
-  StepList due;
-  while (!timers_.Empty() && timers_.head->dueMs < now) {
-    GlobalDispatchWA* const step = timers_.head;
-    timers_.head = step->next;
-    due.Append(step, step);
-  }
-  ready_.Append(&due);
-}
-
 void DispatchThreaded::RunPass() {
   TakeInbox();
-  TakeDueTimers();
+  if (!timers_.Empty()) {
+    StepList due = timers_.TakeDue(clk::MonoMs());
+    ready_.Append(&due);
+  }
   ready_.Append(&own_);
   for (int i = 0; i < kStepsPerPass && !ready_.Empty(); ++i) {
-    GlobalDispatchWA* const step = ready_.head;
-    ready_.head = step->next;
+    GlobalDispatchWA* const step = ready_.PopFront();
     const uint32_t n = started_.load(std::memory_order_relaxed);
     history_[n % kHistory].store(step->cb, std::memory_order_relaxed);
     started_.store(n + 1, std::memory_order_relaxed);

@@ -4,27 +4,9 @@
 #include <atomic>
 #include <cstdint>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/common/workarea.h"
 
 namespace vexa::fs {
-
-// A list of posted steps, first in, first out.
-struct StepList {
-  GlobalDispatchWA* head = nullptr;
-  GlobalDispatchWA* tail = nullptr;
-
-  bool Empty() const { return head == nullptr; }
-  void Append(GlobalDispatchWA* first, GlobalDispatchWA* last) {
-    last->next = nullptr;
-    (head ? tail->next : head) = first;
-    tail = last;
-  }
-  void Append(StepList* other) {
-    if (other->Empty()) return;
-    Append(other->head, other->tail);
-    *other = {};
-  }
-};
 
 // Other threads push steps on the inbox without a lock; the one thread that owns the queue
 // takes all of them at once. An owner that has nothing to do marks the empty inbox before it
@@ -46,7 +28,7 @@ class DispatchThreaded {
 
   // The owner only.
   void PushOwn(GlobalDispatchWA* first, GlobalDispatchWA* last) { own_.Append(first, last); }
-  void AddTimer(GlobalDispatchWA* wa);
+  void AddTimer(GlobalDispatchWA* wa) { timers_.InsertByDue(wa); }
   int MsTillTimer() const;
   void RunForever();
   void RunUntilIdle();
@@ -63,7 +45,6 @@ class DispatchThreaded {
 
   void RunPass();
   void TakeInbox();
-  void TakeDueTimers();
   bool MarkAsleep();
   void Sleep();
 

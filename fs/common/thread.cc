@@ -1,0 +1,56 @@
+#include "fs/common/thread.h"
+
+#include <pthread.h>
+#include <signal.h>
+
+#include <cstring>
+#include <memory>
+#include <utility>
+
+namespace vexa::fs {
+namespace {
+
+struct Start {
+  std::function<void()> body;
+  char name[16];
+};
+
+void* Run(void* arg) {
+  std::unique_ptr<Start> start(static_cast<Start*>(arg));
+  pthread_setname_np(pthread_self(), start->name);
+  start->body();
+  return nullptr;
+}
+
+// Those that a thread brings on itself stay open, for crash handlers and Java machines, and so
+// does the profiler's.
+sigset_t AsynchronousSignals() {
+  sigset_t set;
+  sigfillset(&set);
+  for (int sig : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT, SIGPROF}) {
+    sigdelset(&set, sig);
+  }
+  return set;
+}
+
+}  // namespace
+
+int StartThread(const char* name, std::function<void()> body) {
+  auto start = std::make_unique<Start>(Start{std::move(body), {}});
+  strncpy(start->name, name, sizeof start->name - 1);
+
+  pthread_attr_t attr;
+  if (const int err = pthread_attr_init(&attr)) return err;
+  pthread_attr_setdetachstate(&attr, PTHREAD_CREATE_DETACHED);
+  const sigset_t blocked = AsynchronousSignals();
+  sigset_t before;
+  pthread_sigmask(SIG_BLOCK, &blocked, &before);  // the new thread inherits the mask
+  pthread_t thread;
+  const int err = pthread_create(&thread, &attr, Run, start.get());
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  pthread_attr_destroy(&attr);
+  if (err == 0) start.release();
+  return err;
+}
+
+}  // namespace vexa::fs

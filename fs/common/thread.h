@@ -1,0 +1,13 @@
+// Threads of the library's own.
+#pragma once
+
+#include <functional>
+
+namespace vexa::fs {
+
+// Starts a detached thread that runs `body`. Asynchronous signals are blocked in it, so that the
+// host program's handlers run on the host's threads. The system cuts names after 15 characters.
+// Returns 0 or an errno value.
+[[nodiscard]] int StartThread(const char* name, std::function<void()> body);
+
+}  // namespace vexa::fs

@@ -1,0 +1,68 @@
+#include "fs/common/trace.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace vexa::fs {
+
+uint64_t GetMyThreadId() {
+  thread_local uint64_t id = 0;
+  if (id == 0) id = static_cast<uint64_t>(gettid());
+  return id;
+}
+
+const char* STRERROR(int err) {
+  if (err < 0) err = -err;
+  switch (err) {
+    case 0: return "Success";
+    case 116: return "Stale File handle";
+    case 136: return "Path has symlinks to another cluster";
+    case 137: return "Invalid region size, needs to be at least 256MB";
+    case 20020: return "No ticket to communicate with the server";
+    case 20021: return "Invalid ticket used to communicate with the server";
+    case 20022:
+    case 20023: return "Tiered file";
+    case 20024: return "Overwrites at given offset during tier read";
+    // The object store's index.
+    case 33001: return "MSIErrStart";
+    case 33002: return "MSIErrRowMarkedForPurge";
+    case 33003: return "MSIErrDuplicateOp";
+    case 33004: return "MSIErrOpNotPermitted";
+    case 33005: return "MSIErrAccessDenied";
+    case 33006: return "MSIErrRetryTagUpdate";
+    case 33007: return "MSIErrRetryS3BucketVnOp";
+    case 33008: return "MSIErrInvalidVersionId";
+    case 33009: return "MSIErrMissingInput";
+    default: return strerror(err);
+  }
+}
+
+char* DumpPrintableString(const void* bytes, size_t length, char* buf, size_t size) {
+  if (!bytes || length == 0) {
+    snprintf(buf, size, "(nil)");
+    return buf;
+  }
+  constexpr char kHex[] = "0123456789abcdef";
+  const auto* in = static_cast<const unsigned char*>(bytes);
+  char* out = buf;
+  char* const end = buf + size - 1;
+  for (const unsigned char* const stop = in + length; in < stop; ++in) {
+    if (*in >= 0x20 && *in < 0x7f && *in != '\\') {
+      if (end - out < 1) break;
+      *out++ = static_cast<char>(*in);
+    } else {
+      if (end - out < 4) break;
+      *out++ = '\\';
+      *out++ = 'x';
+      *out++ = kHex[*in >> 4];
+      *out++ = kHex[*in & 15];
+    }
+  }
+  *out = 0;
+  return buf;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,209 @@
+#include "fs/common/workerpool.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/common/clock.h"
+#include "fs/common/mutex.h"
+#include "fs/common/thread.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int kFreeThreads = 64;  // up to here a new thread starts at once
+constexpr int64_t kMaxWaitMs = 100;
+constexpr int64_t kIdleMs = 30'000;
+
+// A thread without work gets its next job handed over directly; jobs queue only while no thread
+// is idle.
+class Pool {
+ public:
+  void Submit(GlobalDispatchWA* step);
+  void SubmitAfter(int64_t ms, GlobalDispatchWA* step);
+  int Threads();
+
+ private:
+  struct Idle {  // on the stack of the idle thread
+    CondVar wake;
+    GlobalDispatchWA* step = nullptr;
+    Idle* below = nullptr;
+  };
+
+  void SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
+  void StartWorkers(int count) VEXA_REQUIRES(mtx_);
+  void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
+  GlobalDispatchWA* NextStep();
+  void WatchLoop();
+
+  Mutex mtx_;
+  StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
+  int queued_ VEXA_GUARDED_BY(mtx_) = 0;
+  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last to fall idle first, so others can end
+  int threads_ VEXA_GUARDED_BY(mtx_) = 0;
+  int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
+
+  // The watcher is a thread that exists while there are timers, or jobs that may have to wait.
+  StepList timers_ VEXA_GUARDED_BY(mtx_);
+  CondVar watch_;
+  bool watching_ VEXA_GUARDED_BY(mtx_) = false;
+  int64_t watchUntil_ VEXA_GUARDED_BY(mtx_) = 0;
+};
+
+// Never destroyed: its threads may outlive main().
+Pool& ThePool() {
+  static Pool* const pool = new Pool;
+  return *pool;
+}
+
+void Pool::Submit(GlobalDispatchWA* step) {
+  MutexLock lock(mtx_);
+  SubmitLocked(step);
+}
+
+void Pool::SubmitLocked(GlobalDispatchWA* step) {
+  if (Idle* const worker = idle_) {
+    idle_ = worker->below;
+    worker->step = step;
+    worker->wake.NotifyOne();  // under the lock: the worker may end right after it
+    return;
+  }
+  step->dueMs = clk::MonoMs();
+  queue_.Append(step, step);
+  ++queued_;
+  if (queued_ <= starting_) return;
+  if (threads_ < kFreeThreads) {
+    StartWorkers(1);
+  } else {
+    Watch(step->dueMs + kMaxWaitMs);
+  }
+}
+
+void Pool::SubmitAfter(int64_t ms, GlobalDispatchWA* step) {
+  MutexLock lock(mtx_);
+  step->dueMs = clk::MonoMs() + ms;
+  timers_.InsertByDue(step);
+  Watch(step->dueMs + 1);
+}
+
+int Pool::Threads() {
+  MutexLock lock(mtx_);
+  return threads_;
+}
+
+void Pool::StartWorkers(int count) {
+  for (int i = 0; i < count; ++i) {
+    const int err = StartThread("vexa.worker", [this] {
+      {
+        MutexLock lock(mtx_);
+        --starting_;
+      }
+      while (GlobalDispatchWA* const step = NextStep()) step->cb(step->arg, step->err);
+    });
+    if (err != 0) {
+      // Out of threads for now. The job stays queued; the watcher tries again.
+      TRACE(FSCommon, ERROR, "Cannot start a worker thread, %d run, error %d", threads_, err);
+      Watch(clk::MonoMs() + kMaxWaitMs);
+      return;
+    }
+    ++threads_;
+    ++starting_;
+  }
+}
+
+// Null when the thread has been idle for long and has to end.
+GlobalDispatchWA* Pool::NextStep() {
+  MutexLock lock(mtx_);
+  if (!queue_.Empty()) {
+    --queued_;
+    return queue_.PopFront();
+  }
+  Idle me;
+  me.below = idle_;
+  idle_ = &me;
+  const int64_t until = clk::MonoMs() + kIdleMs;
+  while (!me.step && me.wake.WaitUntil(mtx_, until)) {
+  }
+  if (me.step) return me.step;
+  Idle** link = &idle_;
+  while (*link != &me) link = &(*link)->below;
+  *link = me.below;
+  --threads_;
+  return nullptr;
+}
+
+void Pool::Watch(int64_t untilMs) {
+  if (watching_) {
+    if (untilMs < watchUntil_) {
+      watchUntil_ = untilMs;
+      watch_.NotifyOne();
+    }
+    return;
+  }
+  watchUntil_ = untilMs;
+  while (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) {
+    // Nobody else could ever run the job, so the caller has to wait until a thread can be had.
+    clk::SleepMs(10);
+  }
+  watching_ = true;
+}
+
+void Pool::WatchLoop() {
+  MutexLock lock(mtx_);
+  int64_t idleSince = clk::MonoMs();
+  for (;;) {
+    while (watch_.WaitUntil(mtx_, watchUntil_)) {
+    }
+    const int64_t now = clk::MonoMs();
+    for (StepList due = timers_.TakeDue(now); !due.Empty();) SubmitLocked(due.PopFront());
+
+    // By an eighth at a time: jobs that wait for each other get on, and a flood of short ones
+    // doesn't leave a thousand threads behind.
+    if (!queue_.Empty() && now >= queue_.head->dueMs + kMaxWaitMs) {
+      StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
+    }
+
+    if (!timers_.Empty() || !queue_.Empty()) idleSince = now;
+    if (now >= idleSince + kIdleMs) {
+      watching_ = false;
+      return;
+    }
+    watchUntil_ = idleSince + kIdleMs;
+    if (!timers_.Empty()) watchUntil_ = std::min(watchUntil_, timers_.head->dueMs + 1);
+    if (!queue_.Empty()) watchUntil_ = std::min(watchUntil_, now + kMaxWaitMs);
+  }
+}
+
+struct Job {
+  GlobalDispatchWA step;
+  std::function<void()> body;
+};
+
+}  // namespace
+
+void WorkerPool::Run(std::function<void()> body) {
+  auto* const job = new Job;
+  job->body = std::move(body);
+  Run(
+      [](void* arg, int) {
+        auto* const job = static_cast<Job*>(arg);
+        job->body();
+        delete job;
+      },
+      job, 0, &job->step);
+}
+
+void WorkerPool::Run(GlobalDispatchWA* step) { ThePool().Submit(step); }
+
+void WorkerPool::Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* step) {
+  step->cb = cb;
+  step->arg = arg;
+  step->err = err;
+  Run(step);
+}
+
+void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().SubmitAfter(ms, step); }
+
+int WorkerPool::Threads() { return ThePool().Threads(); }
+
+}  // namespace vexa::fs

@@ -1,0 +1,87 @@
+#include "fs/common/workerpool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "fs/common/clock.h"
+
+namespace vexa::fs {
+namespace {
+
+template <typename Condition>
+void WaitFor(Condition condition, clk::TestTime* time = nullptr) {
+  while (!condition()) {
+    if (time) time->Advance(10);
+    std::this_thread::yield();
+  }
+}
+
+TEST(WorkerPool, EveryJobRunsOnce) {
+  constexpr int kSubmitters = 8, kJobs = 5000;
+  std::atomic<int> ran{0};
+  std::vector<std::thread> submitters;
+  for (int i = 0; i < kSubmitters; ++i) {
+    submitters.emplace_back([&ran] {
+      for (int j = 0; j < kJobs; ++j) {
+        WorkerPool::Run([&ran] { ++ran; });
+        if (j % 50 == 0) std::this_thread::yield();
+      }
+    });
+  }
+  for (std::thread& t : submitters) t.join();
+  WaitFor([&] { return ran == kSubmitters * kJobs; });
+  EXPECT_LE(WorkerPool::Threads(), 64 + 16);
+}
+
+TEST(WorkerPool, JobsThatWaitForLaterOnesGetOn) {
+  clk::TestTime time;
+  constexpr int kJobs = 300;
+  std::latch allStarted(kJobs);
+  std::atomic<int> finished{0};
+  for (int i = 0; i < kJobs; ++i) {
+    WorkerPool::Run([&] {
+      allStarted.arrive_and_wait();
+      ++finished;
+    });
+  }
+  WaitFor([&] { return finished == kJobs; }, &time);
+
+  // Nothing to do for long: no thread is left.
+  WaitFor([&] {
+    time.Advance(1000);
+    return WorkerPool::Threads() == 0;
+  });
+}
+
+TEST(WorkerPool, TimersRunByDueTime) {
+  clk::TestTime time;
+  struct Timer {
+    GlobalDispatchWA step;
+    int64_t ranAt = 0;
+    std::atomic<bool> ran{false};
+  } timers[3];
+  const int64_t start = clk::MonoMs();
+  const int delays[] = {60'000, 5'000, 90'000};
+  for (int i = 0; i < 3; ++i) {
+    timers[i].step.arg = &timers[i];
+    timers[i].step.cb = [](void* arg, int) {
+      auto* timer = static_cast<Timer*>(arg);
+      timer->ranAt = clk::MonoMs();
+      timer->ran = true;
+    };
+    WorkerPool::RunAfter(delays[i], &timers[i].step);
+  }
+  for (int i : {1, 0, 2}) {
+    EXPECT_FALSE(timers[i].ran);
+    time.Advance(start + delays[i] + 1 - clk::MonoMs());
+    WaitFor([&] { return timers[i].ran.load(); });
+    EXPECT_GE(timers[i].ranAt - start, delays[i]);
+  }
+}
+
+}  // namespace
+}  // namespace vexa::fs
