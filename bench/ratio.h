@@ -1,0 +1,45 @@
+// Speeds as ratios to a baseline measured in the same run: machines are shared, absolute times
+// tell little.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstddef>
+#include <cstdio>
+
+namespace vexa::fs::bench {
+
+// Makes the compiler compute a value that nobody uses.
+template <typename T>
+void Keep(const T& value) {
+  asm volatile("" : : "r,m"(value) : "memory");
+}
+
+template <typename F>
+double Seconds(F& f) {
+  const auto start = std::chrono::steady_clock::now();
+  f();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Runs `ours` and `baseline`, each handling `bytes`, in turn for seven rounds and prints how fast
+// ours is in units of the baseline. Returns that.
+template <typename Ours, typename Baseline>
+double Compare(const char* what, const char* baselineName, size_t bytes, Ours ours,
+               Baseline baseline) {
+  Seconds(ours);
+  Seconds(baseline);
+  std::array<double, 7> ratios, speeds;
+  for (size_t i = 0; i < ratios.size(); ++i) {
+    const double mine = Seconds(ours);
+    ratios[i] = Seconds(baseline) / mine;
+    speeds[i] = static_cast<double>(bytes) / 1e6 / mine;
+  }
+  std::sort(ratios.begin(), ratios.end());
+  std::sort(speeds.begin(), speeds.end());
+  printf("%-36s %5.2f x %s (%.0f MB/s)\n", what, ratios[3], baselineName, speeds[3]);
+  return ratios[3];
+}
+
+}  // namespace vexa::fs::bench
