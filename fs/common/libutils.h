@@ -1,0 +1,17 @@
+// Shared libraries that are loaded only when a feature needs them.
+#pragma once
+
+#include <string>
+
+namespace vexa::fs::utils {
+
+// One "/" between the two, unless either brings its own.
+std::string AppendPath(const std::string& parent, const std::string& child);
+
+// Null, with a line on standard error, when the library can't be loaded.
+void* LoadSO(const char* path);
+void* LoadSO(const char* folder, const char* file);
+// Null, with a line on standard error, when the library doesn't have the function.
+void* ResolveFunction(void* handle, const char* name);
+
+}  // namespace vexa::fs::utils

@@ -1,0 +1,117 @@
+#include "fs/common/util.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cinttypes>
+#include <cstdlib>
+#include <cstring>
+
+namespace vexa::fs {
+
+std::string VexaHome() {
+  const char* home = getenv("VEXA_HOME");
+  return home ? home : "/opt/vexa";
+}
+
+int ReadFileHead(const std::string& path, size_t max, std::string* content) {
+  content->clear();
+  const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (fd < 0) return errno;
+  int err = 0;
+  char buf[4096];
+  while (content->size() < max) {
+    const ssize_t n = read(fd, buf, std::min(sizeof buf, max - content->size()));
+    if (n > 0) {
+      content->append(buf, static_cast<size_t>(n));
+    } else if (n == 0) {
+      break;
+    } else if (errno != EINTR) {
+      err = errno;
+      break;
+    }
+  }
+  close(fd);
+  return err;
+}
+
+uint64_t GetProcessStartTime() {
+  static constexpr char kFile[] = "/proc/self/stat";
+  std::string stat;
+  if (const int err = ReadFileHead(kFile, 2046, &stat)) {
+    fprintf(stderr, "%s: %s\n", kFile, strerror(err));
+    return 0;
+  }
+  // The program's name stands in parentheses and may itself hold some, and blanks. The start time
+  // is the 20th field after it.
+  size_t pos = stat.rfind(')');
+  for (int i = 0; i < 20 && pos != std::string::npos; ++i) pos = stat.find(' ', pos + 1);
+  return pos == std::string::npos ? 0 : strtoull(stat.c_str() + pos + 1, nullptr, 10);
+}
+
+int GetVMInfo(VMInfo* info) {
+  *info = {};
+  const std::string path = "/proc/" + std::to_string(getpid()) + "/status";
+  FILE* f = fopen(path.c_str(), "re");
+  if (!f) {
+    const int err = errno;
+    fprintf(stderr, "Unable to open %s. %s, %d.", path.c_str(), strerror(err), err);
+    return err;
+  }
+  char line[256];
+  while (fgets(line, sizeof line, f) && !(info->vmData && info->vmRSS)) {
+    sscanf(line, "VmData: %" SCNu64, &info->vmData);
+    sscanf(line, "VmRSS: %" SCNu64, &info->vmRSS);
+  }
+  fclose(f);
+  return 0;
+}
+
+int safe_itoa(int64_t value, char* buf, size_t len) {
+  if (len == 0) return 0;
+  char digits[24];
+  const char* end = std::to_chars(digits, digits + sizeof digits, value).ptr;
+  const size_t n = std::min(static_cast<size_t>(end - digits), len - 1);
+  memcpy(buf, end - n, n);
+  buf[n] = '\0';
+  return static_cast<int>(n);
+}
+
+int CheckLogFileRollOver(const char* name, uint64_t maxSizeMb, int maxFiles, FILE* stream,
+                         FILE* stream2) {
+  if (!name) return 0;
+  struct stat st;
+  if (stat(name, &st) != 0) return errno;
+  if (static_cast<uint64_t>(st.st_size) < maxSizeMb << 20 || maxFiles < 2) return 0;
+
+  const std::string base = std::string(name) + ".";
+  for (int k = maxFiles - 2; k > 0; --k) {
+    rename((base + std::to_string(k)).c_str(), (base + std::to_string(k + 1)).c_str());
+  }
+  rename(name, (base + "1").c_str());
+
+  // Other threads may be writing to the streams: they keep their descriptors.
+  const int fd = open(name, O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+  if (fd < 0) return errno;
+  int err = 0;
+  for (FILE* s : {stream, stream2}) {
+    if (!s) continue;
+    fflush(s);
+    if (dup3(fd, fileno(s), O_CLOEXEC) < 0) err = errno;
+  }
+  close(fd);
+  return err;
+}
+
+}  // namespace vexa::fs
+
+extern "C" {
+const char* getVexaBuildVersion() { return VEXA_BUILD_VERSION; }
+const char* getVexaBuildVersionId() {
+  return "$Id: vexa-version: " VEXA_BUILD_VERSION " " VEXA_BUILD_REVISION " $";
+}
+}

@@ -1,0 +1,63 @@
+// Facts about this host and process, and small helpers that many parts share. They report
+// failures by their result and, where an operator should know, a line on standard error.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+namespace vexa::fs {
+
+class IPAddress;
+class NodeProperties;
+
+// Where the platform is installed on this host: VEXA_HOME, or /opt/vexa.
+std::string VexaHome();
+
+// The first `max` bytes of a file, however small the pieces in which it is read. Returns an errno.
+int ReadFileHead(const std::string& path, size_t max, std::string* content);
+
+// Clock ticks between boot and the start of this process, or 0: tells apart two processes that had
+// the same id.
+uint64_t GetProcessStartTime();
+
+struct VMInfo {
+  uint64_t vmData = 0;  // KiB, like vmRSS
+  uint64_t vmRSS = 0;
+};
+int GetVMInfo(VMInfo* info);
+
+// Network devices, by names such as "eth0".
+int GetMacAddress(const char* device, char* buf, size_t len);  // aa:bb:cc:dd:ee:ff
+bool IsConnected(const char* device);
+bool IsOperational(const char* device);
+// Of the first connected device with an address that other hosts can reach; -1 when there is none.
+int GetOneMacAddress(uint8_t mac[6]);
+
+// What the installation recorded about this node; all defaults when that can't be read.
+NodeProperties GetNodeProperties();
+bool GetNodeIsFips();
+
+// The address of a server as text, and its port when the message has one and `port` isn't null.
+// False, with "Invalid IP", when there is no address.
+bool GetHostIpStringFromProto(const IPAddress& msg, char* text, size_t len, int* port);
+
+// Decimal text without allocation or locale. When `len` is too small, the low digits remain.
+// Returns the length written.
+int safe_itoa(int64_t value, char* buf, size_t len);
+
+// Once the log file has grown to maxSizeMb, renames it to NAME.1, an older NAME.1 to NAME.2 and so
+// on, so that maxFiles remain, and lets the streams go on in a new file. When that can't be opened
+// they go on in the old one. Not for two threads at once. Returns an errno.
+int CheckLogFileRollOver(const char* name, uint64_t maxSizeMb, int maxFiles, FILE* stream,
+                         FILE* stream2);
+
+}  // namespace vexa::fs
+
+// The release and build of this library: "A.B.C.D.YYYYMMDDhhmmss.GA", and the same with the source
+// revision. Java callers and servers compare them byte for byte.
+extern "C" {
+const char* getVexaBuildVersion();
+const char* getVexaBuildVersionId();
+}
