@@ -236,7 +236,8 @@ bool IpAddr::parseSocket(const char* text, uint16_t* port) {
   if (!colon || !ParseNumber(colon + 1, &number) || number == 0 || number > 65535) return false;
   const char* begin = text;
   const char* end = colon;
-  if (*begin == '[' && end - begin >= 2 && end[-1] == ']') {
+  if (*begin == '[') {  // else the last colon is part of the address
+    if (end[-1] != ']') return false;
     ++begin;
     --end;
   }

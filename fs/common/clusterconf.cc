@@ -1,0 +1,112 @@
+#include "fs/common/clusterconf.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/util.h"
+
+namespace vexa::fs {
+
+namespace {
+
+// Cuts the text up to the first `separator` off `rest`.
+std::string_view NextPart(std::string_view* rest, char separator) {
+  const size_t end = std::min(rest->find(separator), rest->size());
+  const std::string_view part = rest->substr(0, end);
+  rest->remove_prefix(std::min(end + 1, rest->size()));
+  return part;
+}
+
+}  // namespace
+
+ZUVEHost::ZUVEHost(std::string_view text) {
+  while (!text.empty() && ips.size() < kMaxIps) {
+    std::string_view spec = NextPart(&text, ';');
+    std::string name;
+    if (spec.find(',') != std::string_view::npos) name = NextPart(&spec, ',');
+
+    std::string address(spec);
+    IpAddr ip;
+    uint16_t givenPort = 0;
+    if (ip.parseSocket(address.c_str(), &givenPort)) {
+      address.resize(address.rfind(':'));
+    } else if (!ip.parseString(address.c_str(), address.find(':') != std::string::npos)) {
+      continue;
+    }
+    ips.push_back(ip);
+    if (givenPort) port = givenPort;
+    IpAddr literal;
+    if (name.empty() && !address.starts_with('[') && !literal.parseString(address.c_str(), true)) {
+      name = address;
+    }
+    if (!name.empty()) host = name;
+  }
+}
+
+bool ZUVEHost::Has(const IpAddr& ip, uint16_t p) const {
+  return p == port && std::any_of(ips.begin(), ips.end(), [&](auto& i) { return i.Equals(ip); });
+}
+
+bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
+                      ClusterConfEntry* entry) {
+  *entry = {};
+  while (!line.empty()) {
+    const std::string_view token = NextPart(&line, ' ');
+    if (token.empty()) continue;
+    if (entry->name.empty()) {
+      entry->name = token;
+    } else if (token.find('=') != std::string_view::npos) {
+      if (takeOptions && ParseClusterOptions(entry->name.c_str(), std::string(token).c_str())) {
+        return false;
+      }
+    } else if (entry->hosts.size() < maxHosts) {
+      ZUVEHost host(token);
+      if (!host.ips.empty()) entry->hosts.push_back(std::move(host));
+    }
+  }
+  if (entry->hosts.empty()) return false;
+  SetClusterConfParsingDone();
+  return true;
+}
+
+bool SameCluster(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+ClusterConfParser::ClusterConfParser(const char* path) {
+  constexpr size_t kMaxSize = 64 << 20;
+  const std::string file = path ? path : VexaHome() + "/conf/vexa-clusters.conf";
+  if (const int err = ReadFileHead(file, kMaxSize, &text_)) {
+    printf("error opening %s, err=%s\n", file.c_str(), strerror(err));
+  }
+}
+
+const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
+  // A last line without its end may still be on its way to the file.
+  size_t end;
+  while ((end = text_.find('\n', pos_)) != std::string::npos) {
+    const std::string_view line(text_.data() + pos_, end - pos_);
+    pos_ = end + 1;
+    if (!line.starts_with('#') && ParseClusterLine(line, kMaxHosts, true, &entry_)) return &entry_;
+  }
+  return nullptr;
+}
+
+const char* ClusterConfParser::GetDefaultClusterName() {
+  pos_ = 0;
+  const ClusterConfEntry* first = GetNextEntry();
+  return first ? first->name.c_str() : nullptr;
+}
+
+const ClusterConfEntry* ClusterConfParser::FindEntry(const char* name) {
+  pos_ = 0;
+  const ClusterConfEntry* entry = GetNextEntry();
+  while (entry && !SameCluster(entry->name, name)) entry = GetNextEntry();
+  return entry;
+}
+
+}  // namespace vexa::fs

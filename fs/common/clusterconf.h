@@ -1,0 +1,73 @@
+// The cluster list: which clusters this host may reach, one a line. The first one is the default.
+//
+//   # comment
+//   prod secure=true 10.0.0.1:7222 zuve2,10.0.0.2;[fd00::2]:7222
+//
+// After the name come options of the cluster, with "=", and its ZUVE servers. A server has one or
+// several addresses, separated by ";", each with a host name and "," before it and a port after it
+// if need be.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/common/ipaddr.h"
+
+namespace vexa::fs {
+
+constexpr uint16_t kZuvePort = 7222;
+
+// A server that knows where the data of its cluster lies.
+struct ZUVEHost {
+  static constexpr size_t kMaxIps = 16;
+
+  // From its form in the list. Resolves names, so it can take long. A host without addresses is
+  // of no use.
+  explicit ZUVEHost(std::string_view text);
+
+  bool Has(const IpAddr& ip, uint16_t port) const;
+
+  std::string host;  // its name, when one is given
+  std::vector<IpAddr> ips;
+  uint16_t port = kZuvePort;  // of all its addresses: the last one given
+};
+
+struct ClusterConfEntry {
+  std::string name;
+  std::vector<ZUVEHost> hosts;
+};
+
+// False for a line that names no usable server or has a bad option. Options go to the calling
+// instance's store (cluster_options.h), unless `takeOptions` is false.
+bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
+                      ClusterConfEntry* entry);
+
+// Names of clusters, whatever their case.
+bool SameCluster(std::string_view a, std::string_view b);
+
+// Reads a list from its start to its end; for one thread. Results are valid until the next call.
+// A list that can't be read is empty.
+class ClusterConfParser {
+ public:
+  // The list of this installation when `path` is null.
+  explicit ClusterConfParser(const char* path);
+  ClusterConfParser(const char* text, size_t size) : text_(text, size) {}
+
+  // The next valid line, or null at the end.
+  const ClusterConfEntry* GetNextEntry();
+  // These begin anew: GetNextEntry goes on behind what they found.
+  const char* GetDefaultClusterName();
+  const ClusterConfEntry* FindEntry(const char* name);
+
+ private:
+  static constexpr size_t kMaxHosts = 128;  // further ones are ignored
+
+  std::string text_;
+  size_t pos_ = 0;
+  ClusterConfEntry entry_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,93 @@
+#include "fs/common/clusterconf.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "fs/common/cluster_options.h"
+
+namespace vexa::fs {
+namespace {
+
+std::string Print(const ClusterConfEntry& e) {
+  std::string out = e.name;
+  for (const ZUVEHost& h : e.hosts) {
+    out += " " + h.host + "(";
+    for (const IpAddr& ip : h.ips) out += ip.toString() + " ";
+    out += std::to_string(h.port) + ")";
+  }
+  return out;
+}
+
+struct Line {
+  std::string line;
+  std::string entry;  // empty: the line is skipped
+};
+
+TEST(ClusterConf, EveryFormOfLine) {
+  const std::string fd2 = "fd00:0000:0000:0000:0000:0000:0000:0002";
+  std::string many = "many", first128 = "many";
+  for (int i = 0; i < 1000; ++i) {
+    many += " 10.1.1.1";
+    if (i < 128) first128 += " (10.1.1.1 7222)";
+  }
+  std::string ips = "10.0.0.1", first16 = "10.0.0.1 ";
+  for (int i = 1; i < 20; ++i) {
+    ips += ";10.0.0.1";
+    if (i < 16) first16 += "10.0.0.1 ";
+  }
+  const Line lines[] = {
+      {"# Comment 10.0.0.1", ""},
+      {"", ""},
+      {"nothing", ""},
+      {"options zuveHttpsPort=7000", ""},
+      {"refused secure=maybe 10.0.0.1", ""},
+      {"unresolved no-such-host.invalid", ""},
+      {"c1 10.0.0.1", "c1 (10.0.0.1 7222)"},
+      {"c1 10.0.0.1:5000", "c1 (10.0.0.1 5000)"},
+      {"  c2   10.0.0.1  10.0.0.2 ", "c2 (10.0.0.1 7222) (10.0.0.2 7222)"},
+      {"c3 secure=false host1,10.0.0.1:7223;10.0.0.2", "c3 host1(10.0.0.1 10.0.0.2 7223)"},
+      {"c4 localhost", "c4 localhost(127.0.0.1 7222)"},
+      {"c4 localhost:5000 no-such-host.invalid:1", "c4 localhost(127.0.0.1 5000)"},
+      {"c5 [fd00::2]:5000", "c5 (" + fd2 + " 5000)"},
+      {"c5 zuve,fd00::2", "c5 zuve(" + fd2 + " 7222)"},
+      {"c5 fd00::2:5000", "c5 (" + fd2 + " 5000)"},
+      {"c6 10.0.0.1:70000;10.0.0.2", "c6 (10.0.0.2 7222)"},
+      {"c7 10.0.0.1 # 10.0.0.3", "c7 (10.0.0.1 7222) (10.0.0.3 7222)"},
+      {"c8 " + ips, "c8 (" + first16 + "7222)"},
+      {many, first128},
+      {"PROD 10.0.0.9", "PROD (10.0.0.9 7222)"},
+  };
+  std::string text;
+  for (const Line& l : lines) text += l.line + "\n";
+  text += "unfinished 10.0.0.1";
+
+  ClusterConfParser list(text.data(), text.size());
+  for (const Line& l : lines) {
+    if (l.entry.empty()) continue;
+    const ClusterConfEntry* entry = list.GetNextEntry();
+    ASSERT_NE(entry, nullptr) << l.line;
+    EXPECT_EQ(Print(*entry), l.entry);
+  }
+  EXPECT_EQ(list.GetNextEntry(), nullptr);
+  EXPECT_STREQ(list.GetDefaultClusterName(), "c1");
+  ASSERT_NE(list.FindEntry("prod"), nullptr);
+  EXPECT_EQ(list.FindEntry("unfinished"), nullptr);
+  EXPECT_FALSE(MyClusterOptions().IsSecurityEnabled("c3"));
+  EXPECT_TRUE(MyClusterOptions().IsSecurityEnabled("c1"));
+}
+
+TEST(ClusterConf, ListOfTheInstallation) {
+  char dir[] = "/tmp/vexa-conf-XXXXXX";
+  setenv("VEXA_HOME", mkdtemp(dir), 1);
+  EXPECT_EQ(ClusterConfParser(nullptr).GetDefaultClusterName(), nullptr);
+  std::filesystem::create_directory(std::string(dir) + "/conf");
+  std::ofstream(std::string(dir) + "/conf/vexa-clusters.conf") << "home 10.0.0.1\n";
+  EXPECT_STREQ(ClusterConfParser(nullptr).GetDefaultClusterName(), "home");
+  std::filesystem::remove_all(dir);
+}
+
+}  // namespace
+}  // namespace vexa::fs
