@@ -1,0 +1,89 @@
+// Directory entries that a client met within the last five seconds: a path walk asks here first
+// and sends to a file server only what is left of the path. Any thread may call any operation.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "fs/common/agingmap.h"
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+enum LinkType { NO_LNK = 0, VOL_LNK = 1, SYM_LNK = 2, S3BUCKET = 3 };
+
+class LookupCache {
+ public:
+  using User = std::optional<uint32_t>;
+
+  // `child` is what `name` in the directory leads to. A walk goes on through a volume link only if
+  // it is resolved: the child is then the root of the volume. An entry made for a user answers
+  // that user and those who don't say who they are.
+  void Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
+              bool linkResolved, User uid);
+  void Remove(const Fid& dir, std::string_view name);
+  // Removes the entries of all components that a slash follows; the last one stays.
+  void RemovePath(const Fid& start, std::string_view path);
+
+  // Resolves as much of the path as is known: `fid` is what the last resolved component leads to,
+  // `rest` the part of `path` behind it, without leading slashes. False, and nothing is stored,
+  // when not even the first component is known, or when the path crosses more than 32 volumes.
+  // `path` doesn't begin with a slash.
+  bool LookupPath(const Fid& start, std::string_view path, Fid* fid, std::string_view* rest,
+                  int* volumeLinks, User uid);
+
+  // Gives back what old entries hold; otherwise it stays until new ones come.
+  void ScanStaleEntries();
+
+ private:
+  static constexpr int64_t kLifetimeMs = 5000;
+  static constexpr int kMaxVolumeLinks = 32;
+  static constexpr size_t kShards = 16;  // a power of two
+  static constexpr size_t kMaxEntries = 65536;
+
+  struct Key {  // a string_view in place of the string finds it
+    Fid dir;
+    std::string name;
+  };
+  struct KeyRef {
+    Fid dir;
+    std::string_view name;
+    KeyRef(const Fid& d, std::string_view n) : dir(d), name(n) {}
+    KeyRef(const Key& k) : dir(k.dir), name(k.name) {}  // NOLINT
+    explicit operator Key() const { return {dir, std::string(name)}; }
+  };
+  struct Hash {
+    using is_transparent = void;
+    size_t operator()(const KeyRef& k) const {
+      return Fid::Hash()(k.dir) * 31 + std::hash<std::string_view>()(k.name);
+    }
+  };
+  struct Equal {
+    using is_transparent = void;
+    bool operator()(const KeyRef& a, const KeyRef& b) const {
+      return a.dir == b.dir && a.name == b.name;
+    }
+  };
+  struct Entry {
+    Fid child;
+    LinkType link = NO_LNK;
+    bool linkResolved = false;
+    User uid;
+  };
+  // Walks of all threads begin at the same few directories: with one lock they would queue up.
+  struct alignas(64) Shard {
+    Mutex mutex;
+    AgingMap<Key, Entry, Hash, Equal> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
+                                                                   kLifetimeMs};
+  };
+
+  Shard& ShardOf(const KeyRef& key) { return shards_[Hash()(key) / 64 % kShards]; }
+  std::optional<Entry> Find(const KeyRef& key, User uid);
+
+  std::array<Shard, kShards> shards_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,80 @@
+// What a client remembers of paths and volumes, to spare requests to file servers and the ZUVE.
+// Any thread may call any operation. Absent, too old, made for another user: all of it reads as
+// not there.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/common/agingmap.h"
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// Paths and volume names from this length on aren't kept.
+constexpr size_t kMaxCachedText = 4096;
+
+// Path -> file id, for 3 seconds after the last use. An entry answers only the user that it was
+// made for, and everybody when it was made for none.
+class FidCache {
+ public:
+  using User = std::optional<uint32_t>;
+
+  // Before other threads use the cache. A disabled one never has anything.
+  void Init(bool dontCache) { dontCache_ = dontCache; }
+
+  bool GetFidFromCache(std::string_view path, Fid* fid, User uid);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid);
+  // Whoever it was made for. The id is stored if `fid` isn't null.
+  bool DeleteFidCacheEntry(std::string_view path, Fid* fid = nullptr);
+  // Removes all paths that begin with one of these texts ("/a/b" also covers "/a/bc") and returns
+  // their ids: the caller has inodes to invalidate.
+  std::vector<Fid> PurgeFidCacheEntries(const std::vector<std::string_view>& prefixes);
+
+ private:
+  struct Entry {
+    Fid fid;
+    User uid;
+  };
+
+  bool dontCache_ = false;
+  Mutex mutex_;
+  AgingMap<std::string, Entry, StringHash> table_ VEXA_GUARDED_BY(mutex_){16411, 3000};
+};
+
+// File id -> path, for 15 minutes after the last use.
+class PathCache {
+ public:
+  void CreatePathCacheEntry(const Fid& fid, std::string_view path);
+  bool GetPathFromCache(const Fid& fid, std::string* path);
+  bool DeletePathCacheEntry(const Fid& fid);
+
+ private:
+  Mutex mutex_;
+  AgingMap<Fid, std::string, Fid::Hash> table_ VEXA_GUARDED_BY(mutex_){32779, 900'000};
+};
+
+// Volume id -> name and mount point, for 10 minutes after the last use.
+class VolumeCache {
+ public:
+  void CreateVolumeCacheEntry(uint32_t volId, const Fid& mountPoint, std::string_view name,
+                              bool isClusterRoot);
+  bool GetVolNameFromCache(uint32_t volId, std::string* name);
+  bool GetMountPathFromCache(uint32_t volId, Fid* mountPoint, bool* isClusterRoot);
+  bool DeleteVolCacheEntry(uint32_t volId);
+
+ private:
+  struct Entry {
+    std::string name;
+    Fid mountPoint;
+    bool isClusterRoot = false;
+  };
+
+  Mutex mutex_;
+  AgingMap<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_){16411, 600'000};
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+
+namespace vexa::fs {
+
+// A file's id: its container, its inode there, and a number that tells it from earlier files with
+// that inode. The plain value of a FidMsg, for keys and tables.
+struct Fid {
+  uint32_t cid = 0;
+  uint32_t cinum = 0;
+  uint32_t uniq = 0;
+
+  constexpr Fid() = default;
+  constexpr Fid(uint32_t c, uint32_t i, uint32_t u) : cid(c), cinum(i), uniq(u) {}
+  template <typename Msg>
+  requires requires(const Msg& m) { m.cid() + m.cinum() + m.uniq(); }
+  Fid(const Msg& m) : cid(m.cid()), cinum(m.cinum()), uniq(m.uniq()) {}  // NOLINT
+
+  template <typename Msg>
+  void CopyTo(Msg* m) const {
+    m->set_cid(cid);
+    m->set_cinum(cinum);
+    m->set_uniq(uniq);
+  }
+
+  auto operator<=>(const Fid&) const = default;
+
+  struct Hash {
+    size_t operator()(const Fid& f) const {
+      const uint64_t inode = uint64_t{f.cid} << 32 | f.cinum;
+      return (inode ^ f.uniq) * 0x9e3779b97f4a7c15 >> 7;
+    }
+  };
+};
+
+}  // namespace vexa::fs
