@@ -17,26 +17,44 @@ uint64_t GetMyThreadId() {
 const char* STRERROR(int err) {
   if (err < 0) err = -err;
   switch (err) {
-    case 0: return "Success";
-    case 116: return "Stale File handle";
-    case 136: return "Path has symlinks to another cluster";
-    case 137: return "Invalid region size, needs to be at least 256MB";
-    case 20020: return "No ticket to communicate with the server";
-    case 20021: return "Invalid ticket used to communicate with the server";
+    case 0:
+      return "Success";
+    case 116:
+      return "Stale File handle";
+    case 136:
+      return "Path has symlinks to another cluster";
+    case 137:
+      return "Invalid region size, needs to be at least 256MB";
+    case 20020:
+      return "No ticket to communicate with the server";
+    case 20021:
+      return "Invalid ticket used to communicate with the server";
     case 20022:
-    case 20023: return "Tiered file";
-    case 20024: return "Overwrites at given offset during tier read";
+    case 20023:
+      return "Tiered file";
+    case 20024:
+      return "Overwrites at given offset during tier read";
     // The object store's index.
-    case 33001: return "MSIErrStart";
-    case 33002: return "MSIErrRowMarkedForPurge";
-    case 33003: return "MSIErrDuplicateOp";
-    case 33004: return "MSIErrOpNotPermitted";
-    case 33005: return "MSIErrAccessDenied";
-    case 33006: return "MSIErrRetryTagUpdate";
-    case 33007: return "MSIErrRetryS3BucketVnOp";
-    case 33008: return "MSIErrInvalidVersionId";
-    case 33009: return "MSIErrMissingInput";
-    default: return strerror(err);
+    case 33001:
+      return "MSIErrStart";
+    case 33002:
+      return "MSIErrRowMarkedForPurge";
+    case 33003:
+      return "MSIErrDuplicateOp";
+    case 33004:
+      return "MSIErrOpNotPermitted";
+    case 33005:
+      return "MSIErrAccessDenied";
+    case 33006:
+      return "MSIErrRetryTagUpdate";
+    case 33007:
+      return "MSIErrRetryS3BucketVnOp";
+    case 33008:
+      return "MSIErrInvalidVersionId";
+    case 33009:
+      return "MSIErrMissingInput";
+    default:
+      return strerror(err);
   }
 }
 

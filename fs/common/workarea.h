@@ -3,9 +3,18 @@
 #pragma once
 
 #include <cstdint>
-#include <source_location>
 
 namespace vexa::fs {
+
+// Where a function was called, as the default of its last argument.
+struct CodeLine {
+  const char* file;
+  int line;
+
+  static constexpr CodeLine Here(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    return {file, line};
+  }
+};
 
 // The first member of every work area: which step the operation reached last, and on what it
 // waits. Reports of stuck operations read it while the operation runs on, so it is a hint.
@@ -19,12 +28,12 @@ struct WADebugInfo {
   void** lockOwner = nullptr;
   void* rpcBinding = nullptr;
 
-  void Stamp(const std::source_location& at = std::source_location::current()) {
+  void Stamp(CodeLine at = CodeLine::Here()) {
     stackValid = 1;
     lockInfoValid = 0;
     rpcBindingValid = 0;
-    lineno = static_cast<int>(at.line());
-    fileName = at.file_name();
+    lineno = at.line;
+    fileName = at.file;
   }
 };
 
@@ -42,7 +51,7 @@ struct GlobalDispatchWA {
   DispatchCallback cb = nullptr;
   void* arg = nullptr;
   int err = 0;
-  uint16_t iid = 0;   // instance and queue of the poster, for whoever looks at a stuck operation
+  uint16_t iid = 0;  // instance and queue of the poster, for whoever looks at a stuck operation
   uint16_t qid = 0;
   int64_t dueMs = 0;  // of a timer, by clk::MonoMs
 };

@@ -56,8 +56,7 @@ uintptr_t LowStackMark() {
   return reinterpret_cast<uintptr_t>(base) + size / 4;
 }
 
-void Fill(GlobalDispatchWA* wa, DispatchCallback cb, void* arg, int err,
-          const std::source_location& at) {
+void Fill(GlobalDispatchWA* wa, DispatchCallback cb, void* arg, int err, CodeLine at) {
   wa->dbgInfo.Stamp(at);
   wa->childDbgInfo.stackValid = 0;
   wa->cb = cb;
@@ -109,14 +108,13 @@ bool GlobalDispatch::SetMyCpuQid(int qid, int instance) {
 }
 
 void GlobalDispatch::ExecuteAt(int qid, DispatchCallback cb, void* arg, int err,
-                               GlobalDispatchWA* wa, const std::source_location& at) {
+                               GlobalDispatchWA* wa, CodeLine at) {
   Fill(wa, cb, arg, err, at);
   Post(wa->iid, qid, wa, wa);
 }
 
 void GlobalDispatch::ExecuteAtInstance(int instance, int qid, DispatchCallback cb, void* arg,
-                                       int err, GlobalDispatchWA* wa,
-                                       const std::source_location& at) {
+                                       int err, GlobalDispatchWA* wa, CodeLine at) {
   Fill(wa, cb, arg, err, at);
   Post(instance, qid, wa, wa);
 }
@@ -128,7 +126,7 @@ void GlobalDispatch::ExecuteBatch(int qid, GlobalDispatchWA* first, GlobalDispat
 }
 
 void GlobalDispatch::Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
-                             const std::source_location& at) {
+                             CodeLine at) {
   Fill(wa, cb, arg, err, at);
   if (binding.queue) {
     binding.queue->PushOwn(wa, wa);
@@ -138,7 +136,7 @@ void GlobalDispatch::Execute(DispatchCallback cb, void* arg, int err, GlobalDisp
 }
 
 void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err,
-                              GlobalDispatchWA* wa, const std::source_location& at) {
+                              GlobalDispatchWA* wa, CodeLine at) {
   Fill(wa, cb, arg, err, at);
   if (binding.queue) {
     wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);

@@ -18,7 +18,6 @@
 #pragma once
 
 #include <cstdint>
-#include <source_location>
 
 #include "fs/common/cpuq.h"
 #include "fs/common/workarea.h"
@@ -69,15 +68,14 @@ class GlobalDispatch {
   // Runs cb(arg, err) on a queue of the caller's instance; never at once, not even on the
   // caller's own queue. Any thread may call it.
   static void ExecuteAt(int qid, DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
-                        const std::source_location& at = std::source_location::current());
+                        CodeLine at = CodeLine::Here());
   static void ExecuteAtInstance(int instance, int qid, DispatchCallback cb, void* arg, int err,
-                                GlobalDispatchWA* wa,
-                                const std::source_location& at = std::source_location::current());
+                                GlobalDispatchWA* wa, CodeLine at = CodeLine::Here());
 
   // Stores the caller's queue first, so that the callee can answer there.
-  static void SaveCpuQidAndExecuteAt(
-      int qid, uint16_t* srcCpuQid, DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
-      const std::source_location& at = std::source_location::current()) {
+  static void SaveCpuQidAndExecuteAt(int qid, uint16_t* srcCpuQid, DispatchCallback cb, void* arg,
+                                     int err, GlobalDispatchWA* wa,
+                                     CodeLine at = CodeLine::Here()) {
     *srcCpuQid = MyCpuQid();
     ExecuteAt(qid, cb, arg, err, wa, at);
   }
@@ -87,11 +85,11 @@ class GlobalDispatch {
 
   // Runs the step on the caller's own queue,
   static void Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
-                      const std::source_location& at = std::source_location::current());
+                      CodeLine at = CodeLine::Here());
   // or not before `ms` have passed. Steps due at the same time run in the order of these calls.
   // A timer cannot be taken back: what it belongs to has to live until it has run.
   static void AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
-                       const std::source_location& at = std::source_location::current());
+                       CodeLine at = CodeLine::Here());
 
   // Runs what is posted to the queue that the caller serves.
   // A worker thread calls it with `forever` and never comes back. Without, it returns false once

@@ -21,8 +21,14 @@ TEST(Trace, PrintableStringsFitTheirBuffer) {
     size_t size;
     const char* want;
   } const cases[] = {
-      {"A\n\\", 16, "A\\x0a\\x5c"}, {"A\n\\", 4, "A"}, {"A\n\\", 6, "A\\x0a"}, {"A\n\\", 5, "A"},
-      {"abc", 3, "ab"},             {"abc", 1, ""},   {"", 16, "(nil)"},       {{}, 4, "(ni"},
+      {"A\n\\", 16, "A\\x0a\\x5c"},
+      {"A\n\\", 4, "A"},
+      {"A\n\\", 6, "A\\x0a"},
+      {"A\n\\", 5, "A"},
+      {"abc", 3, "ab"},
+      {"abc", 1, ""},
+      {"", 16, "(nil)"},
+      {{}, 4, "(ni"},
       {"\xff", 16, "\\xff"},
   };
   for (const auto& c : cases) {

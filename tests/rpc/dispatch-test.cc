@@ -141,8 +141,9 @@ TEST(Dispatch, ASleepingWorkerWakesForItsTimer) {
   GlobalDispatch::ExecuteAtInstance(
       5, 6,
       [](void* arg, int) {
-        GlobalDispatch::AddTimed(3600 * 1000, [](void*, int err) { fired = err; }, nullptr, 42,
-                                 static_cast<GlobalDispatchWA*>(arg));
+        GlobalDispatch::AddTimed(
+            3600 * 1000, [](void*, int err) { fired = err; }, nullptr, 42,
+            static_cast<GlobalDispatchWA*>(arg));
         armed = 1;
       },
       &timer, 0, &post);
