@@ -1,11 +1,16 @@
 // Trace points: one line at the place that has something to tell.
 //
 //   TRACE(Cidcache, WARN, "no master for container %u, error %d", cid, err);
+//   TRACE(Table, DEBUG, "get of column %.*s", length, bytes);
 //
 // A point that is off costs one comparison; its arguments are not even computed. Arguments are
-// integers and C strings (null is fine) in one of the orders that an entry can hold: strings
-// first or integers first, at most four strings and seventeen integers. The format has to be a
-// literal: entries keep its address and turn into text later.
+// integers, pointers and C strings (null is fine), at most four strings and seventeen others.
+// Strings that are not terminated are given as for printf, with their length. The format has to
+// be a literal: entries keep its address and turn into text later. Strings are copied, up to 63
+// characters of each.
+//
+// Where the lines go is up to the trace facility, fs/common/gtrace.h. Until a client starts it,
+// only FATAL lines come out, on standard error.
 #pragma once
 
 #include <atomic>
@@ -16,20 +21,123 @@ namespace vexa::fs {
 
 // The modules that trace, by the ids that the trace-control tools use.
 enum class TraceModule : uint8_t {
-  Global, RPC, MessageQueue, CacheMgr, IO, IOMgr, Transaction, Log, Cleaner, Allocator, BTreeMgr,
-  BTree, BTreeDelete, BTreeOwnership, VexServerFile, VexServerDir, BRENNReadAhead, Container,
-  ConAlloc, Snapshot, Util, ZUVEHA, Replication, PunchHole, KvStore, Truncate, Orphanage,
-  FileServer, Heartbeat, Defer, ServerCommand, Write, DB, DBRpc, DBFilters, HighLatency, DBLocks,
-  DBMemIndex, DBPermission, DBRepl, AceCache, XAttr, Ondrel, OndrelLG, LogStream, FileAccess,
-  FSProfile, Resync, SnapIdCache, PolicyServerHA, ZuveS3ServerHA, PolicyCache, S3Server, NFSD,
-  NFSDProfile, Cidcache, Client, Fidcache, Fidmap, Inode, JniCommon, Shmem, Table, FSCommon,
-  LibHdfsApi, LibHdfsApiSupport, LibHdfsFCClusterConf, FSCK, FsckInf, Hoststats, Tabletcache,
-  Replicator, BulkLoadClient, ApiCommon, LibHbaseApi, JniGateway, ReadAhead, StreamsClient,
-  StreamsProducer, StreamsListener, FuseAPI, UidCache, Fuse, Audit, Fusell, FuseOps, FuseOpsAsync,
-  FuseCommonAsync, FuseSupportAsync, FuseMonitor, FuseIno, FuseMain, ProfileRpc, NFSExport,
-  NFSHandle, UniqCache, DirentCache, AuditStreams, Volcache, Pathcache, TableMetrics, VcdidMapMgr,
-  VcdIO, SORNGateway, EC, TTokenCache, FCDirentCache, Kafka, Policycache, DBPolicyManager,
-  SORNGatewayStm, KVTable, RDMA, SORNGatewayFcr, MSI, StreamMetrics, SORNGatewayIEC,
+  Global,
+  RPC,
+  MessageQueue,
+  CacheMgr,
+  IO,
+  IOMgr,
+  Transaction,
+  Log,
+  Cleaner,
+  Allocator,
+  BTreeMgr,
+  BTree,
+  BTreeDelete,
+  BTreeOwnership,
+  VexServerFile,
+  VexServerDir,
+  BRENNReadAhead,
+  Container,
+  ConAlloc,
+  Snapshot,
+  Util,
+  ZUVEHA,
+  Replication,
+  PunchHole,
+  KvStore,
+  Truncate,
+  Orphanage,
+  FileServer,
+  Heartbeat,
+  Defer,
+  ServerCommand,
+  Write,
+  DB,
+  DBRpc,
+  DBFilters,
+  HighLatency,
+  DBLocks,
+  DBMemIndex,
+  DBPermission,
+  DBRepl,
+  AceCache,
+  XAttr,
+  Ondrel,
+  OndrelLG,
+  LogStream,
+  FileAccess,
+  FSProfile,
+  Resync,
+  SnapIdCache,
+  PolicyServerHA,
+  ZuveS3ServerHA,
+  PolicyCache,
+  S3Server,
+  NFSD,
+  NFSDProfile,
+  Cidcache,
+  Client,
+  Fidcache,
+  Fidmap,
+  Inode,
+  JniCommon,
+  Shmem,
+  Table,
+  FSCommon,
+  LibHdfsApi,
+  LibHdfsApiSupport,
+  LibHdfsFCClusterConf,
+  FSCK,
+  FsckInf,
+  Hoststats,
+  Tabletcache,
+  Replicator,
+  BulkLoadClient,
+  ApiCommon,
+  LibHbaseApi,
+  JniGateway,
+  ReadAhead,
+  StreamsClient,
+  StreamsProducer,
+  StreamsListener,
+  FuseAPI,
+  UidCache,
+  Fuse,
+  Audit,
+  Fusell,
+  FuseOps,
+  FuseOpsAsync,
+  FuseCommonAsync,
+  FuseSupportAsync,
+  FuseMonitor,
+  FuseIno,
+  FuseMain,
+  ProfileRpc,
+  NFSExport,
+  NFSHandle,
+  UniqCache,
+  DirentCache,
+  AuditStreams,
+  Volcache,
+  Pathcache,
+  TableMetrics,
+  VcdidMapMgr,
+  VcdIO,
+  SORNGateway,
+  EC,
+  TTokenCache,
+  FCDirentCache,
+  Kafka,
+  Policycache,
+  DBPolicyManager,
+  SORNGatewayStm,
+  KVTable,
+  RDMA,
+  SORNGatewayFcr,
+  MSI,
+  StreamMetrics,
+  SORNGatewayIEC,
   Total
 };
 
@@ -54,9 +162,11 @@ inline TraceArg MakeTraceArg(const T& value) {
   }
 }
 
+// One for each trace point.
 struct TraceSource {
   const char* file;
   int line;
+  std::atomic<uint16_t> fileId{0};  // 1 more than the file's number, once it was looked up
 };
 
 // The most verbose level that each module records now.
@@ -67,13 +177,15 @@ inline bool TraceOn(TraceModule module, TraceLevel level) {
          traceLevels[static_cast<int>(module)].load(std::memory_order_relaxed);
 }
 
-void TraceRecord(const TraceSource& source, TraceModule module, TraceLevel level, const char* fmt,
+void TraceRecord(TraceSource& source, TraceModule module, TraceLevel level, const char* fmt,
                  const TraceArg* args, int count);
 
 template <typename... Args>
-[[gnu::noinline, gnu::cold]] void TracePoint(const TraceSource& source, TraceModule module,
+[[gnu::noinline, gnu::cold]] void TracePoint(TraceSource& source, TraceModule module,
                                              TraceLevel level, const char* fmt,
                                              const Args&... args) {
+  constexpr int kStrings = (0 + ... + (std::is_convertible_v<Args, const char*> ? 1 : 0));
+  static_assert(kStrings <= 4 && sizeof...(Args) - kStrings <= 17, "too many trace arguments");
   const TraceArg list[sizeof...(Args) + 1] = {MakeTraceArg(args)..., TraceArg{}};
   TraceRecord(source, module, level, fmt, list, static_cast<int>(sizeof...(Args)));
 }
@@ -83,11 +195,12 @@ template <typename... Args>
 
 }  // namespace vexa::fs
 
-#define TRACE(module, level, ...)                                                          \
-  do {                                                                                     \
+#define TRACE(module, level, ...)                                                              \
+  do {                                                                                         \
     if (::vexa::fs::TraceOn(::vexa::fs::TraceModule::module, ::vexa::fs::TraceLevel::level)) { \
-      if (false) ::vexa::fs::TraceFormatCheck(__VA_ARGS__);                                \
-      ::vexa::fs::TracePoint({__FILE__, __LINE__}, ::vexa::fs::TraceModule::module,        \
-                             ::vexa::fs::TraceLevel::level, __VA_ARGS__);                  \
-    }                                                                                      \
+      if (false) ::vexa::fs::TraceFormatCheck(__VA_ARGS__);                                    \
+      static constinit ::vexa::fs::TraceSource vexaTraceSource{__FILE__, __LINE__};            \
+      ::vexa::fs::TracePoint(vexaTraceSource, ::vexa::fs::TraceModule::module,                 \
+                             ::vexa::fs::TraceLevel::level, __VA_ARGS__);                      \
+    }                                                                                          \
   } while (false)

@@ -1,0 +1,245 @@
+#include "fs/common/traceline.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "fs/common/modules.h"
+
+namespace vexa::fs {
+namespace {
+
+// Writes into a buffer of fixed size and remembers where it stands.
+class TextOut {
+ public:
+  TextOut(char* out, size_t size) : start_(out), at_(out), left_(size) { *out = 0; }
+
+  void Add(const char* text, size_t length) {
+    length = std::min(length, left_ - 1);
+    memcpy(at_, text, length);
+    Advance(length);
+  }
+  template <typename... Args>
+  void Format(const char* fmt, Args... args) {
+    const int n = snprintf(at_, left_, fmt, args...);
+    if (n > 0) Advance(std::min(static_cast<size_t>(n), left_ - 1));
+  }
+  void EndLine() {
+    if (left_ == 1) --at_, ++left_;
+    Add("\n", 1);
+  }
+  char* at() const { return at_; }
+  size_t left() const { return left_; }
+  void Advance(size_t n) {
+    at_ += n;
+    left_ -= n;
+    *at_ = 0;
+  }
+  size_t length() const { return static_cast<size_t>(at_ - start_); }
+
+ private:
+  char* start_;
+  char* at_;
+  size_t left_;  // with the terminator, so never 0
+};
+
+// Cuts a number to the size that the format states, as printf does.
+uint64_t Narrow(uint64_t word, int bytes, bool isSigned) {
+  const int shift = 64 - 8 * bytes;
+  return isSigned ? static_cast<uint64_t>(static_cast<int64_t>(word << shift) >> shift)
+                  : word << shift >> shift;
+}
+
+struct Layout {
+  int strings = 0;
+  int numbers = 0;
+  bool valid = true;
+};
+
+Layout LayoutOf(uint8_t type, uint8_t length, uint32_t stringSize) {
+  if (type <= TraceEntry::kMaxNumbers) return {0, type, length >= type};
+  static constexpr uint8_t kStrings[] = {1, 2, 4, 3, 1, 2};
+  if (type < TraceEntry::kStringNumbers || type > TraceEntry::kNumbersTwoStrings)
+    return {0, 0, false};
+  const int strings = kStrings[type - TraceEntry::kStringNumbers];
+  const int numbers = length - strings * static_cast<int>(stringSize / 8);
+  return {strings, numbers, numbers >= 0 && numbers <= TraceEntry::kMaxNumbers};
+}
+
+}  // namespace
+
+TraceConversion NextTraceConversion(const char* fmt) {
+  TraceConversion c = {};
+  c.width = c.precision = -1;
+  c.bytes = sizeof(int);
+  c.begin = strchr(fmt, '%');
+  if (!c.begin) {
+    c.begin = c.end = fmt + strlen(fmt);
+    return c;
+  }
+  const char* at = c.begin + 1;
+  for (size_t n = 0; *at && strchr("-+ #0", *at); ++at) {
+    if (n + 1 < sizeof c.flags) c.flags[n++] = *at;
+  }
+  const auto number = [&at] {
+    if (*at == '*') {
+      ++at;
+      return TraceConversion::kFromArg;
+    }
+    char* end;
+    const long value = strtol(at, &end, 10);
+    at = end;
+    return static_cast<int>(std::min<long>(value, kMaxTraceLine));
+  };
+  if (*at == '*' || (*at >= '1' && *at <= '9')) c.width = number();
+  if (*at == '.') {
+    ++at;
+    c.precision = *at == '*' || (*at >= '0' && *at <= '9') ? number() : 0;
+  }
+  for (; *at && strchr("hlqjztL", *at); ++at) {
+    c.bytes = *at != 'h' ? 8 : c.bytes == 2 ? 1 : 2;
+  }
+  c.kind = *at;
+  c.end = *at ? at + 1 : at;
+  return c;
+}
+
+size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, uint32_t stringSize,
+                         const char* fmt, const uint64_t* words) {
+  TextOut text(out, size);
+  const auto* strings = reinterpret_cast<const char*>(words);
+  if (type == TraceEntry::kNoArgs) {
+    text.Add(fmt, strlen(fmt));
+    return text.length();
+  }
+  if (type == TraceEntry::kMessage) {
+    text.Add(strings, strnlen(strings, length * 8u));
+    return text.length();
+  }
+  Layout left = LayoutOf(type, length, stringSize);
+  if (!left.valid) return 0;
+  const uint64_t* numbers = words + left.strings * (stringSize / 8);
+  const auto nextNumber = [&]() -> uint64_t { return left.numbers-- > 0 ? *numbers++ : 0; };
+
+  for (;;) {
+    TraceConversion c = NextTraceConversion(fmt);
+    text.Add(fmt, static_cast<size_t>(c.begin - fmt));
+    if (c.kind == 0) return text.length();
+    fmt = c.end;
+    if (c.width == c.kFromArg) {
+      c.width = static_cast<int>(nextNumber());
+      if (c.width < 0) {
+        c.width = -c.width;
+        c.flags[strnlen(c.flags, sizeof c.flags - 2)] = '-';
+      }
+      c.width = std::clamp<int>(c.width, 0, kMaxTraceLine);
+    }
+    if (c.precision == c.kFromArg) c.precision = static_cast<int>(nextNumber());
+
+    char spec[48];
+    const auto makeSpec = [&](const char* size) {
+      char width[8] = "", precision[16] = "";
+      if (c.width > 0) snprintf(width, sizeof width, "%d", std::min(c.width, 9999));
+      if (c.precision >= 0) snprintf(precision, sizeof precision, ".%d", c.precision % 10000);
+      snprintf(spec, sizeof spec, "%%%s%s%s%s%c", c.flags, width, precision, size, c.kind);
+    };
+    switch (c.kind) {
+      case '%':
+        text.Add("%", 1);
+        break;
+      case 's': {
+        const bool there = left.strings-- > 0;
+        makeSpec("");
+        text.Format(spec, there ? strings : "?");
+        strings += there ? stringSize : 0;
+        break;
+      }
+      case 'd':
+      case 'i':
+      case 'u':
+      case 'x':
+      case 'X':
+      case 'o': {
+        makeSpec("ll");
+        const bool isSigned = c.kind == 'd' || c.kind == 'i';
+        text.Format(spec, static_cast<long long>(Narrow(nextNumber(), c.bytes, isSigned)));
+        break;
+      }
+      case 'c':
+        makeSpec("");
+        text.Format(spec, static_cast<int>(nextNumber()));
+        break;
+      case 'p':
+        makeSpec("");
+        text.Format(spec, reinterpret_cast<void*>(nextNumber()));
+        break;
+      default:
+        text.Add(c.begin, static_cast<size_t>(c.end - c.begin));
+    }
+  }
+}
+
+// One conversion to local time an hour; the minutes are counted.
+tm TraceLinePrinter::LocalTime(int64_t seconds) {
+  if (hourStart_ == INT64_MIN || seconds < hourStart_ || seconds - hourStart_ >= 3600) {
+    const time_t t = seconds;
+    localtime_r(&t, &hour_);
+    hourStart_ = seconds - (hour_.tm_min * 60 + hour_.tm_sec);
+  }
+  tm now = hour_;
+  now.tm_min = static_cast<int>((seconds - hourStart_) / 60);
+  now.tm_sec = static_cast<int>((seconds - hourStart_) % 60);
+  return now;
+}
+
+const char* TraceLinePrinter::FullTime(int64_t seconds, int64_t micros) {
+  const int64_t fraction = micros / 100;
+  if (seconds != lastSeconds_ || fraction != lastFraction_) {
+    const tm t = LocalTime(seconds);
+    snprintf(text_, sizeof text_, "%04d-%02d-%02d %02d:%02d:%02d,%04d", t.tm_year + 1900,
+             t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec, static_cast<int>(fraction));
+    lastSeconds_ = seconds;
+    lastFraction_ = fraction;
+  }
+  return text_;
+}
+
+size_t TraceLinePrinter::Full(char* out, size_t size, const TraceEntry& entry, const char* fmt,
+                              uint32_t stringSize, const char* name) {
+  TextOut text(out, size);
+  const moduleInfo* const module =
+      entry.module < kTraceModules ? &ModuleInfo[entry.module] : nullptr;
+  text.Format("%s %s %s %s:%u ", FullTime(entry.seconds, entry.micros),
+              entry.level < kTraceLevels ? LevelInfo[entry.level] : "?",
+              name     ? name
+              : module ? module->name
+                       : "?",
+              SourceFileName(entry.fileId), static_cast<unsigned>(entry.lineNo));
+  if (module) {
+    const int n = PrintTraceId(module->idKind, text.at(), text.left(), entry.userDefID);
+    if (n > 0) text.Advance(std::min<size_t>(static_cast<size_t>(n), text.left() - 1));
+  }
+  text.Advance(PrintTraceMessage(text.at(), text.left(), entry.type, entry.length, stringSize, fmt,
+                                 entry.Words()));
+  text.EndLine();
+  return text.length();
+}
+
+size_t TraceLinePrinter::Short(char* out, size_t size, const TraceEntry& entry,
+                               uint32_t stringSize) {
+  TextOut text(out, size);
+  if (entry.seconds != lastSeconds_) {
+    const tm t = LocalTime(entry.seconds);
+    text.Format("%02d:%02d:%02d ", t.tm_hour, t.tm_min, t.tm_sec);
+    lastSeconds_ = entry.seconds;
+    lastFraction_ = -1;
+  }
+  text.Format("%s:%u ", SourceFileName(entry.fileId), static_cast<unsigned>(entry.lineNo));
+  text.Advance(PrintTraceMessage(text.at(), text.left(), entry.type, entry.length, stringSize,
+                                 entry.fmt, entry.Words()));
+  text.EndLine();
+  return text.length();
+}
+
+}  // namespace vexa::fs

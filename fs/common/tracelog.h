@@ -1,0 +1,45 @@
+// Where trace lines go: a log file that is rotated, or a stream of somebody else's.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <functional>
+#include <string>
+
+namespace vexa::fs {
+
+// Not locked: it belongs to a trace buffer and is used under that one's lock.
+//
+// A full file P becomes P.1, what was P.1 becomes P.2 and so on, and the oldest is dropped. All
+// files can be read by their owner only. When a log file cannot be opened again, lines go to
+// standard error.
+class TraceLog {
+ public:
+  // At most `maxMb` in all files together. Returns 0, or EINVAL when the file cannot be created.
+  int OpenFile(const char* path, uint32_t maxMb);
+
+  // Lines go there from now on; the stream stays its owner's, and so does its buffering.
+  void UseStream(FILE* stream);
+
+  // Called when a new file starts, for the first line in it.
+  void SetHeader(std::function<std::string()> header) { header_ = std::move(header); }
+
+  void Write(const char* text, size_t length);
+  void Flush() { fflush(out_); }
+  FILE* stream() const { return out_; }
+  bool IsFile() const { return own_ != nullptr; }
+
+ private:
+  bool Open(const char* mode);
+  void Rotate();
+
+  FILE* out_ = stderr;
+  FILE* own_ = nullptr;  // the log file, to be closed; null when out_ is somebody else's
+  std::string path_;
+  int64_t bytes_ = 0;  // in the file
+  int64_t maxBytes_ = 0;
+  int maxFiles_ = 0;
+  std::function<std::string()> header_;
+};
+
+}  // namespace vexa::fs
