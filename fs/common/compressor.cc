@@ -73,10 +73,11 @@ int Compressor::Decompress(uint32_t type, const iovec* in, int nIn, uint8_t* out
 
   const uint8_t* block = nIn > 0 ? static_cast<const uint8_t*>(in[0].iov_base) : nullptr;
   size_t len = nIn > 0 ? in[0].iov_len : 0;
-  // No compressed block is longer than this: a first buffer as long holds all of it, and
-  // whatever follows in the others isn't looked at.
+  // No compressed block is longer than this: a first buffer as long holds all of it, and whatever
+  // follows in the others isn't looked at. An LZF block, though, ends only where they end.
   constexpr size_t kLongest = CompressChunkSize - CompressChunkSize / 8;
-  if (nIn > 1 && len < kLongest) {
+  const bool lzf = type <= CompressionType::LZF;
+  if (nIn > 1 && (lzf || len < kLongest)) {
     len = 0;
     for (int i = 0; i < nIn; ++i) {
       const size_t n = std::min(in[i].iov_len, sizeof(scratch->ioBuf) - len);
@@ -85,7 +86,7 @@ int Compressor::Decompress(uint32_t type, const iovec* in, int nIn, uint8_t* out
     }
     block = scratch->ioBuf;
   }
-  if (len == 0) return -E2BIG;
+  if (len == 0 || (lzf && len >= CompressChunkSize)) return -E2BIG;
 
   int produced = 0;
   switch (type) {

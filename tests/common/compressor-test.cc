@@ -131,6 +131,7 @@ TEST(CompressorTest, LzfFormat) {
       {"reference cut off", {1, 'a', 'b', 0x60}, "abX", -7},
       {"long reference cut off", {1, 'a', 'b', 0xe0, 1}, "abX", -7},
       {"nothing", {}, "X", -7},
+      {"longer than any block", Bytes(8192), "X", -7},
   };
   for (const auto& c : cases) {
     Bytes out(c.text.size(), 'X');
