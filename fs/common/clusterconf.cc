@@ -73,6 +73,11 @@ bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
   return true;
 }
 
+std::string_view ClusterNameOf(std::string_view line) {
+  line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
+  return NextPart(&line, ' ');
+}
+
 bool SameCluster(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }

@@ -45,6 +45,8 @@ struct ClusterConfEntry {
 bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
                       ClusterConfEntry* entry);
 
+std::string_view ClusterNameOf(std::string_view line);
+
 // Names of clusters, whatever their case.
 bool SameCluster(std::string_view a, std::string_view b);
 

@@ -1,0 +1,99 @@
+// The clusters that this process knows: from the cluster list file and the core-site file, later
+// also from DNS and from the hosts that callers name.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <atomic>
+#include <cstdint>
+#include <ctime>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/zuve_ip_port_info.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+class VexClient;
+
+// Guards the table of clusters and the clients that its entries point to. Held for a moment only,
+// never while calling out. A client is taken from an entry, and cleared in it, under this lock.
+extern Mutex clusterTableMutex;
+
+// Name and hosts never change. The clients belong to the registry of clients.
+struct FCClusterConfEntry : ClusterConfEntry {
+  VexClient* client_ VEXA_GUARDED_BY(clusterTableMutex) = nullptr;
+  VexClient* kvClient_ VEXA_GUARDED_BY(clusterTableMutex) = nullptr;  // of its key-value store
+};
+
+// One object for the process, used by any thread. Clusters are only ever added, so entries and
+// names that it returns hold for good; the first one is the default. Adding resolves host names,
+// which can take long. Two threads may add one cluster twice: the first entry is found.
+class FCClusterConfParser {
+ public:
+  // The list at `clusterConfPath`, or of this installation when that is null. With
+  // `parseConfOptions` the core-site file is read first (ReadCoreSite), and the cluster of its
+  // default file system becomes the first; without such a file the table stays empty.
+  FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions, const char* coreSitePath);
+
+  const char* GetDefaultClusterName();  // null without clusters
+  FCClusterConfEntry* GetDefaultClusterEntry();
+  FCClusterConfEntry* LookupCluster(const char* cluster);
+  // By one of its ZUVE servers; with port 0 the host is the cluster's name.
+  FCClusterConfEntry* LookupCluster(const char* host, uint16_t port);
+  bool ClusterContainsIP(const char* clusterName, const IpAddr& ip, int port);
+
+  // Clusters that callers name by their servers. Null when no server has an address. For tables,
+  // `hosts` is a list "host:port,host,...".
+  FCClusterConfEntry* AddCluster(const char* host, int port);
+  FCClusterConfEntry* LookupVexaDBCluster(const char* hosts);
+  FCClusterConfEntry* AddVexaDBCluster(const char* hosts);
+  // Adds the cluster of a file system's URI, if that names a host. EINVAL for other URIs.
+  int ParseURI(const char* uri);
+
+  // Adds what the text records of that name say, in the form of lines of the list. -1 when DNS
+  // doesn't answer. `nameServer` stands in for the host's own.
+  int LookupClusterInDns(const char* cluster, const sockaddr_in* nameServer = nullptr);
+
+  // Adds the clusters that are new in the file. -1 when it can't be read.
+  int RefreshClusters();
+  // The same, with the names of up to `max` usable clusters in the order of the file.
+  int GetClusters(size_t max, std::vector<std::string>* names);
+
+  // 1 when the file has changed since the last call, 0 when not, -1 when it can't be found.
+  int isFileModified();
+  // From now on another file is read. False, and no change, when that can't be opened.
+  bool SetNewClusterConfFile(const char* confFile);
+  // Puts a new file in the place of one that may be read meanwhile.
+  int RenameGlobalClusterConfFile(const char* srcConf, const char* dstGConf);
+
+  // Null clients change nothing.
+  void SetClient(FCClusterConfEntry* entry, VexClient* client);
+  void SetKVClient(FCClusterConfEntry* entry, VexClient* client);
+
+ private:
+  using Match = std::function<bool(const FCClusterConfEntry&)>;
+
+  FCClusterConfEntry* Find(const Match& match);
+  FCClusterConfEntry* Add(ClusterConfEntry&& entry);
+  FCClusterConfEntry* ParseAndAddCluster(std::string_view line, bool takeOptions = true);
+  // The lines of the file that name clusters, without comments.
+  int ReadLines(std::vector<std::string>* lines);
+
+  std::vector<std::unique_ptr<FCClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex);
+
+  // Held for reading while the file is read, for writing while it is replaced.
+  SharedMutex clusterConfRWLock_;
+  std::string clusterConfFile_ VEXA_GUARDED_BY(clusterConfRWLock_);
+  std::atomic<time_t> lastModified_{0};
+};
+
+// The process's clusters; null until the library has started. Never destroyed.
+extern std::atomic<FCClusterConfParser*> ccp;
+
+}  // namespace vexa::fs
