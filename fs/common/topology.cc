@@ -4,6 +4,8 @@
 #include <numeric>
 #include <random>
 
+#include "fs/proto/common.pb.h"
+
 namespace vexa::fs {
 
 int Topology::GetDistance(std::string_view from, std::string_view to) {
@@ -33,6 +35,20 @@ std::vector<int> Topology::NearestFirst(const std::vector<int>& distances) {
   const auto farther = std::find_if(order.begin(), order.end(),
                                     [&](int i) { return distance(i) > distance(order[0]); });
   std::shuffle(order.begin(), farther, random);
+  return order;
+}
+
+std::vector<int> Topology::FreshMirrorsNearestFirst(const std::vector<int64_t>& createdMs,
+                                                    std::vector<int> distances) {
+  constexpr int kStale = kUnknown + 1;
+  const auto toleranceMs =
+      static_cast<int64_t>(VexaClusterDefaults().mirrortimeskewtolerancesec()) * 1000;
+  const int64_t newest = *std::max_element(createdMs.begin(), createdMs.end());
+  for (size_t i = 0; i < distances.size(); ++i) {
+    if (createdMs[i] < newest - toleranceMs) distances[i] = kStale;
+  }
+  std::vector<int> order = NearestFirst(distances);
+  std::erase_if(order, [&](int i) { return distances[static_cast<size_t>(i)] == kStale; });
   return order;
 }
 

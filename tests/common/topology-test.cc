@@ -42,5 +42,73 @@ TEST(Topology, NearestFirst) {
   EXPECT_TRUE(Topology::NearestFirst({}).empty());
 }
 
+// As much of the ZUVE's messages as the sorting uses.
+template <typename T>
+struct List : std::vector<T> {
+  using std::vector<T>::vector;
+  int size() const { return static_cast<int>(std::vector<T>::size()); }
+  const T& operator[](int i) const { return this->data()[i]; }
+  void Clear() { this->clear(); }
+  T* Add() { return &this->emplace_back(); }
+  void Swap(List* other) { this->swap(*other); }
+};
+
+struct Place {
+  std::string path;
+  int64_t createdMs = 0;
+  const std::string& topology() const { return path; }
+};
+
+struct Container {
+  List<Place> active, unreachable;
+  const List<Place>& aservers() const { return active; }
+  List<Place>* mutable_aservers() { return &active; }
+  const List<Place>& unreachableservers() const { return unreachable; }
+};
+
+struct Volume {
+  Place place;
+  const Volume& mirrorinfo() const { return *this; }
+  const Volume& topology() const { return *this; }
+  int64_t datasrcsnapcreatetimemillis() const { return place.createdMs; }
+  const std::string& topologyrestricted() const { return place.path; }
+};
+
+struct Mirrors {
+  List<int> containers;
+  List<Volume> volumes;
+  const List<int>& mirrorcontainers() const { return containers; }
+  const List<Volume>& mirrorvolprops() const { return volumes; }
+  List<int>* mutable_mirrorcontainers() { return &containers; }
+  List<Volume>* mutable_mirrorvolprops() { return &volumes; }
+};
+
+std::string Paths(const List<Place>& places) {
+  std::string out;
+  for (const Place& p : places) out += p.path + " ";
+  return out;
+}
+
+TEST(Topology, ActiveServers) {
+  Container c{{{"/b/3"}, {"/a/2"}, {"/a/1"}, {"/a/9"}, {"/b/9"}}, {{"/b/9"}, {"/a/9"}}};
+  Topology::SortActiveServers(&c, "/a/1");
+  EXPECT_EQ(Paths(c.active), "/a/1 /a/2 /b/3 /a/9 /b/9 ");
+  Container odd{{{"/a/1"}}, {{"/b/9"}, {"/a/9"}}};
+  Topology::SortActiveServers(&odd, "/a/1");
+  EXPECT_EQ(Paths(odd.active), "/a/9 /b/9 ");
+}
+
+TEST(Topology, Mirrors) {
+  constexpr int64_t kHour = 3600 * 1000, kNow = 1000 * kHour;
+  Mirrors m{{1, 2, 3, 4},
+            {{{"/b", kNow - kHour}}, {{"/a/1", kNow - kHour - 1}}, {{"/a", kNow}}, {{"", kNow}}}};
+  Topology::SortMirrorContainers(&m, "/a/1");
+  EXPECT_EQ(m.containers, (List<int>{3, 1, 4})) << "without the one that is too old";
+  EXPECT_EQ(m.volumes[1].place.path, "/b");
+  Mirrors uneven{{1, 2}, {{{"/b", kNow}}}};
+  Topology::SortMirrorContainers(&uneven, "/a/1");
+  EXPECT_EQ(uneven.containers.size(), 2);
+}
+
 }  // namespace
 }  // namespace vexa::fs
