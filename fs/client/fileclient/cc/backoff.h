@@ -1,0 +1,46 @@
+// How long to go on trying, and how long to wait in between. Plain functions without I/O: the
+// blocking road sleeps for what they say, the asynchronous one sets a timer.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace vexa::fs {
+
+// Whether requests wait for their servers for ever ("hard") or give up after a few tries
+// ("soft"). One for each client, shared by everything that asks servers. Any thread.
+class MountMode {
+ public:
+  // False on a thread that asks one replica in particular: see ReplicaTarget in cidcache.h.
+  bool IsHard() const;
+
+  void Set(bool hard) { hard_.store(hard, std::memory_order_relaxed); }
+  // The ZUVE asks for patience: hard from now on, unless the settings forbid it.
+  void ZuveSaidTryAgain();
+
+ private:
+  std::atomic<bool> hard_{false};
+};
+
+// Tries of one request.
+constexpr int kSoftTries = 3;
+constexpr int kHardTries = 10;  // where the delays stop growing; a hard mount never gives up
+constexpr int MaxTries(bool hard) { return hard ? kHardTries : kSoftTries; }
+
+// Seconds before the next try, after this many.
+int ZuveBackoffSecs(int numTries, bool hard);
+int ZuveFastBackoffSecs(bool allZuvesChecked, int numTries, bool hard);
+int GatewayBackoffSecs(int numTries);  // doubles with every second try, up to 16; first 0
+int UnreachableZuveBackoffSecs(int numTries, bool hard);  // long first, then short
+
+// A delay, part of it left to chance so that clients don't come back all at once.
+struct Delay {
+  int64_t ms = 0;
+  int64_t randomMs = 0;  // up to this much more
+
+  bool IsZero() const { return ms == 0 && randomMs == 0; }
+  int64_t Draw() const;
+};
+constexpr Delay kRandomDelay{100, 400};
+
+}  // namespace vexa::fs

@@ -1,0 +1,173 @@
+// The client of one cluster. Everything that the library does there starts from this object.
+//
+// It owns the parts below and holds what they share; operations on files are functions that take
+// it, in the headers named after their task (open.h, create.h, readrpc.h).
+//
+// Locks of the client layer. Each class says how its own are ordered. Across classes these are the
+// only ones that may be held together, outer first:
+//   InodePlus::streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_
+//   InodeWrites::mtx_, IdleFlusherList::idleListLock_
+//   InodeTab::itabMtx_, Inode::sizeLock_
+//   any of them, locks of the page pools (pagepool.h)
+// None is held during a request, a sleep, a callback, or the release of somebody else's object.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/backoff.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/zuve_client.h"
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+struct PolicyCaches;        // policies.h
+class ClientThreads;        // client_threads.h
+class PathCache;            // lru_caches.h
+class VolumeCache;
+
+// Whom the credentials of a request name.
+struct CredsFor {
+  // Null: the thread's user. Without a wait only if its groups are known: asynchronous operations
+  // give one that has them.
+  IdentityRef user;
+  const char* username = nullptr;        // instead of `user`
+  SetattrMsg* owner = nullptr;           // receives uid and gid: the owner of what is created
+  const uint64_t* clusterOps = nullptr;  // rights to claim beside the user's own
+};
+
+// Created and kept by the registry (api_support/connect.h), and shared by all who connect to the
+// cluster. Any thread may use it. It must not be destroyed before its users are done; what runs in
+// the background for it ends with it.
+class VexClient {
+ public:
+  struct Options {
+    std::string clusterName;
+    std::vector<ZuveAddress> zuves;
+    std::string tokenPath;  // of a single-sign-on token; may be empty
+    bool dontCache = false;
+    bool disableDirentCache = false;
+    bool useSingleBrennPort = false;
+    bool setSeperateAuditPath = false;
+    int numRpcThreads = 1;
+    // A client of the key-value store brings its root container and the server that has it.
+    bool isKvStoreClient = false;
+    uint32_t rootCid = 0;
+    const Server* rootCidServer = nullptr;
+  };
+
+  // Reaches the cluster and learns its root. Null, with an errno in `err`.
+  static std::unique_ptr<VexClient> GetClient(const Options& options, int* err);
+  ~VexClient();
+
+  // ---- Its parts
+
+  ZuveClient& zuve() { return *zuve_; }
+  CidCache& cidCache() { return *cidCache_; }
+  VolumeLookup& volumes() { return *volumes_; }
+  InodeTab& itab() { return *itab_; }
+  NameCaches& names() { return *names_; }
+  PathCache& pathCache() { return *pathCache_; }
+  VolumeCache& volumeCache() { return *volumeCache_; }
+  UidCache& uidCache() { return *uidCache_; }
+  PolicyCaches& policies() { return *policies_; }
+  Fidmap& fidmap() { return *fidmap_; }
+  IdleFlusherList& idleFlusher() { return *idleFlusher_; }
+  MountMode& mountMode() { return mountMode_; }
+
+  // ---- The cluster
+
+  const std::string& clusterName() const { return options_.clusterName; }
+  uint64_t clusterId() const { return clusterId_; }  // hash of the name
+  // "/vexa/NAME": the cluster's root among all clusters.
+  const std::string& clusterPath() const { return clusterPath_; }
+  bool securityEnabled() const { return securityEnabled_; }
+  const Options& options() const { return options_; }
+
+  // Asks the ZUVE again when it is old. Directory 16.2 of the root container.
+  Fid GetRootFid();
+  static Fid VolumeRootFid(uint32_t rootCid) { return {rootCid, 16, 2}; }
+
+  int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
+  void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }
+  std::string zkConnectString();
+  void SetZkConnectString(std::string text);
+
+  // ---- For whom it acts
+
+  // Fills `creds`. 0; EINVAL for a user who can't be resolved; ENOENT when the ticket doesn't
+  // cover the user. The request must not be sent then. May ask the ZUVE: see CredsFor::user.
+  int AddCredentials(CredentialsMsg* creds, const CredsFor& who = {});
+  // The uid that these credentials will carry: caches keep entries by it.
+  int GetCallerUid(uint32_t* uid, const CredsFor& who = {});
+
+  ClientIdentityRef identity();
+  // Takes user and rights from the cluster's ticket. 0 or an errno; the old ones stay then.
+  int UpdateCredentials();
+  // On clusters without security the administrator says who may act for others.
+  bool UserValidForOperation(uint32_t uid, const std::string& userName);
+  bool resolveUserAtZUVE();
+  int GetUserCreds(const char* username, const char* groupname, uint32_t* uid, uint32_t* gid);
+
+  // ---- What its servers understand. Cleared by the engines when a server doesn't know a
+  // procedure; hints, so a lost update is harmless.
+
+  std::atomic<bool> useSUProc{true};           // 124, 125 rather than 12, 2
+  std::atomic<bool> supportRdmaTransport{true};
+  bool UseMCProc();  // 122, 123 rather than 22, 23; tried again after 8192 calls without
+  void ClearUseMCProc();
+
+  // ---- What it serves
+
+  std::atomic<bool> isFuseClient{false};
+  std::atomic<bool> isSornGateway{false};
+  std::atomic<bool> forceLocalResolution{false};  // of users
+
+  // Its threads stop at their next look at it. Set by the destructor.
+  bool closeInProgress() const { return closeInProgress_.load(std::memory_order_acquire); }
+
+ private:
+  friend class ClientRegistry;  // api_support/connect.h
+
+  explicit VexClient(const Options& options);
+  int Init();
+
+  Options options_;
+  std::string clusterPath_;
+  uint64_t clusterId_ = 0;
+  bool securityEnabled_ = false;
+  MountMode mountMode_;
+  std::atomic<bool> closeInProgress_{false};
+  std::atomic<int> class_{1};
+  std::atomic<bool> useMCProc_{true};
+  std::atomic<int> numOldRWProc_{0};
+
+  Mutex mtx_;  // innermost: nothing is called under it
+  ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
+  std::string rootVolumeName_ VEXA_GUARDED_BY(mtx_);
+  uint32_t rootCid_ VEXA_GUARDED_BY(mtx_) = 0;
+  int64_t rootCidRefreshedMs_ VEXA_GUARDED_BY(mtx_) = 0;
+  int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
+  std::string zkConnectString_ VEXA_GUARDED_BY(mtx_);
+
+  // Each uses those above it, so they go in reverse order. The threads are joined first.
+  std::unique_ptr<ZuveClient> zuve_;
+  std::unique_ptr<CidCache> cidCache_;
+  std::unique_ptr<VolumeLookup> volumes_;
+  std::unique_ptr<UidCache> uidCache_;
+  std::unique_ptr<PolicyCaches> policies_;
+  std::unique_ptr<PathCache> pathCache_;
+  std::unique_ptr<VolumeCache> volumeCache_;
+  std::unique_ptr<InodeTab> itab_;
+  std::unique_ptr<NameCaches> names_;
+  std::unique_ptr<Fidmap> fidmap_;
+  std::unique_ptr<IdleFlusherList> idleFlusher_;
+  std::unique_ptr<ClientThreads> threads_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,80 @@
+// New files, devices and directories. The functions wait for servers; they act for the thread's
+// user and return 0 or an errno.
+//
+// A lost reply makes the client ask again, and find what it has just made. Requests therefore
+// carry a time that no other create of this process has.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fileserver_call.h"
+#include "fs/client/fileclient/cc/inode.h"
+
+namespace vexa::fs {
+
+// ---- Requests, for both roads ----------------------------------------------------------------
+
+class CreateOp : public FileServerOp {
+ public:
+  CreateOp(const Fid& dir, std::string n) : parent(dir), name(std::move(n)) {}
+
+  Fid parent;
+  std::string name;
+  std::string path;           // remembered for the new file; may be empty
+  VexClntFileAttr attr;       // in: mode, mask and, with ChunkSizeBit, the chunk size; for a device
+                              // also subtype and numbers. Out: of the file
+  bool isDevice = false;
+  bool needContainerSize = false;
+  InodeRef inode;             // the open file, also with EEXIST; never of a device
+  uint64_t containerBytes = 0;  // size of the container with the volume's names
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+
+ private:
+  uint64_t stamp_ = 0;
+};
+
+class MkdirOp : public FileServerOp {
+ public:
+  MkdirOp(const Fid& dir, std::string n) : parent(dir), name(std::move(n)) {}
+
+  Fid parent;
+  std::string name;
+  VexClntFileAttr attr;  // in: mode, and what `mask` selects of compression and chunk size; out
+  bool isBucketDir = false;
+  bool needContainerSize = false;
+  // The new directory. With EEXIST what is there already: `attr` says what it is, a link perhaps.
+  Fid child;
+  uint64_t containerBytes = 0;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// ----------------------------------------------------------------------------------------------
+
+// 0 also when the directory exists, be it behind a link; `existed` tells, and may be null.
+// `trailPath` is set for ErrOtherCluster and may be null.
+int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath);
+
+struct MkdirsOptions {
+  const Fid* startFid = nullptr;  // where a relative path begins; null: the root
+  VexClntFileAttr attr;           // of the last directory; those above it can also be entered
+  bool createIntermediate = true;
+  bool isBucketDir = false;       // the last one
+  uint64_t* containerBytes = nullptr;
+};
+// Makes what is missing of the path.
+int TraverseAndCreateDirs(VexClient& client, std::string_view path, const MkdirsOptions& options,
+                          Fid* fid, std::string* trailPath);
+
+// Where a mount keeps files that were removed while they were open: a hidden directory in the root
+// of the volume. EOPNOTSUPP unless the settings want it.
+int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir);
+
+}  // namespace vexa::fs

@@ -1,0 +1,97 @@
+// The attributes of a file, directory, link, table or device.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+// Where a volume link leads.
+struct VexClntVolAttr {
+  std::string volName;
+  VolLinkAttributeType volLinkAttrType{};
+  Fid link;  // the link itself, while the attributes are those of the volume's root
+};
+
+// What a call changes, creates or asks for, in `mask`.
+enum BitMask : uint32_t {
+  UserBit = 0x1,
+  GroupBit = 0x2,
+  MtimeBit = 0x4,
+  AtimeBit = 0x8,
+  ModeBit = 0x10,
+  ReplBit = 0x20,
+  CompressBit = 0x40,
+  ChunkSizeBit = 0x80,
+  TruncateBit = 0x100,
+  CompressorTypeBit = 0x200,
+  ServerMtimeBit = 0x400,  // the server's clock; without MtimeBit only
+  ServerCtimeBit = 0x800,
+  WireSecureBit = 0x1000,
+  AuditBit = 0x2000,
+  DiskFlushBit = 0x4000,
+  ServerAtimeBit = 0x8000,
+  CompositePolicyIdBit = 0x10000,
+};
+
+struct VexClntFileAttr {
+  bool valid = false;  // filled from a server's reply
+  FileType fileType{};
+  FileSubType filesubType{};  // its meaning depends on fileType
+  Fid fid;
+  Fid parentFid;
+  uint32_t mode = 0;
+  uint32_t uid = 0;
+  uint32_t gid = 0;
+  int32_t nlink = 0;
+  uint64_t fileSize = 0;
+  uint64_t chunkSize = 0;  // 0: the data isn't divided
+  uint64_t ctime = 0;      // ms since 1970, like the other two
+  uint64_t mtime = 0;
+  uint64_t atime = 0;
+  uint64_t nblocks = 0;
+  uint64_t lblocks = 0;
+  int32_t replication = 0;
+  int32_t keytype = 0;  // of a key-value store
+  uint32_t major = 0;   // of a device
+  uint32_t minor = 0;
+  uint32_t compositePolicyId = 0;  // 0: no security policy
+  uint8_t compressorType = 0;
+  bool canCompress = true;
+  bool hasAce = false;
+  bool wireSecurityEnabled = false;  // data must be encrypted on its way
+  bool diskFlushEnabled = false;
+  bool dataInPrimaryFid = true;      // the first 64 KiB lie with the file's own id
+  bool atimeUpdateNeeded = false;    // the server's access time is out of date
+  bool audit = false;
+
+  std::shared_ptr<const VexClntVolAttr> volAttr;  // of a volume link; null otherwise
+
+  // Of an entry of a listing.
+  std::string name;
+  uint64_t offset = 0;  // to go on behind it
+
+  uint32_t mask = 0;  // BitMask, in calls that set attributes
+
+  bool isDirectory() const;
+  bool isSymboliclink() const;
+  bool isVolLink() const;
+  bool isRegular() const;
+  bool isKvstore() const;
+  bool isDevice() const;
+  bool isTable() const;  // also an index table
+  bool isStripelet() const;
+};
+
+// Takes over what the message has; everything else stays. Never touches `fid`, `name`, `offset`,
+// `mask` and `volAttr`.
+void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr);
+
+// Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones.
+int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg);
+
+}  // namespace vexa::fs

@@ -1,0 +1,97 @@
+// Names that the client's headers mention without needing their definitions. A source file that
+// uses one includes its home: the generated header for a message, fs/rpc for a binding.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+
+#include "fs/common/workarea.h"
+
+namespace google::protobuf {
+class MessageLite;
+}
+
+namespace vexa::fs {
+
+using google::protobuf::MessageLite;
+
+class AttrMsg;
+class CompositePolicyInfo;
+class CredentialsMsg;
+class ExternalAuditRequest;
+class FidMsg;
+class GatewayInfo;
+class GetXAttrResponse;
+class IPAddress;
+class ListInterfaceInfo;
+class ListXAttrResponse;
+class PathWalkPlusRequest;
+class PathWalkPlusResponse;
+class ReadFileRequest;
+class ReadFileResponse;
+class S3BucketCreateFinishRequest;
+class S3BucketCreateFinishResponse;
+class Server;
+class SetattrMsg;
+class WriteFileRequest;
+class WriteFileResponse;
+
+enum FileSubType : int;
+enum FileType : int;
+enum IPType : int;
+enum ServerKeyType : int;
+enum VolLinkAttributeType : int;
+
+namespace zuve {
+class ClusterInfoResponse;
+class ContainerInfo;
+class ContainerLookupResponse;
+class ContainerRootLookupResponse;
+class GetZkConnectStringResponse;
+class TierLookupResponse;
+class VolumeContainersResponse;
+class VolumePropertiesLookupResponse;
+}  // namespace zuve
+
+class RpcBinding;
+
+class CidCache;
+class Fidmap;
+class IdleFlusherList;
+class Inode;
+class InodeTab;
+class NameCaches;
+class UidCache;
+class VexClient;
+class VolumeLookup;
+class ZuveClient;
+
+// RPC programs of the platform's servers.
+constexpr uint16_t kFileServerProgram = 28;
+constexpr uint16_t kHoststatsProgram = 33;
+constexpr uint16_t kTableServerProgram = 35;
+constexpr uint16_t kGatewayProgram = 38;  // data in an object tier
+constexpr uint16_t kZuveProgram = 2345;
+constexpr uint16_t kPolicyServerProgram = 5001;
+constexpr uint16_t kZuveS3Program = 6001;
+
+// Errors that the platform's servers and this library use beside the system's own. All are
+// positive, like every error in the library.
+enum VexaError : int {
+  ErrServerRetry = 119,      // the server is busy; also: a block of a write failed its checksum
+  ErrTicketExpired = 127,
+  ErrOtherCluster = 136,     // the path goes on in another cluster
+  ErrNoTicket = 20020,
+  ErrInvalidTicket = 20021,
+  EMOVED = 20022,            // the data is moving between server and tier
+  EMOVED2 = 20023,           // the data is in the tier
+  ErrServerBusy = 20025,
+  ErrQuickRetry = 20028,
+  ES3Bucket = 40002,         // the path reaches a bucket of the object store
+};
+
+// Without a ticket no server will answer: sending again is of no use.
+constexpr bool FatalError(int err) { return err == ErrTicketExpired || err == ErrNoTicket; }
+
+}  // namespace vexa::fs

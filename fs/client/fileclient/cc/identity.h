@@ -1,0 +1,77 @@
+// Who a request acts for.
+//
+// A client acts for the user who runs the process, or the one that its ticket names. A thread can
+// act for somebody else: faces that serve many users install the user for the time of a call.
+// Identities never change once they are made; requests and deferred work hold them by shared
+// pointer, however long they take.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+struct Identity {
+  static constexpr uint32_t kNoId = ~0u;
+
+  uint32_t uid = kNoId;
+  uint32_t egid = kNoId;  // kNoId: the first of the groups
+  std::vector<uint32_t> gids;  // empty: the client looks them up when it needs them
+  std::string userName;        // empty when it isn't known
+  std::string encryptedImpersonationMsg;  // opaque; proves to servers that the client may do this
+  uint32_t clientIp = 0;       // of the end client that the thread serves; 0: none
+};
+using IdentityRef = std::shared_ptr<const Identity>;
+
+IdentityRef MakeIdentity(const CredentialsMsg& creds);
+
+// The user that the calling thread acts for; null: the client's own.
+IdentityRef ThreadUser();
+// Returns the former one. Faces that install a user for good call it; others use ActAs.
+IdentityRef SetThreadUser(IdentityRef user);
+
+// Installs a user for a scope and puts the former one back.
+class ActAs {
+ public:
+  explicit ActAs(IdentityRef user) : former_(SetThreadUser(std::move(user))) {}
+  ~ActAs() { SetThreadUser(std::move(former_)); }
+  ActAs(const ActAs&) = delete;
+  ActAs& operator=(const ActAs&) = delete;
+
+ private:
+  IdentityRef former_;
+};
+
+// A client's own user, and for whom else it may act. Replaced as a whole when the ticket changes.
+struct ClientIdentity {
+  IdentityRef user;
+  std::string ticketUserName;
+  bool impersonationEnabled = false;
+  // The ticket names those it may act for; requests need their impersonation messages.
+  bool scopedImpersonation = false;
+  bool isTenant = false;
+  std::vector<uint32_t> impersonatedUids;  // ascending
+  std::vector<uint32_t> impersonatedGids;  // ascending
+};
+using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
+
+// ---- Users and groups of this machine --------------------------------------------------------
+
+// Names by id, the number itself when there is none. Names once learned with apiCommonSetIdName
+// come first. Never asks the network.
+std::string apiCommonGetUserName(uint32_t uid);
+std::string GetGroupName(uint32_t gid);
+void apiCommonSetIdName(uint32_t uid, const std::string& name);
+
+// 0, or EINVAL for an unknown name.
+int GetUid(const char* name, uint32_t* uid);
+int GetGid(const char* name, uint32_t* gid);
+// The primary group first. By name, or by `uid` when it is null. 0 or an errno.
+int GetGidsForUser(const char* name, uint32_t uid, Identity* user);
+
+}  // namespace vexa::fs

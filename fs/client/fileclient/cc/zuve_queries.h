@@ -1,0 +1,46 @@
+// Questions to the ZUVE that nobody remembers the answer of. Each sends one request with the
+// calling thread's credentials and may wait for as long as no ZUVE answers. They return 0 or an
+// errno.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+struct UserInfo;  // uid_cache.h
+
+struct DiskStatus {
+  uint64_t capacity = 0;  // bytes
+  uint64_t used = 0;
+};
+
+// Shared with the asynchronous road (async/diskstatus.h): what the replies mean.
+int DiskStatusFrom(const zuve::ClusterInfoResponse& reply, DiskStatus* status);
+
+int GetDiskStatus(VexClient& client, DiskStatus* status);  // of the cluster
+// Of the volume that holds the file, when it has a quota; else of the cluster.
+int GetDiskStatusForFid(VexClient& client, const Fid& fid, DiskStatus* status);
+
+int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoResponse* reply);
+// How to reach the coordination service; empty when the cluster doesn't say.
+std::string GetZkConnectString(VexClient& client);
+
+int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror);
+// One page, from a container on; `nameCid` is the container with the volume's names.
+int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,
+                         zuve::VolumeContainersResponse* reply);
+int DeleteSnapshot(VexClient& client, uint32_t snapshotId, const CredentialsMsg& creds);
+int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* reply);
+
+// Ids of a user and a group, each only when a name is given.
+int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* groupname,
+                         uint32_t* uid, uint32_t* gid);
+// By name, or by uid when `username` is null. ENOENT for a user without groups.
+int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, uint32_t* foundUid,
+                        UserInfo* user);
+
+}  // namespace vexa::fs
