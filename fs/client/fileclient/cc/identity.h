@@ -60,18 +60,8 @@ struct ClientIdentity {
 };
 using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
 
-// ---- Users and groups of this machine --------------------------------------------------------
-
-// Names by id, the number itself when there is none. Names once learned with apiCommonSetIdName
-// come first. Never asks the network.
-std::string apiCommonGetUserName(uint32_t uid);
-std::string GetGroupName(uint32_t gid);
-void apiCommonSetIdName(uint32_t uid, const std::string& name);
-
-// 0, or EINVAL for an unknown name.
-int GetUid(const char* name, uint32_t* uid);
-int GetGid(const char* name, uint32_t* gid);
-// The primary group first. By name, or by `uid` when it is null. 0 or an errno.
+// The groups of a user of this machine, the primary one first, with uid and name. By name, or by
+// `uid` when it is null. 0 or an errno. Names and numbers alone: id_names.h.
 int GetGidsForUser(const char* name, uint32_t uid, Identity* user);
 
 }  // namespace vexa::fs

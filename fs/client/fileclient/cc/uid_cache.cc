@@ -1,11 +1,8 @@
 #include "fs/client/fileclient/cc/uid_cache.h"
 
-#include <grp.h>
-#include <pwd.h>
-
-#include <algorithm>
 #include <cerrno>
 
+#include "baseutils/src/cc/unix_users.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 
@@ -14,30 +11,16 @@ namespace vexa::fs {
 std::atomic<int64_t> UidCache::uidCacheTimeoutMillis{30 * 60 * 1000};
 
 static int AskMachine(uint32_t uid, UserInfo* user) {
-  passwd entry, *found = nullptr;
-  std::vector<char> buffer(1024);
-  int rc;
-  while ((rc = getpwuid_r(uid, &entry, buffer.data(), buffer.size(), &found)) == ERANGE) {
-    buffer.resize(buffer.size() * 2);
+  UnixUser found;
+  if (const int err = FindUnixUser(uid, &found)) {
+    TRACE(UidCache, WARN, "GetUid failed, could not get userinfo for uid %u, error %d", uid, err);
+    return err;
   }
-  if (!found) {
-    TRACE(UidCache, WARN, "GetUid failed, could not get userinfo for uid %u, error %d", uid, rc);
-    return rc ? rc : ENOENT;
+  if (const int err = GetUnixGroups(found, &user->gids)) {
+    TRACE(UidCache, ERROR, "Failed to get group information for user %s", found.name.c_str());
+    return err;
   }
-  // The groups may grow between two calls.
-  int count = 16;
-  do {
-    user->gids.resize(count);
-  } while (getgrouplist(found->pw_name, found->pw_gid, user->gids.data(), &count) < 0 &&
-           count > static_cast<int>(user->gids.size()));
-  user->gids.resize(std::clamp<int>(count, 0, static_cast<int>(user->gids.size())));
-  if (user->gids.empty()) {
-    TRACE(UidCache, ERROR, "Failed to get group information for user %s", found->pw_name);
-    return EIO;
-  }
-  const auto primary = std::find(user->gids.begin(), user->gids.end(), found->pw_gid);
-  if (primary != user->gids.end()) std::swap(*primary, user->gids.front());
-  user->userName = found->pw_name;
+  user->userName = std::move(found.name);
   return 0;
 }
 

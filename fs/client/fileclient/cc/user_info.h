@@ -1,0 +1,42 @@
+// The user on whose behalf a face calls, and how the client comes to act for them.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+// Over the face's own record of the user: the C face keeps one itself, the Java face reads the
+// caller's object. What it lends stays its own and lives as long as it does. The setters fill the
+// face's record and return 0 or an errno.
+class ApiCommonUserInfo {
+ public:
+  virtual ~ApiCommonUserInfo() = default;
+
+  // False: the user who runs the process, whatever else the record says.
+  virtual bool isImpersonatedUser() = 0;
+  virtual uid_t getUserID() = 0;
+  virtual void setUserID(uid_t uid) = 0;
+  virtual gid_t* getGroupIDList() = 0;
+  virtual uint32_t getNumGroupIDs() = 0;
+  virtual int setGroupIDList(gid_t* gids, uint32_t numGids) = 0;
+  // Proves to servers that the client may act for the user.
+  virtual int setEncryptedImpersonationMsg(const uint8_t* impMsg, int len) = 0;
+  virtual const uint8_t* getEncryptedImpMsg() = 0;
+  virtual int getEncryptedLen() = 0;
+  virtual const char* getUserName() = 0;      // null when the face has none
+  virtual const char* getFullUserName() = 0;  // the long form, tried when the short is refused
+};
+
+// Makes the calling thread act for the user, or for the client's own when `userInfo` is null, not
+// impersonated, or the client may not act for others. EACCES, and the thread's user stays, when
+// the client may not act for this one.
+int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
+// Looks up the user that the record names, and fills in uid, groups and impersonation message.
+// 0 or an errno; EINVAL when the record names nobody.
+int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
+
+}  // namespace vexa::fs
