@@ -1,0 +1,223 @@
+// Keys, tickets and sealing.
+//
+// Sealed data is a fresh 16-byte initialisation vector, the AES-256-GCM ciphertext and a 16-byte
+// tag: n bytes become n + 32, and nothing stays nothing. Requests, tickets, file and table data
+// all have this form.
+//
+// A ticket is a user's identity, sealed with a key that only the servers have. Its owner keeps it
+// as a TicketAndKey: the sealed ticket beside the user key that is also inside of it. Whoever
+// opens the ticket shares that key with the owner, and so the first request of a connection is
+// sealed with it.
+//
+// Functions return 0 or an errno. Lengths that they report may be asked for with a null pointer.
+#pragma once
+
+#include <sys/types.h>
+#include <sys/uio.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/common/blacklistedae.h"
+#include "fs/common/cluster_options.h"
+#include "fs/common/ipaddr.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+class CredentialsMsg;
+class ImpersonationMsg;
+class Key;
+class KeyStore;
+class Ticket;
+class TicketAndKey;
+class TicketAndKeyStore;
+enum ServerKeyType : int;
+
+// What the layer has to say to whoever runs the program, on standard error: always at level 0,
+// more when VEXA_SECURITY_LOGLEVEL is 1 or 2. Never keys.
+void SecurityLog(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// Rights and limits of a ticket that is made; see Ticket for their meaning.
+struct TicketOptionalParams {
+  bool canUserImpersonate = false;
+  bool canUserGenerateTicket = false;  // granted only together with impersonation
+  bool isExternal = false;
+  bool isTenant = false;
+  bool isTempTicket = false;
+  uint64_t clusterOpsMask = 0;
+  std::vector<IpAddr> ips;  // where the ticket may be used; empty: everywhere
+  std::vector<uint32_t> impersonatedUids;
+  std::vector<uint32_t> impersonatedGids;
+  std::vector<uint32_t> rids;
+};
+
+// The keys and tickets that one RPC instance of the process knows. Made on first use, lasts as
+// long as the process. Any thread may call everything here, also the threads that serve queues:
+// nothing waits for the network, except SetKeyFile when keys are kept by a key store.
+class Security {
+ public:
+  static constexpr uint64_t MAX_EXPIRY_TIME = 922337203685477;  // for tickets that don't expire
+  static constexpr int kKeyLen = 32;
+  static constexpr int kOverhead = 32;
+  static constexpr int kMaxSealed = 256 << 20;  // most bytes that one call seals
+
+  // That of the calling thread's instance; never null.
+  static Security* GetSecurityInstance();
+
+  // ---- Sealing. No locks, no allocation, no need of an instance ----
+
+  static constexpr int GetEncryptedSize(int plain) { return plain == 0 ? 0 : plain + kOverhead; }
+  // Negative for what is too short to be sealed data.
+  static constexpr int GetDecryptedSize(int sealed) { return sealed == 0 ? 0 : sealed - kOverhead; }
+
+  // EINVAL: a null pointer, or a key that isn't 32 bytes long; E2BIG: more than kMaxSealed, which
+  // `encryptAll` allows; ENOSPC: no room for the sealed size; EIO: the cipher library failed.
+  // Input and output must not overlap.
+  static int Encrypt(const Key* key, const uint8_t* in, int inLen, uint8_t* out, int outCapacity,
+                     int* encryptedLength);
+  static int Encrypt(const uint8_t* key, int keyLen, const uint8_t* in, int inLen, uint8_t* out,
+                     int outCapacity, int* encryptedLength, bool encryptAll = false);
+  // The vectors are taken as one sequence of bytes each; the output is filled from its start.
+  static int Encrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
+                     int* encryptedLength);
+  static int Encrypt(const uint8_t* key, int keyLen, const iovec* in, int numIn, const iovec* out,
+                     int numOut, int* encryptedLength);
+
+  // EIO: damaged, or sealed with another key; the output then holds nothing to be trusted.
+  // EINVAL: too short to be sealed data, or no room for the opened size.
+  static int Decrypt(const Key* key, const uint8_t* in, int inLen, uint8_t* out, int outCapacity,
+                     int* decryptedLength);
+  static int Decrypt(const uint8_t* key, int keyLen, const uint8_t* in, int inLen, uint8_t* out,
+                     int outCapacity, int* decryptedLength);
+  static int Decrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
+                     int* decryptedLength);
+
+  // Without vector and tag in the output, which is as long as the input: changes go unnoticed, and
+  // the caller must never use a vector (16 bytes) twice with one key.
+  static int LPEncrypt(const Key* key, const uint8_t* in, int inLen, const uint8_t* iv,
+                       uint8_t* out, int outCapacity);
+  static int LPDecrypt(const Key* key, const uint8_t* in, int inLen, const uint8_t* iv,
+                       uint8_t* out, int outCapacity);
+
+  // ---- Random numbers and digests ----
+
+  static uint64_t GenerateRandomNumber();
+  static int GenerateRandomBlock(uint8_t* buf, int len);
+  // Without any source of random numbers the key stays empty, which no sealing accepts.
+  static void GenerateRandomKey(Key* key);
+  // SHA-256, whatever the type; 32 bytes.
+  static int GetHash(int hashType, const uint8_t* in, int inLen, uint8_t* out, int outCapacity);
+  // The key of a token for the tiering services, from a key and the time of its making.
+  static int GetTierTokenKey(const Key* key, uint64_t time, Key* tokenKey);
+
+  // ---- Who runs this process ----
+
+  // Real user; groups: the admin group, the effective one, then the others.
+  void CopyCredentials(CredentialsMsg* creds);
+  void SetAdminGid(uint32_t gid);
+
+  // ---- Keys of servers, one for each type (ticket_store.cc) ----
+
+  // EINVAL for an unknown type, ENOENT without a key.
+  int GetKey(ServerKeyType type, Key* key);
+  int SetKey(ServerKeyType type, const Key& key);
+  // Reads the key from a file, or from the key store when that is in use.
+  int SetKeyFile(ServerKeyType type, const char* path);
+
+  // ---- Tickets, one for each type and cluster (ticket_store.cc) ----
+
+  // My ticket for this cluster. Reads the user's ticket file first when that has changed, and when
+  // the ticket is missing. A null name asks for the ticket without a cluster. ENOENT without one.
+  int GetTicketAndKeyForCluster(ServerKeyType type, const char* cluster, TicketAndKey* out);
+  // By position; the newest is 0. ENOENT after the last, E2BIG when the name has no room.
+  int GetTicketAndKeyEntry(ServerKeyType type, int index, char* cluster, int clusterCapacity,
+                           TicketAndKey* out);
+  int SetTicketAndKey(ServerKeyType type, const char* cluster, const TicketAndKey& ticket);
+  // One entry in the form of the ticket files.
+  int SetTicketAndKeyWithEncodedString(const char* cluster, const char* encoded);
+  // Tickets of type ClusterKey become those of type ServerKey too.
+  void UseClusterTicketAsServerTicket();
+
+  // Loads a ticket file, which from now on is watched for changes in place of the user's.
+  int SetTicketAndKeyFile(const char* path);
+  // Loads one beside it.
+  int AddNewVexaServerTicketEntries(const char* path);
+  // The user's ticket file by the environment, whether it exists or not.
+  std::string GetUserTicketAndKeyFileLocation();
+  // When the watched ticket file was changed last, in seconds; -1 when that isn't known.
+  time_t GetTicketUpdatedTime();
+  // Whether it has changed since it was loaded.
+  bool IsTicketFileUpdated();
+
+  // ---- Opening and checking tickets (ticket.cc) ----
+
+  // What server key a sealed ticket needs; EINVAL when it isn't one.
+  static int GetTicketKeyType(const uint8_t* sealed, int len, ServerKeyType* type);
+  // Opens a sealed ticket with the server key of its type, and refuses it when it is expired
+  // (ETIME), its user is blacklisted (EKEYREVOKED) or it may not be used from `client` (EINVAL;
+  // null: from anywhere). `ticket` is filled in these three cases too.
+  // ENOENT: no such server key here; EIO: damaged or sealed with another key; EINVAL: no ticket.
+  int DecryptTicket(const uint8_t* sealed, int len, Ticket* ticket, const IpAddr* client);
+  // ENOENT, EIO, EINVAL and ETIME as above.
+  int DecryptImpersonationMsg(const std::string& sealed, ImpersonationMsg* msg);
+  static bool IsTicketExpired(const Ticket& ticket);
+  static bool IsTicketAndKeyUsable(const TicketAndKey& ticket);
+
+  // Tickets of external users that were made up to a time, in milliseconds, are refused.
+  bool IsTicketBlacklisted(const Ticket& ticket);
+  void UpdateBlacklistedAe(const uint32_t* uids, const uint64_t* blacklistTimes, int numUids,
+                           bool reinitBlacklist);
+  void RemoveBlacklistedAe(const uint32_t* uids, int numUids);
+  uint64_t GetBlacklistTime(uint32_t uid);
+
+  // ---- Making tickets (ticket.cc). Times in seconds since 1970 ----
+
+  struct TicketRequest {
+    const char* userName = nullptr;  // may be null
+    uint32_t uid = 0;
+    std::vector<uint32_t> gids;
+    uint64_t expiryTime = 0;
+    uint64_t maxRenewalTimeSec = 0;  // after its making it can't be renewed, nor live; 0: no limit
+    TicketOptionalParams params;
+  };
+  // With the server key of that type, or with a given one.
+  int GenerateTicketAndKey(ServerKeyType type, const TicketRequest& request, TicketAndKey* out);
+  int GenerateTicketAndKeyUsingServerKey(ServerKeyType type, const Key& key,
+                                         const TicketRequest& request, TicketAndKey* out);
+  // A new ticket for the same user, with limits of its own.
+  int CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in, uint64_t expiryTime,
+                        uint64_t maxRenewalTimeSec, bool isExternal, TicketAndKey* out);
+  // The same ticket with a later expiry and the user's groups of now. ESTALE when it is too old.
+  int RenewTicketAndKey(ServerKeyType type, const TicketAndKey& in,
+                        const std::vector<uint32_t>& gids, uint64_t expiryTime, TicketAndKey* out);
+
+  // What the cluster list says about the security of clusters.
+  VexaClusterOptions& vexaClusterOptions_;
+
+ private:
+  Security();
+  ~Security() = delete;
+
+  int SealTicket(ServerKeyType type, const Key& key, const TicketRequest& request,
+                 uint64_t creationTimeSec, uint64_t lastRenewalTime, TicketAndKey* out);
+
+  const uid_t uid_;
+  std::string username_;  // empty when the user has none
+  std::vector<gid_t> gids_;
+  std::atomic<uint32_t> adminGid_{0};
+
+  const std::unique_ptr<KeyStore> keyStore_;
+  const std::unique_ptr<TicketAndKeyStore> ticketAndKeyStore_;
+
+  Mutex blacklistMtx_;
+  AeHashTable aeHashTable_ VEXA_GUARDED_BY(blacklistMtx_);
+};
+
+// Another place of the user's ticket file than the environment's, for the whole process.
+void SetUserTicketPath(const std::string& path);
+
+}  // namespace vexa::fs
