@@ -17,7 +17,7 @@ struct ListLink {
 };
 
 // Belongs to one thread, or to the lock that stands beside it.
-template <typename T, ListLink<T> T::* kLink>
+template <typename T, ListLink<T> T::*kLink>
 class LinkedList {
  public:
   LinkedList() = default;

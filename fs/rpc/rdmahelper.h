@@ -61,8 +61,8 @@ struct RdmaHelper {
   int (*IsRdmaReadyFunc)(RpcBinding* binding);
   // ENOENT when the binding has no RDMA side.
   int (*RdmaEndPointInfoFunc)(RpcBinding* binding, RdmaEPInfo* info);
-  int (*PrepareRdmaIovecsFunc)(const iovec* local, int numLocal, const iovec* remote,
-                               int numRemote, iovec* localOut, iovec* remoteOut, int* numOut);
+  int (*PrepareRdmaIovecsFunc)(const iovec* local, int numLocal, const iovec* remote, int numRemote,
+                               iovec* localOut, iovec* remoteOut, int* numOut);
   void (*OncSendRdmaReplyFunc)(void* call, const iovec* iov, int iovlen, DispatchCallback cb,
                                void* arg);
   void (*OncSendRdmaReadFunc)(void* call, const iovec* iov, int iovlen, DispatchCallback cb,

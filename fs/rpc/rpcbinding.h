@@ -53,11 +53,11 @@ enum class ConnectState : uint8_t {
   Disconnect = 0,
   Connecting = 1,
   Connected = 2,
-  Failed = 3,    // its calls are being failed
-  Unusable = 4,  // closed for good
+  Failed = 3,     // its calls are being failed
+  Unusable = 4,   // closed for good
   BlackList = 5,  // connections: an operator removed the host; not opened again
   Authenticating = 6,
-  Local = 7,    // a program of this process: nothing goes over a socket
+  Local = 7,  // a program of this process: nothing goes over a socket
   Program = 8,
 };
 
@@ -106,11 +106,11 @@ class RpcConnection {
   RpcSocket* socket_ = nullptr;  // null: closed
   uint32_t myConnId_ = 0;        // what each side calls the connection
   uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;       // peerConnId_ is set
-  uint64_t sequence_ = 0;         // of the last request sent,
+  bool knowPeerId_ = false;        // peerConnId_ is set
+  uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
-  bool sentRequest_ = false;      // the peer has our ticket: the session key seals from now on
-  bool writeBlocked_ = false;     // the socket is full; the event loop tells when it isn't
+  bool sentRequest_ = false;       // the peer has our ticket: the session key seals from now on
+  bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   bool rdmaConnectTried_ = false;
   bool handshake_ = false;  // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
@@ -130,9 +130,11 @@ class RpcBinding {
   static constexpr int SessionKeyRenewalTimeSecs = 3300;
 
   // Settings for the whole process, made while it starts.
-  static std::atomic<int> timeoutSeconds_;         // of calls; 300
-  static std::atomic<int> connectTimeoutMillis_;   // of blocking calls not yet connected; 0: as above
-  static std::atomic<uint32_t> inactiveThreshold100Millis_;  // idle longer, a binding reconnects; 0: never
+  static std::atomic<int> timeoutSeconds_;  // of calls; 300
+  static std::atomic<int>
+      connectTimeoutMillis_;  // of blocking calls not yet connected; 0: as above
+  static std::atomic<uint32_t>
+      inactiveThreshold100Millis_;  // idle longer, a binding reconnects; 0: never
 
   // ================ Any thread ================
 
@@ -211,7 +213,7 @@ class RpcBinding {
   }
   const char* clusterName() const { return clusterName_.load(std::memory_order_relaxed); }
 
-  // The first address with the port: "10.0.0.1:7222", or "INVALID IP:PORT".
+  // The address it was made with, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
   void GetPeerSockAddr(char* buf, size_t len) const;
   std::string GetPeerSockAddr() const;
   // The smallest IPv4 address; 0 when there is none, or an IPv6 one.
@@ -251,9 +253,9 @@ class RpcBinding {
   struct FrameInfo {
     bool isRequest;
     bool doNotTimeout;
-    bool withTicket;       // authentication, and the first request of a connection,
-    bool withSessionKey;   // which also tells the peer this key
-    const Key* key;        // seals the frame when the work area asks for that
+    bool withTicket;      // authentication, and the first request of a connection,
+    bool withSessionKey;  // which also tells the peer this key
+    const Key* key;       // seals the frame when the work area asks for that
     uint32_t callId;
     uint32_t epoch;
     uint64_t sequence;
@@ -263,6 +265,13 @@ class RpcBinding {
   // Builds the frame of wa->call. Returns 0 or an errno; after ETIME the peer's ticket is over
   // and the binding's connections have to be closed.
   int FormatMsg(RpcWorkArea* wa, const FrameInfo& info);
+  // Builds the frame of a reply, gives the call's context back and sends the reply.
+  void FormatNewMsg(RpcWorkArea* wa);
+  // Large messages, when the host lends threads for them. The first serialises a reply and goes on
+  // with FormatNewMsg. The second parses wa->serializedMsg into wa->call.reply; then `next` runs on
+  // the server's queue with 0 or EPROTO.
+  void OffloadSerialize(RpcWorkArea* wa);
+  void OffloadDeserialize(RpcWorkArea* wa, DispatchCallback next);
   // The binding's session key has served its time. Makes the next one.
   bool NeedsKeyRenewal();
   // The next session key is in use from now on.
@@ -270,9 +279,11 @@ class RpcBinding {
 
   // ---- rpcbinding-reply.cc
 
-  // Frames and sends a reply; an offloaded serialisation comes back here.
   void NewReply(RpcWorkArea* wa);
-  void FormatNewMsg(RpcWorkArea* wa);
+  // Seals the reply to a call; null when there is none that the caller would know.
+  const Key* ReplyKey(const RpcCallContext& context) const;
+  // Gives a context back, once data that nobody took has been read past.
+  void ConsumeStaleOrFreeContext(RpcCallContext* context);
 
   // ---- rpcbinding-close.cc
 
@@ -289,9 +300,12 @@ class RpcBinding {
   // ---- rpcbinding.cc
 
   RpcBinding();
-  ~RpcBinding() = delete;
-  // As if new. Slot numbers and the diagnostic ring stay.
+  ~RpcBinding();
+  // As if new. Slot numbers, the diagnostic ring and the RDMA side stay.
   void ReInit();
+  // Gives an address the next slot and returns that; null when all are taken. The caller holds
+  // wkBindingMtx, unless nobody else knows the binding yet.
+  RpcConnection* AddIp(const IpAddr& ip);
 
   RpcBindingInstance& rbi() const;
   RpcServer& server() const;
@@ -307,6 +321,7 @@ class RpcBinding {
   uint16_t port_ = 0;           // the peer program's; 0 for callers that told none
   uint16_t listenPort_ = 0;     // ours, towards this peer
   uint16_t extListenPort_ = 0;  // and as external peers see it
+  IpAddr firstIp_;              // names the binding in logs
   IpAddr natIp_;                // the peer's translated address, if any
   uint64_t peerId_ = 0;         // its process; 0: not known
   bool secure_ = false;         // connections authenticate, frames are sealed
@@ -339,15 +354,15 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
-  RpcWAQueue waiting_;  // until a connection is ready
-  RpcWAQueue xmitQ_;    // for a connection that can take more
+  RpcWAQueue waiting_;             // until a connection is ready
+  RpcWAQueue xmitQ_;               // for a connection that can take more
   ListLink<RpcBinding> sendLink_;  // in the list of those with something to send
   ListLink<RpcBinding> freeLink_;  // among the unusable ones or the free ones
 
   // Identity and keys. The ticket we present; the one that a caller presented.
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<Ticket> ticketObtained_;
-  bool allowImpersonation_ = false;
+  std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
@@ -385,8 +400,10 @@ class RpcBindingInstance {
 
   // ---- rpcbinding.cc, any thread
 
-  RpcBinding* AllocRpcBinding() VEXA_EXCLUDES(bindingAllocMtx);
-  void Recycle(RpcBinding* binding) VEXA_EXCLUDES(bindingAllocMtx);
+  // A new binding or a recycled one, with iid_ and moduleIdx_ set.
+  RpcBinding* AllocRpcBinding();
+  // Nobody uses it any more.
+  void Recycle(RpcBinding* binding);
   uint32_t NextEpoch() { return nextEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
 
   // ---- rpcbinding-lookup.cc, any thread
@@ -470,6 +487,7 @@ class RpcBindingInstance {
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first
   LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
+  std::unique_ptr<RpcHeader> scratchHeader_;  // of the frame being built; keeps its memory
 };
 
 // ---- rpcbinding-connect.cc, any thread

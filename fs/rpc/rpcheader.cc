@@ -34,8 +34,8 @@ int FramePrefix::Read(const uint8_t* in, bool secure) {
   msgXor = in[6];
 
   if (totalLen > MaxTotalLen || hdrLen < MinHdrLen || hdrLen > MaxHdrLen) return E2BIG;
-  const uint64_t used = uint64_t{static_cast<uint32_t>(Size(secure) - 4)} + ticketLen + hdrLen +
-                        msgLen;
+  const uint64_t used =
+      uint64_t{static_cast<uint32_t>(Size(secure) - 4)} + ticketLen + hdrLen + msgLen;
   return used > totalLen ? E2BIG : 0;
 }
 

@@ -19,9 +19,9 @@ enum RpcProgramId : uint16_t {
 
 // Why a call was rejected.
 enum RpcRejection : uint16_t {
-  RejectUnknown = 2,      // no such program or procedure
-  RejectAuthFailed = 3,   // the ticket was refused
-  RejectAuthRetry = 4,    // the server has no key for the ticket yet
+  RejectUnknown = 2,     // no such program or procedure
+  RejectAuthFailed = 3,  // the ticket was refused
+  RejectAuthRetry = 4,   // the server has no key for the ticket yet
 };
 
 // Errors of calls that have no errno.
@@ -37,22 +37,22 @@ constexpr uint16_t kNeverTimeOut = 0x8000;
 // Flags of bindings, of requests for them and of frame headers.
 enum RpcFlag : uint32_t {
   kRpcInternal = 0x1,
-  kRpcExternal = 0x2,        // reached through translated addresses
-  kRpcFileServer = 0x4,      // headers: the sender is a file server
+  kRpcExternal = 0x2,    // reached through translated addresses
+  kRpcFileServer = 0x4,  // headers: the sender is a file server
   kRpcClient = 0x8,
   kRpcMirror = 0x10,
-  kRpcAnonDontGrow = 0x20,   // requests: an anonymous one adds no addresses to a binding
-  kRpcClearBody = 0x40,      // headers: the body of this sealed frame is clear. Never stored
-  kRpcMatchPeerId = 0x80,    // requests: the peer's id has to agree
-  kRpcNotLocal = 0x200,      // requests: never answer with this process's own binding
+  kRpcAnonDontGrow = 0x20,  // requests: an anonymous one adds no addresses to a binding
+  kRpcClearBody = 0x40,     // headers: the body of this sealed frame is clear. Never stored
+  kRpcMatchPeerId = 0x80,   // requests: the peer's id has to agree
+  kRpcNotLocal = 0x200,     // requests: never answer with this process's own binding
 };
 
 // What a peer can do, in its headers.
 enum RpcCapability : uint32_t { kRpcTakesClearBody = 1 };
 
-constexpr uint32_t MaxTicketLen = 65535;           // readers look at 16 bits only
+constexpr uint32_t MaxTicketLen = 65535;  // readers look at 16 bits only
 constexpr uint32_t MaxHdrLen = 512, MinHdrLen = 10;
-constexpr uint32_t MaxMsgLenExtended = 16777215;   // bodies are shorter
+constexpr uint32_t MaxMsgLenExtended = 16777215;  // bodies are shorter
 constexpr uint32_t MaxTotalLen = 2181103623;
 
 // The start of a frame. Between secure peers it has a flag and a ticket length more, in every
@@ -76,9 +76,7 @@ struct FramePrefix {
   int Read(const uint8_t* in, bool secure);
 
   // Bytes behind the prefix,
-  uint32_t restLen(bool secure) const {
-    return totalLen - static_cast<uint32_t>(Size(secure) - 4);
-  }
+  uint32_t restLen(bool secure) const { return totalLen - static_cast<uint32_t>(Size(secure) - 4); }
   // and what of them is data.
   uint32_t dataLen(bool secure) const { return restLen(secure) - ticketLen - hdrLen - msgLen; }
 };

@@ -5,7 +5,9 @@
 // RpcBinding's SendReply, SendONCReply, RejectCall and ReleaseResources.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "fs/common/ipaddr.h"
@@ -24,7 +26,6 @@ class RpcConnection;
 class RpcWorkArea;
 class Ticket;
 enum ServerKeyType : int;
-struct RpcSocket;
 
 class RpcProgram {
  public:
@@ -56,24 +57,8 @@ class RpcProgram {
   Dispatcher dispatchFunc_ = nullptr;
 };
 
-// A call from a peer, from the arrival of its message until it is answered. First it belongs to the
-// program, which may read everything down to dataLen; from the answer on to the server thread.
-class RpcCallContext {
- public:
-  // Numbers as reports show them.
-  enum States : uint8_t {
-    HaveRequest = 10,
-    WaitingForDataRead = 12,     // the data behind the message is still in the socket
-    InitiatedDataRead = 13,
-    ConsumeStale = 22,           // nobody wants the data: it is being dropped
-    CallFailed = 24,             // the connection broke; the program still has the call
-    WaitingForRdmaDataRead = 28,  // the data waits in the caller's registered memory
-  };
-  static constexpr int TmpAreaLen = 1536;
-
-  RpcCallContext();
-  ~RpcCallContext();
-
+// What is known of a call that has arrived.
+struct RpcCallInfo {
   // ---- The caller
 
   IpAddr peerIp_;
@@ -81,8 +66,7 @@ class RpcCallContext {
   uint16_t peerPort_ = 0;
   ServerKeyType keyType{};           // of his ticket
   bool isSecure = false;             // he authenticated, and the call came sealed
-  bool validCreds = false;           // `creds` says who he is
-  std::unique_ptr<CredentialsMsg> creds;  // never null
+  bool validCreds = false;           // RpcCallContext::creds says who he is
   bool allowImpersonation = false;   // he may act for others,
   bool impersonationScoped = false;  // but only for those that his ticket names
   bool isTenantUser = false;
@@ -96,29 +80,11 @@ class RpcCallContext {
   int64_t arrTime_ = 0;  // clk::MonoMs
   uint32_t dataLen = 0;  // bytes of data behind the message
 
-  // ---- For the RPC layer
-
-  // From the pool of (instance, server index); any thread.
-  static RpcCallContext* Alloc(int instance, int serverIndex);
-  void Free();
-  // Frees the idle contexts of all pools.
-  static void ShrinkSlab();
-  static void QueryContexts(int start, int count, int serverIndex, QueryContextsResponse* response,
-                            DispatchCallback cb, void* arg, RpcWorkArea* wa);
-
-  // Makes room for a message of that size, which is then decryptedMsg.
-  uint8_t* MakeRoom(uint32_t len);
-
-  WADebugInfo dbgInfo;  // the last step, for reports
-  std::atomic<States> state{HaveRequest};
-  uint8_t iid_ = 0;
-  uint8_t serverId_ = 0;
-  GlobalDispatchWA globalWA;
+  // ---- The rest is for the RPC layer
 
   RpcConnection* conn = nullptr;  // that the call came on; its binding is the caller's
   uint32_t myConnId = 0;          // differs from the connection's once that was closed
   uint32_t bindingEpoch = 0;      // the same for the binding
-  std::unique_ptr<Ticket> ticket;  // that came with the call
 
   // What the reply repeats.
   uint32_t callId = 0;
@@ -137,11 +103,56 @@ class RpcCallContext {
   uint8_t* replyBuf = nullptr;
   uint32_t replyBufLen = 0;
   uint32_t rdmaHeaderSize = 0;
+};
 
-  RpcCallContext* next = nullptr;
+// A call from a peer, from the arrival of its message until it is answered. First it belongs to the
+// program; from the answer on to the server thread.
+class RpcCallContext : public RpcCallInfo {
+ public:
+  // Numbers as reports show them.
+  enum States : uint8_t {
+    HaveRequest = 10,
+    WaitingForDataRead = 12,  // the data behind the message is still in the socket
+    InitiatedDataRead = 13,
+    ConsumeStale = 22,            // nobody wants the data: it is being dropped
+    CallFailed = 24,              // the connection broke; the program still has the call
+    WaitingForRdmaDataRead = 28,  // the data waits in the caller's registered memory
+  };
+  static constexpr int TmpAreaLen = 1536;
+
+  // From the pool of (instance, server index), with everything cleared; any thread.
+  static RpcCallContext* Alloc(int instance, int serverIndex);
+  void Free();
+  // Frees the idle contexts of all pools.
+  static void ShrinkSlab();
+  // Calls in progress, the oldest first, until `visit` returns false.
+  static void ForEachActive(int instance, int serverIndex,
+                            const std::function<bool(const RpcCallContext&)>& visit);
+  // Reports them (rpcbinding-report.cc).
+  static void QueryContexts(int start, int count, int serverIndex, QueryContextsResponse* response,
+                            DispatchCallback cb, void* arg, RpcWorkArea* wa);
+
+  // Makes room for a message of that size, which is then decryptedMsg.
+  uint8_t* MakeRoom(uint32_t len);
+
+  const std::unique_ptr<CredentialsMsg> creds;
+  std::unique_ptr<Ticket> ticket;  // that came with the call
+
+  WADebugInfo dbgInfo;  // the last step, for reports
+  std::atomic<States> state{HaveRequest};
+  uint8_t iid_ = 0;
+  uint8_t serverId_ = 0;
+  GlobalDispatchWA globalWA;
+
+  RpcCallContext* next = nullptr;  // in the pool
   ListLink<RpcCallContext> activeLink;
 
  private:
+  friend class Slab<RpcCallContext>;
+
+  RpcCallContext();
+  ~RpcCallContext();
+
   std::unique_ptr<uint8_t[]> largeMsg_;
   uint8_t tmpArea_[TmpAreaLen];
 };

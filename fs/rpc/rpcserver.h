@@ -21,8 +21,6 @@ namespace vexa::fs {
 
 class Compression;
 class FrameReader;  // what has arrived of a frame: framereader.h
-class RpcAdminServer;
-class SecureServer;
 
 // A socket of the event loop. The server thread's.
 struct RpcSocket {
@@ -32,8 +30,8 @@ struct RpcSocket {
   RpcServer& server;
   const int fd;
   bool open = false;
-  uint32_t generation = 0;  // of the number `fd`: tells events of an earlier socket from ours
-  uint16_t port = 0;        // the listen port that it belongs to
+  uint32_t generation = 0;        // of the number `fd`: tells events of an earlier socket from ours
+  uint16_t port = 0;              // the listen port that it belongs to
   RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is
   std::unique_ptr<FrameReader> reader;  // dropped when the socket is closed
 };
@@ -45,9 +43,9 @@ struct RpcServerOptions {
   int serverIndex = 0;
   const char* clusterName = nullptr;  // whose security option decides whether calls are sealed
   bool populateHostNames = false;
-  bool isBrenn = false;               // this process is a file server
-  uint64_t hostId = 0;                // 0: a random one
-  void* ipStatsMem = nullptr;         // where a monitoring tool reads traffic by peer
+  bool isBrenn = false;        // this process is a file server
+  uint64_t hostId = 0;         // 0: a random one
+  void* ipStatsMem = nullptr;  // where a monitoring tool reads traffic by peer
   uint32_t ipStatsMemSize = 0;
   Compression* compression = nullptr;  // serialises and parses messages that are not smaller than
   uint32_t minLenForDeserialization = 0;  // this; both belong to the host
@@ -63,6 +61,10 @@ struct IPStat {
   uint16_t hnext;
 };
 static_assert(sizeof(IPStat) == 36);
+
+// The programs that every server has (rpcadminserver.cc, secureserver.cc).
+std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer& server);
+std::unique_ptr<RpcProgram> NewSecureServer(RpcServer& server);
 
 class RpcServer {
  public:
@@ -171,9 +173,8 @@ class RpcServer {
   // Gives the program a call that the RDMA transport received. False when nobody serves it; then
   // the buffers stay the transport's.
   static bool HandleDataArrivedOnRdmaOnc(int instance, int serverIndex, int sock, void* recvBuf,
-                                         uint32_t recvBufLen, void* replyBuf,
-                                         uint32_t replyBufSize, uint32_t rdmaHeaderSize,
-                                         void* rdmaWA);
+                                         uint32_t recvBufLen, void* replyBuf, uint32_t replyBufSize,
+                                         uint32_t rdmaHeaderSize, void* rdmaWA);
 
  private:
   friend class FrameReader;
@@ -215,8 +216,8 @@ class RpcServer {
 
   Mutex programMtx_;  // for writers; readers need none, as entries are only added
   std::atomic<ProgramEntry*> programEntry_[kProgramTabSize] = {};
-  std::unique_ptr<RpcAdminServer> rpcAdmin_;
-  std::unique_ptr<SecureServer> secureProg_;
+  std::unique_ptr<RpcProgram> rpcAdmin_;
+  std::unique_ptr<RpcProgram> secureProg_;
 
   Mutex ipStatMtx_;
   IPStat* ipStats_ = nullptr;

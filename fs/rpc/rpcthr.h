@@ -25,8 +25,8 @@ class RpcThr {
     const char* processName = nullptr;  // null: the calling thread's name
     uint16_t port = 0;                  // of server 0 to be called on; 0: any
     const char* clusterName = nullptr;
-    int numThreads = 0;                 // that serve exported programs, for each server
-    void* jvm = nullptr;                // they are attached to it
+    int numThreads = 0;   // that serve exported programs, for each server
+    void* jvm = nullptr;  // they are attached to it
     bool populateHostNames = false;
     bool isClient = true;
     uint64_t hostId = 0;

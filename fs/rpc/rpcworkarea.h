@@ -101,8 +101,8 @@ class RpcFrame {
   iovec fixed_[2] = {};
   const iovec* iov_ = nullptr;
   int numBuffers_ = 0;
-  int index_ = 0;         // the first buffer not written whole,
-  size_t offset_ = 0;     // and how much of it is
+  int index_ = 0;      // the first buffer not written whole,
+  size_t offset_ = 0;  // and how much of it is
   uint64_t total_ = 0;
   uint64_t written_ = 0;
   std::unique_ptr<uint8_t[]> heap_;
@@ -149,8 +149,7 @@ class RpcWorkArea {
     AtCompression,
   };
 
-  RpcWorkArea();
-  ~RpcWorkArea();
+  RpcWorkArea() = default;
   RpcWorkArea(const RpcWorkArea&) = delete;
   RpcWorkArea& operator=(const RpcWorkArea&) = delete;
 
@@ -159,7 +158,7 @@ class RpcWorkArea {
   GlobalDispatchWA globalWA;
 
   // What is asked for.
-  RpcCall call;                       // of a reply only program, procedure and `request`, the reply
+  RpcCall call;  // of a reply only program, procedure and `request`, the reply
   RpcBinding* callBinding = nullptr;
   RpcCallContext* context = nullptr;  // of a reply or a data read: the peer's call
   DispatchCallback doneCB = nullptr;
@@ -184,10 +183,9 @@ class RpcWorkArea {
   RpcFrame frame;
   RpcIovReader in;
 
-  // A message that an offload thread serialised (and sealed, when that is due) or has to parse.
+  // A message that an offload thread has serialised, or has to parse.
   std::unique_ptr<uint8_t[]> serializedMsg;
   uint32_t serializedMsgLen = 0;
-  bool serializedIsSealed = false;
   CompressionWA cWA;
 
   ListLink<RpcWorkArea> queueLink;  // in a queue of the binding or the connection
