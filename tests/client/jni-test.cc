@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/jni_common.h"
 #include "fs/client/fileclient/cc/jni_ids.h"
 #include "fs/client/fileclient/cc/vexa_jni_ui.h"
@@ -172,6 +173,13 @@ TEST_F(JniTest, Conversions) {
   EXPECT_EQ(GetUid(env_, env_->NewStringUTF("no such user"), &uid), EINVAL);
   EXPECT_EQ(GetUid(env_, nullptr, &uid), -1);
   EXPECT_EQ(Text(GetGroupName(env_, 0)), "root");
+
+  VexClntFileAttr attr;
+  attr.fileSize = 1ull << 40;
+  attr.chunkSize = 65536;
+  const jobject inode = createInodeAttr(env_, reinterpret_cast<Inode*>(0x10), {1, 2, 3}, attr);
+  ASSERT_TRUE(inode);
+  EXPECT_EQ(Text(inode, "text"), "1.2.3 1099511627776 65536 true 16");
 
   const jobject status = createFileTierStatus(env_, {.tierOpStatus = 1,
                                                      .gateway = "gw",

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/id_names.h"
 #include "fs/client/fileclient/cc/jni_ids.h"
 #include "fs/common/tracepoint.h"
@@ -148,6 +149,17 @@ bool getFidFromName(std::string_view name, Fid* fid) {
   }
   *fid = found;
   return true;
+}
+
+jobject createInodeAttr(JNIEnv* env, Inode* inode, const Fid& fid, const VexClntFileAttr& attr) {
+  const JavaClasses* classes = JavaClasses::GetInfo(env);
+  if (!classes) return nullptr;
+  const jobject result = env->NewObject(
+      classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
+      static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq), static_cast<jlong>(attr.fileSize),
+      static_cast<jlong>(attr.chunkSize), static_cast<jboolean>(attr.canCompress),
+      reinterpret_cast<jlong>(inode));
+  return ClearException(env) ? nullptr : result;
 }
 
 jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status) {

@@ -15,6 +15,8 @@
 
 namespace vexa::fs {
 
+struct VexClntFileAttr;  // file_attr.h
+
 // True when the last call of the JVM threw; the exception is gone then.
 bool ClearException(JNIEnv* env);
 
@@ -53,6 +55,10 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 
 // "/.vexa::fid::2049.16.2" names a file by its id.
 bool getFidFromName(std::string_view name, Fid* fid);
+
+// What Java keeps of an open file. It gives `inode` back to the natives: whoever calls this hands a
+// reference over with it. Null when the JVM has no memory.
+jobject createInodeAttr(JNIEnv* env, Inode* inode, const Fid& fid, const VexClntFileAttr& attr);
 
 struct FileTierStatus {
   int tierOpStatus = 0;

@@ -6,7 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/thread_user.h"
 #include "fs/client/fileclient/cc/user_info.h"
+#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
@@ -50,5 +52,16 @@ class VexaJniUserInfo final : public ApiCommonUserInfo {
   std::string userName_;
   std::string fullUserName_;
 };
+
+// Every native that works for a user begins with this. A null object means the client's own user.
+// 0; -EACCES when the client may not act for the user; -1 when the object can't tell whom it means.
+// The thread's user stays after a failure.
+inline int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {
+  if (!userInfo) return -apiCommonSetThreadUser(client, nullptr);
+  VexaJniUserInfo user(env, userInfo);
+  if (user.ok()) return -apiCommonSetThreadUser(client, &user);
+  TRACE(JniCommon, ERROR, "SetThreadUser: Unable to decode VexaUserInfo class");
+  return -1;
+}
 
 }  // namespace vexa::fs

@@ -101,8 +101,13 @@ class JNIFileStatus {}
 class JNIBlockLocation {}
 
 class InodeAttributes {
+  String text;
+
   InodeAttributes(int cid, int cinum, int uniq, long size, long chunkSize, boolean compress,
-      long inode) {}
+      long inode) {
+    text = cid + "." + cinum + "." + uniq + " " + size + " " + chunkSize + " " + compress + " "
+        + inode;
+  }
 }
 
 class JNIFileTierStatus {
