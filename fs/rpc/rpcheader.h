@@ -9,15 +9,11 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "fs/proto/programs.h"
+
 namespace vexa::fs {
 
-enum RpcProgramId : uint16_t {
-  ReservedProgramId = 1,  // in replies that reject a call; the procedure then says why
-  RpcAdminServerProgramId = 3001,
-  SecureServerProgramId = 4001,
-};
-
-// Why a call was rejected.
+// Why a call was rejected: the procedure of a reply whose program is ReservedProgramId.
 enum RpcRejection : uint16_t {
   RejectUnknown = 2,     // no such program or procedure
   RejectAuthFailed = 3,  // the ticket was refused
