@@ -6,6 +6,9 @@
 #include <cstdlib>
 #include <iterator>
 
+// For builds with sanitizers: the machine uses that signal itself, and never frees all its memory.
+extern "C" const char* __asan_default_options() { return "handle_segv=0:detect_leaks=0"; }
+
 namespace vexa::test {
 
 static JavaVM* Start() {
