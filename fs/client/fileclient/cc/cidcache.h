@@ -34,14 +34,14 @@ struct ServerChoice {
 
 struct ReplicaState {
   ServerIdx server = 0;
-  bool usable = false;         // its row is valid and it isn't marked down
-  int64_t lastEnodevMs = 0;    // when it last said that it doesn't have the container; 0: never
+  bool usable = false;       // its row is valid and it isn't marked down
+  int64_t lastEnodevMs = 0;  // when it last said that it doesn't have the container; 0: never
 };
 struct ContainerState {
   int numReplicas = 0;
   std::array<ReplicaState, 7> replicas;  // in order of preference
-  ReplicaState master;                 // server 0: unknown
-  bool onMasterFailover = false;       // for a while everything goes to the new master
+  ReplicaState master;                   // server 0: unknown
+  bool onMasterFailover = false;         // for a while everything goes to the new master
 };
 
 // 0 when none can be asked. Updates go to the master; so do reads without another usable copy.
@@ -145,8 +145,8 @@ class CidCache {
   uint64_t GetVolIdForCid(uint32_t cid, int* err);  // 0 with an errno. Blocks
   uint64_t TryGetVolIdForCid(uint32_t cid);         // 0 unless it is known already
   void SetVolIdForCid(uint32_t cid, uint64_t volId);
-  bool IsMirror(uint32_t cid, int* err);  // Blocks
-  bool IsSnapOrMirror(uint32_t cid);      // false unless it is known already
+  bool IsMirror(uint32_t cid, int* err);    // Blocks
+  bool IsSnapOrMirror(uint32_t cid);        // false unless it is known already
   std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known already
   int ValidNumFileServers(uint32_t cid);
 
@@ -172,8 +172,8 @@ class CidCache {
   struct CidCacheEntry;
 
   // Returns with the entry filled and cidMtx_ held, or null with an errno and without it.
-  CidCacheEntry* AllocateAndFillEntry(uint32_t cid, bool isUpdate, bool forceSoftMount, int* err)
-      VEXA_NO_TSA;
+  CidCacheEntry* AllocateAndFillEntry(uint32_t cid, bool isUpdate, bool forceSoftMount,
+                                      int* err) VEXA_NO_TSA;
 
   VexClient* const client_;
   const std::string clusterName_;

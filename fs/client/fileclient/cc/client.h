@@ -26,16 +26,16 @@
 
 namespace vexa::fs {
 
-struct PolicyCaches;        // policies.h
-class ClientThreads;        // client_threads.h
-class PathCache;            // lru_caches.h
+struct PolicyCaches;  // policies.h
+class ClientThreads;  // client_threads.h
+class PathCache;      // lru_caches.h
 class VolumeCache;
 
 // Whom the credentials of a request name.
 struct CredsFor {
   // Null: the thread's user. Without a wait only if its groups are known: asynchronous operations
   // give one that has them.
-  IdentityRef user;
+  IdentityRef user = {};
   const char* username = nullptr;        // instead of `user`
   SetattrMsg* owner = nullptr;           // receives uid and gid: the owner of what is created
   const uint64_t* clusterOps = nullptr;  // rights to claim beside the user's own
@@ -47,9 +47,9 @@ struct CredsFor {
 class VexClient {
  public:
   struct Options {
-    std::string clusterName;
-    std::vector<ZuveAddress> zuves;
-    std::string tokenPath;  // of a single-sign-on token; may be empty
+    std::string clusterName = {};
+    std::vector<ZuveAddress> zuves = {};
+    std::string tokenPath = {};  // of a single-sign-on token; may be empty
     bool dontCache = false;
     bool disableDirentCache = false;
     bool useSingleBrennPort = false;
@@ -117,7 +117,7 @@ class VexClient {
   // ---- What its servers understand. Cleared by the engines when a server doesn't know a
   // procedure; hints, so a lost update is harmless.
 
-  std::atomic<bool> useSUProc{true};           // 124, 125 rather than 12, 2
+  std::atomic<bool> useSUProc{true};  // 124, 125 rather than 12, 2
   std::atomic<bool> supportRdmaTransport{true};
   bool UseMCProc();  // 122, 123 rather than 22, 23; tried again after 8192 calls without
   void ClearUseMCProc();

@@ -22,12 +22,12 @@ class CreateOp : public FileServerOp {
 
   Fid parent;
   std::string name;
-  std::string path;           // remembered for the new file; may be empty
-  VexClntFileAttr attr;       // in: mode, mask and, with ChunkSizeBit, the chunk size; for a device
-                              // also subtype and numbers. Out: of the file
+  std::string path;      // remembered for the new file; may be empty
+  VexClntFileAttr attr;  // in: mode, mask and, with ChunkSizeBit, the chunk size; for a device
+                         // also subtype and numbers. Out: of the file
   bool isDevice = false;
   bool needContainerSize = false;
-  InodeRef inode;             // the open file, also with EEXIST; never of a device
+  InodeRef inode;               // the open file, also with EEXIST; never of a device
   uint64_t containerBytes = 0;  // size of the container with the volume's names
 
  protected:
@@ -64,9 +64,9 @@ int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath)
 
 struct MkdirsOptions {
   const Fid* startFid = nullptr;  // where a relative path begins; null: the root
-  VexClntFileAttr attr;           // of the last directory; those above it can also be entered
+  VexClntFileAttr attr = {};      // of the last directory; those above it can also be entered
   bool createIntermediate = true;
-  bool isBucketDir = false;       // the last one
+  bool isBucketDir = false;  // the last one
   uint64_t* containerBytes = nullptr;
 };
 // Makes what is missing of the path.

@@ -65,8 +65,8 @@ struct VexClntFileAttr {
   bool hasAce = false;
   bool wireSecurityEnabled = false;  // data must be encrypted on its way
   bool diskFlushEnabled = false;
-  bool dataInPrimaryFid = true;      // the first 64 KiB lie with the file's own id
-  bool atimeUpdateNeeded = false;    // the server's access time is out of date
+  bool dataInPrimaryFid = true;    // the first 64 KiB lie with the file's own id
+  bool atimeUpdateNeeded = false;  // the server's access time is out of date
   bool audit = false;
 
   std::shared_ptr<const VexClntVolAttr> volAttr;  // of a volume link; null otherwise

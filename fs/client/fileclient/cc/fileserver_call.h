@@ -28,12 +28,12 @@ namespace vexa::fs {
 struct CallRoute {
   uint16_t procId = 0;
   uint16_t oldProcId = 0;       // for servers that don't know procId; 0: there is none
-  Fid fid;                      // its container decides
+  Fid fid = {};                 // its container decides
   bool isUpdate = false;        // the container's master has to answer
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
-  uint16_t progId = kFileServerProgram;
-  bool hasTableInode = false;   // see ServerReply
-  const char* name = "";        // of the procedure, for traces
+  uint16_t progId = FileServerProgramId;
+  bool hasTableInode = false;  // see ServerReply
+  const char* name = "";       // of the procedure, for traces
 };
 
 // Sends a request, credentials included, and waits: 0, the reply's status, or the error of not
@@ -58,8 +58,8 @@ struct CallPayload {
   int (*receive)(void* arg, int length, bool hasRdmaPayload, int* numIov, iovec** iov) = nullptr;
   void* receiveArg = nullptr;
   bool encryptMessages = true;
-  bool hasRdmaPayload = false;   // the server fetches or places the data by RDMA
-  bool localTransfer = false;    // ... in this host's shared memory; such a call has no time limit
+  bool hasRdmaPayload = false;  // the server fetches or places the data by RDMA
+  bool localTransfer = false;   // ... in this host's shared memory; such a call has no time limit
 };
 
 struct CallWA;  // of an asynchronous call; private to the engine

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "fs/common/workarea.h"
+#include "fs/proto/programs.h"
 
 namespace google::protobuf {
 class MessageLite;
@@ -55,6 +56,7 @@ class VolumePropertiesLookupResponse;
 }  // namespace zuve
 
 class RpcBinding;
+class RpcWorkArea;
 
 class CidCache;
 class Fidmap;
@@ -67,28 +69,19 @@ class VexClient;
 class VolumeLookup;
 class ZuveClient;
 
-// RPC programs of the platform's servers.
-constexpr uint16_t kFileServerProgram = 28;
-constexpr uint16_t kHoststatsProgram = 33;
-constexpr uint16_t kTableServerProgram = 35;
-constexpr uint16_t kGatewayProgram = 38;  // data in an object tier
-constexpr uint16_t kZuveProgram = 2345;
-constexpr uint16_t kPolicyServerProgram = 5001;
-constexpr uint16_t kZuveS3Program = 6001;
-
 // Errors that the platform's servers and this library use beside the system's own. All are
 // positive, like every error in the library.
 enum VexaError : int {
-  ErrServerRetry = 119,      // the server is busy; also: a block of a write failed its checksum
+  ErrServerRetry = 119,  // the server is busy; also: a block of a write failed its checksum
   ErrTicketExpired = 127,
-  ErrOtherCluster = 136,     // the path goes on in another cluster
+  ErrOtherCluster = 136,  // the path goes on in another cluster
   ErrNoTicket = 20020,
   ErrInvalidTicket = 20021,
-  EMOVED = 20022,            // the data is moving between server and tier
-  EMOVED2 = 20023,           // the data is in the tier
+  EMOVED = 20022,   // the data is moving between server and tier
+  EMOVED2 = 20023,  // the data is in the tier
   ErrServerBusy = 20025,
   ErrQuickRetry = 20028,
-  ES3Bucket = 40002,         // the path reaches a bucket of the object store
+  ES3Bucket = 40002,  // the path reaches a bucket of the object store
 };
 
 // Without a ticket no server will answer: sending again is of no use.

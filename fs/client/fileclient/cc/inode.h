@@ -104,8 +104,8 @@ class Inode {
 
   InodeTab* const tab_;
   const Fid primaryFid_;
-  std::atomic<InodeWrites*> writes_{nullptr};                        // owned
-  std::atomic<InodeExtension*> extensions_[kNumExtensions] = {};     // owned
+  std::atomic<InodeWrites*> writes_{nullptr};                     // owned
+  std::atomic<InodeExtension*> extensions_[kNumExtensions] = {};  // owned
 
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);

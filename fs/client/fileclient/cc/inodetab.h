@@ -58,7 +58,7 @@ class InodeTab {
   void CheckAndReleaseCacheMemory();
   // True when the caches, also of open files, are over the hard limit: don't cache more.
   bool TableCacheCheckMax();
-  static std::atomic<uint32_t> TABLE_CACHE_MAX_SIZE;      // bytes
+  static std::atomic<uint32_t> TABLE_CACHE_MAX_SIZE;  // bytes
   static std::atomic<uint32_t> TABLE_CACHE_MAX_LRU_SIZE;
 
   VexClient* client() const { return client_; }

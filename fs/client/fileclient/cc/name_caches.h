@@ -16,8 +16,8 @@
 
 namespace vexa::fs {
 
-class FidCache;        // lru_caches.h
-class LookupCache;     // lookup_cache.h
+class FidCache;     // lru_caches.h
+class LookupCache;  // lookup_cache.h
 
 // An entry of a directory as a server showed it.
 struct LearnedEntry {

@@ -34,7 +34,7 @@ class PathWalkOp : public FileServerOp {
  public:
   explicit PathWalkOp(PathWalk* w) : walk(w) {}
 
-  PathWalk* walk;  // takes the answer, also a failure
+  PathWalk* walk;                         // takes the answer, also a failure
   const CredentialsMsg* creds = nullptr;  // sent as they are
 
  protected:

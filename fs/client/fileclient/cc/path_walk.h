@@ -62,12 +62,12 @@ struct WalkResult {
 class PathWalk {
  public:
   struct Options {
-    Fid start;  // where the path begins unless it is absolute from the root
-    Fid root;
-    std::string clusterPath;       // "/vexa/NAME"
+    Fid start = {};  // where the path begins unless it is absolute from the root
+    Fid root = {};
+    std::string clusterPath = {};  // "/vexa/NAME"
     bool resolveLast = true;       // follow a symbolic link in the last component
     bool abortAtS3Bucket = false;
-    uint32_t uid = 0;              // who walks: the caches are asked for him
+    uint32_t uid = 0;  // who walks: the caches are asked for him
   };
 
   PathWalk(std::string_view path, Options options);

@@ -30,12 +30,12 @@ struct Tries {
 
 enum class Repair : uint8_t {
   kNone,
-  kRemoveServer,    // it didn't answer a reader: CidCache::RemoveServer
-  kReportServer,    // it didn't answer a writer: CidCache::ReportNodeFailure, which may wait for
-                    // the ZUVE; then ask JudgeReport
-  kMarkEnodev,      // it no longer has the container: CidCache::HandleEnodevForCid
-  kDropContainer,   // its place has changed: CidCache::RemoveEntryForCid
-  kRefreshTable,    // get the table's attributes; if that fails, the call ends with `error`
+  kRemoveServer,   // it didn't answer a reader: CidCache::RemoveServer
+  kReportServer,   // it didn't answer a writer: CidCache::ReportNodeFailure, which may wait for
+                   // the ZUVE; then ask JudgeReport
+  kMarkEnodev,     // it no longer has the container: CidCache::HandleEnodevForCid
+  kDropContainer,  // its place has changed: CidCache::RemoveEntryForCid
+  kRefreshTable,   // get the table's attributes; if that fails, the call ends with `error`
 };
 
 // Something that the servers don't know and the client should stop using for a while.

@@ -34,7 +34,7 @@ constexpr int kMaxServerPorts = 4;
 std::vector<PortGroup> GroupByPort(const Server& server, int clientClass, bool firstPortOnly);
 
 struct BindingOptions {
-  std::string clusterName;
+  std::string clusterName = {};
   int clientClass = kInternalAddresses;
   bool useSingleBrennPort = false;
   int numRpcThreads = 1;  // a server with one port gets a binding for each RPC thread

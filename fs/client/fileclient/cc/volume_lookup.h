@@ -13,7 +13,7 @@ namespace vexa::fs {
 
 // What a volume link says about the volume that it leads to.
 struct VolumeLink {
-  std::string name;
+  std::string name = {};
   VolLinkAttributeType type{};  // writable, mirror, or like the directory that holds the link
   int64_t mtimeMs = 0;          // of the link: it is looked up again when that changes; 0: unknown
   uint32_t parentCid = 0;       // container of that directory; 0 for the root volume
@@ -25,8 +25,8 @@ struct VolumeRoot {
 };
 
 struct VolumeProps {
-  std::string name;
-  Fid mountDir;  // empty when it isn't mounted
+  std::string name = {};
+  Fid mountDir = {};  // empty when it isn't mounted
   bool isClusterRoot = false;
 };
 

@@ -13,22 +13,20 @@
 
 #include "fs/client/fileclient/cc/backoff.h"
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/clusterconf.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
-
-// Procedures that only the master ZUVE answers.
-bool ZuveNeedsMaster(uint16_t progId, uint16_t procId);
 
 // ---- The rules, without I/O ------------------------------------------------------------------
 
 // Which answers an operation wants to see itself. By default all statuses but ESRCH and EROFS are
 // answers; those two mean "try again" and "I am not the master".
 struct ZuveRules {
-  bool needsMaster = false;     // beyond what ZuveNeedsMaster says
-  bool retryNotFound = false;   // ENOENT and EAGAIN: ask the same node again
-  bool retryServerBusy = false; // ErrServerRetry: ask the next node
+  bool needsMaster = false;      // beyond what zuve::NeedsMaster says
+  bool retryNotFound = false;    // ENOENT and EAGAIN: ask the same node again
+  bool retryServerBusy = false;  // ErrServerRetry: ask the next node
 };
 
 struct ZuveTries {
@@ -53,27 +51,28 @@ ZuveVerdict JudgeZuveReply(int rpcError, int status, const ZuveRules& rules, boo
                            ZuveTries* tries);
 // `before` is the verdict that led to the move. Gives kDone or kSameZuve, with "same" meaning the
 // node that was moved to.
-ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, bool hard,
-                      ZuveTries* tries);
+ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, bool hard, ZuveTries* tries);
 
 // ---- Requests --------------------------------------------------------------------------------
 
 struct ZuveRequest {
-  uint16_t progId = kZuveProgram;
+  uint16_t progId = ZuveProgramId;
   uint16_t procId = 0;
   const MessageLite* request = nullptr;  // credentials included
   MessageLite* reply = nullptr;
   int (*status)(const MessageLite& reply) = nullptr;
-  ZuveRules rules;
+  ZuveRules rules = {};
 };
 
 // A ZUVE server as it is reached. One that listens on several ports is there once for each.
 struct ZuveAddress {
-  std::vector<IpAddr> ips;
+  std::vector<IpAddr> ips = {};
   uint16_t port = 0;
   uint32_t node = 0;      // the same for all ports of a machine: they fail together
   bool reachable = true;  // for the ZUVE that gave the list
 };
+// The servers of a cluster as the cluster list names them.
+std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster);
 
 struct ZuveCallWA;  // an asynchronous request; defined in async/zuvecomms.h
 
@@ -98,10 +97,10 @@ class ZuveClient {
   int Call(const ZuveRequest& request);
 
   // The same for typed messages, which need a `status` in the reply:
-  //   zuve.Call(ContainerLookupProc, request, &reply, {.needsMaster = true})
+  //   zuve.Call(zuve::ContainerLookupProc, request, &reply, {.needsMaster = true})
   template <typename Request, typename Reply>
   int Call(uint16_t procId, const Request& request, Reply* reply, const ZuveRules& rules = {}) {
-    return Call({kZuveProgram, procId, &request, reply, &StatusOf<Reply>, rules});
+    return Call({ZuveProgramId, procId, &request, reply, &StatusOf<Reply>, rules});
   }
 
   // Starts the request. The completion runs exactly once, with what Call would return, and not

@@ -1,0 +1,73 @@
+// From the name of a cluster, a host, a URI or a path to the cluster's client. All who connect to a
+// cluster share its client; each connect is given back with ReleaseClient.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+struct FCClusterConfEntry;  // fcclusterconf.h
+
+struct ConnectArgs {
+  const char* coreSitePath = nullptr;
+  int numRpcThreads = 1;
+  bool newInstance = false;  // a client of one's own
+  bool isSornGateway = false;
+};
+
+// Null with an errno in `err`, which may be null: ENOENT for an unknown cluster. They reach the
+// cluster, so they can take long.
+VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err);
+VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err);
+VexClient* connectPath(std::string_view uri, int* err);
+VexClient* connectVexaDBCluster(const char* hosts, int* err);
+
+// One user less. When he was the last, the client is destroyed, or kept for the next connect until
+// it has been idle for an hour.
+enum class WhenUnused { kKeep, kPurge };
+void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
+
+// All clients of the process. Lock order: createMtx_, clusterTableMutex.
+class ClientRegistry {
+ public:
+  static ClientRegistry& Get();
+
+  VexClient* Acquire(FCClusterConfEntry* cluster, const ConnectArgs& args, int* err);
+  void Release(VexClient* client, WhenUnused what);
+  // Another user of a client that the caller holds.
+  void AddUser(VexClient* client);
+  // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
+  // go.
+  void StartCleaner(int periodSec);
+
+  // Calls `f` on some live client, which stays for the time of the call; false without any.
+  bool WithAnyClient(void (*f)(VexClient& client, void* arg), void* arg);
+
+ private:
+  struct Entry;
+
+  void DestroyUnused(int64_t nowMs);
+
+  Mutex createMtx_;  // one client is made at a time; held while the cluster is reached
+  Mutex mtx_;        // innermost
+  std::vector<Entry*> clients_ VEXA_GUARDED_BY(mtx_);
+};
+
+// ---- Paths and URIs, as text -----------------------------------------------------------------
+
+// The path in a "vexafs://host:port/path" or a plain path. Empty when there is none.
+std::string_view parsePath(std::string_view uri);
+// One slash for many, none at the end. EINVAL for an empty path.
+int normalize(std::string* path);
+// The cluster that a path names with "/vexa/NAME", or the default one.
+std::string parseClusterName(std::string_view uri, bool* uriHasCluster = nullptr);
+
+// Where relative paths begin; one for the process.
+int setWorkingDirectory(std::string_view path);
+std::string getWorkingDirectory();
+
+}  // namespace vexa::fs

@@ -1,0 +1,40 @@
+// Whole operations on absolute paths, that look and change nothing. Like all in path_*.h they wait
+// for servers, act for the thread's user, follow paths into other clusters, and return 0 or an
+// errno.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+// `fid` and `attr` may be null, to ask only whether the path exists. A final link is followed.
+int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, Fid* fid);
+int readlink(VexClient* client, std::string_view path, std::string* target);
+
+// The entries, with their names in `name`. `cookie` goes on behind an entry, by its `offset`.
+struct ListOptions {
+  bool showVols = false;
+  bool showHidden = false;
+  const uint64_t* cookie = nullptr;
+};
+int readdirplus(VexClient* client, std::string_view path, const ListOptions& options,
+                std::vector<VexClntFileAttr>* entries);
+
+// For each chunk of the range the hosts that hold it.
+int getBlockInfo(VexClient* client, std::string_view path, int64_t start, int64_t length,
+                 bool usePrimaryFid, std::vector<std::vector<std::string>>* hosts);
+int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* bytes);
+
+// A mode with the bits of the client's umask cleared.
+uint32_t getModeBits(uint32_t mode);
+
+// The path of a file; for a table's index the index name follows.
+int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path);
+int GetSiNameFromFids(VexClient* client, const Fid& table, const Fid& index, std::string* name);
+
+}  // namespace vexa::fs

@@ -1,0 +1,22 @@
+// Whole operations on absolute paths, that remove, move or change something: see path_attr.h.
+#pragma once
+
+#include <string_view>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+// The root can't be removed: EINVAL.
+int remove(VexClient* client, std::string_view path, bool recursive);
+int removeRecursive(VexClient* client, std::string_view path);  // what is in the directory
+
+// An existing file at the destination is replaced, and survives when the rename fails. EXDEV
+// between clusters.
+int rename(VexClient* client, std::string_view from, std::string_view to);
+
+int truncate(VexClient* client, std::string_view path, uint64_t size);  // EPERM for a larger size
+int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& attr);  // by `mask`
+
+}  // namespace vexa::fs

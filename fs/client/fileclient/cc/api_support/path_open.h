@@ -1,0 +1,32 @@
+// Whole operations on absolute paths, that open or make something: see path_attr.h.
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/stream.h"
+
+namespace vexa::fs {
+
+// Null with an errno in `err`. EINVAL for what isn't a file.
+std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::string_view path,
+                                int* err);
+
+struct CreateArgs {
+  VexClntFileAttr attr = {};  // mode, mask and what it selects; subtype and numbers for a device
+  bool overwrite = false;     // an existing file is cut to nothing; else EEXIST
+  bool isDevice = false;
+  uint64_t* nameSizeInBytes = nullptr;  // receives the size of the container with the names
+};
+// Makes missing directories too. Null without an error for a device.
+std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, const CreateArgs& args,
+                                  int* err);
+
+int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr,
+           uint64_t* nameSizeInBytes);
+int createSymlink(VexClient* client, std::string_view target, std::string_view linkname,
+                  bool createParent);
+int createHardlink(VexClient* client, std::string_view source, std::string_view destination);
+
+}  // namespace vexa::fs

@@ -1,0 +1,39 @@
+// Brings the library up, once for the process: trace, RPC layer, options, memory and threads for
+// file data.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/ipaddr.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+struct VexClientInitParams;
+
+struct InitArgs {
+  const char* logFile = nullptr;
+  const char* clusterConfFile = nullptr;  // instead of the installation's cluster list
+  const char* coreSitePath = nullptr;
+  const char* processName = nullptr;
+  int numListenThreads = 0;
+  int numRpcThreads = 1;
+};
+
+// Every connect calls it; after the first success it costs one comparison. 0 or an errno; the next
+// call tries again, without starting twice what has started.
+int init(const InitArgs& args);
+// The same with ready options, for hosts that have their own configuration.
+int initWithParams(const VexClientInitParams& params, int numRpcThreads);
+
+extern Mutex clientInitMutex;       // held while the library starts
+extern IpAddr g_clientIp;           // of this host
+extern uint64_t ReadaheadClientId;  // tells servers who reads ahead
+
+int SetRpcTimeoutSec(int seconds);  // -1 when it is out of range
+
+// Whole seconds, and the rest in hundreds of microseconds, as requests carry them. Never the same
+// twice in a process.
+void GetTime(uint32_t* sec, uint32_t* husec);
+
+}  // namespace vexa::fs

@@ -1,0 +1,53 @@
+// Steps of asynchronous operations that may block: flushing a file's buffers, closing a stream,
+// dropping the last reference of an inode. They run on the worker pool, which starts a thread when
+// none is free, so one step may wait for another.
+#pragma once
+
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/common/mutex.h"
+#include "fs/common/workarea.h"
+
+namespace vexa::fs {
+
+// A member of the operation's work area.
+struct AsyncTask {
+  DispatchCallback func = nullptr;
+  void* arg = nullptr;
+  int err = 0;
+  IdentityRef user;  // that of the thread that submitted the task: it runs as him
+  GlobalDispatchWA globWA;
+
+  void Init(DispatchCallback f, void* a) {
+    func = f;
+    arg = a;
+  }
+};
+
+class AsyncTaskExecutor {
+ public:
+  // Runs task->func(arg, err) on a thread that may wait.
+  static void SubmitTask(AsyncTask* task);
+  // The same as the completion of another operation.
+  static void SubmitTask(void* task, int err);
+
+  // Whether the calling thread may wait: false on scheduler queues, RPC servers and flushers.
+  static bool MayBlockHere();
+};
+
+// Turns an asynchronous operation into a blocking one, for callers whose thread may wait:
+//   SyncWrapper done;
+//   StartSomething(..., &SyncWrapper::Signal, &done);
+//   int err = done.Wait();
+class SyncWrapper {
+ public:
+  static void Signal(void* wrapper, int err);
+  int Wait();
+
+ private:
+  Mutex mtx_;
+  CondVar cond_;
+  bool done_ VEXA_GUARDED_BY(mtx_) = false;
+  int err_ VEXA_GUARDED_BY(mtx_) = 0;
+};
+
+}  // namespace vexa::fs

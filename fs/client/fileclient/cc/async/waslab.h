@@ -1,0 +1,84 @@
+// Work areas of asynchronous operations: kept for reuse, and listed while they are in use, so that
+// a stuck operation can be found from outside.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/mutex.h"
+#include "fs/common/workarea.h"
+
+namespace vexa::fs {
+
+// What every work area begins with.
+struct SlabWA {
+  WADebugInfo dbgInfo;    // stamped at every step
+  void* cbarg = nullptr;  // of the completion; leads from an operation to the one that waits for it
+  SlabWA* next = nullptr;
+  SlabWA* prev = nullptr;
+};
+
+struct LiveOp {
+  std::string slab;
+  const void* wa = nullptr;
+  const void* cbarg = nullptr;
+  std::string fileName;  // where it was last seen
+  int lineno = 0;
+};
+
+// Any thread may call it. Lives as long as the process.
+class BaseWASlab {
+ public:
+  BaseWASlab(const char* name, int maxFree);
+
+  // What is under way in all slabs of the process. Operations go on meanwhile.
+  static std::vector<LiveOp> Report();
+
+  uint64_t totalAllocCount();
+  void SetMaxFreeCount(int count);
+
+ protected:
+  SlabWA* TakeFree();       // null when there is none; listed as live
+  void List(SlabWA* wa);    // a new one
+  bool Return(SlabWA* wa);  // false: it is the caller's to delete
+
+ private:
+  const char* const name_;
+  BaseWASlab* next_ = nullptr;  // in the list of all
+
+  Mutex lock_;  // innermost
+  SlabWA* free_ VEXA_GUARDED_BY(lock_) = nullptr;
+  SlabWA* live_ VEXA_GUARDED_BY(lock_) = nullptr;
+  int freeCount_ VEXA_GUARDED_BY(lock_) = 0;
+  int maxFreeCount_ VEXA_GUARDED_BY(lock_);
+  uint64_t totalAllocCount_ VEXA_GUARDED_BY(lock_) = 0;
+};
+
+//   static CWASlab<PReadWA> slab("pread");
+//   PReadWA* wa = slab.Allocate();
+//
+// T derives from SlabWA and has Reset(), which drops what the last operation held.
+template <typename T>
+class CWASlab : public BaseWASlab {
+  static_assert(std::is_base_of_v<SlabWA, T>);
+
+ public:
+  explicit CWASlab(const char* name, int maxFree = 64) : BaseWASlab(name, maxFree) {}
+
+  T* Allocate() {
+    if (SlabWA* wa = TakeFree()) return static_cast<T*>(wa);
+    T* wa = new T;
+    List(wa);
+    return wa;
+  }
+  void Free(T* wa) {
+    wa->Reset();
+    if (!Return(wa)) delete wa;
+  }
+};
+
+}  // namespace vexa::fs

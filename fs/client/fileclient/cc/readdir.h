@@ -1,0 +1,56 @@
+// Listings. The functions wait for servers; they act for the thread's user and return 0 or an
+// errno.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fileserver_call.h"
+
+namespace vexa::fs {
+
+// One page, for both roads. Entries come as the server gives them, "." and ".." included; volume
+// links as links, with `volAttr`.
+class ReaddirOp : public FileServerOp {
+ public:
+  explicit ReaddirOp(const Fid& dir) : parent(dir) {}
+
+  Fid parent;
+  uint64_t cookie = 0;  // in: go on behind this entry. Out: behind the last one
+  uint32_t maxEntries = 16384;
+  uint32_t maxBytes = 65536;
+  bool needAttrs = true;
+  bool dirOnlyAttrs = false;
+  bool lite = false;  // the server may leave out what costs it time
+  bool showHidden = false;
+
+  std::vector<VexClntFileAttr> entries;  // those of the last page are replaced
+  bool eod = false;                      // the directory ends here
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+struct ReaddirOptions {
+  std::string path = {};  // of the directory: the entries' paths are remembered. Empty: they aren't
+  bool showVols = false;  // volume links as such, rather than as the root directories behind them
+  bool showHidden = false;
+  bool needAttrs = true;
+};
+
+// The whole directory without "." and "..", in growing pages. Volume links get the attributes of
+// the root behind them; those that lead nowhere are left out.
+int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
+            std::vector<VexClntFileAttr>* entries);
+// The same page by page, to callers who needn't keep it. `page` may take the entries; false ends
+// the listing.
+int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
+                 const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
+// At most `count` entries behind `cookie`, without looking behind links.
+int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count);
+
+}  // namespace vexa::fs

@@ -1,0 +1,57 @@
+// Names that go, and names that change. The functions wait for servers; they act for the thread's
+// user and return 0 or an errno. The classes are the requests for both roads.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "fs/client/fileclient/cc/fileserver_call.h"
+
+namespace vexa::fs {
+
+// A file, link or empty directory. A file that is still open somewhere in this process has to be
+// hidden instead.
+class RemoveOp : public FileServerOp {
+ public:
+  RemoveOp(const Fid& dir, std::string n, bool directory)
+      : parent(dir), name(std::move(n)), isDirectory(directory) {}
+
+  Fid parent;
+  std::string name;
+  bool isDirectory;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+class RenameOp : public FileServerOp {
+ public:
+  Fid srcParent;
+  Fid dstParent;
+  std::string srcName;
+  std::string dstName;
+  bool askSource = false;  // the server of the source directory rather than the destination's
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+int Unlink(VexClient& client, const Fid& parent, const std::string& name);
+int Rmdir(VexClient& client, const Fid& parent, const std::string& name);
+
+// A directory with all that is in it; without a name, only what is in `parent`. Links are removed,
+// not followed, but for volume links: what their volumes hold goes too. The first form stops at
+// the first failure, the second removes what it can and never holds more than a page of entries.
+int Rmdirs(VexClient& client, const Fid& parent, const char* name);
+int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);
+
+int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
+           const Fid& dstParent, const std::string& dstName);
+
+// Removes the name of a file that is open: the file lives on under a hidden one until its last user
+// has gone (InodeTab::SetHiddenName).
+int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
+
+}  // namespace vexa::fs

@@ -1,0 +1,94 @@
+// An open file as a program uses it: with a position, pages that were read, and pages read ahead.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "fs/client/fileclient/cc/fidmap.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/readahead.h"
+#include "fs/client/fileclient/cc/sync.h"
+#include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+class PageCache;
+
+enum hdfsStreamType : int {
+  UNINITIALIZED = 0,
+  INPUT_STREAM = 1,
+  OUTPUT_STREAM = 2,
+  READ_WRITE_STREAM = 3,
+};
+
+// Belongs to the face that opened it. Several threads may use one stream; closing it waits for
+// them, and whoever comes later gets EBADF. Reads and writes act for the user who opened the
+// stream, and leave the thread's user as it was.
+//
+// Reads return the bytes read, 0 at the end of the file; writes those written, which is all. Both
+// give a negative errno when not even a part was done.
+//
+// Lock order: streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_.
+class InodePlus {
+ public:
+  // `user` null: the thread's.
+  InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user);
+  ~InodePlus();  // closed before
+
+  // ---- At the stream's position, one at a time
+  int64_t read(void* buffer, uint32_t length);
+  int64_t write(const void* buffer, uint32_t length);
+  int Seek(uint64_t pos);
+  uint64_t Tell();
+
+  // ---- Anywhere; in parallel
+  int64_t pread(uint64_t pos, void* buffer, uint32_t length);  // past the cache
+  int64_t pwrite(uint64_t pos, const void* buffer, uint32_t length);
+  // Through the cache, without moving the position or reading ahead.
+  int64_t readll(uint64_t pos, void* buffer, uint32_t length);
+
+  // 0 or an errno. flushBuffers hands the data to the servers, flushToDisk makes it last.
+  int flushBuffers();
+  int flushToDisk(const SyncOptions& options);
+  // Ends the stream. 0, or the first error of what was still to be written.
+  int closeFile(bool flush);
+
+  Inode* inode() const { return inode_.get(); }  // null once closed
+  hdfsStreamType type() const { return type_; }
+  uint64_t totalBytesRead() const { return totalBytesRead_.load(std::memory_order_relaxed); }
+  uint64_t localBytesRead() const { return localBytesRead_.load(std::memory_order_relaxed); }
+
+  std::atomic<bool> skipCache{false};    // read past the cache: direct I/O of a mount
+  std::atomic<bool> flushInline{false};  // send writes at once
+
+ private:
+  friend class StreamUse;  // async/stream_async.h: the asynchronous reads and writes
+
+  // Counts an operation in; false when the stream is closing. Leave() is the last touch.
+  bool Enter();
+  void Leave();
+  PageCache& cache();
+
+  InodeRef inode_;
+  const hdfsStreamType type_;
+  const IdentityRef user_;
+  std::atomic<uint64_t> totalBytesRead_{0};
+  std::atomic<uint64_t> localBytesRead_{0};
+
+  Mutex streamMtx_;
+  uint64_t curPos_ VEXA_GUARDED_BY(streamMtx_) = 0;
+  ReadAheadWindow window_ VEXA_GUARDED_BY(streamMtx_);
+  SecondaryFid sfid_ VEXA_GUARDED_BY(streamMtx_);
+
+  Mutex exitMtx_;                            // innermost
+  int inUse_ VEXA_GUARDED_BY(exitMtx_) = 0;  // operations, also those reading ahead
+  bool exiting_ VEXA_GUARDED_BY(exitMtx_) = false;
+  WaitList idle_ VEXA_GUARDED_BY(exitMtx_);
+
+  std::atomic<PageCache*> pageCache_{nullptr};  // owned; made at the first read
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,38 @@
+// The threads behind the asynchronous faces of this process: those that serve the scheduler's
+// queues for requests, and two pools that run the work items of the table API.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// A piece of work. The pool never frees it.
+class ClientAsyncHandle {
+ public:
+  virtual void doWork() = 0;
+
+ protected:
+  ~ClientAsyncHandle() = default;
+};
+
+class VexaThreadPool {
+ public:
+  // Starts the pools, and one thread for each queue that asynchronous requests use: 4 and 5 for
+  // the ZUVE, from 6 on for file servers. Both may be called, in any order and often: each pool
+  // and queue gets its threads once. 0 or an errno.
+  static int Init();
+  static int InitForClient();  // the queues alone
+
+  // False when the queue is full and the caller doesn't want to wait. The pool's own workers and
+  // flushers never wait and are never refused, for only they can make room.
+  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  // For completions that call the user: never full.
+  static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
+  // Waits for room as EnqueueHandle does, without taking it.
+  static bool enqueueOrWait(bool failIfQueueFull);
+};
+
+}  // namespace vexa::fs

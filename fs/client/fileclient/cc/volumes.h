@@ -1,0 +1,58 @@
+// Volumes in the name space, their names and snapshots. The functions wait for servers; they act
+// for the thread's user unless told otherwise and return 0 or an errno.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+struct VolumeMount {
+  Fid parent = {};        // directory that gets or loses the entry
+  std::string name = {};  // of the entry
+  std::string volName = {};
+  std::string mountPath = {};  // as the volume records it
+  uint32_t mode = 0;
+  const char* username = nullptr;
+};
+int MountVolume(VexClient& client, const VolumeMount& mount);
+int UnmountVolume(VexClient& client, const VolumeMount& mount);
+
+int createVolLink(VexClient& client, const std::string& volName, const Fid& parent,
+                  const std::string& name, bool writeable, bool hidden);
+int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name);
+
+// The path from the cluster's root, through all volumes on the way. With `useCache` what is
+// remembered of files and volumes will do.
+int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
+                 std::string* path);
+
+// Empty when it is unknown.
+std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache);
+
+// Size in bytes of the container that holds the names around a file.
+int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes);
+
+struct SnapshotArgs {
+  std::string volName = {};  // for traces
+  uint32_t volId = 0;
+  uint32_t rootCid = 0;
+  std::string snapshotName = {};
+  bool isMirror = false;
+  int64_t expirationTime = 0;  // 0: none
+  const char* username = nullptr;
+  const uint64_t* clusterOps = nullptr;   // rights to claim
+  const CredentialsMsg* creds = nullptr;  // sent as they are
+};
+// Removes what a lost reply has left half made, and tries again.
+int createSnapshot(VexClient& client, const SnapshotArgs& args);
+
+// The last step of making a bucket of the object store.
+int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
+                           const S3BucketCreateFinishRequest& request,
+                           S3BucketCreateFinishResponse* reply);
+
+}  // namespace vexa::fs

@@ -1,0 +1,75 @@
+// Written data on its way out: files, table puts and stream records are flushed by a few threads
+// that take them in turn. Jobs, which may wait for flushes, have threads of their own.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/common/mutex.h"
+
+struct JNIEnv_;
+
+namespace vexa::fs {
+
+// The environment of the calling thread in a Java process; null in others. A flusher keeps it from
+// one buffer to the next.
+using JniEnvSlot = JNIEnv_**;
+
+// What the queue carries. Its owner gives it away with Enq and gets it back with Free.
+class WriteBuffer {
+ public:
+  virtual ~WriteBuffer() = default;
+
+  // Sends the data; runs on a flusher. 0 or an errno.
+  virtual int FlushWrite(JniEnvSlot env) = 0;
+  // The queue is done with it and won't touch it again.
+  virtual void Free(JniEnvSlot env) = 0;
+
+ private:
+  friend class WriteQueue;
+  WriteBuffer* nextbuf_ = nullptr;
+};
+
+// One for the process. Any thread may call it.
+class WriteQueue {
+ public:
+  static constexpr int kFull = 1000;
+
+  // Starts the flushers, once; later calls do nothing.
+  void Init(int numThreads);
+
+  // Never blocks. True when the queue is full: call Wait before queueing more.
+  bool Enq(WriteBuffer* buffer);
+  bool IsFull();
+  // Until it isn't full. Returns at once on a flusher, which would wait for itself.
+  void Wait();
+
+  // The calling thread is a flusher: it must not wait for memory or buffers that only flushes
+  // give back.
+  static bool OnFlusher();
+
+  // A job for the background: runs as the thread's user, with its own JNIEnv, on a thread that may
+  // wait for flushes and other jobs.
+  class Job {
+   public:
+    virtual ~Job() = default;
+    virtual void WaitOnCompletion() = 0;
+  };
+  std::shared_ptr<Job> ScheduleAsyncRequest(std::function<void(JNIEnv_*)> request);
+
+ private:
+  void Flusher();
+
+  Mutex qMtx_;  // innermost
+  CondVar qCond_;
+  CondVar qfullCond_;
+  WriteBuffer* qHead_ VEXA_GUARDED_BY(qMtx_) = nullptr;
+  WriteBuffer* qTail_ VEXA_GUARDED_BY(qMtx_) = nullptr;
+  int numQueued_ VEXA_GUARDED_BY(qMtx_) = 0;
+  bool started_ VEXA_GUARDED_BY(qMtx_) = false;
+};
+extern WriteQueue g_WriteQueue;
+
+}  // namespace vexa::fs
