@@ -18,7 +18,9 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "fs/common/blacklistedae.h"
@@ -105,9 +107,9 @@ class Security {
 
   // ---- Random numbers and digests ----
 
-  static uint64_t GenerateRandomNumber();
+  static uint64_t GenerateRandomNumber();  // 0 without any source of random numbers
   static int GenerateRandomBlock(uint8_t* buf, int len);
-  // Without any source of random numbers the key stays empty, which no sealing accepts.
+  // Without any source of random numbers the key is empty, which no sealing accepts.
   static void GenerateRandomKey(Key* key);
   // SHA-256, whatever the type; 32 bytes.
   static int GetHash(int hashType, const uint8_t* in, int inLen, uint8_t* out, int outCapacity);
@@ -142,12 +144,19 @@ class Security {
   // Tickets of type ClusterKey become those of type ServerKey too.
   void UseClusterTicketAsServerTicket();
 
+  // The text form of a message in a key or ticket file, sealed with a key that all programs of a
+  // deployment share: the setting VEXA_KEYFILE_KEY, 32 hex digits (16 bytes, which the key holds
+  // twice) or 64. Where that isn't in the environment, VEXA_HOME/conf/keyfilekey holds it.
+  // ENOKEY without a proper setting.
+  static int EncodeDataForWritingToKeyFile(const std::string& data, std::string* text);
+  static int DecodeDataFromKeyFile(std::string_view text, std::string* data);
+
   // Loads a ticket file, which from now on is watched for changes in place of the user's.
   int SetTicketAndKeyFile(const char* path);
   // Loads one beside it.
   int AddNewVexaServerTicketEntries(const char* path);
   // The user's ticket file by the environment, whether it exists or not.
-  std::string GetUserTicketAndKeyFileLocation();
+  static std::string GetUserTicketAndKeyFileLocation();
   // When the watched ticket file was changed last, in seconds; -1 when that isn't known.
   time_t GetTicketUpdatedTime();
   // Whether it has changed since it was loaded.
@@ -177,7 +186,7 @@ class Security {
   // ---- Making tickets (ticket.cc). Times in seconds since 1970 ----
 
   struct TicketRequest {
-    const char* userName = nullptr;  // may be null
+    std::optional<std::string> userName;
     uint32_t uid = 0;
     std::vector<uint32_t> gids;
     uint64_t expiryTime = 0;
@@ -206,8 +215,8 @@ class Security {
                  uint64_t creationTimeSec, uint64_t lastRenewalTime, TicketAndKey* out);
 
   const uid_t uid_;
-  std::string username_;  // empty when the user has none
-  std::vector<gid_t> gids_;
+  const std::string username_;  // empty when the user has none
+  const std::vector<gid_t> gids_;
   std::atomic<uint32_t> adminGid_{0};
 
   const std::unique_ptr<KeyStore> keyStore_;
@@ -217,7 +226,13 @@ class Security {
   AeHashTable aeHashTable_ VEXA_GUARDED_BY(blacklistMtx_);
 };
 
-// Another place of the user's ticket file than the environment's, for the whole process.
+// Another place of the user's ticket file than the environment's, for the whole process. Before
+// tickets are looked up first.
 void SetUserTicketPath(const std::string& path);
+
+// Deployments may keep the ZUVE key in a key store instead of a file. `source` gives that key and
+// says which store it was; ENOTSUP when the feature is off. It may wait for the network.
+using ZuveKeySource = int (*)(Key* key, const char** storeName);
+void SetZuveKeySource(ZuveKeySource source);
 
 }  // namespace vexa::fs

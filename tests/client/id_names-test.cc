@@ -9,7 +9,11 @@
 #include <map>
 
 #include "baseutils/src/cc/unix_users.h"
+#include "fs/client/fileclient/cc/cluster_users.h"
+#include "fs/client/fileclient/cc/thread_user.h"
 #include "fs/common/clock.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 
 namespace {
 
@@ -78,33 +82,44 @@ namespace {
 int clusterAsked = 0;
 
 // Knows eve (8, group 80), the group of guests (80), and only the groups of half.
-constexpr ClusterUsers kCluster = {
-    .findUser =
-        [](const char* name, uint32_t uid, UnixUser* user) {
-          ++clusterAsked;
-          EXPECT_TRUE(MachineUsersOnly::Holds());
-          if (name && !strcmp(name, "half")) {
-            user->gid = 81;
-            return 0;
-          }
-          if (name ? strcmp(name, "eve") != 0 : uid != 8) return ENOENT;
-          *user = {"eve", 8, 80};
-          return 0;
-        },
-    .findGroup =
-        [](const char* name, uint32_t gid, UnixGroup* group) {
-          ++clusterAsked;
-          if (name ? strcmp(name, "guests") != 0 : gid != 80) return ENOENT;
-          *group = {"guests", 80, {}};
-          return 0;
-        },
-};
+int AskZuve(const ZuveRequest& request) {
+  ++clusterAsked;
+  EXPECT_TRUE(MachineUsersOnly::Holds());  // the request may look up names itself
+  int status = ENOENT;
+  if (request.procId == zuve::ResolveKeyCloakUserProc) {
+    const auto& asked = static_cast<const zuve::ResolveKeyCloakUserRequest&>(*request.request);
+    auto& reply = static_cast<zuve::ResolveKeyCloakUserResponse&>(*request.reply);
+    if (asked.username() == "eve" || asked.uid() == 8) {
+      reply.mutable_creds()->set_uid(8);
+      reply.mutable_creds()->set_username("eve");
+      reply.mutable_creds()->add_gids(80);
+      status = 0;
+    } else if (asked.username() == "half") {
+      reply.mutable_creds()->add_gids(81);
+      status = 0;
+    }
+    reply.set_status(status);
+  } else {
+    EXPECT_EQ(request.procId, zuve::ResolveGroupProc);
+    const auto& asked = static_cast<const zuve::ResolveGroupRequest&>(*request.request);
+    auto& reply = static_cast<zuve::ResolveGroupResponse&>(*request.reply);
+    if (asked.groupname() == "guests" || asked.gid() == 80) {
+      reply.set_groupname("guests");
+      reply.set_gid(80);
+      status = 0;
+    }
+    reply.set_status(status);
+  }
+  // That there is no such user is an answer, not a reason to ask again.
+  EXPECT_EQ(request.status(*request.reply), 0);
+  return 0;
+}
 
 class IdNamesTest : public testing::Test {
  protected:
   IdNamesTest() {
     apiCommonClearIdTables();
-    SetClusterUsers(&kCluster);
+    AskClusterForUsers(&AskZuve);
     clusterAsked = 0;
   }
   clk::TestTime time_;
@@ -171,6 +186,48 @@ TEST_F(IdNamesTest, RemembersForHalfAMinute) {
   EXPECT_EQ(apiCommonGetUserName(7), "carla");
   apiCommonClearIdTables();
   EXPECT_EQ(apiCommonGetUserName(7), "bob");
+}
+
+// As the C face keeps it.
+struct UserRecord : ApiCommonUserInfo {
+  uid_t uid = 0;
+  std::vector<gid_t> gids;
+  std::string message;
+
+  bool isImpersonatedUser() override { return true; }
+  uid_t getUserID() override { return uid; }
+  void setUserID(uid_t id) override { uid = id; }
+  gid_t* getGroupIDList() override { return gids.data(); }
+  uint32_t getNumGroupIDs() override { return gids.size(); }
+  int setGroupIDList(gid_t* list, uint32_t count) override {
+    gids.assign(list, list + count);
+    return 0;
+  }
+  int setEncryptedImpersonationMsg(const uint8_t* text, int len) override {
+    message.assign(reinterpret_cast<const char*>(text), len);
+    return 0;
+  }
+  const uint8_t* getEncryptedImpMsg() override {
+    return message.empty() ? nullptr : reinterpret_cast<const uint8_t*>(message.data());
+  }
+  int getEncryptedLen() override { return message.size(); }
+  const char* getUserName() override { return "ann"; }
+  const char* getFullUserName() override { return nullptr; }
+};
+
+TEST(UserInfoTest, FromCredentialsToIdentity) {
+  CredentialsMsg creds;
+  creds.set_uid(7);
+  creds.add_gids(70);
+  creds.add_gids(71);
+  creds.set_encryptedimpersonationmsg(std::string("a\0b", 3));
+  UserRecord record;
+  ASSERT_EQ(SetUserInfo(creds, &record), 0);
+  const IdentityRef identity = MakeIdentity(record);
+  EXPECT_EQ(identity->uid, 7u);
+  EXPECT_EQ(identity->egid, Identity::kNoId);
+  EXPECT_EQ(identity->gids, (std::vector<uint32_t>{70, 71}));
+  EXPECT_EQ(identity->encryptedImpersonationMsg, std::string("a\0b", 3));
 }
 
 }  // namespace

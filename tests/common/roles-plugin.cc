@@ -16,4 +16,6 @@ void getSecurityMembership(void*, uid_t uid, const char* const* roles, int count
 
 bool validateRolePresence(void*, const char* role) { return strcmp(role, "auditor") == 0; }
 
+void cleanup(void*) {}
+
 }  // extern "C"

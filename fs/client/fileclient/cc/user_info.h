@@ -1,4 +1,4 @@
-// The user on whose behalf a face calls, and how the client comes to act for them.
+// The user on whose behalf a face calls. thread_user.h makes the client act for them.
 #pragma once
 
 #include <sys/types.h>
@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/identity.h"
 
 namespace vexa::fs {
 
@@ -31,12 +32,9 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;  // the long form, tried when the short is refused
 };
 
-// Makes the calling thread act for the user, or for the client's own when `userInfo` is null, not
-// impersonated, or the client may not act for others. EACCES, and the thread's user stays, when
-// the client may not act for this one.
-int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
-// Looks up the user that the record names, and fills in uid, groups and impersonation message.
-// 0 or an errno; EINVAL when the record names nobody.
-int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
+// Whom the record stands for.
+IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo);
+// Puts uid, groups and impersonation message into the record. 0 or an errno.
+int SetUserInfo(const CredentialsMsg& creds, ApiCommonUserInfo* userInfo);
 
 }  // namespace vexa::fs

@@ -1,0 +1,85 @@
+// Dynamic data masks: what readers see of a field that they may not see in the clear.
+//
+// Table columns and document fields name their mask by id. Whoever applies masks calls the
+// functions, directly or through the table. Everything here is fixed and may be used by any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace vexa::fs {
+
+// Types of fields, as documents number them.
+enum FIELDTYPE {
+  FIELD_TYPE_EOD,
+  FIELD_TYPE_NULL,
+  FIELD_TYPE_BOOL,
+  FIELD_TYPE_UTF8,
+  FIELD_TYPE_INT8,
+  FIELD_TYPE_INT16,
+  FIELD_TYPE_INT32,
+  FIELD_TYPE_INT64,
+  FIELD_TYPE_FLOAT,
+  FIELD_TYPE_DOUBLE,
+  FIELD_TYPE_DECIMAL,
+  FIELD_TYPE_DATE,       // int64_t, days since 1970
+  FIELD_TYPE_TIME,
+  FIELD_TYPE_TIMESTAMP,  // int64_t, milliseconds since 1970
+  FIELD_TYPE_INTERVAL,
+  FIELD_TYPE_BINARY,
+  FIELD_TYPE_DOCUMENT,
+  FIELD_TYPE_ARRAY,
+};
+constexpr int kNumFieldTypes = FIELD_TYPE_ARRAY + 1;
+
+enum DdmMaskType {
+  DdmMaskTypeInval,
+  DdmMaskType_vxddm_redact,
+  DdmMaskTypeStart = DdmMaskType_vxddm_redact,
+  DdmMaskType_vxddm_last4,
+  DdmMaskType_vxddm_first4,
+  DdmMaskType_vxddm_first6last4,
+  DdmMaskType_vxddm_email,
+  DdmMaskType_vxddm_hash,
+  DdmMaskType_vxddm_date,
+  DdmMaskTypeEnd = DdmMaskType_vxddm_date,
+};
+
+// Text and binary values. An output has its buffer's capacity as length, and gets the masked
+// length, without a final NUL; a null buffer asks for that length only.
+struct MaskText {
+  uint8_t* data;
+  uint32_t length;
+};
+
+// Texts and binaries are MaskTexts, other values stand at `in` and `out` themselves. For arrays
+// they take one element. They return 0; -1 for a type that the mask isn't for; EINVAL without a
+// value; ENOSPC when the output has no room.
+using DataMaskFunction = int (*)(FIELDTYPE type, const void* in, void* out);
+
+int vxddm_redact(FIELDTYPE type, const void* in, void* out);
+int vxddm_last4(FIELDTYPE type, const void* in, void* out);
+int vxddm_first4(FIELDTYPE type, const void* in, void* out);
+int vxddm_first6last4(FIELDTYPE type, const void* in, void* out);
+int vxddm_email(FIELDTYPE type, const void* in, void* out);
+int vxddm_hash(FIELDTYPE type, const void* in, void* out);
+int vxddm_date(FIELDTYPE type, const void* in, void* out);
+
+struct datamask {
+  int id;
+  const char* name;
+  const char* descr;
+  bool app[kNumFieldTypes];  // which types of fields can have it
+  DataMaskFunction ddm_ptr;
+};
+
+int getAllDataMasks(const datamask** dms, size_t* dms_len);
+// 0, or -1 when there is none.
+int getDataMask(const char* dmName, const datamask** dm);
+int getDataMask(int dmID, const datamask** dm);
+// Null when there is none.
+const char* getDataMaskNameFromId(int id);
+bool isValidDataMask(int dmID);
+bool isValidDataMask(const char* dmName);
+
+}  // namespace vexa::fs

@@ -1,0 +1,78 @@
+// What the natives of all Java faces share. They run on the Java caller's thread.
+//
+// A native throws no exception for a failed operation: it writes the error into an object that the
+// caller passes in. A call of the JVM that fails leaves an exception pending, and the JVM then
+// takes few other calls; so the functions here clear it and report the failure by what they return.
+#pragma once
+
+#include <jni.h>
+
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+struct VexClntFileAttr;  // file_attr.h
+
+// True when the last call of the JVM threw; the exception is gone then.
+bool ClearException(JNIEnv* env);
+
+// ---- Texts
+
+// Null when the JVM has no memory.
+jstring ToJava(JNIEnv* env, const char* text);
+// False for null and when the JVM has no memory.
+bool FromJava(JNIEnv* env, jstring text, std::string* out);
+
+// ---- Errors
+
+// Writes an error (by its absolute value) and the security policy that caused it, or 0; nothing
+// when `error` is 0. With ErrOtherCluster also the rest of the path, which goes on there. The id
+// of a file is written whatever the error. A null object, and fields that it lacks, are left out.
+void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
+                                   const std::string& trailPath, const Fid* fid,
+                                   int securityPolicyId);
+inline void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
+                                  const std::string& trailPath = {}, const Fid* fid = nullptr) {
+  FillExtendedErrorAndTrailPath(env, error, errorValue, trailPath, fid, 0);
+}
+
+// ---- Users and groups
+
+jstring GetUserName(JNIEnv* env, uint32_t uid);
+jstring GetGroupName(JNIEnv* env, uint32_t gid);
+// 0, EINVAL for an unknown name, or -1 when the text can't be read.
+int GetUid(JNIEnv* env, jstring user, uint32_t* uid);
+int GetGid(JNIEnv* env, jstring group, uint32_t* gid);
+
+// ---- Files
+
+jstring GetTypeName(JNIEnv* env, FileType type);
+jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
+
+// "/.vexa::fid::2049.16.2" names a file by its id.
+bool getFidFromName(std::string_view name, Fid* fid);
+
+// What Java keeps of an open file. It gives `inode` back to the natives: whoever calls this hands a
+// reference over with it. Null when the JVM has no memory.
+jobject createInodeAttr(JNIEnv* env, Inode* inode, const Fid& fid, const VexClntFileAttr& attr);
+
+struct FileTierStatus {
+  int tierOpStatus = 0;
+  const char* gateway = nullptr;  // may be null, like the message
+  uint64_t shaHigh = 0;
+  uint64_t shaLow = 0;
+  uint64_t uniq = 0;
+  const char* message = nullptr;
+  int completedFids = 0;
+  int failedFids = 0;
+  int totalFids = 0;
+  int retOpcode = 0;
+};
+// Null when the Java client doesn't know such objects.
+jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status);
+
+}  // namespace vexa::fs

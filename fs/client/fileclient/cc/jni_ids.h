@@ -1,0 +1,151 @@
+// Ids of the Java classes, fields and methods that the natives use.
+//
+// Looking an id up is slow, and it stays good as long as its class is loaded. So each record below
+// is built once per process, on the first GetInfo, and keeps its class loaded; afterwards GetInfo
+// is one read. Any Java thread may call it. It returns null, with no exception pending, when the
+// class or one of its members is missing, and from then on always.
+//
+// Types without a fixed class name are known by the class of the first object given. A null object
+// gives null, and the next call tries again.
+#pragma once
+
+#include <jni.h>
+
+namespace vexa::fs {
+
+struct JavaIds {
+  jclass javaClass = nullptr;  // a global reference
+};
+
+// ---- Rows of tables
+
+// com/vexa/fs/jni/VexaKeyValue
+struct KVFieldsInfo : JavaIds {
+  jfieldID FID_KVtimestamp, FID_KVbytebuf, FID_KVcoffset, FID_KVclength, FID_KVvoffset,
+      FID_KVvlength, FID_KVvalue, FID_KVqualifier, FID_KVfirstCell, FID_KVlastCell,
+      FID_KVdeleteColumn;
+  static const KVFieldsInfo* GetInfo(JNIEnv* env, jobject keyValue);
+};
+
+// com/vexa/fs/jni/VexaPut
+struct PutFieldsInfo : JavaIds {
+  jfieldID FID_PUTkeyvals, FID_PUTnumCells, FID_PUTnumFamilies, FID_PUTkey, FID_PUTfamilies,
+      FID_PUTcellsPerFamily, FID_PUTrowTotalBytes, FID_PUTstatus, FID_PUTtype,
+      FID_PUTrowTimeStamp, FID_PUTnext, FID_PUTtableUuid, FID_PUTisEncoded, FID_PUTencBuffers,
+      FID_PUTencPositions, FID_PUTencLimits;
+  static const PutFieldsInfo* GetInfo(JNIEnv* env, jobject put);
+};
+
+struct GetFieldsInfo : JavaIds {
+  jfieldID FID_GETrowConstraint, FID_GETkey, FID_GETresult, FID_GETarenaAddr, FID_GETfilter,
+      FID_GETisEncoded;
+  static const GetFieldsInfo* GetInfo(JNIEnv* env, jobject get);
+};
+
+struct ScanFieldsInfo : JavaIds {
+  jfieldID FID_SCANrowConstraint, FID_SCANstartRow, FID_SCANstopRow, FID_SCANbatch,
+      FID_SCANcaching, FID_SCANfilter, FID_SCANshouldFlush, FID_SCANshouldDecompress;
+  static const ScanFieldsInfo* GetInfo(JNIEnv* env, jobject scan);
+};
+
+// com/vexa/fs/jni/VexaRowConstraint
+struct RCFieldsInfo : JavaIds {
+  jfieldID FID_RCfamilies, FID_RCcolumnsPerFamily, FID_RCcolumns, FID_RCnumFamilies,
+      FID_RCnumColumns, FID_RCmaxVersions, FID_RCminStamp, FID_RCmaxStamp, FID_RCgetDeletes,
+      FID_RCidOnlyProjection, FID_RCreadAllCfs, FID_RCcomponentsOrdinalProjected,
+      FID_RCnumComponentsOrdinalProjected, FID_RCreadAllComponents;
+  static const RCFieldsInfo* GetInfo(JNIEnv* env, jobject rowConstraint);
+};
+
+struct IncFieldsInfo : JavaIds {
+  jfieldID FID_INCRrowConstraint, FID_INCRkey, FID_INCRdeltas, FID_INCRnewValues,
+      FID_INCRtimestamp;
+  static const IncFieldsInfo* GetInfo(JNIEnv* env, jobject increment);
+};
+
+struct UpdateAndGetFieldsInfo : JavaIds {
+  jfieldID FID_UAGstatus, FID_UAGnumSuccess, FID_UAGnumFailed, FID_UAGopType,
+      FID_UAGconditionSuccess;
+  static const UpdateAndGetFieldsInfo* GetInfo(JNIEnv* env, jobject updateAndGet);
+};
+
+struct IndexSyncStateTrackerFieldsInfo : JavaIds {
+  jfieldID JFID_estimatedWaitMs, JFID_jniPtr, JFID_haveIndexesSynced;
+  static const IndexSyncStateTrackerFieldsInfo* GetInfo(JNIEnv* env, jobject tracker);
+};
+
+// ---- Users and errors
+
+struct UGIFieldsInfo : JavaIds {
+  jfieldID JFID_UGIuserName, JFID_UGIfullUserName;
+  jmethodID JMID_SetUserID, JMID_GetUserID, JMID_SetGroupIDList, JMID_GetGroupIDList,
+      JMID_SetEncryptedImpersonationMsg, JMID_GetEncryptedImpersonationMsg, JMID_IsImpersonatedUser;
+  static const UGIFieldsInfo* GetInfo(JNIEnv* env, jobject userInfo);
+};
+
+// What natives report errors with; jni_common.h writes it. Its class may lack any of these: their
+// ids are null then.
+struct ErrorValueFieldsInfo : JavaIds {
+  jfieldID FID_errorVal, FID_securityPolicyId, FID_errorValFilePtr, FID_errorValFidStr,
+      FID_errorValTrailPath;
+  static const ErrorValueFieldsInfo* GetInfo(JNIEnv* env, jobject errorValue);
+};
+
+// ---- Results, found by class name
+
+// com/vexa/fs/jni/IPPort
+struct IPPortFieldsInfo : JavaIds {
+  jmethodID JMID_Ctor;
+  jfieldID JFID_ips, JFID_port;
+  static const IPPortFieldsInfo* GetInfo(JNIEnv* env);
+};
+
+// com/vexa/fs/jni/GatewaySource
+struct GatewaySourceFieldsInfo : JavaIds {
+  jmethodID JMID_Ctor;
+  jfieldID JFID_source;
+  static const GatewaySourceFieldsInfo* GetInfo(JNIEnv* env);
+};
+
+// com/vexa/fs/jni/VexaSecurityPolicy
+struct VexaSecurityPolicyFieldsInfo : JavaIds {
+  jmethodID JMID_Ctor;  // id, name
+  jfieldID JFID_policyID, JFID_policyName;
+  static const VexaSecurityPolicyFieldsInfo* GetInfo(JNIEnv* env);
+};
+
+// com/vexa/fs/jni/VexaDataMask
+struct VexaDataMask : JavaIds {
+  jmethodID JMID_Ctor;  // id, name, description, names of the types that it is for
+  jfieldID JFID_id, JFID_name, JFID_descr, JFID_app;
+  static const VexaDataMask* GetInfo(JNIEnv* env);
+};
+
+// ---- Classes that the natives of the file client build objects and arrays of
+
+// GetInfo finds all of them when a Java client opens, on a thread that comes from the client's own
+// classes: others may not see these. A failure is not for good.
+struct JavaClasses {
+  jclass JNIFileStatusClass = nullptr;
+  jclass vexablockLocationClass = nullptr;
+  jclass inodeAttrClass = nullptr;
+  jclass stringClass = nullptr;
+  jclass bytebufferClass = nullptr;
+  jclass bufferClass = nullptr;
+  jclass mutableErrClass = nullptr;  // errors of the security natives
+  // Older Java clients lack these two; they are null then.
+  jclass fsStatusClass = nullptr;
+  jclass fileTierStatusClass = nullptr;
+
+  jmethodID inodeAttrCtor = nullptr;
+  jmethodID fileTierStatusCtor = nullptr;  // null without the class
+  jmethodID bytebufferArrayMethod = nullptr;
+  jmethodID bytebufferIsDirectMethod = nullptr;
+  jmethodID bytebufferArrayOffsetMethod = nullptr;
+  jmethodID bytebufferPositionMethod = nullptr;
+  jmethodID bytebufferLimitMethod = nullptr;
+
+  static const JavaClasses* GetInfo(JNIEnv* env);
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,177 @@
+#include "fs/common/ossl_dyn.h"
+
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <dlfcn.h>
+#include <openssl/aes.h>
+#include <openssl/bio.h>
+#include <openssl/bn.h>
+#include <openssl/ec.h>
+#include <openssl/engine.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/objects.h>
+#include <openssl/pem.h>
+#include <openssl/rand.h>
+#include <openssl/sha.h>
+#include <openssl/ssl.h>
+#include <openssl/x509.h>
+
+#include <atomic>
+#include <cstdio>
+
+// Names of older versions, which the headers turn into others.
+#undef EVP_MD_CTX_create
+#undef EVP_MD_CTX_destroy
+#undef EVP_MD_CTX_init
+#undef SSL_library_init
+extern "C" {
+int EVP_MD_CTX_cleanup(EVP_MD_CTX* ctx);
+EVP_MD_CTX* EVP_MD_CTX_create(void);
+void EVP_MD_CTX_destroy(EVP_MD_CTX* ctx);
+void EVP_MD_CTX_init(EVP_MD_CTX* ctx);
+void HMAC_CTX_cleanup(HMAC_CTX* ctx);
+void HMAC_CTX_init(HMAC_CTX* ctx);
+int SSL_library_init(void);
+}
+
+namespace vexa::fs {
+
+namespace {
+
+enum Function {
+#define LIBSSL(result, name, failure, params, args) k_##name,
+#define CRYPTO LIBSSL
+#include "fs/common/ossl_functions.inc"
+#undef CRYPTO
+#undef LIBSSL
+  kNumFunctions
+};
+
+enum Library { kSsl, kCrypto };
+
+constexpr struct {
+  const char* name;
+  Library library;
+} kFunctions[] = {
+#define LIBSSL(result, name, failure, params, args) {#name, kSsl},
+#define CRYPTO(result, name, failure, params, args) {#name, kCrypto},
+#include "fs/common/ossl_functions.inc"
+#undef CRYPTO
+#undef LIBSSL
+};
+
+constexpr struct {
+  const char* name;
+  const char* files[2];
+} kLibraries[] = {{"libssl", {"libssl.so.3", "libssl.so"}},
+                  {"libcrypto", {"libcrypto.so.3", "libcrypto.so"}}};
+
+// Loading takes no lock. OpenSSL's own start may call functions from here, on the thread that is
+// loading it, and other threads may be loading things under the dynamic loader's lock that do the
+// same. Whoever comes meanwhile loads too: it finds the same addresses.
+std::atomic<void*> bound[kNumFunctions];
+std::atomic<bool> loaded[2];
+std::atomic<bool> isInitialised;
+
+void Bind(Library library, void* handle) {
+  for (int f = 0; f < kNumFunctions; ++f) {
+    if (kFunctions[f].library == library) {
+      // Never back to null, as others may be using the functions already.
+      void* address = dlsym(handle, kFunctions[f].name);
+      if (address) bound[f].store(address, std::memory_order_release);
+    }
+  }
+  // Pairs of an old and a new name for the same thing: one stands for the other.
+  static constexpr Function kPairs[][2] = {{k_EVP_MD_CTX_new, k_EVP_MD_CTX_create},
+                                           {k_EVP_MD_CTX_free, k_EVP_MD_CTX_destroy}};
+  for (const auto& [a, b] : kPairs) {
+    void* const first = bound[a];
+    void* const second = bound[b];
+    if (!first) bound[a] = second;
+    if (!second) bound[b] = first;
+  }
+}
+
+bool Load(Library library, std::string* log) {
+  const auto& [name, files] = kLibraries[library];
+  if (loaded[library]) {
+    *log += std::string(name) + " is already loaded \n";
+    return true;
+  }
+  std::string errors;
+  for (const char* file : files) {
+    if (void* handle = dlopen(file, RTLD_NOW)) {
+      Bind(library, handle);
+      loaded[library] = true;
+      *log += "Loaded " + std::string(name) + " dynamically from " + file + "\n";
+      return true;
+    }
+    const char* error = dlerror();
+    errors += error ? error : "Cannot load " + std::string(name) + ", at " + file;
+    errors += "\n";
+  }
+  *log += errors;
+  if (library == kSsl) {
+    *log += "Cannot load libssl, file not found in common locations, Exiting...\n";
+  }
+  return false;
+}
+
+// Null when OpenSSL or the function is missing.
+template <typename F>
+F* Bound(Function f) {
+  void* address = bound[f].load(std::memory_order_acquire);
+  if (!address && !isInitialised && initOssl()) address = bound[f];
+  return reinterpret_cast<F*>(address);
+}
+
+// An old and a new name for the same thing again, but with different parameters.
+int InitSslOldWay() { return Bound<int()>(k_SSL_library_init) ? SSL_library_init() : -1; }
+int InitSslNewWay() { return Bound<int()>(k_OPENSSL_init_ssl) ? OPENSSL_init_ssl(0, nullptr) : -1; }
+
+}  // namespace
+
+OsslDyn* OsslDyn::getInstance() {
+  static OsslDyn instance;
+  return &instance;
+}
+
+int OsslDyn::init(std::string* log) {
+  if (isInitialised) {
+    *log = "Dynamic Loading OpenSSL already initialised";
+    return 0;
+  }
+  log->clear();
+  if (!Load(kSsl, log) || !Load(kCrypto, log)) {
+    *log += "Cannot Initialize OpenSSL";
+    return -1;
+  }
+  isInitialised = true;
+  return 0;
+}
+
+}  // namespace vexa::fs
+
+using namespace vexa::fs;
+
+extern "C" {
+
+bool initOssl() {
+  std::string log;
+  if (OsslDyn::getInstance()->init(&log) == 0) return true;
+  fprintf(stderr, "%s:%d: %s\n", __FILE__, __LINE__, log.c_str());
+  return false;
+}
+
+#define CRYPTO(result, name, failure, params, args)                             \
+  result name params {                                                          \
+    if (auto* function = Bound<decltype(name)>(k_##name)) return function args; \
+    return failure;                                                             \
+  }
+#define LIBSSL CRYPTO
+#include "fs/common/ossl_functions.inc"
+#undef LIBSSL
+#undef CRYPTO
+
+}  // extern "C"

@@ -1,0 +1,507 @@
+// Bindings: whom we talk to.
+//
+// A binding stands for one program at one peer: a server that we call, a process that called us,
+// or a program of this very process. It reaches a remote peer through up to 16 addresses with one
+// TCP connection each, opens them when there is something to send, and opens them again after a
+// failure. Callers get a binding from GetBindingTo, use it from any thread and keep it as long as
+// they like: bindings are never freed.
+//
+// The process has up to 32 RPC instances (the library uses instance 0) with up to four RPC servers
+// each. A server has one thread, which serves one scheduler queue and owns all connections and
+// calls of the server's bindings. Functions marked "any thread" only post to it.
+//
+// The classes are spread over rpcbinding-*.cc by task; the declarations name the file.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/common/cpuq.h"
+#include "fs/common/hashtable.h"
+#include "fs/common/ipaddr.h"
+#include "fs/common/mutex.h"
+#include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpcheader.h"
+#include "fs/rpc/rpcworkarea.h"
+
+namespace vexa::fs {
+
+class AuthenticationResp;
+class Key;
+class QueryBindingsRequest;
+class QueryBindingsResponse;
+class QueryContextsResponse;
+class RdmaEndPoint;
+class RpcBinding;
+class RpcBindingInstance;
+class RpcBindingRequest;
+class RpcHeader;
+class RpcProgram;
+class RpcServer;
+class Ticket;
+class TicketAndKey;
+enum ServerKeyType : int;
+struct RpcSocket;
+
+constexpr int kServersPerInstance = 4;
+
+// Of a binding and of each connection. The numbers appear in reports.
+enum class ConnectState : uint8_t {
+  Disconnect = 0,
+  Connecting = 1,
+  Connected = 2,
+  Failed = 3,     // its calls are being failed
+  Unusable = 4,   // closed for good
+  BlackList = 5,  // connections: an operator removed the host; not opened again
+  Authenticating = 6,
+  Local = 7,  // a program of this process: nothing goes over a socket
+  Program = 8,
+};
+
+// One address of a binding, and the TCP connection to it while there is one. Part of its binding;
+// used on the server thread only.
+class RpcConnection {
+ public:
+  // ---- rpcbinding-connect.cc
+
+  // The socket has connected or failed to.
+  void NotifyConnected();
+  // The peer proved itself on this connection: what waited for that goes on.
+  void MarkAuthenticated();
+
+  // ---- rpcbinding-send.cc
+
+  // The socket takes data again, or there are new frames. Writes what is due, as many frames with
+  // one system call as fit.
+  void NotifyReadyToWrite();
+  // Builds the frame of a call, when this connection is about to write it. On failure the call
+  // has ended.
+  bool InitiateCall(RpcWorkArea* wa);
+  // A frame is out: the reply is done, the call waits for its own.
+  void FrameWritten(RpcWorkArea* wa);
+  bool CanRdmaConnect(const RpcWorkArea& wa);
+
+  // ---- rpcbinding-close.cc
+
+  // Closes the socket. What it was writing goes out on another connection; calls that were sent
+  // on it end with `err`, and when no connection is left all calls of the binding do.
+  void CloseConnection(int err);
+  // For each frame that arrives: the peer's capabilities are settled after 17 of them.
+  void updateCounters(uint32_t capabilities, bool isRequest);
+
+  RpcBinding* binding_ = nullptr;
+
+  // The address. A slot gets another one only while its binding is locked (wkBindingMtx), and
+  // then the slot's number grows: whoever remembers a slot can tell that it isn't the same peer.
+  IpAddr ip_;
+  std::atomic<uint32_t> slotNumber_{0};
+  bool wellKnown_ = false;  // given by whoever asked for the binding, so we may connect to it
+  RpcConnection* wkNext_ = nullptr;  // in its chain of well-known connections
+
+  // All of this starts anew when the connection is closed.
+  ConnectState connectState_ = ConnectState::Disconnect;
+  RpcSocket* socket_ = nullptr;  // null: closed
+  uint32_t myConnId_ = 0;        // what each side calls the connection
+  uint32_t peerConnId_ = 0;
+  bool knowPeerId_ = false;        // peerConnId_ is set
+  uint64_t sequence_ = 0;          // of the last request sent,
+  uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
+  bool sentRequest_ = false;       // the peer has our ticket: the session key seals from now on
+  bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
+  bool rdmaConnectTried_ = false;
+  bool handshake_ = false;  // peerCapabilities_ won't change any more
+  uint32_t peerCapabilities_ = 0;
+  int seenRequests_ = 0;
+  int seenReplies_ = 0;
+
+  RpcWAQueue xmitQ_;                // frames that it writes, in order; the first may be half out
+  RpcWorkArea* reading_ = nullptr;  // gets the data that arrives now
+};
+
+class RpcBinding {
+ public:
+  using Connection = RpcConnection;
+
+  static constexpr int MaxIps = 16;
+  static constexpr int MaxLines = 10;
+  static constexpr int SessionKeyRenewalTimeSecs = 3300;
+
+  // Settings for the whole process, made while it starts.
+  static std::atomic<int> timeoutSeconds_;  // of calls; 300
+  static std::atomic<int>
+      connectTimeoutMillis_;  // of blocking calls not yet connected; 0: as above
+  static std::atomic<uint32_t>
+      inactiveThreshold100Millis_;  // idle longer, a binding reconnects; 0: never
+
+  // ================ Any thread ================
+
+  // ---- rpcbinding-lookup.cc
+
+  // The binding for that peer: the one there is, with the request's addresses added to it, or a new
+  // one. Never null. The request has at least one address.
+  static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
+  // For calls to a program of this process.
+  static RpcBinding* GetLocalBindingTo(RpcProgram* program);
+
+  // ---- rpcbinding-send.cc
+
+  // Calls the peer. `cb` gets 0 when `call.reply` is filled and the data is in its buffers, else
+  // the error: ETIMEDOUT, kRpcNoTicket, ... It runs on the caller's queue.
+  void SendRequest(const RpcCall& call, DispatchCallback cb, void* arg, RpcWorkArea* wa);
+
+  // ---- rpcbinding-reply.cc: for programs that were called
+
+  // Each of the first four ends the call; `context` must not be used after it.
+  void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb, void* arg,
+                 RpcWorkArea* wa);
+  // Bytes that are a whole record of the caller's protocol, for calls that came by ONC.
+  void SendONCReply(RpcCallContext* context, const iovec* iov, int iovlen, DispatchCallback cb,
+                    void* arg, RpcWorkArea* wa);
+  void RejectCall(RpcCallContext* context, RpcRejection why = RejectUnknown,
+                  bool encryptMsg = true);
+  // Answers nothing.
+  void ReleaseResources(RpcCallContext* context);
+
+  // Reads the data that came with a call, context->dataLen bytes, before it is answered.
+  // EMSGSIZE when the buffers are smaller than that. `remoteIov` are the caller's own buffers,
+  // when he registered them for RDMA.
+  void GetData(RpcCallContext* context, iovec* iov, int iovlen, DispatchCallback cb, void* arg,
+               RpcWorkArea* wa, const iovec* remoteIov = nullptr, int remoteIovLen = 0);
+
+  // ---- rpcbinding-close.cc
+
+  // Closes its connections; the next call opens them again.
+  void CloseBinding(DispatchCallback cb, void* arg, RpcWorkArea* wa);
+  // Closes the connection that a call came on.
+  void CloseIncomingConnection(RpcCallContext* context, DispatchCallback cb, void* arg,
+                               RpcWorkArea* wa);
+  // Closes all connections of a server's bindings to a host, for good. ENOENT without one.
+  static void RemoveConnFromBinding(const IpAddr& host, int serverIndex, DispatchCallback cb,
+                                    void* arg, RpcWorkArea* wa);
+
+  // ---- rpcbinding-report.cc
+
+  static void QueryBindings(const QueryBindingsRequest& request, int serverIndex,
+                            QueryBindingsResponse* response, DispatchCallback cb, void* arg,
+                            RpcWorkArea* wa);
+
+  // ---- rpcbinding-ticket.cc
+
+  // Refuses the tickets that users made up to a time, in milliseconds, and closes the connections
+  // of whoever presented one. The arrays are copied.
+  static void BlacklistUsersAndCloseConnections(const uint32_t* uids, const uint64_t* times,
+                                                int numUids, bool reinit, int serverIndex);
+  static void RemoveFromBlacklist(const uint32_t* uids, int numUids, int serverIndex);
+  // Takes the user's new tickets into all bindings of a server and sends them to their peers.
+  static void RefreshTicketOnAllBinding(int serverIndex, DispatchCallback cb, void* arg);
+
+  // ---- rpcbinding.cc
+
+  int moduleIdx() const { return moduleIdx_; }
+  int serverQid() const { return GlobalDispatch::ServerQid(moduleIdx_); }
+  uint16_t port() const { return port_; }
+  bool peerLocal() const { return peerLocal_; }
+  bool isLocal() const {
+    const ConnectState state = connectState_.load(std::memory_order_relaxed);
+    return state == ConnectState::Local || state == ConnectState::Program;
+  }
+  bool isConnected() const {
+    return connectState_.load(std::memory_order_relaxed) == ConnectState::Connected;
+  }
+  const char* clusterName() const { return clusterName_.load(std::memory_order_relaxed); }
+
+  // The address it was made with, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
+  void GetPeerSockAddr(char* buf, size_t len) const;
+  std::string GetPeerSockAddr() const;
+  // The smallest IPv4 address; 0 when there is none, or an IPv6 one.
+  uint32_t LowestPeerIp() const;
+
+  static bool RedFlags(uint32_t flags);  // they contradict each other
+
+  // ================ The RPC layer, on the server thread ================
+
+  // ---- rpcbinding-lookup.cc: bindings for those who call us
+
+  // By the addresses that the caller says he has; null when there is no place for him.
+  static RpcConnection* FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
+                                                 ServerKeyType keyType);
+  static RpcConnection* CreateAnon(RpcSocket* socket, const IpAddr& ip, bool isONC);
+  static RpcConnection* CreateAnonRdmaOnc(uint32_t sock, const IpAddr& ip, uint16_t listenPort,
+                                          uint16_t destPort, int serverIndex, int instance);
+
+  // ---- rpcbinding-connect.cc
+
+  // Decides by the binding's state what becomes of a call: it goes out, waits, runs in this
+  // process or fails.
+  void ConnectToPeer(RpcWorkArea* wa);
+  void SetConnected(RpcConnection* conn);
+  void StartAuthentication(RpcConnection* conn);
+  void SetRdmaPort(uint16_t port);
+  void RefreshRdmaConnections();
+
+  // ---- rpcbinding-send.cc
+
+  void NewCall(RpcWorkArea* wa);
+  // Sends a call on a connected binding, or a built reply, or lets it wait for its turn.
+  void XmitOnAnyConnection(RpcWorkArea* wa, bool enqueueAtHead = false);
+
+  // ---- rpcbinding-frame.cc
+
+  struct FrameInfo {
+    bool isRequest;
+    bool doNotTimeout;
+    bool withTicket;      // authentication, and the first request of a connection,
+    bool withSessionKey;  // which also tells the peer this key
+    const Key* key;       // seals the frame when the work area asks for that
+    uint32_t callId;
+    uint32_t epoch;
+    uint64_t sequence;
+    uint32_t connId;
+    uint32_t peerCapabilities;  // replies: what the request said
+  };
+  // Builds the frame of wa->call. Returns 0 or an errno; after ETIME the peer's ticket is over
+  // and the binding's connections have to be closed.
+  int FormatMsg(RpcWorkArea* wa, const FrameInfo& info);
+  // Builds the frame of a reply, gives the call's context back and sends the reply.
+  void FormatNewMsg(RpcWorkArea* wa);
+  // Large messages, when the host lends threads for them. The first serialises a reply and goes on
+  // with FormatNewMsg. The second parses wa->serializedMsg into wa->call.reply; then `next` runs on
+  // the server's queue with 0 or EPROTO.
+  void OffloadSerialize(RpcWorkArea* wa);
+  void OffloadDeserialize(RpcWorkArea* wa, DispatchCallback next);
+  // The binding's session key has served its time. Makes the next one.
+  bool NeedsKeyRenewal();
+  // The next session key is in use from now on.
+  void RotateSessionKeys();
+
+  // ---- rpcbinding-reply.cc
+
+  void NewReply(RpcWorkArea* wa);
+  // Seals the reply to a call; null when there is none that the caller would know.
+  const Key* ReplyKey(const RpcCallContext& context) const;
+  // Gives a context back, once data that nobody took has been read past.
+  void ConsumeStaleOrFreeContext(RpcCallContext* context);
+
+  // ---- rpcbinding-close.cc
+
+  // Ends all calls with `err`. An anonymous binding becomes unusable, any other connects again
+  // for its next call.
+  void CloseBinding(int err);
+  void CloseAllConnections(int err);
+  // The peer at this address turned out to be somebody else.
+  void RemoveIP(RpcConnection* conn);
+  void SetUnusable();
+  // Forgets keys and tickets that belong to the connections, when the last one closes.
+  void DeInit();
+
+  // ---- rpcbinding.cc
+
+  RpcBinding();
+  ~RpcBinding();
+  // As if new. Slot numbers, the diagnostic ring and the RDMA side stay.
+  void ReInit();
+  // Gives an address the next slot and returns that; null when all are taken. The caller holds
+  // wkBindingMtx, unless nobody else knows the binding yet.
+  RpcConnection* AddIp(const IpAddr& ip);
+
+  RpcBindingInstance& rbi() const;
+  RpcServer& server() const;
+  // The connections in use are those below numIps_.
+  RpcConnection* conn(int i) { return &peer_[peerIndex_[i]]; }
+  const RpcConnection* conn(int i) const { return &peer_[peerIndex_[i]]; }
+  // Notes a step for binding reports.
+  void Mark(int line = __builtin_LINE());
+
+  // Set when the binding is made.
+  uint8_t iid_ = 0;
+  uint8_t moduleIdx_ = 0;
+  uint16_t port_ = 0;           // the peer program's; 0 for callers that told none
+  uint16_t listenPort_ = 0;     // ours, towards this peer
+  uint16_t extListenPort_ = 0;  // and as external peers see it
+  IpAddr firstIp_;              // names the binding in logs
+  IpAddr natIp_;                // the peer's translated address, if any
+  uint64_t peerId_ = 0;         // its process; 0: not known
+  bool secure_ = false;         // connections authenticate, frames are sealed
+  bool peerLocal_ = false;      // the first address is this host's
+  bool isONC_ = false;
+  bool isRdmaOnc_ = false;
+  bool doNotTimeout_ = false;
+  bool failAllOnTimeout_ = false;  // one time-out ends all calls of the binding
+  uint16_t cpuQ_ = 0;              // of the program, in state Program
+  uint32_t ipStatIdx_ = 0;
+
+  // Set by lookups, which hold wkBindingMtx, and read by the server thread as it goes.
+  std::atomic<uint32_t> flags_{0};  // RpcFlag
+  std::atomic<bool> anon_{false};   // nobody but the peer itself asked for it
+  std::atomic<ServerKeyType> keyType_{};
+  std::atomic<const char*> clusterName_{nullptr};  // never freed
+  std::atomic<uint8_t> numIps_{0};
+  uint8_t peerIndex_[MaxIps];
+  RpcConnection peer_[MaxIps];
+
+  std::atomic<ConnectState> connectState_{ConnectState::Disconnect};
+
+  // The rest belongs to the server thread.
+  uint32_t epoch_ = 0;  // another one each time the binding connects: tells old replies apart
+  uint32_t nextConnId_ = 0;
+  uint32_t nextCallId_ = 0;
+  int ipsConnected_ = 0;
+  int nextXmitPeer_ = 0;  // where the search for a free connection starts
+  bool newIpsDropped_ = false;
+  uint32_t lastSendRequestEra_ = 0;
+  int64_t unusableSince_ = 0;  // clk::MonoMs
+
+  RpcWAQueue waiting_;             // until a connection is ready
+  RpcWAQueue xmitQ_;               // for a connection that can take more
+  ListLink<RpcBinding> sendLink_;  // in the list of those with something to send
+  ListLink<RpcBinding> freeLink_;  // among the unusable ones or the free ones
+
+  // Identity and keys. The ticket we present; the one that a caller presented.
+  std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
+  std::unique_ptr<Ticket> ticketObtained_;
+  std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
+  bool impersonationScoped_ = false;
+  bool isTenantUser_ = false;
+  bool sessionKeyServer_ = false;  // we renew the session key, not the peer
+  std::unique_ptr<Key> sessionKey_;
+  std::unique_ptr<Key> prevSessionKey_;    // still accepted
+  std::unique_ptr<Key> nextSessionKey_;    // announced
+  std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
+  uint32_t keyNum_ = 0;
+  uint64_t renewalEra_ = 0;
+  bool ticketRefresh_ = false;  // seen by the refresh that is under way
+
+  bool handshake_ = false;  // peerCapabilities_ holds for all connections
+  uint32_t peerCapabilities_ = 0;
+
+  // For reports.
+  uint16_t errors_ = 0;
+  uint64_t inBytes_ = 0;
+  uint64_t outBytes_ = 0;
+  int lineIdx_ = 0;
+  uint16_t lineDbgInfo_[MaxLines] = {};
+
+  uint16_t rdmaPort_ = 0;
+  int sendAccessInfo_ = 0;  // so many frames still have to offer it
+  RdmaEndPoint* rdmaEndPoint_ = nullptr;
+  std::string rdmaAccessInfo_;  // serialised
+};
+
+// All bindings and calls of one RPC server. Exists from its first set-up until the process ends.
+class RpcBindingInstance {
+ public:
+  // Null until the server is set up.
+  static RpcBindingInstance* Get(int instance, int serverIndex);
+  // Makes it if need be.
+  static RpcBindingInstance* Init(int instance, int serverIndex);
+
+  // ---- rpcbinding.cc, any thread
+
+  // A new binding or a recycled one, with iid_ and moduleIdx_ set.
+  RpcBinding* AllocRpcBinding();
+  // Nobody uses it any more.
+  void Recycle(RpcBinding* binding);
+  uint32_t NextEpoch() { return nextEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
+
+  // ---- rpcbinding-lookup.cc, any thread
+
+  const char* GetClusterName(const char* name) VEXA_REQUIRES(wkBindingMtx);
+  RpcBinding* LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps, uint16_t port,
+                                            const IpAddr& natIp, uint16_t listenPort,
+                                            uint32_t flags) VEXA_REQUIRES(wkBindingMtx);
+  RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
+                              uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon)
+      VEXA_REQUIRES(wkBindingMtx);
+  void AddToWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
+  void RemoveFromWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
+
+  // ---- rpcbinding-calls.cc: the table of calls, the time-out wheel, completion
+
+  void SaveCallWA(RpcWorkArea* wa);
+  // Takes the call out of the table; null when it isn't there any more.
+  RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  // Gives the work area until its time is up, unless it has none.
+  void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
+  // The one end of every exchange: takes it out of all queues and tables, frees its frame and
+  // posts the completion. An exchange that is half written or read needs its connection closed
+  // first.
+  void CallAllCBs(RpcWorkArea* wa, int err);
+  // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
+  void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
+  // Starts the wheel; it never stops.
+  void StartCallTimer();
+  uint64_t era() const { return rpcStartEra_.load(std::memory_order_relaxed); }
+
+  // ---- rpcbinding-send.cc
+
+  // The event loop calls it between a round of work and the next look at the sockets: what was
+  // queued meanwhile goes out together.
+  void SendQueued();
+
+  // ---- rpcbinding-close.cc
+
+  // Bindings that have been unusable for 900 seconds can be used for other peers.
+  void RecycleUnusables();
+
+  const int iid_;
+  const int serverId_;
+
+  // Guards the table of well-known connections, the making and growing of bindings by lookups,
+  // and the moves of their address slots. Nothing is closed or completed under it.
+  Mutex wkBindingMtx;
+
+ private:
+  friend class RpcBinding;
+  friend class RpcConnection;
+
+  RpcBindingInstance(int instance, int serverIndex);
+
+  static constexpr int kBindingTabSize = 2053;
+  static constexpr int kCallsTabSize = 1021;
+  static constexpr int kWheelSlots = 3000;  // of 100 ms
+  static constexpr int kTickMs = 100;
+
+  static void RunCallTimer(void* rbi, int err);
+  void TimeoutCall(RpcWorkArea* wa);
+
+  RpcConnection* wellKnownConnections_[kBindingTabSize] VEXA_GUARDED_BY(wkBindingMtx) = {};
+  HashTableBase<const char*, const char*, hash_t, compare_t> clusterNames_
+      VEXA_GUARDED_BY(wkBindingMtx){17};
+
+  Mutex bindingAllocMtx;
+  using BindingList = LinkedList<RpcBinding, &RpcBinding::freeLink_>;
+  BindingList availList_ VEXA_GUARDED_BY(bindingAllocMtx);
+  int availCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
+  int activeCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
+
+  std::atomic<uint32_t> nextEpoch_;
+  std::atomic<uint64_t> rpcStartEra_{0};  // ticks of the wheel
+
+  // The server thread's.
+  RpcWACallChain callsTab_[kCallsTabSize];
+  RpcWAWheelSlot wheel_[kWheelSlots];
+  bool timerRunning_ = false;
+  GlobalDispatchWA callTimerWA_;
+  BindingList unusable_;  // the oldest first
+  LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
+  std::unique_ptr<RpcHeader> scratchHeader_;  // of the frame being built; keeps its memory
+};
+
+// ---- rpcbinding-connect.cc, any thread
+
+// Opens a TCP connection from an address that the server's subnets allow. With `dontBlock` it may
+// still be connecting. Returns 0 or an errno.
+int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, bool dontBlock, int* sock);
+// The peer's host may vanish without a word: then the connection breaks after a while.
+void StartKeepalive(int sock);
+
+// What both sides add to a challenge to answer it.
+constexpr uint64_t kHandshakeAddend = 0x5eed;
+
+// The other end of a socket; false when it has none.
+bool GetPeer(int sock, IpAddr* ip, uint16_t* port);
+
+}  // namespace vexa::fs

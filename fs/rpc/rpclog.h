@@ -1,0 +1,27 @@
+// The log of the RPC layer, for operators who look at connections and frames: lines of text on a
+// stream, apart from the trace. Off except for errors, until the environment variable
+// VEXA_RPCTRACE or the admin program raises the verbosity.
+//
+//   RPCLOG(0, "totalLen bad, %u\n", len);       // always
+//   RPCLOG(3, "Closing connection %s\n", peer);  // when the verbosity is 3 or more
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <cstdio>
+
+namespace vexa::fs {
+
+extern std::atomic<int> rpcLogLevel;
+
+// By default standard error. A stream stays in use until the process ends.
+void SetRpcLogStream(FILE* stream);
+void RpcLogLine(int line, const char* format, ...) __attribute__((format(printf, 2, 3), cold));
+
+}  // namespace vexa::fs
+
+#define RPCLOG(level, ...)                                                  \
+  do {                                                                      \
+    if (::vexa::fs::rpcLogLevel.load(std::memory_order_relaxed) >= (level)) \
+      ::vexa::fs::RpcLogLine(__LINE__, __VA_ARGS__);                        \
+  } while (false)

@@ -1,0 +1,72 @@
+// The way into the RPC layer for threads that serve no scheduler queue: those of the host program,
+// of Java, of FUSE. They can wait for a call, and serve programs.
+//
+//   int err = RpcThr::SendRequest(binding, {.program = 28, .procedure = 6, .request = {&request},
+//                                           .reply = &reply});
+//
+// None of the functions that wait may be called on an RPC server's thread, which would wait for
+// itself.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpcprogram.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+
+class RpcThr {
+ public:
+  struct Options {
+    const char* processName = nullptr;  // null: the calling thread's name
+    uint16_t port = 0;                  // of server 0 to be called on; 0: any
+    const char* clusterName = nullptr;
+    int numThreads = 0;   // that serve exported programs, for each server
+    void* jvm = nullptr;  // they are attached to it
+    bool populateHostNames = false;
+    bool isClient = true;
+    uint64_t hostId = 0;
+  };
+
+  // Starts RPC servers 0 to numServers - 1 (four at most) and returns the port of server 0, or a
+  // negative errno. Those that run already stay as they are.
+  static int Initialize(const Options& options, int numServers);
+  // One server, for hosts that spread their programs.
+  static int InitializeServer(const Options& options, int serverIndex);
+  static int numRpcThrServers() { return numRpcThrServers_.load(std::memory_order_acquire); }
+
+  // ---- Calls. Without a completion they wait for the reply. Errors are positive
+
+  static int SendRequest(RpcBinding* binding, const RpcCall& call);
+  // The completion runs on the server thread of the binding, so it must not wait.
+  static void SendRequest(RpcBinding* binding, const RpcCall& call, DispatchCallback cb, void* arg);
+  static int CloseBinding(RpcBinding* binding);
+
+  // ---- Programs that are served outside the server thread
+
+  // Its calls run on the server's dispatch threads.
+  static void ExportProgram(RpcProgram* program, int serverIndex = 0);
+  // For programs, from any thread that may wait.
+  static int GetData(RpcCallContext* context, iovec* iov, int iovlen);
+  static int SendReply(RpcCallContext* context, const RpcMessage& reply);
+  static void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
+                        void* arg);
+  static void RejectCall(RpcCallContext* context);
+
+  // Waits for the next call of an exported program, for hosts with threads of their own.
+  static RpcCallContext* FetchNewCall(int serverIndex);
+
+  // ---- Addresses of this host, as RpcAddresses has them
+
+  static int GetLocalIpAddresses(IpAddr* out, int capacity);
+  static std::vector<std::string> GetLocalHostnames();
+
+ private:
+  static std::atomic<int> numRpcThrServers_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,95 @@
+#include "fs/common/ossl_dyn.h"
+
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+#include <openssl/ssl.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+#include <vector>
+
+#include "fs/common/cipher.h"
+
+#undef EVP_MD_CTX_create
+#undef SSL_library_init
+extern "C" EVP_MD_CTX* EVP_MD_CTX_create(void);
+extern "C" int SSL_library_init(void);
+
+namespace vexa::fs {
+namespace {
+
+// Runs one test of this program again in a process of its own, which loads the libraries that lie
+// in `libraries` instead of the system's.
+int RunAlone(const std::string& test, const std::string& libraries) {
+  const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+  return system(("env -u GTEST_OUTPUT ALONE=1 LD_LIBRARY_PATH=" + libraries + " " + self +
+                 " --gtest_filter=" + test + " >&2")
+                    .c_str());
+}
+bool Alone() { return getenv("ALONE"); }
+
+TEST(OsslDynTest, FirstUseByManyThreads) {
+  if (!Alone()) {
+    EXPECT_EQ(RunAlone("OsslDynTest.FirstUseByManyThreads", ""), 0);
+    return;
+  }
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([] {
+      uint8_t digest[32] = {};
+      EXPECT_EQ(sha256(digest, 3, digest), 0);
+      EXPECT_EQ(digest[0], 0x70);  // of three zero bytes
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  std::string log;
+  EXPECT_EQ(OsslDyn::getInstance()->init(&log), 0);
+  EXPECT_EQ(log, "Dynamic Loading OpenSSL already initialised");
+}
+
+// A program's own TLS: libssl and libcrypto call each other through the functions here.
+TEST(OsslDynTest, TheLibrariesWorkTogether) {
+  SSL_CTX* tls = SSL_CTX_new(TLS_client_method());
+  ASSERT_TRUE(tls);
+  SSL_CTX_free(tls);
+}
+
+// A small OpenSSL of old names, whose start needs functions of this program while it is loaded.
+TEST(OsslDynTest, OldNamesAndMissingFunctions) {
+  if (!Alone()) {
+    char name[] = "/tmp/vexa-ossl-XXXXXX";
+    const std::string dir = mkdtemp(name);
+    std::ofstream(dir + "/crypto.c") << "void* EVP_MD_CTX_create(void) { return (void*)7; }\n";
+    std::ofstream(dir + "/ssl.c") << "void* EVP_MD_CTX_new(void);\n"
+                                     "static void* made;\n"
+                                     "__attribute__((constructor)) static void Start(void) {\n"
+                                     "  made = EVP_MD_CTX_new();\n"
+                                     "}\n"
+                                     "int SSL_library_init(void) { return made ? 11 : 0; }\n";
+    for (const std::string lib : {"crypto", "ssl"}) {
+      const std::string file = dir + "/lib" + lib + ".so.3";
+      ASSERT_EQ(system(("cc -shared -fPIC -o " + file + " " + dir + "/" + lib + ".c").c_str()), 0);
+    }
+    EXPECT_EQ(RunAlone("OsslDynTest.OldNamesAndMissingFunctions", dir), 0);
+    std::filesystem::remove_all(dir);
+    return;
+  }
+  EXPECT_EQ(reinterpret_cast<intptr_t>(EVP_MD_CTX_new()), 7);
+  EXPECT_EQ(reinterpret_cast<intptr_t>(EVP_MD_CTX_create()), 7);
+  EXPECT_EQ(OPENSSL_init_ssl(0, nullptr), 11);
+  EXPECT_EQ(SSL_library_init(), 11);
+  uint8_t bytes[32] = {}, none[32] = {};
+  EXPECT_EQ(RAND_bytes(bytes, 32), -1);
+  EXPECT_EQ(EVP_sha256(), nullptr);
+  EXPECT_EQ(sha256(bytes, 1, bytes), EIO);
+  // The kernel's random numbers serve instead.
+  EXPECT_EQ(generateRandom(bytes, 32), 0);
+  EXPECT_NE(memcmp(bytes, none, 32), 0);
+}
+
+}  // namespace
+}  // namespace vexa::fs

@@ -1,0 +1,158 @@
+package com.vexa.fs.jni;
+
+import java.nio.ByteBuffer;
+
+// These stand in for the platform's classes, with the members that natives use.
+
+class VexaKeyValue {
+  long timestamp;
+  byte[] serializedKeyValue, value, qualifier;
+  int columnOff, columnLen, valueOff, valueLen;
+  boolean firstCell, lastCell, deleteColumn;
+}
+
+class VexaPut {
+  VexaKeyValue[] keyvals;
+  int numCells, numFamilies, status;
+  byte[] key, tableUuid;
+  int[] families, cellsPerFamily, encPositions, encLimits;
+  long rowTotalBytes, rowTimeStamp;
+  byte type;
+  VexaPut next;
+  boolean isEncoded;
+  ByteBuffer[] encBuffers;
+}
+
+class VexaResult {}
+
+class VexaGet {
+  VexaRowConstraint rowConstraint;
+  byte[] key, filter;
+  VexaResult result;
+  long arenaAddr;
+  boolean isEncodedResult;
+}
+
+class VexaScan {
+  VexaRowConstraint rowConstraint;
+  byte[] startRow, stopRow, filter;
+  int batch, caching;
+  boolean shouldFlush, shouldDecompress;
+}
+
+class VexaRowConstraint {
+  int[] families, columnsPerFamily, componentsOrdinalProjected;
+  byte[][] columns;
+  int numFamilies, numColumns, maxVersions, numComponentsOrdinalProjected;
+  long minStamp, maxStamp;
+  boolean getDeletes, idOnlyProjection, readAllCfs, readAllComponents;
+}
+
+class VexaIncrement {
+  VexaRowConstraint rowConstraint;
+  byte[] key;
+  long[] deltas, newValues;
+  long timestamp;
+}
+
+class VexaUpdateAndGet {
+  int status, numSuccess, numFailed;
+  byte opType;
+  boolean conditionSuccess;
+}
+
+class IndexSyncStateTracker {
+  long estimatedWaitMs, jniPtr;
+  boolean haveIndexesSynced;
+}
+
+class ErrorValue {
+  int error = -1, securityPolicyId = -1;
+  long fileptr;
+  String fid, trailpath;
+}
+
+class IPPort {
+  byte[][] ips;
+  int port;
+}
+
+class GatewaySource {
+  int source;
+}
+
+class VexaSecurityPolicy {
+  int policyID;
+  String policyName;
+
+  VexaSecurityPolicy(int id, String name) {}
+}
+
+// Lacks the field "app".
+class VexaDataMask {
+  int id;
+  String name, descr;
+
+  VexaDataMask(int id, String name, String descr, String[] app) {}
+}
+
+class JNIFileStatus {}
+
+class JNIBlockLocation {}
+
+class InodeAttributes {
+  String text;
+
+  InodeAttributes(int cid, int cinum, int uniq, long size, long chunkSize, boolean compress,
+      long inode) {
+    text = cid + "." + cinum + "." + uniq + " " + size + " " + chunkSize + " " + compress + " "
+        + inode;
+  }
+}
+
+class JNIFileTierStatus {
+  String text;
+
+  JNIFileTierStatus(int status, String gateway, long shaHigh, long shaLow, long uniq,
+      String message, int completed, int failed, int total, int opcode) {
+    text = status + " " + gateway + " " + Long.toHexString(shaHigh) + " " + shaLow + " " + uniq
+        + " " + message + " " + completed + " " + failed + " " + total + " " + opcode;
+  }
+}
+
+class VexaUserInfo {
+  String userName = "ann", fullUserName;
+  boolean throwing;
+  int uid = 7;
+  int[] gids = {70, 71};
+  byte[] message;
+
+  boolean IsImpersonatedUser() {
+    return true;
+  }
+
+  int GetUserID() {
+    if (throwing) throw new IllegalStateException();
+    return uid;
+  }
+
+  void SetUserID(int id) {
+    uid = id;
+  }
+
+  int[] GetGroupIDList() {
+    return gids;
+  }
+
+  void SetGroupIDList(int[] ids) {
+    gids = ids;
+  }
+
+  byte[] GetEncryptedImpersonationMsg() {
+    return message;
+  }
+
+  void SetEncryptedImpersonationMsg(byte[] msg) {
+    message = msg;
+  }
+}

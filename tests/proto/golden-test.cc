@@ -1,0 +1,221 @@
+// What peers speak: the bytes of a message of each schema, worked out by hand from field numbers
+// and wire types. A byte here never changes.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <string_view>
+
+#include "fs/proto/clientdebug.pb.h"
+#include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/gtrace.pb.h"
+#include "fs/proto/msicommon.pb.h"
+#include "fs/proto/nfsmon.pb.h"
+#include "fs/proto/policyserver.pb.h"
+#include "fs/proto/rdma.pb.h"
+#include "fs/proto/rpcadmin.pb.h"
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/proto/sorngateway.pb.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuves3server.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+// The expected text has two digits a byte; blanks part the fields.
+void ExpectBytes(const google::protobuf::MessageLite& message, std::string_view expected) {
+  std::string want;
+  for (const char c : expected) {
+    if (c != ' ') want += c;
+  }
+  std::string got;
+  for (const unsigned char c : message.SerializeAsString()) {
+    got += "0123456789abcdef"[c >> 4];
+    got += "0123456789abcdef"[c & 15];
+  }
+  EXPECT_EQ(got, want);
+}
+
+TEST(Golden, RpcHeader) {
+  RpcHeader m;
+  m.set_version(1);
+  m.set_epoch(0x11223344);
+  m.set_program_proc(28 << 16 | 22);
+  m.set_sequence(300);
+  m.set_callid(7);
+  m.set_request(true);
+  m.add_ipaddr(0x0a000001);
+  m.add_ipaddr(0x7f000001);
+  m.set_connid(9);
+  m.mutable_sessionkey()->set_key("ab");
+  m.set_flags(0x40);
+  m.add_ipv6addr("x");
+  ExpectBytes(m,
+              "0801 1544332211 1d16001c00 20ac02 2807 3001 5081808050 50818080f807 6009 "
+              "6a040a026162 900140 ca010178");
+}
+
+TEST(Golden, Security) {
+  TicketAndKey m;
+  m.set_encryptedticket("t");
+  CredentialsMsg* creds = m.mutable_usercreds();
+  creds->set_uid(1000);
+  creds->add_gids(5);
+  creds->add_gids(7);
+  creds->set_username("bo");
+  creds->set_encryptedimpersonationmsg("z");
+  creds->mutable_capabilities()->set_clusteropsmask(3);
+  creds->mutable_clientipaddr()->mutable_ipv4()->set_addr(1);
+  m.add_ips(-1);
+  m.set_isexternal(true);
+  m.add_hostipaddrs()->mutable_ipv6()->set_addr("v");
+  ExpectBytes(m,
+              "0a0174 1a18 08e807 1005 1007 2202626f 52017a 62020803 6a040a020801 "
+              "40ffffffffffffffffff01 6001 820105 12030a0176");
+}
+
+TEST(Golden, Common) {
+  AttrMsg attr;
+  attr.set_type(FTDirectory);
+  attr.set_mode(0755);
+  attr.set_size(65536);
+  attr.mutable_mtime()->set_sec(12);
+  attr.mutable_mtime()->set_husec(34);
+  attr.set_keytype(VarKey);
+  attr.mutable_parent()->set_cid(5);
+  attr.set_subtype(FSTKvIndexTable);
+  attr.set_wiresecurityenabled(true);
+  attr.set_enforcepolicy(true);
+  ExpectBytes(attr, "1002 18ed03 38808004 7204080c1022 800103 9201020805 d8010a 800201 f80201");
+
+  Server server;
+  server.add_secondaryports(5);
+  server.add_secondaryports(6);
+  server.add_rdmaports(5);
+  server.add_rdmaports(300);
+  ExpectBytes(server, "7005 7006 aa010305ac02");
+}
+
+TEST(Golden, Rdma) {
+  RdmaAccessInfo m;
+  m.add_rsi()->set_devid(1);
+  m.mutable_rsi(0)->set_rkey(2);
+  m.mutable_rsi(0)->set_baseaddr(4096);
+  m.add_rci()->set_rdmaport(5);
+  m.mutable_rci(0)->set_hostid(6);
+  ExpectBytes(m, "0a070801 1002 208020 12040805 2806");
+}
+
+TEST(Golden, RpcAdmin) {
+  RpcConnectionInfo m;
+  m.set_binding(0x0102);
+  m.add_debuglineinfo(1);
+  m.add_debuglineinfo(2);
+  m.set_outbytes(3);
+  ExpectBytes(m, "090201000000000000 b00101 b00102 900203");
+}
+
+TEST(Golden, Gtrace) {
+  GTraceRequest m;
+  m.set_reqtype(GTraceRequest::setLevel);
+  m.set_module("all");
+  m.set_level("INFO");
+  m.set_slowopsmillis(-1);
+  ExpectBytes(m, "0804 1203616c6c 1a04494e464f 30ffffffffffffffffff01");
+}
+
+TEST(Golden, Zuve) {
+  zuve::ContainerLookupRequest m;
+  m.add_containerid(2049);
+  m.add_containerid(2050);
+  m.mutable_creds()->set_uid(0);
+  m.set_iptype(EXTERNAL_ONLY);
+  m.set_needsorngwinfo(true);
+  m.set_ipv6support(true);
+  ExpectBytes(m, "088110 088210 1a020800 3802 4801 5801");
+}
+
+TEST(Golden, FileServer) {
+  WriteFileRequest m;
+  m.mutable_fid()->set_cid(1);
+  m.mutable_fid()->set_cinum(2);
+  m.mutable_fid()->set_uniq(3);
+  m.set_count(8192);
+  m.set_offset(65536);
+  m.set_isremote(true);
+  WriteRequestBlockInfo* block = m.add_blockinfo();
+  block->set_length(100);
+  block->set_iscompressed(true);
+  block->set_crc(1);
+  block->add_shmiov()->set_base(8192);
+  block->mutable_shmiov(0)->set_len(100);
+  m.set_compressortype(FCT_LZ4);
+  m.set_encryptedlength(127);
+  m.mutable_datakey()->set_key("k");
+  m.set_rdmabaseaddr(1);
+  ExpectBytes(m,
+              "0a06080110021803 108040 18808004 4001 6a0d0864180120012a050880401064 "
+              "900102 a0017f aa01030a016b e00101");
+}
+
+TEST(Golden, PolicyServer) {
+  GetCompositePolicyIdRequest m;
+  CompositePolicyInfo* info = m.add_compositepolicyinfos();
+  info->add_policyids(4);
+  info->add_policyids(5);
+  info->add_policynames("a");
+  m.set_shouldcreate(true);
+  m.set_needsecurityproperties(true);
+  ExpectBytes(m, "1207100410051a0161 1801 2001");
+}
+
+TEST(Golden, Sorngateway) {
+  sorngateway::FileTransferRequest m;
+  m.set_opcode(sorngateway::RECALL);
+  m.mutable_ftid()->add_shahash(1);
+  m.mutable_ftid()->add_shahash(2);
+  m.mutable_ftid()->set_uniq(3);
+  m.mutable_primaryfid()->set_cid(5);
+  m.set_volid(7);
+  ExpectBytes(m,
+              "0802 221b 090100000000000000 090200000000000000 110300000000000000 32020805 3807");
+}
+
+TEST(Golden, SmallServices) {
+  clustermetrics::ExecuteCommandRequest command;
+  command.set_commandid(clustermetrics::VOLUME_MOUNT);
+  command.set_args("x");
+  command.set_reqtime(1);
+  ExpectBytes(command, "1009 1a0178 2001");
+
+  clientdebug::GetZuveInfoResponse zuves;
+  zuves.set_status(2);
+  zuves.add_zuveinfo()->set_index(1);
+  zuves.mutable_zuveinfo(0)->set_port(7222);
+  ExpectBytes(zuves, "0802 2205080128b638");
+
+  nfsmon::VirtualIPMonitorRequest vips;
+  zuve::FileServerCommand* takeover = vips.add_fileservercmds();
+  takeover->set_work(zuve::FileServerCommand::TAKEOVER_VIRTUAL_IP);
+  takeover->add_vipinfo()->set_vipstart(9);
+  vips.mutable_serverkey()->set_key("k");
+  ExpectBytes(vips, "0a07080f8201022009 12030a016b");
+}
+
+// Messages that only carry defaults send nothing until somebody sets a field.
+TEST(Golden, Defaults) {
+  VexaClusterDefaults cluster;
+  EXPECT_EQ(cluster.snapcontainermax(), 2147483600);
+  ExpectBytes(cluster, "");
+  MSIDefaults msi;
+  msi.set_defaults3cfname("x");
+  ExpectBytes(msi, "82080178");
+  S3ServerDefaults server;
+  server.set_defaultcolumnname("C");
+  ExpectBytes(server, "120143");
+}
+
+}  // namespace
+}  // namespace vexa::fs

@@ -1,0 +1,39 @@
+#include "tests/support/jvm.h"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+
+// For builds with sanitizers: the machine uses that signal itself, and never frees all its memory.
+extern "C" const char* __asan_default_options() { return "handle_segv=0:detect_leaks=0"; }
+
+namespace vexa::test {
+
+static JavaVM* Start() {
+  // Not by linking: programs that have no use for it should not load it.
+  void* library = dlopen(VEXA_TEST_JVM, RTLD_NOW);
+  auto* create = reinterpret_cast<decltype(&JNI_CreateJavaVM)>(
+      library ? dlsym(library, "JNI_CreateJavaVM") : nullptr);
+  char classes[] = "-Djava.class.path=" VEXA_TEST_CLASSES;
+  char check[] = "-Xcheck:jni", heap[] = "-Xmx64m", gc[] = "-XX:+UseSerialGC";
+  JavaVMOption options[] = {{classes, nullptr}, {check, nullptr}, {heap, nullptr}, {gc, nullptr}};
+  JavaVMInitArgs args{JNI_VERSION_1_8, std::size(options), options, JNI_FALSE};
+  JavaVM* vm;
+  void* env;
+  if (!create || create(&vm, &env, &args) != JNI_OK) {
+    fputs("No Java virtual machine\n", stderr);
+    abort();
+  }
+  return vm;
+}
+
+JNIEnv* TestJvm() {
+  static JavaVM* vm = Start();
+  void* env;
+  if (vm->AttachCurrentThread(&env, nullptr) != JNI_OK) abort();
+  return static_cast<JNIEnv*>(env);
+}
+
+}  // namespace vexa::test
