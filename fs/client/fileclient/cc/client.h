@@ -7,7 +7,7 @@
 // only ones that may be held together, outer first:
 //   InodePlus::streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_
 //   InodeWrites::mtx_, IdleFlusherList::idleListLock_
-//   InodeTab::itabMtx_, Inode::sizeLock_
+//   a shard of InodeTab, Inode::sizeLock_
 //   any of them, locks of the page pools (pagepool.h)
 // None is held during a request, a sleep, a callback, or the release of somebody else's object.
 #pragma once

@@ -87,11 +87,16 @@ struct VexClntFileAttr {
   bool isStripelet() const;
 };
 
+// Milliseconds since 1970 and back. Messages count in units of 100 us, more than records keep.
+uint64_t FileTimeMsgTo64(const FileTimeMsg& time);
+void SetFileTimeMsg(uint64_t ms, FileTimeMsg* time);
+
 // Takes over what the message has; everything else stays. Never touches `fid`, `name`, `offset`,
 // `mask` and `volAttr`.
 void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr);
 
 // Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones.
+// ReplBit and ServerAtimeBit send nothing.
 int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg);
 
 }  // namespace vexa::fs

@@ -22,6 +22,7 @@ class CompositePolicyInfo;
 class CredentialsMsg;
 class ExternalAuditRequest;
 class FidMsg;
+class FileTimeMsg;
 class GatewayInfo;
 class GetXAttrResponse;
 class IPAddress;

@@ -13,30 +13,41 @@
 
 namespace vexa::fs {
 
+struct HiddenFile;  // inodetab.h
 class InodeWrites;  // inodewrite.h
 
-// What a higher layer keeps with a file, such as the schema and tablets of a table, or the tokens
-// for data in a tier. The inode owns it and knows nothing else about it.
+// What a higher layer keeps with a file, such as its written data, the schema and tablets of a
+// table, or the tokens for data in a tier. The inode owns it and knows nothing else about it.
+//
+// Whatever goes on in the background for a file holds an InodeRef, so nothing does any more once
+// the last user has gone, and the destructor need not wait.
 class InodeExtension {
  public:
-  virtual ~InodeExtension() = default;
+  explicit InodeExtension(Inode* inode) : inode_(inode) {}
+  virtual ~InodeExtension() { SetCachedBytes(0); }
+  InodeExtension(const InodeExtension&) = delete;
+  InodeExtension& operator=(const InodeExtension&) = delete;
 
-  // Memory that can be given back while nobody has the file open. Any thread.
-  virtual uint32_t cachedBytes() const { return 0; }
+  // Memory is short, and nobody had the file open just now: gives back what can be fetched again.
   virtual void DropCaches() {}
-  // The last user has gone: stop what runs in the background. May not wait.
-  virtual void Close() {}
+
+  uint32_t cachedBytes() const { return cachedBytes_.load(std::memory_order_relaxed); }
+
+ protected:
+  // What DropCaches can give back at present. Then InodeTab::CheckAndReleaseCacheMemory, if it
+  // has grown.
+  void SetCachedBytes(uint32_t bytes);
+
+  Inode* const inode_;
+
+ private:
+  std::atomic<uint32_t> cachedBytes_{0};
 };
 
 // Lives in the inode table, which creates, keeps and frees it; users hold an InodeRef. Any thread
 // may call it.
 class Inode {
  public:
-  Inode(InodeTab* tab, const Fid& fid);
-  ~Inode();
-  Inode(const Inode&) = delete;
-  Inode& operator=(const Inode&) = delete;
-
   const Fid& primaryFid() const { return primaryFid_; }
   VexClient* client() const;
 
@@ -49,15 +60,16 @@ class Inode {
   // The data has to be encrypted on its way.
   bool NeedsWireEncryption() const;
 
+  // Both from a server's reply; the second takes only what the message has. While written data is
+  // still on its way, the size never shrinks.
   void SetAttrs(const VexClntFileAttr& attr);
-  // Only what the message has. While written data is still on its way, the size never shrinks.
   void SetAttrsFromMsg(const AttrMsg& msg);
-  // Times only move forward.
+  // Times only move forward. Nothing else is taken but whether the server wants an access time.
   void UpdateTimesFromMsg(const AttrMsg& msg);
   // At least this size; returns the resulting one.
   uint64_t set_filesize(uint64_t size);
+  // After a truncation has succeeded.
   void set_truncatedSize(uint64_t size);
-  int64_t lastTouchedMs() const;  // when a server last gave the attributes
 
   // ---- Changes of the data, by which streams know that their cached pages are old
 
@@ -66,6 +78,7 @@ class Inode {
     uint64_t minSeen = ~0ull;  // nothing below this offset has ever changed
   };
   DataVersion dataVersion() const;
+  // Before set_filesize: what lay between the end of the file and a later offset changes as well.
   void incrVersion(uint64_t fromOffset);
 
   // Chunks that a range touches. EINVAL for one that begins behind the end of the file.
@@ -73,23 +86,25 @@ class Inode {
 
   // ---- Names
 
-  // The one by which it was opened last; for traces and listings.
+  // The one by which it was opened last; for traces and listings. Never null.
   std::shared_ptr<const std::string> name() const;
   void SetName(std::string name);
 
   // ---- Parts
 
-  // Data on its way to the servers. Made when somebody writes.
-  InodeWrites& writes();
-  InodeWrites* writesIfAny() const { return writes_.load(std::memory_order_acquire); }
-
-  // Set once, by the layer that owns the type: returns the one in place when another thread was
-  // first.
-  enum ExtensionKind { kTable, kTier, kNumExtensions };
+  enum ExtensionKind { kWrites, kTable, kTier, kNumExtensions };
   InodeExtension* extension(ExtensionKind kind) const {
     return extensions_[kind].load(std::memory_order_acquire);
   }
+  // Set once, by the layer that owns the type: returns the one in place, which is an older one
+  // when another thread was first.
   InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension);
+
+  // Data on its way to the servers. Made when somebody writes. Defined with InodeWrites.
+  InodeWrites& writes();
+  InodeWrites* writesIfAny() const;
+  // Buffers with data that the servers don't have yet. InodeWrites counts them.
+  std::atomic<uint32_t> wbufCount{0};
 
   // ---- Flags, each set by the layer that knows
 
@@ -97,34 +112,50 @@ class Inode {
   std::atomic<bool> wireEncryptionFromPolicies{false};
   std::atomic<bool> openedWithFileletFid{false};
   std::atomic<bool> isOffloaded{false};  // the data is in a tier
+  // False when another client unlinks the hidden name of a removed file: see InodeTab.
+  std::atomic<bool> primary{true};
   std::atomic<int64_t> lastAtimeCheckMs{0};
 
  private:
+  friend class InodeExtension;
+  friend class InodeRef;
   friend class InodeTab;
+  friend std::default_delete<Inode>;
+
+  static constexpr int64_t kNever = -1'000'000'000;
+
+  Inode(InodeTab* tab, const Fid& fid);
+  ~Inode();
+
+  void SizeGiven(uint64_t former) VEXA_REQUIRES(sizeLock_);
+  // The servers have to be asked again.
+  void ForgetAttrs();
+  // `trustOld`: also when servers gave them long ago.
+  bool UsableAttrs(bool trustOld, VexClntFileAttr* attr) const;
+  // Worth keeping while nobody has it open.
+  bool ShouldKeep() const;
+  // Of all extensions.
+  int64_t cachedBytes() const;
+  void DropCaches();
 
   InodeTab* const tab_;
   const Fid primaryFid_;
-  std::atomic<InodeWrites*> writes_{nullptr};                     // owned
   std::atomic<InodeExtension*> extensions_[kNumExtensions] = {};  // owned
 
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);
   DataVersion data_ VEXA_GUARDED_BY(sizeLock_);
-  int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = 0;
+  int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = kNever;  // when a server gave attributes
+  bool attrsForgotten_ VEXA_GUARDED_BY(sizeLock_) = false;
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);
 
-  // The rest belongs to the inode table and its lock.
-  uint32_t ref_ = 0;
-  bool valid_ = true;    // found by its id
-  bool primary_ = true;  // false for what a secondary replica showed: never unlinked
-  // A removed file that was still open lives on under this name until its last user has gone.
-  // Empty: nothing to remove.
-  Fid hiddenDir_;
-  std::string hiddenName_;
-  Inode* hashNext_ = nullptr;
-  Inode* lruPrev_ = nullptr;
-  Inode* lruNext_ = nullptr;
-  bool inlru_ = false;
+  // Users. Goes from and to 0 only under the lock of the inode's shard in the table.
+  std::atomic<uint32_t> ref_{0};
+
+  // Guarded by that lock, too.
+  int64_t closedMs_ = 0;                // when the last user went
+  bool removed_ = false;                // its name has gone
+  std::unique_ptr<HiddenFile> hidden_;  // the name under which it lives on, until ref_ is 0
 };
 
 // A user's hold on an inode. Letting it go may be the last release: see InodeTab.
@@ -133,7 +164,9 @@ class InodeRef {
   InodeRef() = default;
   // Takes over a reference that was counted before.
   explicit InodeRef(Inode* counted) : inode_(counted) {}
-  InodeRef(const InodeRef& other);
+  InodeRef(const InodeRef& other) : inode_(other.inode_) {
+    if (inode_) inode_->ref_.fetch_add(1, std::memory_order_relaxed);
+  }
   InodeRef(InodeRef&& other) noexcept : inode_(std::exchange(other.inode_, nullptr)) {}
   InodeRef& operator=(InodeRef other) noexcept {
     std::swap(inode_, other.inode_);

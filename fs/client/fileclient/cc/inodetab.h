@@ -3,82 +3,134 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <string>
+#include <unordered_map>
 
+#include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
-// One for each client, which owns it. Any thread may call it.
+// A removed file that was open, and now isn't any more.
+struct HiddenFile {
+  Fid fid;
+  Fid dir;
+  std::string name;
+  IdentityRef user;  // who removed it
+};
+
+// One for each client, which owns it. Any thread may call it, scheduler threads too: nothing here
+// waits for a server.
 //
-// Files stay as long as somebody holds them; tables and stripelets also afterwards, until their
-// memory is needed for others. Every reference is taken and dropped through InodeRef.
-//
-// The last release sends what is still buffered and, for a removed file, unlinks its hidden name.
-// That can take long: the table's lock is free meanwhile, and on threads that must not wait
-// (scheduler queues) a worker does it.
-//
-// Lock order: itabMtx_, then Inode::sizeLock_.
+// A file has one inode, for as long as somebody holds a reference; those of tables and stripelets
+// stay afterwards, until there are too many. Written data on its way to the servers holds
+// references, so the last release comes after it. For a removed file, that release unlinks the
+// hidden name: on the releasing thread if it may wait, else on a worker.
 class InodeTab {
  public:
-  explicit InodeTab(VexClient* client);
+  // Unlinks the hidden name, as the user who removed the file, and only if it still leads there.
+  // Waits for servers.
+  using UnlinkHidden = std::function<void(const HiddenFile& file)>;
+
+  InodeTab(VexClient* client, UnlinkHidden unlinkHidden);
   // After the last user has gone.
   ~InodeTab();
 
-  // Opens the file: finds it or makes it, and gives it these attributes. Null (ENFILE) when it
-  // was opened too often.
+  // ---- Open files
+
+  // Finds the file's inode or makes it, and gives it these attributes. Null (ENFILE) when it was
+  // opened too often.
   InodeRef CreateOrUpdate(const Fid& fid, const VexClntFileAttr& attr);
   InodeRef CreateOrUpdate(const Fid& fid, const AttrMsg& attr);
   // The same, but a file that is known keeps its attributes.
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
-  // Refreshes the attributes if the file is known. Every reply that has some is offered here.
-  void Update(const Fid& fid, const VexClntFileAttr& attr);
-  void Update(const Fid& fid, const AttrMsg& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
   bool IsOpen(const Fid& fid);
 
+  // ---- Attributes
+
+  // Refreshes them if the file is known. Every reply that has some is offered here.
+  void Update(const Fid& fid, const VexClntFileAttr& attr);
+  void Update(const Fid& fid, const AttrMsg& attr);
   // False when the server has to be asked. A mount wants attributes that are at most 2 s old.
   bool FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileAttr* attr);
 
-  // Forgets the file, unless it is open; with `force` also then: later users get a new inode.
+  // What is known of the file may be wrong. Leaves an open one alone unless `force` is set; its
+  // users then keep their inode, but the next one who wants attributes asks the server.
   void Invalidate(const Fid& fid, bool force = false);
 
   // ---- Files that are removed while they are open
 
-  // Once the file has been renamed to a hidden name: the last release unlinks that name. False
-  // when nobody has the file open; the caller unlinks it then.
-  bool SetHiddenName(const Fid& fid, const Fid& dir, const std::string& name);
+  // A file that is open is renamed to a hidden name rather than unlinked. Once that is done, this
+  // leaves the name to the last release. False when there is no user any more, or when the file
+  // has a hidden name already (it had two names): the caller unlinks this one then.
+  bool SetHiddenName(const Fid& fid, const Fid& dir, std::string name, IdentityRef user);
+  // The name went in another way: a directory's, or one that another client removed.
+  void MarkDelete(const Fid& fid);
   bool IsMarkedForDelete(const Fid& fid);
 
-  // ---- Memory that extensions hold for files nobody has open (InodeExtension::cachedBytes)
+  // Until no worker unlinks hidden names any more. Before the parts of the client that they need
+  // go.
+  void WaitForUnlinks();
 
-  // Called by the extension's layer when its caches have grown. Drops those of the files closed
-  // longest ago until the total is back within its limit.
+  // ---- Memory of extensions (InodeExtension::cachedBytes)
+
+  // After caches have grown. If all of them are over their limit, those of files that nobody has
+  // open go, the ones closed longest ago first.
   void CheckAndReleaseCacheMemory();
-  // True when the caches, also of open files, are over the hard limit: don't cache more.
+  // True when they are over the hard limit: don't cache more. Makes a little room.
   bool TableCacheCheckMax();
   static std::atomic<uint32_t> TABLE_CACHE_MAX_SIZE;  // bytes
   static std::atomic<uint32_t> TABLE_CACHE_MAX_LRU_SIZE;
 
   VexClient* client() const { return client_; }
+  size_t NumInodes();
 
  private:
+  friend class InodeExtension;
   friend class InodeRef;
 
-  static constexpr int kChains = 4097;
-  static constexpr int kMaxInodes = 12288;  // then those that nobody uses are recycled
+  // So many that threads which open or look up different files rarely meet.
+  static constexpr size_t kShards = 64;
+  static constexpr size_t kMaxInodes = 12288;  // beyond it, those that nobody uses are freed
 
-  void AddRef(Inode* inode);
+  struct alignas(64) Shard {
+    Mutex mutex;  // then Inode::sizeLock_
+    std::unordered_map<Fid, std::unique_ptr<Inode>, Fid::Hash> inodes VEXA_GUARDED_BY(mutex);
+    size_t numUnused VEXA_GUARDED_BY(mutex) = 0;
+
+    std::unique_ptr<Inode>* Find(const Fid& fid) VEXA_REQUIRES(mutex) {
+      const auto it = inodes.find(fid);
+      return it == inodes.end() ? nullptr : &it->second;
+    }
+    void Take(Inode* inode) VEXA_REQUIRES(mutex);
+    std::unique_ptr<Inode> Remove(Inode* inode) VEXA_REQUIRES(mutex);
+    // The one that was closed longest ago, if there are too many. The caller frees it.
+    std::unique_ptr<Inode> MakeRoom() VEXA_REQUIRES(mutex);
+  };
+
+  Shard& ShardOf(const Fid& fid) { return shards_[Fid::Hash()(fid) / 4099 % kShards]; }
+
+  template <typename Attr>
+  InodeRef Open(const Fid& fid, const Attr& attr, bool refresh);
+  template <typename Attr>
+  void Refresh(const Fid& fid, const Attr& attr);
   void Release(Inode* inode);
+  void Unlink(HiddenFile file);
+  void DropOldestCaches(int64_t bytes);
 
   VexClient* const client_;
+  const UnlinkHidden unlinkHidden_;
+  std::array<Shard, kShards> shards_;
+  std::atomic<int64_t> cachedBytes_{0};
 
-  Mutex itabMtx_;
-  std::array<Inode*, kChains> itab_ VEXA_GUARDED_BY(itabMtx_) = {};
-  int numInodes_ VEXA_GUARDED_BY(itabMtx_) = 0;
-  Inode* lruHead_ VEXA_GUARDED_BY(itabMtx_) = nullptr;  // the next to be recycled
-  Inode* lruTail_ VEXA_GUARDED_BY(itabMtx_) = nullptr;
+  Mutex unlinkMtx_;  // alone
+  CondVar unlinksDone_;
+  int numUnlinks_ VEXA_GUARDED_BY(unlinkMtx_) = 0;  // on workers
 };
 
 }  // namespace vexa::fs

@@ -1,0 +1,188 @@
+#include "fs/client/fileclient/cc/inode.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/common/clock.h"
+#include "fs/proto/common.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint64_t kBytesInPrimary = 65536;  // of a file whose first bytes lie with its own id
+
+const std::shared_ptr<const std::string>& NoName() {
+  static const auto& name = *new std::shared_ptr<const std::string>(new std::string);
+  return name;
+}
+
+}  // namespace
+
+void InodeExtension::SetCachedBytes(uint32_t bytes) {
+  const uint32_t former = cachedBytes_.exchange(bytes, std::memory_order_relaxed);
+  inode_->tab_->cachedBytes_.fetch_add(int64_t{bytes} - former, std::memory_order_relaxed);
+}
+
+Inode::Inode(InodeTab* tab, const Fid& fid) : tab_(tab), primaryFid_(fid), name_(NoName()) {
+  fattr_.fid = fid;
+}
+
+Inode::~Inode() {
+  for (std::atomic<InodeExtension*>& extension : extensions_) delete extension.load();
+}
+
+VexClient* Inode::client() const { return tab_->client(); }
+
+VexClntFileAttr Inode::fattr() const {
+  MutexLock lock(sizeLock_);
+  return fattr_;
+}
+
+uint64_t Inode::fileSize() const {
+  MutexLock lock(sizeLock_);
+  return fattr_.fileSize;
+}
+
+uint64_t Inode::chunkSize() const {
+  MutexLock lock(sizeLock_);
+  return fattr_.chunkSize;
+}
+
+bool Inode::isTable() const {
+  MutexLock lock(sizeLock_);
+  return fattr_.isTable();
+}
+
+bool Inode::NeedsWireEncryption() const {
+  if (encryptOnWire || wireEncryptionFromPolicies) return true;
+  MutexLock lock(sizeLock_);
+  return fattr_.wireSecurityEnabled;
+}
+
+void Inode::SizeGiven(uint64_t former) {
+  if (wbufCount.load(std::memory_order_acquire) != 0) {
+    fattr_.fileSize = std::max(fattr_.fileSize, former);
+  }
+  lastTouchedMs_ = clk::MonoMs();
+  attrsForgotten_ = false;
+}
+
+void Inode::SetAttrs(const VexClntFileAttr& attr) {
+  VexClntFileAttr given = attr;  // leaves with the old ones, after unlocking
+  given.fid = primaryFid_;
+  MutexLock lock(sizeLock_);
+  std::swap(fattr_, given);
+  SizeGiven(given.fileSize);
+}
+
+void Inode::SetAttrsFromMsg(const AttrMsg& msg) {
+  MutexLock lock(sizeLock_);
+  const uint64_t former = fattr_.fileSize;
+  GetAttrFromMsg(msg, &fattr_);
+  SizeGiven(former);
+}
+
+void Inode::UpdateTimesFromMsg(const AttrMsg& msg) {
+  MutexLock lock(sizeLock_);
+  if (msg.has_mtime()) fattr_.mtime = std::max(fattr_.mtime, FileTimeMsgTo64(msg.mtime()));
+  if (msg.has_atime()) fattr_.atime = std::max(fattr_.atime, FileTimeMsgTo64(msg.atime()));
+  if (msg.has_atimeupdateneeded()) fattr_.atimeUpdateNeeded = msg.atimeupdateneeded();
+}
+
+uint64_t Inode::set_filesize(uint64_t size) {
+  MutexLock lock(sizeLock_);
+  return fattr_.fileSize = std::max(fattr_.fileSize, size);
+}
+
+void Inode::set_truncatedSize(uint64_t size) {
+  MutexLock lock(sizeLock_);
+  fattr_.fileSize = size;
+}
+
+void Inode::ForgetAttrs() {
+  MutexLock lock(sizeLock_);
+  attrsForgotten_ = true;
+}
+
+bool Inode::UsableAttrs(bool trustOld, VexClntFileAttr* attr) const {
+  constexpr int64_t kFreshMs = 2000;
+  MutexLock lock(sizeLock_);
+  if (attrsForgotten_ || !fattr_.valid) return false;
+  if (!trustOld && !fattr_.isTable() && clk::MonoMs() - lastTouchedMs_ > kFreshMs) return false;
+  *attr = fattr_;
+  return true;
+}
+
+bool Inode::ShouldKeep() const {
+  MutexLock lock(sizeLock_);
+  return !attrsForgotten_ && (fattr_.isTable() || fattr_.isStripelet());
+}
+
+Inode::DataVersion Inode::dataVersion() const {
+  MutexLock lock(sizeLock_);
+  return data_;
+}
+
+void Inode::incrVersion(uint64_t fromOffset) {
+  MutexLock lock(sizeLock_);
+  data_.minSeen = std::min({data_.minSeen, fromOffset, fattr_.fileSize});
+  ++data_.version;
+}
+
+int Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t* count) const {
+  MutexLock lock(sizeLock_);
+  const uint64_t last = fattr_.fileSize ? fattr_.fileSize - 1 : 0;
+  if (start > last) return EINVAL;
+  const uint64_t end = len ? start + std::min(len - 1, last - start) : start;
+  const uint64_t separate = fattr_.dataInPrimaryFid ? 0 : 1;
+  if (fattr_.chunkSize == 0) {
+    *count = 1 + separate;
+    return 0;
+  }
+  const bool leavesPrimary = fattr_.chunkSize > kBytesInPrimary && usePrimaryFid &&
+                             start < kBytesInPrimary && end >= kBytesInPrimary;
+  *count = (end - start) / fattr_.chunkSize + (leavesPrimary ? 1 : separate) + 1;
+  return 0;
+}
+
+std::shared_ptr<const std::string> Inode::name() const {
+  MutexLock lock(sizeLock_);
+  return name_;
+}
+
+void Inode::SetName(std::string name) {
+  auto given = std::make_shared<const std::string>(std::move(name));
+  MutexLock lock(sizeLock_);
+  name_.swap(given);  // the old one goes after unlocking
+}
+
+InodeExtension* Inode::SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
+  InodeExtension* present = nullptr;
+  if (!extensions_[kind].compare_exchange_strong(present, extension.get(),
+                                                 std::memory_order_acq_rel)) {
+    return present;
+  }
+  return extension.release();
+}
+
+int64_t Inode::cachedBytes() const {
+  int64_t sum = 0;
+  for (const auto& extension : extensions_) {
+    if (const InodeExtension* e = extension.load(std::memory_order_acquire))
+      sum += e->cachedBytes();
+  }
+  return sum;
+}
+
+void Inode::DropCaches() {
+  for (const auto& extension : extensions_) {
+    if (InodeExtension* e = extension.load(std::memory_order_acquire)) e->DropCaches();
+  }
+}
+
+void InodeRef::reset() {
+  if (Inode* const inode = release()) inode->tab_->Release(inode);
+}
+
+}  // namespace vexa::fs

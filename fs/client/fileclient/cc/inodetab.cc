@@ -1,0 +1,257 @@
+#include "fs/client/fileclient/cc/inodetab.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "fs/common/clock.h"
+#include "fs/common/cpuq.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+
+namespace vexa::fs {
+
+std::atomic<uint32_t> InodeTab::TABLE_CACHE_MAX_SIZE{150 << 20};
+std::atomic<uint32_t> InodeTab::TABLE_CACHE_MAX_LRU_SIZE{128 << 20};
+
+InodeTab::InodeTab(VexClient* client, UnlinkHidden unlinkHidden)
+    : client_(client), unlinkHidden_(std::move(unlinkHidden)) {}
+
+InodeTab::~InodeTab() { WaitForUnlinks(); }
+
+void InodeTab::Shard::Take(Inode* inode) {
+  if (inode->ref_.fetch_add(1, std::memory_order_relaxed) == 0) --numUnused;
+}
+
+std::unique_ptr<Inode> InodeTab::Shard::Remove(Inode* inode) {
+  if (inode->ref_.load(std::memory_order_relaxed) == 0) --numUnused;
+  return std::move(inodes.extract(inode->primaryFid_).mapped());
+}
+
+std::unique_ptr<Inode> InodeTab::Shard::MakeRoom() {
+  if (inodes.size() < kMaxInodes / kShards || numUnused == 0) return nullptr;
+  Inode* oldest = nullptr;
+  for (const auto& [fid, inode] : inodes) {
+    if (inode->ref_.load(std::memory_order_relaxed) != 0) continue;
+    if (!oldest || inode->closedMs_ < oldest->closedMs_) oldest = inode.get();
+  }
+  return Remove(oldest);
+}
+
+// ---- Open files ------------------------------------------------------------------------------
+
+namespace {
+void TakeAttrs(Inode* inode, const VexClntFileAttr& attr) { inode->SetAttrs(attr); }
+void TakeAttrs(Inode* inode, const AttrMsg& attr) { inode->SetAttrsFromMsg(attr); }
+}  // namespace
+
+template <typename Attr>
+InodeRef InodeTab::Open(const Fid& fid, const Attr& attr, bool refresh) {
+  constexpr uint32_t kMaxUsers = 1u << 31;
+  std::unique_ptr<Inode> gone;  // freed after unlocking
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* place = shard.Find(fid);
+  if (!place) {
+    gone = shard.MakeRoom();
+    place = &shard.inodes[fid];
+    place->reset(new Inode(this, fid));
+    ++shard.numUnused;
+    refresh = true;
+  }
+  Inode* const inode = place->get();
+  if (inode->ref_.load(std::memory_order_relaxed) >= kMaxUsers) {
+    TRACE(Client, ERROR,
+          "itab::upd File already opened maximum number of times, failing CreateOrUpdate of fid "
+          "%u.%u.%u",
+          fid.cid, fid.cinum, fid.uniq);
+    return {};
+  }
+  if (refresh) TakeAttrs(inode, attr);
+  shard.Take(inode);
+  return InodeRef(inode);
+}
+
+InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const VexClntFileAttr& attr) {
+  return Open(fid, attr, true);
+}
+InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const AttrMsg& attr) {
+  return Open(fid, attr, true);
+}
+InodeRef InodeTab::CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr) {
+  return Open(fid, attr, false);
+}
+
+InodeRef InodeTab::Lookup(const Fid& fid) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found) return {};
+  shard.Take(found->get());
+  return InodeRef(found->get());
+}
+
+bool InodeTab::IsOpen(const Fid& fid) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  return found && (*found)->ref_.load(std::memory_order_relaxed) != 0;
+}
+
+void InodeTab::Release(Inode* inode) {
+  // Only the last release concerns the table.
+  uint32_t users = inode->ref_.load(std::memory_order_relaxed);
+  while (users > 1) {
+    if (inode->ref_.compare_exchange_weak(users, users - 1, std::memory_order_release,
+                                          std::memory_order_relaxed)) {
+      return;
+    }
+  }
+  std::unique_ptr<Inode> gone;
+  {
+    Shard& shard = ShardOf(inode->primaryFid_);
+    MutexLock lock(shard.mutex);
+    // Somebody may have found it in the meantime.
+    if (inode->ref_.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+    ++shard.numUnused;
+    if (!inode->removed_ && inode->ShouldKeep()) {
+      inode->closedMs_ = clk::MonoMs();
+      return;
+    }
+    gone = shard.Remove(inode);
+  }
+  if (gone->hidden_ && gone->primary) Unlink(std::move(*gone->hidden_));
+}
+
+// ---- Attributes ------------------------------------------------------------------------------
+
+template <typename Attr>
+void InodeTab::Refresh(const Fid& fid, const Attr& attr) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  if (std::unique_ptr<Inode>* const found = shard.Find(fid)) TakeAttrs(found->get(), attr);
+}
+
+void InodeTab::Update(const Fid& fid, const VexClntFileAttr& attr) { Refresh(fid, attr); }
+void InodeTab::Update(const Fid& fid, const AttrMsg& attr) { Refresh(fid, attr); }
+
+bool InodeTab::FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileAttr* attr) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found) return false;
+  const bool isOpen = (*found)->ref_.load(std::memory_order_relaxed) != 0;
+  return (*found)->UsableAttrs(isOpen && !isFuse, attr);
+}
+
+void InodeTab::Invalidate(const Fid& fid, bool force) {
+  std::unique_ptr<Inode> gone;  // freed after unlocking
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found) return;
+  if ((*found)->ref_.load(std::memory_order_relaxed) == 0) {
+    gone = shard.Remove(found->get());
+  } else if (force) {
+    (*found)->ForgetAttrs();
+  }
+}
+
+// ---- Removed files ---------------------------------------------------------------------------
+
+bool InodeTab::SetHiddenName(const Fid& fid, const Fid& dir, std::string name, IdentityRef user) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found) return false;
+  Inode& inode = **found;
+  if (inode.ref_.load(std::memory_order_relaxed) == 0 || inode.hidden_) return false;
+  inode.removed_ = true;
+  inode.hidden_.reset(new HiddenFile{fid, dir, std::move(name), std::move(user)});
+  return true;
+}
+
+void InodeTab::MarkDelete(const Fid& fid) {
+  std::unique_ptr<Inode> gone;  // freed after unlocking
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found) return;
+  (*found)->removed_ = true;
+  if ((*found)->ref_.load(std::memory_order_relaxed) == 0) gone = shard.Remove(found->get());
+}
+
+bool InodeTab::IsMarkedForDelete(const Fid& fid) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  return found && (*found)->removed_;
+}
+
+void InodeTab::Unlink(HiddenFile file) {
+  if (MyCpuQid() == 0) {  // the thread serves no scheduler queue
+    unlinkHidden_(file);
+    return;
+  }
+  {
+    MutexLock lock(unlinkMtx_);
+    ++numUnlinks_;
+  }
+  WorkerPool::Run([this, file = std::move(file)] {
+    unlinkHidden_(file);
+    MutexLock lock(unlinkMtx_);
+    if (--numUnlinks_ == 0) unlinksDone_.NotifyAll();
+  });
+}
+
+void InodeTab::WaitForUnlinks() {
+  MutexLock lock(unlinkMtx_);
+  while (numUnlinks_ != 0) unlinksDone_.Wait(unlinkMtx_);
+}
+
+// ---- Memory ----------------------------------------------------------------------------------
+
+void InodeTab::DropOldestCaches(int64_t bytes) {
+  struct Unused {
+    int64_t closedMs;
+    Fid fid;
+  };
+  std::vector<Unused> unused;
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    for (const auto& [fid, inode] : shard.inodes) {
+      if (inode->ref_.load(std::memory_order_relaxed) == 0 && inode->cachedBytes() != 0) {
+        unused.push_back({inode->closedMs_, fid});
+      }
+    }
+  }
+  std::sort(unused.begin(), unused.end(),
+            [](const Unused& a, const Unused& b) { return a.closedMs < b.closedMs; });
+  for (auto it = unused.begin(); it != unused.end() && bytes > 0; ++it) {
+    const InodeRef inode = Lookup(it->fid);  // without the lock: extensions have their own
+    if (!inode) continue;
+    bytes -= inode->cachedBytes();
+    inode->DropCaches();
+  }
+}
+
+void InodeTab::CheckAndReleaseCacheMemory() {
+  const int64_t excess = cachedBytes_.load(std::memory_order_relaxed) - TABLE_CACHE_MAX_LRU_SIZE;
+  if (excess > 0) DropOldestCaches(excess);
+}
+
+bool InodeTab::TableCacheCheckMax() {
+  if (cachedBytes_.load(std::memory_order_relaxed) <= TABLE_CACHE_MAX_SIZE) return false;
+  DropOldestCaches(1);
+  return true;
+}
+
+size_t InodeTab::NumInodes() {
+  size_t sum = 0;
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    sum += shard.inodes.size();
+  }
+  return sum;
+}
+
+}  // namespace vexa::fs
