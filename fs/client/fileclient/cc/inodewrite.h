@@ -32,10 +32,10 @@ struct WriteArgs {
 //
 // Lock order: mtx_, then IdleFlusherList::idleListLock_ and Inode::sizeLock_. mtx_ is free while
 // data is compressed, copied or sent.
-class InodeWrites {
+class InodeWrites : public InodeExtension {  // Inode::kWrites
  public:
   explicit InodeWrites(Inode* inode);
-  ~InodeWrites();
+  ~InodeWrites() override;
 
   // Takes the data; it reaches the server later. Bytes taken, which is all, or a negative errno.
   // Slows the writer down when too much is on its way.
@@ -67,9 +67,7 @@ class InodeWrites {
   // Open for too long: queues it unless a writer has done so meanwhile.
   void FlushIdle(VexClntWriteBuffer* buffer);
 
-  Inode* const inode_;
   std::atomic<int> wbufErr_{0};
-  std::atomic<uint32_t> wbufCount_{0};
 
   Mutex mtx_;
   VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one

@@ -53,5 +53,9 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 // Removes the name of a file that is open: the file lives on under a hidden one until its last user
 // has gone (InodeTab::SetHiddenName).
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
+// ... and then this removes the hidden name, as the user who removed the file, if it still leads to
+// that file. For InodeTab, which a client makes with it. Failures are only traced.
+struct HiddenFile;  // inodetab.h
+void UnlinkHidden(VexClient& client, const HiddenFile& file);
 
 }  // namespace vexa::fs
