@@ -148,13 +148,15 @@ void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int e
 
 bool GlobalDispatch::Dispatch(bool forever) {
   DispatchThreaded& queue = MyQueue();
-  if (ServerIndex(MyCpuQid()) >= 0) return queue.RunPassOrSleep();
+  if (ServerIndex(MyCpuQid()) >= 0) return queue.RunPass();
   if (forever) queue.RunForever();
   queue.RunUntilIdle();
   return false;
 }
 
 int GlobalDispatch::TimeTillFirstEvent() { return MyQueue().MsTillTimer(); }
+
+bool GlobalDispatch::MarkIdle() { return MyQueue().MarkAsleep(); }
 
 void GlobalDispatch::MarkInDispatch() { MyQueue().Awake(); }
 

@@ -94,17 +94,17 @@ class GlobalDispatch {
   // Runs what is posted to the queue that the caller serves.
   // A worker thread calls it with `forever` and never comes back. Without, it returns false once
   // nothing is left to run.
-  // On an RPC server's queue it runs at most 31 steps and returns whether more wait: then look
-  // at the sockets without waiting and call again. After false, posts poke the server, so it can
-  // wait in epoll for as long as TimeTillFirstEvent says.
+  // On an RPC server's queue it runs at most 31 steps and returns whether more wait: look at the
+  // sockets without waiting, then call again.
   static bool Dispatch(bool forever);
 
   // Milliseconds until the first timer of the caller's queue is due, at least 1; -1 without one.
   // Pass it through clk::WaitSliceMs before waiting in a system call.
   static int TimeTillFirstEvent();
 
-  // An RPC server calls it when its epoll wait has returned: until the next Dispatch has found
-  // nothing to do, posts need not poke it.
+  // For an RPC server that wants to sleep. After true nothing is left to run and posts poke it, so
+  // it can wait in epoll for as long as TimeTillFirstEvent says; then it calls MarkInDispatch.
+  static bool MarkIdle();
   static void MarkInDispatch();
 
   // How a sleeping RPC server is woken. Called by any thread that posts; it must make the epoll

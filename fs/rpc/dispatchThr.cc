@@ -75,7 +75,7 @@ void DispatchThreaded::TakeInbox() {
   ready_.Append(&list);
 }
 
-void DispatchThreaded::RunPass() {
+bool DispatchThreaded::RunPass() {
   TakeInbox();
   if (!timers_.Empty()) {
     StepList due = timers_.TakeDue(clk::MonoMs());
@@ -89,6 +89,7 @@ void DispatchThreaded::RunPass() {
     started_.store(n + 1, std::memory_order_relaxed);
     step->cb(step->arg, step->err);  // may free the step
   }
+  return !ready_.Empty() || !own_.Empty() || inbox_.load(std::memory_order_relaxed) != 0;
 }
 
 bool DispatchThreaded::MarkAsleep() {
@@ -119,14 +120,8 @@ void DispatchThreaded::RunForever() {
 }
 
 void DispatchThreaded::RunUntilIdle() {
-  do {
-    RunPass();
-  } while (!ready_.Empty() || !own_.Empty() || inbox_.load(std::memory_order_relaxed) != 0);
-}
-
-bool DispatchThreaded::RunPassOrSleep() {
-  RunPass();
-  return !MarkAsleep();
+  while (RunPass()) {
+  }
 }
 
 int DispatchThreaded::History(DispatchCallback* out, int capacity) const {

@@ -32,8 +32,10 @@ class DispatchThreaded {
   int MsTillTimer() const;
   void RunForever();
   void RunUntilIdle();
-  // At most kStepsPerPass steps. False when nothing is left and posters will call for a wake-up.
-  bool RunPassOrSleep();
+  // At most kStepsPerPass steps; returns whether more wait.
+  bool RunPass();
+  // False when there is something to run. Else posters call for a wake-up, until Awake.
+  bool MarkAsleep();
   void Awake();
 
   int History(DispatchCallback* out, int capacity) const;
@@ -43,9 +45,7 @@ class DispatchThreaded {
   static constexpr int kHistory = 8;
   static constexpr uintptr_t kAsleep = 1;
 
-  void RunPass();
   void TakeInbox();
-  bool MarkAsleep();
   void Sleep();
 
   // The newest step posted by others, linked to older ones; 0 for none, kAsleep for none while

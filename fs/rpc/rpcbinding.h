@@ -438,12 +438,13 @@ class RpcBindingInstance {
   // ---- rpcbinding-send.cc
 
   // The event loop calls it between a round of work and the next look at the sockets: what was
-  // queued meanwhile goes out together.
-  void SendQueued();
+  // queued meanwhile goes out together. False when there was nothing.
+  bool SendQueued();
 
   // ---- rpcbinding-close.cc
 
-  // Bindings that have been unusable for 900 seconds can be used for other peers.
+  // Bindings that have been unusable for 900 seconds can be used for other peers. Called with each
+  // tick of the wheel.
   void RecycleUnusables();
 
   const int iid_;

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "fs/common/mutex.h"
@@ -20,20 +21,26 @@
 namespace vexa::fs {
 
 class Compression;
-class FrameReader;  // what has arrived of a frame: framereader.h
 
-// A socket of the event loop. The server thread's.
+// What has arrived of a frame on one socket (rpcserver-intake.cc).
+class FrameReader;
+struct FrameReaderDeleter {
+  void operator()(FrameReader* reader) const;
+};
+using FrameReaderPtr = std::unique_ptr<FrameReader, FrameReaderDeleter>;
+
+// A file descriptor as the event loop knows it. The server thread's. Once made it stays, and serves
+// the next socket that gets the same number.
 struct RpcSocket {
-  RpcSocket(RpcServer& owner, int number);
-  ~RpcSocket();
+  RpcSocket(RpcServer& owner, int number) : server(owner), fd(number) {}
 
   RpcServer& server;
   const int fd;
   bool open = false;
-  uint32_t generation = 0;        // of the number `fd`: tells events of an earlier socket from ours
-  uint16_t port = 0;              // the listen port that it belongs to
+  uint32_t generation = 0;        // grows with each close: tells events of an earlier socket apart
+  uint16_t port = 0;              // our listen port that it belongs to
   RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is
-  std::unique_ptr<FrameReader> reader;  // dropped when the socket is closed
+  FrameReaderPtr reader;          // null until something arrives
 };
 
 enum RpcPortType { PT_Regular, PT_ONC };
@@ -41,21 +48,20 @@ enum RpcPortType { PT_Regular, PT_ONC };
 struct RpcServerOptions {
   int instance = 0;
   int serverIndex = 0;
-  const char* clusterName = nullptr;  // whose security option decides whether calls are sealed
+  const char* clusterName = nullptr;  // its security option decides whether calls are sealed
   bool populateHostNames = false;
-  bool isBrenn = false;        // this process is a file server
-  uint64_t hostId = 0;         // 0: a random one
-  void* ipStatsMem = nullptr;  // where a monitoring tool reads traffic by peer
-  uint32_t ipStatsMemSize = 0;
-  Compression* compression = nullptr;  // serialises and parses messages that are not smaller than
-  uint32_t minLenForDeserialization = 0;  // this; both belong to the host
-  FILE* log = nullptr;
+  bool isBrenn = false;                   // this process is a file server
+  uint64_t hostId = 0;                    // 0: a random one
+  void* ipStatsMem = nullptr;             // where a monitoring tool reads traffic by peer
+  uint32_t ipStatsMemSize = 0;            // in bytes
+  Compression* compression = nullptr;     // the host's threads: they serialise and parse messages
+  uint32_t minLenForDeserialization = 0;  // of at least this size
 };
 
-// Traffic of one peer; the layout is read by other processes.
+// Traffic of one peer. Other processes read this.
 struct IPStat {
-  uint32_t in;  // calls; or the next free entry
-  uint32_t out;
+  uint32_t in;   // calls from it; of a free entry the next free one, or 0
+  uint32_t out;  // calls to it
   IpAddr ip;
   uint16_t port;
   uint16_t hnext;
@@ -73,169 +79,181 @@ class RpcServer {
   // Null when there is none.
   static RpcServer* Get(int instance, int serverIndex);
 
-  // Sets it up on the thread that will run it. Opens no port yet.
+  // Any thread may make it, and has to open its ports before it runs.
   explicit RpcServer(const RpcServerOptions& options);
-  // Only before Run.
+  // Only of a server that never ran.
   ~RpcServer();
   RpcServer(const RpcServer&) = delete;
   RpcServer& operator=(const RpcServer&) = delete;
 
-  // ---- rpcserver.cc
+  // ---- rpcserver.cc: set-up
 
-  // Serves callers on one more port; 0 lets the system choose. Returns the port or a negative
-  // errno. A well-known server's chosen port also counts as the address of this process.
-  int ListenOn(uint16_t port, bool isWellKnownServer, uint16_t rdmaPort = 0);
+  // Takes calls on one more port, of its choice for 0. Returns the port or a negative errno.
+  int ListenOn(uint16_t port, uint16_t rdmaPort = 0);
+  // The same for ONC calls; once.
   int ListenONC(uint16_t port, uint16_t rdmaPort = 0);
-  // Keeps a port from which this process makes its connections, so that its peers can tell it.
+  // Reserves a port that this process makes its connections from: its peers tell it by that.
+  // Returns an errno.
   int BindToEphemeralPort();
 
-  // Calls to the program run on queue `qid`. Any thread. A later program with the same id takes the
-  // place of an earlier one.
+  // Calls to the program run on queue `qid`. Any thread, any time. A later program takes the place
+  // of an earlier one with the same id.
   void ExportProgram(RpcProgram* program, int qid);
   RpcProgram* LookupProgram(uint32_t programId) const;
 
-  // The name of this process, for threads and the admin program; null: that of the calling thread.
+  // Who may connect: to the regular ports this host and those in the list (before Run), by ONC only
+  // those in the list, null for this host (any time). EINVAL when a list is no list.
+  int InitWhiteList(const char* subnets);
+  int AcceptONCRequestsOnlyFrom(const char* subnets);
+
+  // The name of this process, for threads and the admin program. Null: the calling thread's, unless
+  // there is one already.
   static void SetProcessName(const char* name);
-  static const char* GetProcessName();
+  static std::string GetProcessName();
+
+  // Frames to unknown peers have the secure form.
   static std::atomic<bool> partOfSecureCluster;
 
   int iid() const { return iid_; }
   int moduleIdx() const { return moduleIdx_; }
   bool isBrenn() const { return brenn_; }
   uint64_t hostId() const { return hostId_; }
-  uint64_t exchangeId() const { return exchangeId_; }  // the greater one's owner makes session keys
+  uint64_t exchangeId() const { return exchangeId_; }  // of two peers, the greater makes the keys
   uint16_t listenPort() const { return ports_[0].load(std::memory_order_relaxed); }
+  bool IsMyPort(uint16_t port) const;  // a regular one
   uint16_t extListenPort() const { return extListenPort_; }
   uint16_t portONC() const { return portONC_; }
-  uint16_t clientBindPort() const { return clientBindPort_; }
+  uint16_t clientBindPort() const { return clientBindPort_; }  // 0: none
+  // Peers' announced translated addresses don't count.
   bool ignoreNatIp() const { return ignoreNatIp_; }
   const RpcAddresses& addresses() const { return addresses_; }
   Compression* compression() const { return compression_; }
   uint32_t minLenForDeserialization() const { return minLenForDeserialization_; }
-  RpcBindingInstance& rbi() { return rbi_; }
-  // For calls to programs of this process.
-  std::atomic<RpcBinding*>& localBinding() { return localBinding_; }
+  RpcBindingInstance& rbi() const { return rbi_; }
 
-  // Peers that may connect: to the regular ports (before Run), and by ONC (any time and thread; a
-  // text without any subnet gives EINVAL and changes nothing).
-  void InitWhiteList(const char* subnets);
-  void AcceptONCRequestsOnlyFrom(const char* subnets, DispatchCallback cb, void* arg);
+  // For calls to programs of this server; made by the first lookup that needs it.
+  std::atomic<RpcBinding*> localBinding{nullptr};
 
-  // Entries of the table of traffic by peer. AnyIpIndex is shared by those who found no free one.
+  // Traffic by peer. The entry is AnyIpIndex when none is free.
   static constexpr uint32_t AnyIpIndex = 1;
   uint32_t TakeIPStat(const IpAddr& ip, uint16_t port);
   void ReturnIPStat(uint32_t index);
   void CountIPStat(uint32_t index, bool incoming);
 
-  // ---- rpcserver-epoll.cc
+  // ---- rpcserver-epoll.cc: the server thread
 
-  // Serves sockets and queue for ever.
-  [[noreturn]] void Run();
-  // Ends the server's wait for sockets. Any thread.
+  // Serves sockets and queue as long as the process lives. Returns only when another thread does.
+  void Run();
+  // Ends the server's wait. Any thread.
   void Poke();
 
-  // Takes a socket into the loop and makes it non-blocking. From then on the loop reports
-  // everything about it: there is no interest to register later.
+  // Takes over a connected or connecting socket. From now on the loop reports whatever happens to
+  // it, once: reading and writing go on until the socket has nothing more or takes nothing more.
+  // Null, and the socket is closed, when the system refuses.
   RpcSocket* AddSocket(int fd, uint16_t port, RpcConnection* conn);
-  // Null for a number that is no open socket of this server.
+  // Null for what is no open socket of this server.
   RpcSocket* LookupSocket(int fd) const;
-  // Closes the file descriptor and drops what was read from it, nothing else.
+  // Closes the socket, nothing more: neither the connection nor its calls learn of it.
   void RemoveSocket(RpcSocket* socket);
   template <typename F>
   void ForEachConnection(F f) const {
     for (const auto& socket : sockets_) {
-      if (socket && socket->open && socket->conn) f(socket->conn);
+      if (socket && socket->conn) f(socket->conn);
     }
   }
 
   // ---- rpcserver-intake.cc
 
-  // Reads and handles all that the socket has, until it is empty or data waits for somebody who
-  // wants it. The socket may be closed afterwards.
+  // Reads and handles all that the socket has, or up to data for somebody who hasn't asked for it
+  // yet. A peer that closed shows here as well. Afterwards the socket may be closed.
   void DataArrived(RpcSocket* socket);
-  // Goes on with a connection whose data somebody wants now (conn->reading_), or nobody
-  // (`context` is in ConsumeStale).
-  void ResumeReading(RpcConnection* conn);
 
   // ---- rpcserver-local.cc
 
-  // A call to a program of this process, and its answer. Nothing is framed or sealed.
+  // A call to a program of this process, and its answer. Nothing is framed or sealed. Any thread.
   void LocalRequest(RpcWorkArea* wa);
   void LocalReply(RpcCallContext* context, RpcWorkArea* replyWA);
 
-  // ---- rpcserver-dispatch.cc
-
-  // Gives a call to its program.
+  // Gives a call to its program; `context->conn` is the caller.
   void DispatchNewCall(RpcCallContext* context);
 
   // ---- rpcserver-onc.cc
 
-  // Gives the program a call that the RDMA transport received. False when nobody serves it; then
-  // the buffers stay the transport's.
+  // Takes a call that the RDMA transport received. False when nobody serves it; then work area and
+  // buffers stay the transport's.
   static bool HandleDataArrivedOnRdmaOnc(int instance, int serverIndex, int sock, void* recvBuf,
                                          uint32_t recvBufLen, void* replyBuf, uint32_t replyBufSize,
                                          uint32_t rdmaHeaderSize, void* rdmaWA);
 
  private:
-  friend class FrameReader;
-
   struct ProgramEntry {
     ProgramEntry* next;
     RpcProgram* program;
   };
-  struct ListenSocket {
+  struct Listener {
     int fd = -1;
     uint16_t port = 0;
     RpcPortType type = PT_Regular;
   };
   static constexpr int kProgramTabSize = 17;
+  static constexpr const char* kThisHost = "127.0.0.0/8,::1/128";
+  static constexpr int kMaxEvents = 64;
 
   int Listen(uint16_t port, RpcPortType type);
   void InitIPStats(void* mem, uint32_t size);
   void StartRdma(uint16_t rdmaPort, RpcPortType type);
 
-  void AcceptConnections(ListenSocket* listener);
-  void ListenAgain(ListenSocket* listener);
   void HandleEvent(uint64_t word, uint32_t events);
-  int WaitForEvents(bool pending);
+  void AcceptConnections(const Listener& listener);
+  bool MayConnect(const Listener& listener, const IpAddr& peer);
+  // While there are no descriptors for new connections, they wait with the system.
+  void PauseAccepting(int err);
+  static void AcceptAgain(void* server, int err);
+  void WatchListeners(uint32_t events);
 
   const int iid_;
   const int moduleIdx_;
   const bool brenn_;
   RpcBindingInstance& rbi_;
   const RpcAddresses addresses_;
+  const uint16_t extListenPort_;
   Compression* const compression_;
   const uint32_t minLenForDeserialization_;
+  const bool ignoreNatIp_;
   uint64_t hostId_;
   uint64_t exchangeId_;
-  bool ignoreNatIp_ = false;
-  uint16_t extListenPort_ = 0;
-  uint16_t clientBindPort_ = 0;
-  int clientBindSock_ = -1;
-  std::atomic<RpcBinding*> localBinding_{nullptr};
-
-  Mutex programMtx_;  // for writers; readers need none, as entries are only added
-  std::atomic<ProgramEntry*> programEntry_[kProgramTabSize] = {};
-  std::unique_ptr<RpcProgram> rpcAdmin_;
-  std::unique_ptr<RpcProgram> secureProg_;
-
-  Mutex ipStatMtx_;
-  IPStat* ipStats_ = nullptr;
-  uint32_t numIpStats_ = 0;
-  uint32_t lruHead_ VEXA_GUARDED_BY(ipStatMtx_) = 0;
-  IPStat ownIpStats_[2] = {};
 
   std::atomic<uint16_t> ports_[MaxPorts] = {};
   int numPorts_ = 0;
   uint16_t portONC_ = 0;
+  uint16_t clientBindPort_ = 0;
+  int clientBindSock_ = -1;
+
+  // Readers need no lock: entries are only added, in front.
+  Mutex programMtx_;
+  std::atomic<ProgramEntry*> programEntry_[kProgramTabSize] = {};
+  const std::unique_ptr<RpcProgram> rpcAdmin_;
+  const std::unique_ptr<RpcProgram> secureProg_;
+
+  IPStat ownIpStats_[2] = {};
+  IPStat* ipStats_ = ownIpStats_;
+  Mutex ipStatMtx_;
+  uint32_t lruHead_ VEXA_GUARDED_BY(ipStatMtx_) = 0;  // the first free entry
+
+  std::unique_ptr<SubnetList> whitelist_;
+  Mutex acceptMtx_;
+  SubnetList acceptSubnets_ VEXA_GUARDED_BY(acceptMtx_);
+
+  const int epollFd_;
+  const int wakeFd_;
 
   // The server thread's, once it runs.
-  const int epollFd_;
-  const int wakeFd_;  // an eventfd
-  std::vector<ListenSocket> listeners_;
+  std::vector<Listener> listeners_;
   std::vector<std::unique_ptr<RpcSocket>> sockets_;  // by file descriptor
-  std::unique_ptr<SubnetList> whitelist_;
-  std::unique_ptr<SubnetList> acceptSubnets_;
+  std::vector<FrameReaderPtr> closedReaders_;        // may still be on the stack
+  int64_t lastAcceptErrorMs_ = 0;
+  bool acceptPaused_ = false;
+  GlobalDispatchWA acceptWA_;
 };
 
 }  // namespace vexa::fs

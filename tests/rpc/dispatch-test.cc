@@ -175,16 +175,17 @@ TEST(Dispatch, ServerQueueRunsInBoundedPasses) {
       });
     };
     EXPECT_FALSE(GlobalDispatch::Dispatch(true));
+    EXPECT_TRUE(GlobalDispatch::MarkIdle());
     post(0, 40);
     EXPECT_EQ(1, pokes);
     GlobalDispatch::MarkInDispatch();
     EXPECT_TRUE(GlobalDispatch::Dispatch(true));
+    EXPECT_FALSE(GlobalDispatch::MarkIdle());
     EXPECT_EQ(Numbers(0, 31), log);
     post(40, 45);
     EXPECT_FALSE(GlobalDispatch::Dispatch(true));
     EXPECT_EQ(Numbers(0, 45), log);
 
-    GlobalDispatch::MarkInDispatch();
     post(45, 46);
     EXPECT_EQ(1, pokes);
 

@@ -1,0 +1,213 @@
+// The event loop. Sockets are registered once, edge-triggered, for everything: an event says that
+// something is new, and reading and writing then go on until the system has no more or takes no
+// more. So there is no interest to change while a connection lives.
+//
+// One turn of the loop runs the steps that were posted, writes what they queued, looks at the
+// sockets and handles what has arrived. Frames of a turn share system calls, both ways.
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <signal.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "fs/common/clock.h"
+#include "fs/common/socketaddr.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+// Sleeping and being woken costs more than most calls take. So the thread goes on looking for a
+// moment after it had work, which is when answers and further calls come; an idle process sleeps.
+constexpr int64_t kPollNs = 50000;
+
+constexpr int kAcceptsPerTurn = 64;
+constexpr int kAcceptPauseMs = 100;
+constexpr int kAcceptLogMs = 60000;
+
+// An event's data: generation and number of a descriptor, or one of these.
+constexpr uint64_t kWake = UINT64_MAX;
+constexpr uint64_t kListener = uint64_t{1} << 63;  // | its index
+
+uint64_t WordOf(const RpcSocket& socket) {
+  return uint64_t{socket.generation} << 32 | static_cast<uint32_t>(socket.fd);
+}
+
+int Register(int epollFd, int fd, uint32_t events, uint64_t word) {
+  epoll_event event = {};
+  event.events = events;
+  event.data.u64 = word;
+  return epoll_ctl(epollFd, EPOLL_CTL_ADD, fd, &event) == 0 ? 0 : errno;
+}
+
+}  // namespace
+
+void RpcServer::Poke() {
+  MyRpcStats().pokes.fetch_add(1, std::memory_order_relaxed);
+  const uint64_t one = 1;
+  // It can only fail when the counter is full, and then the loop has been woken.
+  if (write(wakeFd_, &one, sizeof(one)) < 0) return;
+}
+
+RpcSocket* RpcServer::LookupSocket(int fd) const {
+  if (fd < 0 || static_cast<size_t>(fd) >= sockets_.size()) return nullptr;
+  RpcSocket* const socket = sockets_[static_cast<size_t>(fd)].get();
+  return socket && socket->open ? socket : nullptr;
+}
+
+RpcSocket* RpcServer::AddSocket(int fd, uint16_t port, RpcConnection* conn) {
+  const size_t index = static_cast<size_t>(fd);
+  if (index >= sockets_.size()) sockets_.resize(index + 1);
+  auto& slot = sockets_[index];
+  if (!slot) slot = std::make_unique<RpcSocket>(*this, fd);
+
+  const int on = 1;
+  setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+  int err = fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK) == 0 ? 0 : errno;
+  if (!err) {
+    err = Register(epollFd_, fd, EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, WordOf(*slot));
+  }
+  if (err) {
+    RPCLOG(0, "Socket %d can't be watched, error %d\n", fd, err);
+    close(fd);
+    return nullptr;
+  }
+  slot->open = true;
+  slot->port = port;
+  slot->conn = conn;
+  MyRpcStats().numConnects.fetch_add(1, std::memory_order_relaxed);
+  return slot.get();
+}
+
+void RpcServer::RemoveSocket(RpcSocket* socket) {
+  // Events that were fetched already must not reach the next socket with this number.
+  socket->generation = (socket->generation + 1) & (UINT32_MAX >> 1);
+  socket->open = false;
+  socket->conn = nullptr;
+  // The reader may be what called us.
+  if (socket->reader) closedReaders_.push_back(std::move(socket->reader));
+  // A child process may still hold the descriptor, which would keep it in the set.
+  epoll_ctl(epollFd_, EPOLL_CTL_DEL, socket->fd, nullptr);
+  close(socket->fd);
+  MyRpcStats().numDisconnects.fetch_add(1, std::memory_order_relaxed);
+}
+
+void RpcServer::Run() {
+  if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::ServerQid(moduleIdx_), iid_)) return;
+  // Writing to a closed connection is an error like any other.
+  sigset_t pipe;
+  sigemptyset(&pipe);
+  sigaddset(&pipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+
+  Register(epollFd_, wakeFd_, EPOLLIN | EPOLLET, kWake);
+  for (size_t i = 0; i < listeners_.size(); ++i) {
+    Register(epollFd_, listeners_[i].fd, EPOLLIN, kListener | i);
+  }
+  rbi_.StartCallTimer();
+
+  epoll_event events[kMaxEvents];
+  int64_t lastWorkNs = 0;
+  for (;;) {
+    const bool more = GlobalDispatch::Dispatch(true);
+    const bool busy = rbi_.SendQueued() || more;
+
+    const bool sleep = !busy && clk::MonoNs() - lastWorkNs >= kPollNs && GlobalDispatch::MarkIdle();
+    const int timeoutMs = sleep ? clk::WaitSliceMs(GlobalDispatch::TimeTillFirstEvent()) : 0;
+    const int count = epoll_wait(epollFd_, events, kMaxEvents, timeoutMs);
+    if (sleep) GlobalDispatch::MarkInDispatch();
+
+    for (int i = 0; i < count; ++i) HandleEvent(events[i].data.u64, events[i].events);
+    closedReaders_.clear();
+    if (busy || count > 0) lastWorkNs = clk::MonoNs();
+  }
+}
+
+void RpcServer::HandleEvent(uint64_t word, uint32_t events) {
+  if (word == kWake) return;
+  if (word & kListener) {
+    AcceptConnections(listeners_[word & ~kListener]);
+    return;
+  }
+  RpcSocket* const socket = LookupSocket(static_cast<int>(word & UINT32_MAX));
+  const auto current = [socket, word] { return socket && socket->open && WordOf(*socket) == word; };
+  if (!current()) return;
+
+  if (RpcConnection* const conn = socket->conn) {
+    if (conn->connectState_ == ConnectState::Connecting) {
+      conn->NotifyConnected();
+    } else if (conn->writeBlocked_ && (events & EPOLLOUT)) {
+      conn->NotifyReadyToWrite();
+    }
+  }
+  // The end of a connection shows when it is read, behind replies that the peer sent before.
+  if (current() && (events & (EPOLLIN | EPOLLRDHUP | EPOLLHUP | EPOLLERR))) DataArrived(socket);
+}
+
+void RpcServer::AcceptConnections(const Listener& listener) {
+  for (int i = 0; i < kAcceptsPerTurn; ++i) {
+    sockaddr_storage storage;
+    sockaddr* const addr = reinterpret_cast<sockaddr*>(&storage);
+    socklen_t len = sizeof(storage);
+    const int fd = accept4(listener.fd, addr, &len, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (fd < 0) {
+      const int err = errno;
+      if (err == EMFILE || err == ENFILE || err == ENOBUFS || err == ENOMEM) PauseAccepting(err);
+      if (err != ECONNABORTED && err != EINTR) return;
+      continue;
+    }
+    IpAddr peer;
+    peer.CopyFrom(addr);
+    if (!MayConnect(listener, peer)) {
+      RPCLOG(1, "Not in white-list, rejecting %s\n", peer.toString().c_str());
+      close(fd);
+      continue;
+    }
+    StartKeepalive(fd);
+    AddSocket(fd, listener.port, nullptr);
+  }
+}
+
+bool RpcServer::MayConnect(const Listener& listener, const IpAddr& peer) {
+  if (listener.type == PT_ONC) {
+    MutexLock lock(acceptMtx_);
+    return acceptSubnets_.Contains(peer);
+  }
+  return !whitelist_ || whitelist_->Contains(peer) || SubnetList(kThisHost).Contains(peer);
+}
+
+void RpcServer::PauseAccepting(int err) {
+  if (acceptPaused_) return;
+  const int64_t now = clk::MonoMs();
+  if (lastAcceptErrorMs_ == 0 || now - lastAcceptErrorMs_ > kAcceptLogMs) {
+    RPCLOG(0, "Accept error %d\n", err);
+    lastAcceptErrorMs_ = now;
+  }
+  acceptPaused_ = true;
+  WatchListeners(0);
+  GlobalDispatch::AddTimed(kAcceptPauseMs, &AcceptAgain, this, 0, &acceptWA_);
+}
+
+void RpcServer::AcceptAgain(void* server, int) {
+  auto* const self = static_cast<RpcServer*>(server);
+  self->acceptPaused_ = false;
+  self->WatchListeners(EPOLLIN);
+}
+
+void RpcServer::WatchListeners(uint32_t events) {
+  for (size_t i = 0; i < listeners_.size(); ++i) {
+    epoll_event event = {};
+    event.events = events;
+    event.data.u64 = kListener | i;
+    epoll_ctl(epollFd_, EPOLL_CTL_MOD, listeners_[i].fd, &event);
+  }
+}
+
+}  // namespace vexa::fs
