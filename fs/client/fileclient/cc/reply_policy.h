@@ -28,6 +28,7 @@ struct Tries {
   int Max() const { return MaxTries(hard); }
 };
 
+// Due before the next try, and also when the call ends here.
 enum class Repair : uint8_t {
   kNone,
   kRemoveServer,   // it didn't answer a reader: CidCache::RemoveServer
@@ -44,7 +45,7 @@ enum class Unsupported : uint8_t { kNothing, kReadWriteMC, kSuperUser, kRdma };
 struct Verdict {
   bool again = false;  // send once more after `delay`, to a server chosen afresh
   int error = 0;       // of the call when it ends here, 0 for success; else why it is sent again
-  Delay delay;
+  Delay delay = {};
   Repair repair = Repair::kNone;
   Unsupported unsupported = Unsupported::kNothing;
 };
