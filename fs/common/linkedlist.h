@@ -25,6 +25,7 @@ class LinkedList {
   LinkedList& operator=(const LinkedList&) = delete;
 
   bool Empty() const { return head_ == nullptr; }
+  bool Contains(const T* element) const { return (element->*kLink).list == this; }
   T* Front() const { return head_; }
   static T* Next(const T* element) { return (element->*kLink).next; }
 

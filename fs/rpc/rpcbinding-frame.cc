@@ -269,7 +269,8 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
                          .connId = context->connId,
                          .peerCapabilities = context->capabilities_});
   }
-  wa->conn = context->conn;
+  // The reply takes the connection that the call came on, unless that was closed.
+  wa->conn = context->conn->myConnId_ == context->myConnId ? context->conn : nullptr;
   wa->context = nullptr;
   ConsumeStaleOrFreeContext(context);
 
@@ -282,11 +283,7 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
     }
     return;
   }
-  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Connecting) {
-    waiting_.PushBack(wa);
-  } else {
-    XmitOnAnyConnection(wa);
-  }
+  XmitOnAnyConnection(wa);
 }
 
 void RpcBinding::OffloadSerialize(RpcWorkArea* wa) {

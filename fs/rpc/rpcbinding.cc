@@ -70,11 +70,12 @@ void RpcBinding::ReInit() {
   moduleIdx_ = moduleIdx;
 }
 
-RpcConnection* RpcBinding::AddIp(const IpAddr& ip) {
+RpcConnection* RpcBinding::AddIp(const IpAddr& ip, bool wellKnown) {
   const int used = numIps_.load(std::memory_order_relaxed);
   if (used == MaxIps) return nullptr;
   RpcConnection* const slot = conn(used);
   slot->ip_ = ip;
+  slot->wellKnown_ = wellKnown;
   slot->slotNumber_.fetch_add(1, std::memory_order_relaxed);
   slot->connectState_ = ConnectState::Disconnect;
   if (used == 0) firstIp_ = ip;

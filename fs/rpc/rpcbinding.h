@@ -67,6 +67,8 @@ class RpcConnection {
  public:
   // ---- rpcbinding-connect.cc
 
+  // Makes an open socket this connection's.
+  void Attach(RpcSocket* socket);
   // The socket has connected or failed to.
   void NotifyConnected();
   // The peer proved itself on this connection: what waited for that goes on.
@@ -74,20 +76,19 @@ class RpcConnection {
 
   // ---- rpcbinding-send.cc
 
-  // The socket takes data again, or there are new frames. Writes what is due, as many frames with
-  // one system call as fit.
+  // The socket takes data again.
   void NotifyReadyToWrite();
-  // Builds the frame of a call, when this connection is about to write it. On failure the call
-  // has ended.
-  bool InitiateCall(RpcWorkArea* wa);
-  // A frame is out: the reply is done, the call waits for its own.
-  void FrameWritten(RpcWorkArea* wa);
-  bool CanRdmaConnect(const RpcWorkArea& wa);
+  // Writes frames of its own and the binding's, as many with one system call as fit. False when
+  // there was nothing to write, or no room for it.
+  bool Write();
+  // Queues a frame that has to go out here. Builds it if need be.
+  void Enqueue(RpcWorkArea* wa);
 
   // ---- rpcbinding-close.cc
 
-  // Closes the socket. What it was writing goes out on another connection; calls that were sent
-  // on it end with `err`, and when no connection is left all calls of the binding do.
+  // Closes the socket, if it has one. What it was writing goes out on another connection; calls
+  // that were sent on it end with `err`, and when no connection is left all calls of the binding
+  // do. So does what gets data from it (reading_).
   void CloseConnection(int err);
   // For each frame that arrives: the peer's capabilities are settled after 17 of them.
   void updateCounters(uint32_t capabilities, bool isRequest);
@@ -109,7 +110,7 @@ class RpcConnection {
   bool knowPeerId_ = false;        // peerConnId_ is set
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
-  bool sentRequest_ = false;       // the peer has our ticket: the session key seals from now on
+  bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   bool rdmaConnectTried_ = false;
   bool handshake_ = false;  // peerCapabilities_ won't change any more
@@ -117,8 +118,18 @@ class RpcConnection {
   int seenRequests_ = 0;
   int seenReplies_ = 0;
 
-  RpcWAQueue xmitQ_;                // frames that it writes, in order; the first may be half out
+  RpcWAQueue xmitQ_;                // built frames that it writes; the first may be half out
   RpcWorkArea* reading_ = nullptr;  // gets the data that arrives now
+
+ private:
+  struct Batch;
+
+  bool InitiateCall(RpcWorkArea* wa);
+  RpcWorkArea* TakeFrame();
+  void Gather(Batch* batch);
+  void FrameWritten(RpcWorkArea* wa);
+  bool CanRdmaConnect(const RpcWorkArea& wa);
+  void ReturnFrames(int err);
 };
 
 class RpcBinding {
@@ -234,19 +245,29 @@ class RpcBinding {
 
   // ---- rpcbinding-connect.cc
 
-  // Decides by the binding's state what becomes of a call: it goes out, waits, runs in this
-  // process or fails.
+  // Decides by the binding's state what becomes of a call: it goes out, waits for a connection,
+  // runs in this process or fails.
   void ConnectToPeer(RpcWorkArea* wa);
+  // The connection can be used from now on. So can the binding.
   void SetConnected(RpcConnection* conn);
-  void StartAuthentication(RpcConnection* conn);
+  // The peer proved itself: so do all connections that waited for that.
+  void MarkAuthenticated();
+  // Sees to it that ticketAndKeyToUse_ is there and can be used, if there is such a ticket.
+  bool HaveTicket();
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
   // ---- rpcbinding-send.cc
 
+  // Starts a call that SendRequest, or the like, has filled in; its completion runs on
+  // wa->srcCpuQid.
   void NewCall(RpcWorkArea* wa);
-  // Sends a call on a connected binding, or a built reply, or lets it wait for its turn.
+  // Queues a call or a built reply, which leaves with the next SendQueued, or when there is a
+  // connection for it.
   void XmitOnAnyConnection(RpcWorkArea* wa, bool enqueueAtHead = false);
+  // There is something to send, or a way to send it.
+  void SendLater();
+  bool SendQueued();
 
   // ---- rpcbinding-frame.cc
 
@@ -287,13 +308,12 @@ class RpcBinding {
 
   // ---- rpcbinding-close.cc
 
-  // Ends all calls with `err`. An anonymous binding becomes unusable, any other connects again
-  // for its next call.
+  // After the last connection is gone: ends all calls with `err`. An anonymous binding becomes
+  // unusable, any other connects again for its next call.
   void CloseBinding(int err);
   void CloseAllConnections(int err);
-  // The peer at this address turned out to be somebody else.
+  // The peer at this address turned out to be somebody else. The connection is closed already.
   void RemoveIP(RpcConnection* conn);
-  void SetUnusable();
   // Forgets keys and tickets that belong to the connections, when the last one closes.
   void DeInit();
 
@@ -305,7 +325,7 @@ class RpcBinding {
   void ReInit();
   // Gives an address the next slot and returns that; null when all are taken. The caller holds
   // wkBindingMtx, unless nobody else knows the binding yet.
-  RpcConnection* AddIp(const IpAddr& ip);
+  RpcConnection* AddIp(const IpAddr& ip, bool wellKnown);
 
   RpcBindingInstance& rbi() const;
   RpcServer& server() const;
@@ -354,8 +374,7 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
-  RpcWAQueue waiting_;             // until a connection is ready
-  RpcWAQueue xmitQ_;               // for a connection that can take more
+  RpcWAQueue xmitQ_;               // until a connection takes them
   ListLink<RpcBinding> sendLink_;  // in the list of those with something to send
   ListLink<RpcBinding> freeLink_;  // among the unusable ones or the free ones
 
@@ -421,13 +440,14 @@ class RpcBindingInstance {
   // ---- rpcbinding-calls.cc: the table of calls, the time-out wheel, completion
 
   void SaveCallWA(RpcWorkArea* wa);
-  // Takes the call out of the table; null when it isn't there any more.
+  // For the reader of a reply: takes the call out of the table, so that nobody else ends it. Null
+  // when it isn't there any more.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
   // Gives the work area until its time is up, unless it has none.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // The one end of every exchange: takes it out of all queues and tables, frees its frame and
-  // posts the completion. An exchange that is half written or read needs its connection closed
-  // first.
+  // posts the completion; it never runs at once. A call that was answered while its frame is
+  // still being written ends when that is out.
   void CallAllCBs(RpcWorkArea* wa, int err);
   // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
@@ -467,6 +487,7 @@ class RpcBindingInstance {
 
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
+  RpcConnection*& WellKnownChain(const RpcConnection& conn) VEXA_REQUIRES(wkBindingMtx);
 
   RpcConnection* wellKnownConnections_[kBindingTabSize] VEXA_GUARDED_BY(wkBindingMtx) = {};
   HashTableBase<const char*, const char*, hash_t, compare_t> clusterNames_
@@ -484,7 +505,8 @@ class RpcBindingInstance {
   // The server thread's.
   RpcWACallChain callsTab_[kCallsTabSize];
   RpcWAWheelSlot wheel_[kWheelSlots];
-  bool timerRunning_ = false;
+  int64_t wheelStartMs_ = 0;  // 0: it doesn't run
+  bool wheelLate_ = false;
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first
   LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
@@ -493,9 +515,9 @@ class RpcBindingInstance {
 
 // ---- rpcbinding-connect.cc, any thread
 
-// Opens a TCP connection from an address that the server's subnets allow. With `dontBlock` it may
-// still be connecting. Returns 0 or an errno.
-int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, bool dontBlock, int* sock);
+// Starts a TCP connection, from an address that the server's subnets allow. It may still be
+// connecting afterwards. Returns 0 or an errno.
+int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock);
 // The peer's host may vanish without a word: then the connection breaks after a while.
 void StartKeepalive(int sock);
 

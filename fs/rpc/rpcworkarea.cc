@@ -86,4 +86,29 @@ size_t RpcIovReader::Copy(const uint8_t* bytes, size_t len) {
   return copied;
 }
 
+void RpcWorkArea::Begin(RpcBinding* binding, DispatchCallback cb, void* arg) {
+  dataRecd = 0;
+  call = {};
+  callBinding = binding;
+  context = nullptr;
+  doneCB = cb;
+  cbarg = arg;
+  srcCpuQid = 0;
+  isReply = false;
+  isAuthRequest = false;
+  encryptMsg = true;
+  doNotTimeout = false;
+
+  state = Invalid;
+  responseReceived = false;
+  err = 0;
+  callId = 0;
+  callEpoch = 0;
+  conn = nullptr;
+  connId = 0;
+  seqNo = 0;
+  timeoutEra = 0;
+  in = {};
+}
+
 }  // namespace vexa::fs

@@ -128,14 +128,16 @@ struct RpcIovReader {
 //
 //   state            who holds the work area
 //   Invalid          its owner: before the call, and again once the completion is posted
-//   WaitingToXmit    the binding: in waiting_ until it is connected, or in xmitQ_ for its turn
+//   WaitingToXmit    the binding: in xmitQ_ until a connection takes it
 //   Xmitting         a connection, which writes the frame (xmitQ_)
 //   WaitingForReply  the table of calls
+//   InDispatch       the reader that has taken it out of the table for its reply
 //   InDataRead       a connection, which reads data into the buffers (reading_)
 //   AtCompression    an offload thread that serialises or parses the message
 //
 // From WaitingToXmit to InDataRead it may be in the time-out wheel besides, and a call is in the
-// table from the moment it is first given to a connection until its reply is matched.
+// table from the moment its frame is built until its reply is matched. A peer can answer before it
+// has the whole request: then the call also stays in the connection's xmitQ_ until the rest is out.
 // RpcBindingInstance::CallAllCBs takes it out of all of them at once: nothing completes twice.
 class RpcWorkArea {
  public:
@@ -152,6 +154,9 @@ class RpcWorkArea {
   RpcWorkArea() = default;
   RpcWorkArea(const RpcWorkArea&) = delete;
   RpcWorkArea& operator=(const RpcWorkArea&) = delete;
+
+  // The first step of every exchange: forgets all of an earlier one.
+  void Begin(RpcBinding* binding, DispatchCallback cb, void* arg);
 
   uint64_t dataRecd = 0;  // bytes of data that came with the reply; valid in the completion
 
@@ -171,11 +176,12 @@ class RpcWorkArea {
 
   // Where it stands.
   State state = Invalid;
-  bool responseReceived = false;  // before the request was written whole; then `err` is its result
+  bool responseReceived = false;  // and handled, before the request was out; `err` is the result
   int err = 0;
   uint32_t callId = 0;
   uint32_t callEpoch = 0;
-  RpcConnection* conn = nullptr;  // that it goes or went out on; of a reply: that the call came on
+  RpcConnection* conn = nullptr;  // that it goes or went out on; before that the one it has to
+                                  // take, if any: a reply that which the call came on
   uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra = 0;
