@@ -53,8 +53,8 @@ int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite&
 struct CallPayload {
   const iovec* out = nullptr;  // behind the request
   int numOut = 0;
-  // Says where the data of the reply goes, once the reply itself has been read. Runs on an RPC
-  // thread, so it must not wait. A positive result ends the call with that error.
+  // Says where the data behind the reply goes, once the reply itself has been read: see
+  // RpcSetupIov in fs/rpc/rpcworkarea.h. Runs on an RPC thread, so it must not wait.
   int (*receive)(void* arg, int length, bool hasRdmaPayload, int* numIov, iovec** iov) = nullptr;
   void* receiveArg = nullptr;
   bool encryptMessages = true;

@@ -3,6 +3,7 @@
 
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/workarea.h"
+#include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
 
@@ -15,7 +16,7 @@ struct ZuveCallWA {
   ZuveTries tries;
   ZuveVerdict verdict;
   RpcBinding* binding = nullptr;  // of the current try
-  RpcWorkArea* rpcWA = nullptr;
+  RpcWorkArea rpcWA;
   int qid = 0;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
