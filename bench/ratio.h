@@ -23,11 +23,11 @@ double Seconds(F& f) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Runs `ours` and `baseline`, each handling `bytes`, in turn for seven rounds and prints how fast
-// ours is in units of the baseline. Returns that.
+// Runs `ours` and `baseline`, each handling `bytes` (or that many things of another unit), in turn
+// for seven rounds and prints how fast ours is in units of the baseline. Returns that.
 template <typename Ours, typename Baseline>
 double Compare(const char* what, const char* baselineName, size_t bytes, Ours ours,
-               Baseline baseline) {
+               Baseline baseline, const char* unit = "MB/s") {
   Seconds(ours);
   Seconds(baseline);
   std::array<double, 7> ratios, speeds;
@@ -38,7 +38,7 @@ double Compare(const char* what, const char* baselineName, size_t bytes, Ours ou
   }
   std::sort(ratios.begin(), ratios.end());
   std::sort(speeds.begin(), speeds.end());
-  printf("%-36s %5.2f x %s (%.0f MB/s)\n", what, ratios[3], baselineName, speeds[3]);
+  printf("%-36s %5.2f x %s (%.3g %s)\n", what, ratios[3], baselineName, speeds[3], unit);
   return ratios[3];
 }
 

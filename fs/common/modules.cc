@@ -2,7 +2,6 @@
 
 #include <strings.h>
 
-#include <cstdio>
 #include <string_view>
 
 namespace vexa::fs {
@@ -153,22 +152,6 @@ const moduleInfo ModuleInfo[kTraceModules] = {
     {"SORNGatewayIEC", TraceLevel::ERROR, IdKind::kThread},
 };
 // clang-format on
-
-int PrintTraceId(IdKind kind, char* buf, size_t space, uint64_t id) {
-  const auto byte = [id](int shift) { return static_cast<unsigned>(id >> shift & 0xff); };
-  switch (kind) {
-    case IdKind::kThread:
-      return snprintf(buf, space, "Thread: %ld ", static_cast<long>(id));
-    case IdKind::kNfsCall:
-      return snprintf(buf, space, "%u.%u.%u.%u:%#lx ", byte(56), byte(48), byte(40), byte(32),
-                      static_cast<unsigned long>(id & 0xffffffff));
-    case IdKind::kPeer:
-      break;
-  }
-  if (id >> 62 != 1) return snprintf(buf, space, "%s", "");
-  return snprintf(buf, space, "%u.%u.%u.%u:%u ", byte(24), byte(16), byte(8), byte(0),
-                  static_cast<unsigned>(id >> 32 & 0xffff));
-}
 
 int FindTraceModule(const char* name) { return FindName(ModuleInfo, kTraceModules, name); }
 

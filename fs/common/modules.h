@@ -27,9 +27,6 @@ struct moduleInfo {
 };
 extern const moduleInfo ModuleInfo[kTraceModules];
 
-// Prints an id with a blank behind it, or nothing. Returns as snprintf does.
-int PrintTraceId(moduleInfo::IdKind kind, char* buf, size_t space, uint64_t id);
-
 // By name, in any case; -1 for an unknown one.
 int FindTraceModule(const char* name);
 int FindTraceLevel(const char* name);

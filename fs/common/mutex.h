@@ -76,6 +76,8 @@ class VEXA_SCOPED_CAPABILITY MutexLock {
   bool held_ = true;
 };
 
+// Destroying one waits for the threads that still wait on it, so a global one would keep the
+// process from exiting: make it part of an object that is created with new and never deleted.
 class CondVar {
  public:
   CondVar();

@@ -1,11 +1,14 @@
 #include "fs/common/traceline.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "fs/common/modules.h"
+#include "fs/common/vexa_localtime.h"
 
 namespace vexa::fs {
 namespace {
@@ -19,6 +22,14 @@ class TextOut {
     length = std::min(length, left_ - 1);
     memcpy(at_, text, length);
     Advance(length);
+  }
+  void Add(const char* text) { Add(text, strlen(text)); }
+  void Add(char c) { Add(&c, 1); }
+  template <typename T>
+  void AddNumber(T number, int base = 10) {
+    char digits[24];
+    Add(digits,
+        static_cast<size_t>(std::to_chars(digits, std::end(digits), number, base).ptr - digits));
   }
   template <typename... Args>
   void Format(const char* fmt, Args... args) {
@@ -51,6 +62,25 @@ uint64_t Narrow(uint64_t word, int bytes, bool isSigned) {
                   : word << shift >> shift;
 }
 
+void AddId(TextOut* text, moduleInfo::IdKind kind, uint64_t id) {
+  const auto byte = [id](int shift) { return static_cast<unsigned>(id >> shift & 0xff); };
+  switch (kind) {
+    case moduleInfo::IdKind::kThread:
+      text->Add("Thread: ");
+      text->AddNumber(static_cast<int64_t>(id));
+      text->Add(' ');
+      break;
+    case moduleInfo::IdKind::kNfsCall:
+      text->Format("%u.%u.%u.%u:%#llx ", byte(56), byte(48), byte(40), byte(32),
+                   id & 0xffffffffull);
+      break;
+    case moduleInfo::IdKind::kPeer:
+      if (id >> 62 != 1) break;
+      text->Format("%u.%u.%u.%u:%u ", byte(24), byte(16), byte(8), byte(0),
+                   static_cast<unsigned>(id >> 32 & 0xffff));
+  }
+}
+
 struct Layout {
   int strings = 0;
   int numbers = 0;
@@ -68,6 +98,12 @@ Layout LayoutOf(uint8_t type, uint8_t length, uint32_t stringSize) {
 }
 
 }  // namespace
+
+size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id) {
+  TextOut text(out, size);
+  AddId(&text, kind, id);
+  return text.length();
+}
 
 TraceConversion NextTraceConversion(const char* fmt) {
   TraceConversion c = {};
@@ -137,6 +173,16 @@ size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, u
     }
     if (c.precision == c.kFromArg) c.precision = static_cast<int>(nextNumber());
 
+    // Most conversions are plain ones.
+    if (c.flags[0] == 0 && c.width < 0 && c.precision < 0 && strchr("dux", c.kind)) {
+      const uint64_t number = Narrow(nextNumber(), c.bytes, c.kind == 'd');
+      if (c.kind == 'd') {
+        text.AddNumber(static_cast<int64_t>(number));
+      } else {
+        text.AddNumber(number, c.kind == 'x' ? 16 : 10);
+      }
+      continue;
+    }
     char spec[48];
     const auto makeSpec = [&](const char* size) {
       char width[8] = "", precision[16] = "";
@@ -150,8 +196,12 @@ size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, u
         break;
       case 's': {
         const bool there = left.strings-- > 0;
-        makeSpec("");
-        text.Format(spec, there ? strings : "?");
+        if (c.width > 0 || c.precision >= 0) {
+          makeSpec("");
+          text.Format(spec, there ? strings : "?");
+        } else {
+          text.Add(there ? strings : "?");
+        }
         strings += there ? stringSize : 0;
         break;
       }
@@ -184,7 +234,7 @@ size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, u
 tm TraceLinePrinter::LocalTime(int64_t seconds) {
   if (hourStart_ == INT64_MIN || seconds < hourStart_ || seconds - hourStart_ >= 3600) {
     const time_t t = seconds;
-    localtime_r(&t, &hour_);
+    vexa_localtime_r(&t, &hour_);
     hourStart_ = seconds - (hour_.tm_min * 60 + hour_.tm_sec);
   }
   tm now = hour_;
@@ -210,16 +260,18 @@ size_t TraceLinePrinter::Full(char* out, size_t size, const TraceEntry& entry, c
   TextOut text(out, size);
   const moduleInfo* const module =
       entry.module < kTraceModules ? &ModuleInfo[entry.module] : nullptr;
-  text.Format("%s %s %s %s:%u ", FullTime(entry.seconds, entry.micros),
-              entry.level < kTraceLevels ? LevelInfo[entry.level] : "?",
-              name     ? name
-              : module ? module->name
-                       : "?",
-              SourceFileName(entry.fileId), static_cast<unsigned>(entry.lineNo));
-  if (module) {
-    const int n = PrintTraceId(module->idKind, text.at(), text.left(), entry.userDefID);
-    if (n > 0) text.Advance(std::min<size_t>(static_cast<size_t>(n), text.left() - 1));
-  }
+  if (!name) name = module ? module->name : "?";
+  text.Add(FullTime(entry.seconds, entry.micros));
+  text.Add(' ');
+  text.Add(entry.level < kTraceLevels ? LevelInfo[entry.level] : "?");
+  text.Add(' ');
+  text.Add(name);
+  text.Add(' ');
+  text.Add(SourceFileName(entry.fileId));
+  text.Add(':');
+  text.AddNumber(entry.lineNo);
+  text.Add(' ');
+  if (module) AddId(&text, module->idKind, entry.userDefID);
   text.Advance(PrintTraceMessage(text.at(), text.left(), entry.type, entry.length, stringSize, fmt,
                                  entry.Words()));
   text.EndLine();

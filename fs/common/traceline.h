@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <ctime>
 
-#include "fs/common/tracepoint.h"
+#include "fs/common/modules.h"
 
 namespace vexa::fs {
 
@@ -61,6 +61,9 @@ TraceConversion NextTraceConversion(const char* fmt);
 // Writes the message of an entry, cut to size and terminated. Returns its length.
 size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, uint32_t stringSize,
                          const char* fmt, const uint64_t* words);
+
+// Writes what stands for the id in a line: text with a blank behind it, or nothing.
+size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id);
 
 // Turns entries into lines. Keeps the last time it printed, for neighbours share it; so it
 // belongs to one buffer and is used under its lock.

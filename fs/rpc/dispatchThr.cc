@@ -23,6 +23,17 @@ void FutexWait(std::atomic<uintptr_t>* word, uint32_t expected, int64_t ms) {
   syscall(SYS_futex, word, FUTEX_WAIT_PRIVATE, expected, ms < 0 ? nullptr : &limit, nullptr, 0);
 }
 
+// Looking at an inbox slows down whoever posts there, so not all the time.
+void Pause() {
+  for (int i = 0; i < 8; ++i) {
+#if defined(__x86_64__)
+    __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("isb");
+#endif
+  }
+}
+
 }  // namespace
 
 bool DispatchThreaded::Push(GlobalDispatchWA* first, GlobalDispatchWA* last) {
@@ -103,13 +114,22 @@ void DispatchThreaded::Awake() {
   inbox_.compare_exchange_strong(asleep, 0, std::memory_order_relaxed);
 }
 
+// Waking a thread takes longer than most steps. While posts follow each other closely the queue
+// therefore looks out for the next one for a moment before it sleeps.
 void DispatchThreaded::Sleep() {
+  constexpr int64_t kPollNs = 20'000;
+  const int64_t start = clk::MonoNs();
+  while (pollFirst_ && clk::MonoNs() - start < kPollNs) {
+    Pause();
+    if (inbox_.load(std::memory_order_relaxed) != 0) return;
+  }
   if (!MarkAsleep()) return;
   while (inbox_.load(std::memory_order_relaxed) == kAsleep) {
     if (!timers_.Empty() && timers_.head->dueMs < clk::MonoMs()) break;
     FutexWait(&inbox_, kAsleep, clk::WaitSliceMs(MsTillTimer()));
   }
   Awake();
+  pollFirst_ = clk::MonoNs() - start < 2 * kPollNs;
 }
 
 void DispatchThreaded::RunForever() {

@@ -56,6 +56,7 @@ class DispatchThreaded {
   alignas(64) StepList ready_;  // taken from the lists below, in the order to run
   StepList own_;                // the owner's posts to itself
   StepList timers_;             // by due time
+  bool pollFirst_ = false;      // the last sleep was over at once
   std::atomic<int32_t> owner_;
   std::atomic<uint32_t> started_;  // steps, ever
   std::atomic<DispatchCallback> history_[kHistory];

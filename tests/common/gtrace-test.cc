@@ -221,7 +221,7 @@ TEST_F(GTraceTest, IdsOfEachModule) {
   for (const auto& c : cases) {
     char text[64];
     const Kind kind = ModuleInfo[static_cast<int>(c.module)].idKind;
-    EXPECT_EQ(static_cast<int>(strlen(c.want)), PrintTraceId(kind, text, sizeof text, c.id));
+    EXPECT_EQ(strlen(c.want), PrintTraceId(text, sizeof text, kind, c.id));
     EXPECT_STREQ(c.want, text);
   }
 }
