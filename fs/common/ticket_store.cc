@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "fs/common/cipher.h"
+#include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
@@ -18,6 +19,7 @@ namespace {
 constexpr size_t kMaxFile = 64 << 20;
 constexpr size_t kMaxTicket = 65536;
 constexpr size_t kMaxKeyMessage = 256;
+constexpr int64_t kFreshNs = 2000000000;  // some file systems count in seconds
 // Text that can't be an entry: vector and tag alone are longer.
 constexpr size_t kMinEncodedTicket = 33;
 
@@ -251,7 +253,7 @@ void TicketAndKeyStore::UseClusterTicketAsServerTicket() {
 int TicketAndKeyStore::GetTicketAndKeyForCluster(ServerKeyType type, const char* cluster,
                                                  TicketAndKey* out) {
   if (!IsStored(type)) return EINVAL;
-  if (!WatchedFileChanged() && Find(type, cluster, out) == 0) return 0;
+  if (!MustReadWatchedFile() && Find(type, cluster, out) == 0) return 0;
   // While somebody writes the file, it may not be readable. The ticket that is known may still do.
   const int readError = ReadWatchedFile();
   const int err = Find(type, cluster, out);
@@ -301,6 +303,7 @@ int TicketAndKeyStore::Load(const std::string& path, bool watch) {
   // Taken before reading: a change in between is seen the next time.
   WatchedFile file{path, {}};
   GetVersion(path, &file.loaded);
+  file.fresh = std::abs(clk::WallNs() - file.loaded.mtimeNs) < kFreshNs;
   std::string content;
   if (int err = ReadWholeFile(path, &content)) {
     SecurityLog(1, "Failed to open ticket and key file %s, err %s (%u)\n", path.c_str(),
@@ -366,6 +369,12 @@ bool TicketAndKeyStore::WatchedFileChanged() {
   return file && GetVersion(file->path, &now) && now != file->loaded;
 }
 
+bool TicketAndKeyStore::MustReadWatchedFile() {
+  const auto file = Watched();
+  FileVersion now;
+  return file && GetVersion(file->path, &now) && (file->fresh || now != file->loaded);
+}
+
 // The file is chosen now if none is watched yet.
 int TicketAndKeyStore::ReadWatchedFile() {
   MutexLock loading(loadMtx_);
@@ -375,7 +384,7 @@ int TicketAndKeyStore::ReadWatchedFile() {
         WatchedFile{Security::GetUserTicketAndKeyFileLocation(), {}});
     MutexLock l(mtx_);
     file_ = file;
-  } else if (!WatchedFileChanged()) {
+  } else if (!MustReadWatchedFile()) {
     return 0;  // or another thread has just read it
   }
   const int err = Load(file->path, true);

@@ -50,7 +50,7 @@ class TicketAndKeyStore {
     std::optional<std::string> cluster;
     TicketAndKey ticket;
   };
-  // What tells two versions of a file apart, also within one tick of the file system's clock.
+  // What tells two versions of a file apart.
   struct FileVersion {
     ino_t inode = 0;
     off_t size = 0;
@@ -60,10 +60,14 @@ class TicketAndKeyStore {
   struct WatchedFile {
     std::string path;
     FileVersion loaded;  // as it was before it was read; a version of zeros: not read yet
+    // It was so new when it was read that another one could follow within the same tick of the
+    // file system's clock, and look the same. So it is read again by later lookups.
+    bool fresh = false;
   };
 
   static bool GetVersion(const std::string& path, FileVersion* version);
   std::shared_ptr<const WatchedFile> Watched();
+  bool MustReadWatchedFile();
   int ReadWatchedFile();
   int Load(const std::string& path, bool watch) VEXA_REQUIRES(loadMtx_);
   int Find(ServerKeyType type, const char* cluster, TicketAndKey* out);

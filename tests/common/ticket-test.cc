@@ -5,6 +5,9 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <string>
+#include <thread>
+#include <vector>
 
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
@@ -220,6 +223,34 @@ TEST_F(TicketTest, FileIsReadAgainWhenItHasChanged) {
   unlink(file_.c_str());
   EXPECT_EQ(Lookup("red"), "h");
   EXPECT_EQ(security_->GetTicketUpdatedTime(), -1);
+}
+
+// Renewal under traffic: nobody is left without a ticket, or falls back to an older one.
+TEST_F(TicketTest, ReplacedWhileOthersLookItUp) {
+  std::vector<std::string> lines;
+  for (int i = 0; i < 100; ++i) {
+    lines.push_back(Line("busy", MakeFor(std::to_string(1000 + i).c_str())));
+  }
+  Write(lines[0]);
+  ASSERT_EQ(security_->SetTicketAndKeyFile(file_.c_str()), 0);
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 4; ++i) {
+    readers.emplace_back([this] {
+      for (std::string last = "1000"; last != "1099";) {
+        const std::string now = Lookup("busy");
+        if (now < last) {
+          ADD_FAILURE() << now << " after " << last;
+          return;
+        }
+        last = now;
+      }
+    });
+  }
+  for (const std::string& line : lines) {
+    std::ofstream(dir_ + "/next") << line;
+    rename((dir_ + "/next").c_str(), file_.c_str());
+  }
+  for (std::thread& reader : readers) reader.join();
 }
 
 TEST_F(TicketTest, BadLinesEndTheFile) {
