@@ -154,7 +154,7 @@ bool RpcAddresses::ExtractExternalIPs(const char* text, std::vector<IpAddr>* ips
   if (parts.empty()) return true;
   for (const std::string& piece : Split(parts[0], ',')) {
     IpAddr ip;
-    if (!ip.parseString(piece.c_str())) {
+    if (!ip.parseString(piece.c_str(), true)) {
       RPCLOG(0, "VEXA_EXTERNAL: Invalid IP Address %s\n", piece.c_str());
       return false;
     }
