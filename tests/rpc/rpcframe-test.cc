@@ -111,7 +111,7 @@ class FrameTest : public testing::Test {
   }
   // The peer is known to take clear bodies.
   void SettleHandshake() {
-    RpcConnection* const conn = binding_.AddIp(IpAddr(0x0a000001));
+    RpcConnection* const conn = binding_.AddIp(IpAddr(0x0a000001), true);
     conn->connectState_ = ConnectState::Connected;
     conn->handshake_ = true;
     conn->peerCapabilities_ = kRpcTakesClearBody;
