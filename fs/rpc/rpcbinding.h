@@ -250,10 +250,10 @@ class RpcBinding {
   void ConnectToPeer(RpcWorkArea* wa);
   // The connection can be used from now on. So can the binding.
   void SetConnected(RpcConnection* conn);
-  // The peer proved itself: so do all connections that waited for that.
+  // The peer proved itself: all connections that waited for that can be used.
   void MarkAuthenticated();
-  // Sees to it that ticketAndKeyToUse_ is there and can be used, if there is such a ticket.
-  bool HaveTicket();
+  // Looks for a ticket when there is none or it has expired. 0, kRpcNoTicket or EKEYEXPIRED.
+  int CheckTicket();
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
@@ -308,14 +308,14 @@ class RpcBinding {
 
   // ---- rpcbinding-close.cc
 
-  // After the last connection is gone: ends all calls with `err`. An anonymous binding becomes
-  // unusable, any other connects again for its next call.
+  // When no connection is left: ends all calls with `err`. An anonymous binding becomes unusable,
+  // any other connects again for its next call.
   void CloseBinding(int err);
   void CloseAllConnections(int err);
   // The peer at this address turned out to be somebody else. The connection is closed already.
   void RemoveIP(RpcConnection* conn);
-  // Forgets keys and tickets that belong to the connections, when the last one closes.
-  void DeInit();
+  // A connection is gone.
+  void ConnectionClosed(int err);
 
   // ---- rpcbinding.cc
 
@@ -407,6 +407,20 @@ class RpcBinding {
   int sendAccessInfo_ = 0;  // so many frames still have to offer it
   RdmaEndPoint* rdmaEndPoint_ = nullptr;
   std::string rdmaAccessInfo_;  // serialised
+
+ private:
+  friend class RpcConnection;
+
+  static RpcBinding* MakeLocal(RpcServer& server, int qid);
+  RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
+  RpcConnection* FindPlace(const IpAddr& peerIp);
+  int OpenConnections();
+  void StartAuthentication(RpcConnection* conn);
+  void ConnectionAuthenticated(const AuthenticationResp& response, int err);
+  void DeInit();
+  bool Retire();
+
+  RpcConnection* authenticating_ = nullptr;  // carries the exchange that the others wait for
 };
 
 // All bindings and calls of one RPC server. Exists from its first set-up until the process ends.
@@ -487,7 +501,12 @@ class RpcBindingInstance {
 
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
-  RpcConnection*& WellKnownChain(const RpcConnection& conn) VEXA_REQUIRES(wkBindingMtx);
+  RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);
+  template <typename Accept>
+  RpcBinding* FindWellKnown(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
+                            uint16_t listenPort, uint32_t flags, Accept accept)
+      VEXA_REQUIRES(wkBindingMtx);
+  bool BlackListHost(const IpAddr& host);
 
   RpcConnection* wellKnownConnections_[kBindingTabSize] VEXA_GUARDED_BY(wkBindingMtx) = {};
   HashTableBase<const char*, const char*, hash_t, compare_t> clusterNames_

@@ -1,0 +1,157 @@
+// The books on exchanges: calls that wait for replies, time-outs, and the end of each.
+#include <cerrno>
+
+#include "fs/common/clock.h"
+#include "fs/common/socketaddr.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+
+namespace vexa::fs {
+namespace {
+
+// So many ticks behind, the process was stopped or the machine busy.
+constexpr uint64_t kLateTicks = 10;
+
+std::string AddressList(const RpcBinding& binding) {
+  std::string text;
+  for (int i = 0; i < binding.numIps_.load(std::memory_order_acquire); ++i) {
+    text += " " + SocketAddr(binding.conn(i)->ip_, binding.port_).toString();
+  }
+  return text;
+}
+
+void LogTimeout(const RpcWorkArea& wa, const char* what) {
+  RPCLOG(0, "Timing out %s %u.%u %s\nbinding ips are:%s \n", wa.isReply ? "reply" : "request",
+         wa.call.program, wa.call.procedure, what, AddressList(*wa.callBinding).c_str());
+}
+
+}  // namespace
+
+void RpcBindingInstance::SaveCallWA(RpcWorkArea* wa) {
+  wa->callEpoch = wa->callBinding->epoch_;
+  callsTab_[(wa->callId + wa->callEpoch) % kCallsTabSize].PushBack(wa);
+}
+
+RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding, uint32_t callId,
+                                                uint32_t epoch) {
+  RpcWACallChain& chain = callsTab_[(callId + epoch) % kCallsTabSize];
+  RpcWorkArea* wa = chain.Front();
+  while (wa && (wa->callId != callId || wa->callEpoch != epoch || wa->callBinding != binding)) {
+    wa = RpcWACallChain::Next(wa);
+  }
+  if (!wa) return nullptr;
+  chain.Remove(wa);
+  wa->state = RpcWorkArea::InDispatch;
+  return wa;
+}
+
+void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn,
+                                          int err) {
+  for (RpcWACallChain& chain : callsTab_) {
+    RpcWorkArea* next;
+    for (RpcWorkArea* wa = chain.Front(); wa; wa = next) {
+      next = RpcWACallChain::Next(wa);
+      if (wa->callBinding == binding && wa->state == RpcWorkArea::WaitingForReply &&
+          (!conn || wa->conn == conn)) {
+        CallAllCBs(wa, err);
+      }
+    }
+  }
+}
+
+void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
+  RpcWACallChain::Unlink(wa);
+  if (wa->conn && wa->conn->xmitQ_.Contains(wa)) {
+    // The peer needs the rest of the frame, and its buffers are the caller's.
+    wa->state = RpcWorkArea::Xmitting;
+    wa->responseReceived = true;
+    wa->err = err;
+    return;
+  }
+  RpcWAQueue::Unlink(wa);
+  RpcWAWheelSlot::Unlink(wa);
+  wa->frame.Release();
+  wa->serializedMsg.reset();
+  wa->state = RpcWorkArea::Invalid;
+  GlobalDispatch::ExecuteAt(wa->srcCpuQid, wa->doneCB, wa->cbarg, err, &wa->globalWA);
+}
+
+// ---- Time-outs. The wheel has a slot for each tick of five minutes; what waits longer is passed
+// over when its slot comes up early.
+
+void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMs) {
+  if (wa->doNotTimeout || wa->callBinding->doNotTimeout_) return;
+  wa->timeoutEra = era() + (timeoutMs + kTickMs - 1) / kTickMs;
+  wheel_[wa->timeoutEra % kWheelSlots].PushBack(wa);
+}
+
+void RpcBindingInstance::StartCallTimer() {
+  if (wheelStartMs_ != 0) return;
+  wheelStartMs_ = clk::MonoMs();
+  GlobalDispatch::AddTimed(kTickMs, &RunCallTimer, this, 0, &callTimerWA_);
+}
+
+void RpcBindingInstance::RunCallTimer(void* rbi, int) {
+  auto* const self = static_cast<RpcBindingInstance*>(rbi);
+  const uint64_t next = self->era();
+  const uint64_t now = static_cast<uint64_t>(clk::MonoMs() - self->wheelStartMs_) / kTickMs;
+  self->wheelLate_ = !self->wheelLate_ && now > next + kLateTicks;
+  if (self->wheelLate_) {
+    // Replies may have arrived in time and wait in the sockets: they are read first.
+    GlobalDispatch::AddTimed(1, &RunCallTimer, self, 0, &self->callTimerWA_);
+    return;
+  }
+
+  RpcWAWheelSlot due;
+  const uint64_t first = now < next + kWheelSlots ? next : now - kWheelSlots + 1;
+  for (uint64_t tick = first; tick <= now; ++tick) {
+    RpcWAWheelSlot& slot = self->wheel_[tick % kWheelSlots];
+    RpcWorkArea* following;
+    for (RpcWorkArea* wa = slot.Front(); wa; wa = following) {
+      following = RpcWAWheelSlot::Next(wa);
+      if (wa->timeoutEra > now) continue;
+      slot.Remove(wa);
+      due.PushBack(wa);
+    }
+  }
+  self->rpcStartEra_.store(now + 1, std::memory_order_relaxed);
+  // One time-out can end others of these.
+  while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
+
+  self->RecycleUnusables();
+  GlobalDispatch::AddTimed(kTickMs, &RunCallTimer, self, 0, &self->callTimerWA_);
+}
+
+void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
+  RpcBinding* const binding = wa->callBinding;
+  RpcConnection* const conn = wa->conn;
+  switch (wa->state) {
+    case RpcWorkArea::WaitingToXmit:
+      LogTimeout(*wa, "waiting to xmit");
+      CallAllCBs(wa, ETIMEDOUT);
+      break;
+    case RpcWorkArea::WaitingForReply:
+      LogTimeout(*wa, "waiting for its reply");
+      CallAllCBs(wa, ETIMEDOUT);
+      break;
+    case RpcWorkArea::Xmitting:
+      // The peer may have a part of the frame, and would take the next one for the rest.
+      LogTimeout(*wa, "xmitting");
+      conn->xmitQ_.Remove(wa);
+      CallAllCBs(wa, wa->responseReceived ? wa->err : ETIMEDOUT);
+      conn->CloseConnection(ETIMEDOUT);
+      break;
+    case RpcWorkArea::InDataRead:
+      // Later replies wait behind the rest of the data.
+      LogTimeout(*wa, "reading data");
+      conn->CloseConnection(ETIMEDOUT);
+      break;
+    case RpcWorkArea::AtCompression:
+    case RpcWorkArea::InDispatch:
+    case RpcWorkArea::Invalid:
+      return;  // it ends by itself soon
+  }
+  if (binding->failAllOnTimeout_) FailPendingCalls(binding, nullptr, ETIMEDOUT);
+}
+
+}  // namespace vexa::fs

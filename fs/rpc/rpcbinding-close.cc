@@ -1,0 +1,258 @@
+// Closing connections and bindings: what becomes of the calls that depended on them, and of
+// bindings that nobody can use any more.
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "fs/common/clock.h"
+#include "fs/common/socketaddr.h"
+#include "fs/common/stats.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcprogram.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+// So long nobody else gets an unusable binding: work that was posted for it may be under way.
+constexpr int64_t kRecycleMs = 900000;
+
+constexpr int kFramesUntilHandshake = 16;
+
+}  // namespace
+
+void RpcConnection::CloseConnection(int err) {
+  if (!socket_) return;
+  RpcBinding& binding = *binding_;
+  RpcBindingInstance& rbi = binding.rbi();
+  RPCLOG(3, "Closing connection %s, anon %d, ipsConn %d, binding %p, sock %d, err %d\n",
+         SocketAddr(ip_, binding.port_).toString().c_str(), binding.anon_.load(),
+         binding.ipsConnected_, static_cast<void*>(&binding), socket_->fd, err);
+  binding.Mark();
+  if (err) {
+    ++binding.errors_;
+    RpcStats& stats = MyRpcStats();
+    stats.err[1].fetch_add(1, std::memory_order_relaxed);
+    if (err == ECONNRESET) stats.err[0].fetch_add(1, std::memory_order_relaxed);
+  }
+  if (g_RdmaHelper->RdmaDisconnectFunc) g_RdmaHelper->RdmaDisconnectFunc(this);
+
+  if (connectState_ == ConnectState::Connected) --binding.ipsConnected_;
+  binding.server().RemoveSocket(socket_);
+  socket_ = nullptr;
+  connectState_ = ConnectState::Disconnect;
+  myConnId_ = 0;
+  peerConnId_ = 0;
+  knowPeerId_ = false;
+  sequence_ = 0;
+  lastSeenSequence_ = 0;
+  sentRequest_ = false;
+  writeBlocked_ = false;
+  handshake_ = false;
+  seenRequests_ = 0;
+  seenReplies_ = 0;
+
+  ReturnFrames(err);
+  if (RpcWorkArea* const reader = std::exchange(reading_, nullptr)) rbi.CallAllCBs(reader, err);
+  rbi.FailPendingCalls(&binding, this, err);
+  binding.ConnectionClosed(err);
+}
+
+// The peer never got these frames whole, so they can go out once more.
+void RpcConnection::ReturnFrames(int err) {
+  RpcBindingInstance& rbi = binding_->rbi();
+  RpcWAQueue frames;
+  while (RpcWorkArea* const wa = xmitQ_.PopFront()) frames.PushFront(wa);
+  while (RpcWorkArea* const wa = frames.PopFront()) {
+    if (wa->state != RpcWorkArea::Xmitting) continue;  // its reply is being read, and ends it
+    if (wa->responseReceived) {
+      rbi.CallAllCBs(wa, wa->err);
+    } else if (wa->isAuthRequest) {
+      rbi.CallAllCBs(wa, err);
+    } else {
+      if (wa->isReply) {
+        wa->frame.Rewind();
+      } else {
+        RpcWACallChain::Unlink(wa);
+        wa->frame.Release();
+      }
+      wa->conn = nullptr;
+      binding_->XmitOnAnyConnection(wa, true);
+    }
+  }
+}
+
+// What the binding can do depends on the connections that are left.
+void RpcBinding::ConnectionClosed(int err) {
+  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return;
+  if (ipsConnected_ > 0) return;
+  DeInit();
+  RpcConnection* authenticating = nullptr;
+  bool connecting = false;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    if (conn(i)->connectState_ == ConnectState::Authenticating) authenticating = conn(i);
+    connecting |= conn(i)->connectState_ == ConnectState::Connecting;
+  }
+  if (authenticating) {
+    connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
+    // The exchange broke off: another connection starts one.
+    if (authenticating_ && !authenticating_->socket_) StartAuthentication(authenticating);
+  } else if (connecting) {
+    connectState_.store(ConnectState::Connecting, std::memory_order_relaxed);
+  } else {
+    CloseBinding(err);
+  }
+}
+
+void RpcBinding::DeInit() {
+  ticketObtained_.reset();
+  sessionKey_.reset();
+  prevSessionKey_.reset();
+  nextSessionKey_.reset();
+  unusedSessionKey_.reset();
+  keyNum_ = 0;
+}
+
+void RpcBinding::CloseBinding(int err) {
+  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return;
+  Mark();
+  handshake_ = false;
+  epoch_ = 0;  // nobody's
+  if (!Retire()) connectState_.store(ConnectState::Disconnect, std::memory_order_relaxed);
+
+  // Their completions run later, so nobody starts another call meanwhile.
+  RpcBindingInstance& rbi = this->rbi();
+  while (RpcWorkArea* const wa = xmitQ_.Front()) rbi.CallAllCBs(wa, err);
+  rbi.FailPendingCalls(this, nullptr, err);
+}
+
+// Nobody can connect to an anonymous peer, so its binding is over.
+bool RpcBinding::Retire() {
+  RpcBindingInstance& rbi = this->rbi();
+  {
+    // A lookup may just be giving the binding to somebody who wants to connect.
+    MutexLock lock(rbi.wkBindingMtx);
+    if (!anon_.load(std::memory_order_relaxed)) return false;
+    connectState_.store(ConnectState::Unusable, std::memory_order_relaxed);
+    for (int i = 0; i < numIps_.load(std::memory_order_relaxed); ++i) {
+      rbi.RemoveFromWKConnections(conn(i));
+    }
+  }
+  if (g_RdmaHelper->RemoveRdmaConnectionFunc) {
+    for (int i = 0; i < numIps_.load(std::memory_order_relaxed); ++i) {
+      g_RdmaHelper->RemoveRdmaConnectionFunc(conn(i));
+    }
+  }
+  peerCapabilities_ = 0;
+  unusableSince_ = clk::MonoMs();
+  rbi.unusable_.PushBack(this);
+  return true;
+}
+
+void RpcBindingInstance::RecycleUnusables() {
+  const int64_t now = clk::MonoMs();
+  while (RpcBinding* const binding = unusable_.Front()) {
+    if (now - binding->unusableSince_ <= kRecycleMs) return;
+    unusable_.Remove(binding);
+    binding->server().ReturnIPStat(binding->ipStatIdx_);
+    Recycle(binding);
+  }
+}
+
+void RpcBinding::CloseAllConnections(int err) {
+  RPCLOG(1, "Closing all connections of %s with err %d\n", GetPeerSockAddr().c_str(), err);
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) conn(i)->CloseConnection(err);
+}
+
+void RpcBinding::RemoveIP(RpcConnection* conn) {
+  RpcBindingInstance& rbi = this->rbi();
+  {
+    MutexLock lock(rbi.wkBindingMtx);
+    rbi.RemoveFromWKConnections(conn);
+    conn->connectState_ = ConnectState::Unusable;
+    const int last = numIps_.load(std::memory_order_relaxed) - 1;
+    int i = 0;
+    while (this->conn(i) != conn) ++i;
+    for (; i < last; ++i) std::swap(peerIndex_[i], peerIndex_[i + 1]);
+    numIps_.store(static_cast<uint8_t>(last), std::memory_order_release);
+  }
+  if (g_RdmaHelper->RemoveRdmaConnectionFunc) g_RdmaHelper->RemoveRdmaConnectionFunc(conn);
+}
+
+void RpcConnection::updateCounters(uint32_t capabilities, bool isRequest) {
+  if (handshake_) return;
+  peerCapabilities_ = capabilities;
+  handshake_ = ++(isRequest ? seenRequests_ : seenReplies_) > kFramesUntilHandshake;
+}
+
+// ================ Any thread
+
+void RpcBinding::CloseBinding(DispatchCallback cb, void* arg, RpcWorkArea* wa) {
+  wa->Begin(this, cb, arg);
+  const auto run = [](void* arg, int) {
+    auto* const wa = static_cast<RpcWorkArea*>(arg);
+    wa->callBinding->CloseAllConnections(ECONNRESET);
+    wa->callBinding->rbi().CallAllCBs(wa, 0);
+  };
+  GlobalDispatch::SaveCpuQidAndExecuteAt(serverQid(), &wa->srcCpuQid, run, wa, 0, &wa->globalWA);
+}
+
+void RpcBinding::CloseIncomingConnection(RpcCallContext* context, DispatchCallback cb, void* arg,
+                                         RpcWorkArea* wa) {
+  wa->Begin(this, cb, arg);
+  wa->context = context;
+  const auto run = [](void* arg, int) {
+    auto* const wa = static_cast<RpcWorkArea*>(arg);
+    const RpcCallContext& context = *wa->context;
+    // The caller may have closed it himself, and opened another one.
+    if (context.conn && wa->callBinding->epoch_ == context.bindingEpoch &&
+        context.conn->myConnId_ == context.myConnId) {
+      context.conn->CloseConnection(ECONNABORTED);
+    }
+    wa->callBinding->rbi().CallAllCBs(wa, 0);
+  };
+  GlobalDispatch::SaveCpuQidAndExecuteAt(serverQid(), &wa->srcCpuQid, run, wa, 0, &wa->globalWA);
+}
+
+void RpcBinding::RemoveConnFromBinding(const IpAddr& host, int serverIndex, DispatchCallback cb,
+                                       void* arg, RpcWorkArea* wa) {
+  struct Removal {
+    IpAddr host;
+    RpcBindingInstance* rbi;
+    RpcWorkArea* wa;
+  };
+  wa->Begin(nullptr, cb, arg);
+  const auto run = [](void* arg, int) {
+    const std::unique_ptr<Removal> removal(static_cast<Removal*>(arg));
+    const bool found = removal->rbi->BlackListHost(removal->host);
+    removal->rbi->CallAllCBs(removal->wa, found ? 0 : ENOENT);
+  };
+  auto* const removal = new Removal{host, RpcBindingInstance::Get(MyInstance(), serverIndex), wa};
+  GlobalDispatch::SaveCpuQidAndExecuteAt(GlobalDispatch::ServerQid(serverIndex), &wa->srcCpuQid,
+                                         run, removal, 0, &wa->globalWA);
+}
+
+bool RpcBindingInstance::BlackListHost(const IpAddr& host) {
+  std::vector<RpcConnection*> found;
+  {
+    MutexLock lock(wkBindingMtx);
+    for (RpcConnection* conn : wellKnownConnections_) {
+      for (; conn; conn = conn->wkNext_) {
+        if (conn->ip_.Equals(host)) found.push_back(conn);
+      }
+    }
+  }
+  RpcServer::Get(iid_, serverId_)->ForEachConnection([&](RpcConnection* conn) {
+    if (!conn->wellKnown_ && conn->ip_.Equals(host)) found.push_back(conn);
+  });
+  for (RpcConnection* const conn : found) {
+    conn->CloseConnection(ECONNREFUSED);
+    conn->connectState_ = ConnectState::BlackList;
+  }
+  return !found.empty();
+}
+
+}  // namespace vexa::fs

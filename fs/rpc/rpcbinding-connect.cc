@@ -1,0 +1,362 @@
+// Connections: opening them, and proving to each other who we are.
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/security.h"
+#include "fs/common/socketaddr.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+// Where subnets choose the source, a dead path has to show soon: there may be another one.
+constexpr int kUserTimeoutMs = 10000;
+
+void SetOption(int sock, int level, int option, int value, const char* name) {
+  if (setsockopt(sock, level, option, &value, sizeof(value)) != 0) {
+    RPCLOG(0, "%s: error %d\n", name, errno);
+  }
+}
+
+// `source` may be empty: then the system chooses.
+int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTimeout, int* sock) {
+  sockaddr_storage storage;
+  const sockaddr* const addr = reinterpret_cast<const sockaddr*>(&storage);
+  const int family = target.ip().family();
+  const int fd = socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (fd < 0) {
+    const int err = errno;
+    RPCLOG(0, "ConnectTo: socket error %d\n", err);
+    return err;
+  }
+  if (userTimeout) {
+    SetOption(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, kUserTimeoutMs, "user timeout");
+  }
+
+  const char* step = "bind to";
+  const SocketAddr* at = &source;
+  int err = 0;
+  if (source.ip().valid() || source.port() != 0) {
+    SetOption(fd, SOL_SOCKET, SO_REUSEADDR, 1, "reuse address");
+    socklen_t len = source.toSockaddr(&storage);
+    if (!source.ip().valid()) {
+      // Any address. The port is at the same place for both families.
+      storage = {};
+      storage.ss_family = static_cast<sa_family_t>(family);
+      reinterpret_cast<sockaddr_in*>(&storage)->sin_port = htons(source.port());
+      len = family == IPV6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+    }
+    if (bind(fd, addr, len) != 0) err = errno;
+  }
+  if (!err) {
+    StartKeepalive(fd);
+    step = "connect to";
+    at = &target;
+    const socklen_t len = target.toSockaddr(&storage);
+    if (connect(fd, addr, len) != 0 && errno != EINPROGRESS) err = errno;
+  }
+  if (err) {
+    RPCLOG(0, "Failed to %s %s error: %d\n", step, at->toString().c_str(), err);
+    close(fd);
+    return err;
+  }
+  *sock = fd;
+  return 0;
+}
+
+}  // namespace
+
+void StartKeepalive(int sock) {
+  // Also with short time-outs: some calls have none, and would wait for a dead host for ever.
+  const int idle = std::max(1, RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed) / 2);
+  SetOption(sock, SOL_SOCKET, SO_KEEPALIVE, 1, "keepalive");
+  SetOption(sock, IPPROTO_TCP, TCP_KEEPIDLE, idle, "keep IDLE");
+  SetOption(sock, IPPROTO_TCP, TCP_KEEPCNT, 1, "keep CNT");
+}
+
+int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock) {
+  const SocketAddr target(ip, port);
+  const uint16_t sourcePort = server.clientBindPort();
+  if (!server.addresses().honourSubnets()) {
+    const int err = ConnectFrom(SocketAddr(IpAddr(), sourcePort), target, false, sock);
+    // The port may have a connection to this peer that isn't quite over yet.
+    if (err != EADDRNOTAVAIL || sourcePort == 0) return err;
+    return ConnectFrom(SocketAddr(), target, false, sock);
+  }
+
+  IpAddr sources[RpcAddresses::kMaxIps];
+  const int count = server.addresses().GetLocalIpSources(sources, RpcAddresses::kMaxIps, ip);
+  for (int i = 0; i < count; ++i) {
+    if (!server.addresses().IsIpOperational(sources[i])) continue;
+    int err = ConnectFrom(SocketAddr(sources[i], sourcePort), target, true, sock);
+    if (err == EADDRNOTAVAIL && sourcePort != 0) {
+      err = ConnectFrom(SocketAddr(sources[i], 0), target, true, sock);
+    }
+    if (err == 0) return 0;
+  }
+  RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
+         target.toString().c_str(), count);
+  return EHOSTUNREACH;
+}
+
+// ================ The binding
+
+void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
+  const uint32_t era = static_cast<uint32_t>(rbi().era());
+  const uint32_t threshold = inactiveThreshold100Millis_.load(std::memory_order_relaxed);
+  // Something between us and the peer may have forgotten connections that were idle for long.
+  if (threshold != 0 && era - lastSendRequestEra_ > threshold) CloseAllConnections(ECONNRESET);
+  lastSendRequestEra_ = era;
+
+  int err = 0;
+  switch (connectState_.load(std::memory_order_relaxed)) {
+    case ConnectState::Disconnect:
+      err = OpenConnections();
+      break;
+    case ConnectState::Unusable:
+      err = EADDRNOTAVAIL;
+      break;
+    case ConnectState::Local:
+    case ConnectState::Program:
+      server().LocalRequest(wa);
+      return;
+    default:
+      break;
+  }
+  if (err) {
+    rbi().CallAllCBs(wa, err);
+  } else {
+    XmitOnAnyConnection(wa);
+  }
+}
+
+// To all addresses at once.
+int RpcBinding::OpenConnections() {
+  Mark();
+  int err = 0;
+  if (anon_.load(std::memory_order_relaxed)) {
+    err = EADDRNOTAVAIL;  // it was the peer who connected to us
+  } else if (secure_) {
+    err = CheckTicket();
+    if (err) {
+      RPCLOG(1, "Unable to connect to the peer %s as ticket is not present or has expired\n",
+             GetPeerSockAddr().c_str());
+    }
+  }
+  if (err) {
+    CloseBinding(err);
+    return err;
+  }
+
+  handshake_ = false;
+  peerCapabilities_ = 0;
+  bool connecting = false;
+  err = ECONNRESET;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    RpcConnection& c = *conn(i);
+    if (!c.wellKnown_ || c.connectState_ == ConnectState::BlackList) continue;
+    if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(&c);
+    int sock = -1;
+    err = ConnectTo(server(), c.ip_, port_, &sock);
+    RpcSocket* const socket = err ? nullptr : server().AddSocket(sock, listenPort_, &c);
+    if (!err && !socket) err = ENFILE;
+    RPCLOG(3, "Connect to peer %s, binding %p sock %d, err %d\n",
+           SocketAddr(c.ip_, port_).toString().c_str(), static_cast<void*>(this), sock, err);
+    if (err) {
+      c.connectState_ = ConnectState::Failed;
+      continue;
+    }
+    c.Attach(socket);
+    c.connectState_ = ConnectState::Connecting;
+    connecting = true;
+  }
+  if (connecting) {
+    connectState_.store(ConnectState::Connecting, std::memory_order_relaxed);
+    return 0;
+  }
+  CloseBinding(err);
+  return err;
+}
+
+int RpcBinding::CheckTicket() {
+  const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
+  if (ticketAndKeyToUse_ && usable()) return 0;
+  const char* const cluster = clusterName_.load(std::memory_order_acquire);
+  if (cluster) {
+    auto ticket = std::make_unique<TicketAndKey>();
+    const ServerKeyType type = keyType_.load(std::memory_order_relaxed);
+    Security& security = *Security::GetSecurityInstance();
+    if (security.GetTicketAndKeyForCluster(type, cluster, ticket.get()) == 0) {
+      ticketAndKeyToUse_ = std::move(ticket);
+    }
+  }
+  if (!ticketAndKeyToUse_) return kRpcNoTicket;
+  return usable() ? 0 : EKEYEXPIRED;
+}
+
+void RpcBinding::SetConnected(RpcConnection* conn) {
+  conn->connectState_ = ConnectState::Connected;
+  ++ipsConnected_;
+  if (connectState_.load(std::memory_order_relaxed) != ConnectState::Connected) {
+    Mark();
+    newIpsDropped_ = false;
+    connectState_.store(ConnectState::Connected, std::memory_order_relaxed);
+  }
+  SendLater();
+}
+
+void RpcBinding::SetRdmaPort(uint16_t port) {
+  if (rdmaPort_ != 0) return;
+  rdmaPort_ = port;
+  if (!g_RdmaHelper->AddRdmaConnectionFunc) return;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    g_RdmaHelper->AddRdmaConnectionFunc(conn(i));
+  }
+}
+
+void RpcBinding::RefreshRdmaConnections() {
+  const int count = numIps_.load(std::memory_order_acquire);
+  if (!g_RdmaHelper->RdmaDisconnectFunc || !g_RdmaHelper->RdmaConnectFunc) return;
+  for (int i = 0; i < count; ++i) g_RdmaHelper->RdmaDisconnectFunc(conn(i));
+  for (int i = 0; i < count; ++i) g_RdmaHelper->RdmaConnectFunc(conn(i));
+}
+
+// ================ A connection
+
+void RpcConnection::Attach(RpcSocket* socket) {
+  socket_ = socket;
+  socket->conn = this;
+  myConnId_ = ++binding_->nextConnId_;
+}
+
+void RpcConnection::NotifyConnected() {
+  int err = 0;
+  socklen_t len = sizeof(err);
+  if (getsockopt(socket_->fd, SOL_SOCKET, SO_ERROR, &err, &len) != 0) err = errno;
+  if (err) {
+    RPCLOG(1, "connect failed, ip %s, port %d, sock %d, err %d\n", ip_.toString().c_str(),
+           binding_->port_, socket_->fd, err);
+    CloseConnection(err);
+    return;
+  }
+
+  RpcBinding& binding = *binding_;
+  const ConnectState state = binding.connectState_.load(std::memory_order_relaxed);
+  // Replies to calls of the time before this connection are not for us any more.
+  if (state == ConnectState::Connecting) binding.epoch_ = binding.rbi().NextEpoch();
+  if (!binding.secure_ || state == ConnectState::Connected) {
+    binding.SetConnected(this);
+    return;
+  }
+  // One connection proves who we are, the others wait for it.
+  connectState_ = ConnectState::Authenticating;
+  if (state == ConnectState::Authenticating) return;
+  binding.StartAuthentication(this);
+}
+
+void RpcConnection::MarkAuthenticated() {
+  if (connectState_ == ConnectState::Authenticating) binding_->MarkAuthenticated();
+}
+
+// ================ Authentication
+//
+// We send our ticket with a number. Whoever can open the ticket has the user key in it, and seals
+// the answer with that: the number plus something, and a key for the rest of the session.
+
+namespace {
+
+struct AuthenticationWA {
+  RpcConnection* conn;
+  uint32_t epoch;
+  uint32_t connId;
+  AuthenticationReq request;
+  AuthenticationResp response;
+  RpcWorkArea rpcWA;
+};
+
+int GetAuthenticationMessageError(const AuthenticationWA& awa) {
+  const AuthenticationResp& response = awa.response;
+  if (!response.has_status()) return EINVAL;
+  if (response.status() != 0) return response.status();
+  if (!response.has_challengeresponse() || !response.has_sessionkey()) return EINVAL;
+  return response.challengeresponse() == awa.request.challenge() + kHandshakeAddend ? 0 : EACCES;
+}
+
+// Of two keys made at the same time both sides take the smaller one; a shorter one is smaller.
+bool IsGreater(const std::string& a, const std::string& b) {
+  return a.size() != b.size() ? a.size() > b.size() : a > b;
+}
+
+}  // namespace
+
+void RpcBinding::StartAuthentication(RpcConnection* conn) {
+  connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
+  authenticating_ = conn;
+  auto* const awa = new AuthenticationWA;
+  awa->conn = conn;
+  awa->epoch = epoch_;
+  awa->connId = conn->myConnId_;
+  awa->request.set_challenge(Security::GenerateRandomNumber());
+  awa->request.set_exchangeid(server().exchangeId());
+
+  const auto done = [](void* arg, int err) {
+    const std::unique_ptr<AuthenticationWA> awa(static_cast<AuthenticationWA*>(arg));
+    RpcBinding& binding = *awa->conn->binding_;
+    // The connection may be closed by now, or the peer was faster and proved itself by a call.
+    if (binding.epoch_ != awa->epoch || awa->conn->myConnId_ != awa->connId ||
+        awa->conn->connectState_ == ConnectState::Connected) {
+      return;
+    }
+    if (!err) err = GetAuthenticationMessageError(*awa);
+    binding.ConnectionAuthenticated(awa->response, err);
+  };
+  awa->rpcWA.Begin(this, done, awa);
+  awa->rpcWA.call = {.program = SecureServerProgramId,
+                     .procedure = ChallengeResponseProc,
+                     .request = {.msg = &awa->request},
+                     .reply = &awa->response};
+  awa->rpcWA.isAuthRequest = true;
+  awa->rpcWA.conn = conn;
+  awa->rpcWA.srcCpuQid = static_cast<uint16_t>(serverQid());
+  NewCall(&awa->rpcWA);
+}
+
+void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int err) {
+  authenticating_ = nullptr;
+  if (err) {
+    RPCLOG(1, "Authentication to %s failed with %d\n", GetPeerSockAddr().c_str(), err);
+    for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+      if (conn(i)->connectState_ == ConnectState::Authenticating) conn(i)->CloseConnection(err);
+    }
+    return;
+  }
+  const Key& key = response.sessionkey();
+  if (!sessionKey_) {
+    sessionKey_ = std::make_unique<Key>(key);
+    renewalEra_ = rbi().era() + SessionKeyRenewalTimeSecs * 10;
+  } else if (IsGreater(sessionKey_->key(), key.key())) {
+    unusedSessionKey_ = std::move(sessionKey_);
+    sessionKey_ = std::make_unique<Key>(key);
+  }
+  sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
+  MarkAuthenticated();
+}
+
+void RpcBinding::MarkAuthenticated() {
+  RPCLOG(5, "Authentication complete for %s\n", GetPeerSockAddr().c_str());
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    if (conn(i)->connectState_ == ConnectState::Authenticating) SetConnected(conn(i));
+  }
+}
+
+}  // namespace vexa::fs

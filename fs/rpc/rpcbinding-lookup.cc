@@ -1,0 +1,417 @@
+// Finding the binding for a peer, whether we want to call it or it called us.
+//
+// A server that we know by some of its addresses may turn up with others, and a peer may call us
+// before we call it. Peers are told apart by address, port and process id, so that all of this
+// ends in one binding.
+#include <netinet/in.h>
+
+#include <cerrno>
+#include <cstring>
+#include <vector>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/security.h"
+#include "fs/common/socketaddr.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+// Different addresses, in the order in which they came.
+struct IpList {
+  IpAddr ips[RpcBinding::MaxIps];
+  int count = 0;
+
+  bool Contains(const IpAddr& ip) const {
+    for (int i = 0; i < count; ++i) {
+      if (ips[i].Equals(ip)) return true;
+    }
+    return false;
+  }
+  void Add(const IpAddr& ip) {
+    if (count < RpcBinding::MaxIps && ip.valid() && !Contains(ip)) ips[count++] = ip;
+  }
+  std::string ToString() const {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += " " + ips[i].toString() + " ";
+    return text;
+  }
+};
+
+IpList AddressesOf(const RpcBinding& binding) {
+  IpList list;
+  for (int i = 0; i < binding.numIps_.load(std::memory_order_acquire); ++i) {
+    list.Add(binding.conn(i)->ip_);
+  }
+  return list;
+}
+
+bool SameNat(const IpAddr& a, const IpAddr& b) { return a.valid() ? a.Equals(b) : !b.valid(); }
+
+// What a binding is asked for.
+struct Peer {
+  IpList list;
+  uint16_t port = 0;
+  uint16_t listenPort = 0;
+  IpAddr natIp;
+  uint64_t peerId = 0;
+  uint32_t flags = 0;
+  bool isAnon = false;
+  bool isSecure = false;
+  const char* clusterName = nullptr;
+  ServerKeyType keyType = ServerKey;
+};
+
+// Says so when a node has moved to another cluster. Its binding stays as it is: that the addresses
+// belong to somebody else now shows when it connects.
+void VerifyBinding(const RpcBinding& binding, const Peer& peer) {
+  const char* const cluster = binding.clusterName();
+  if (!cluster || !peer.clusterName || strcmp(cluster, peer.clusterName) == 0) return;
+  const IpList known = AddressesOf(binding);
+  const uint32_t flags = binding.flags_.load(std::memory_order_relaxed);
+  bool changed = binding.peerId_ != peer.peerId ||
+                 ((flags ^ peer.flags) & (kRpcExternal | kRpcClient)) ||
+                 peer.list.count > known.count;
+  for (int i = 0; i < peer.list.count; ++i) changed |= !known.Contains(peer.list.ips[i]);
+  if (!changed) return;
+  RPCLOG(
+      0,
+      "This node was earlier reported as belonging to cluster %s, with the IP addresses:%s\n"
+      "This node is now reported to belong to cluster %s and has the following IP addresses:%s\n",
+      cluster, known.ToString().c_str(), peer.clusterName, peer.list.ToString().c_str());
+}
+
+bool IsSecure(const Peer& peer) {
+  if (peer.isSecure) return true;
+  return peer.clusterName ? MyClusterOptions().IsSecurityEnabled(peer.clusterName)
+                          : RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
+}
+
+void AddRdmaConnection(RpcConnection* conn) {
+  if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(conn);
+}
+
+}  // namespace
+
+// ================ The tables. wkBindingMtx is held
+
+RpcConnection*& RpcBindingInstance::WellKnownChain(const IpAddr& ip, uint16_t port) {
+  return wellKnownConnections_[(ip.hash() + port) % kBindingTabSize];
+}
+
+void RpcBindingInstance::AddToWKConnections(RpcConnection* conn) {
+  RpcConnection*& head = WellKnownChain(conn->ip_, conn->binding_->port_);
+  conn->wkNext_ = head;
+  head = conn;
+}
+
+void RpcBindingInstance::RemoveFromWKConnections(RpcConnection* conn) {
+  if (!conn->wellKnown_) return;
+  RpcConnection** link = &WellKnownChain(conn->ip_, conn->binding_->port_);
+  while (*link && *link != conn) link = &(*link)->wkNext_;
+  if (*link) *link = conn->wkNext_;
+  conn->wkNext_ = nullptr;
+}
+
+template <typename Accept>
+RpcBinding* RpcBindingInstance::FindWellKnown(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
+                                              uint16_t listenPort, uint32_t flags, Accept accept) {
+  for (RpcConnection* conn = WellKnownChain(ip, port); conn; conn = conn->wkNext_) {
+    RpcBinding* const binding = conn->binding_;
+    const uint32_t differs = binding->flags_.load(std::memory_order_relaxed) ^ flags;
+    if (conn->ip_.Equals(ip) && binding->port_ == port && binding->listenPort_ == listenPort &&
+        SameNat(binding->natIp_, natIp) && !(differs & kRpcClient) && accept(*binding)) {
+      return binding;
+    }
+  }
+  return nullptr;
+}
+
+RpcBinding* RpcBindingInstance::LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps,
+                                                              uint16_t port, const IpAddr& natIp,
+                                                              uint16_t listenPort, uint32_t flags) {
+  const auto unknownPeer = [](const RpcBinding& binding) { return binding.peerId_ == 0; };
+  for (int i = 0; i < numIps; ++i) {
+    RpcBinding* const found = FindWellKnown(ips[i], port, natIp, listenPort, flags, unknownPeer);
+    if (found) return found;
+  }
+  return nullptr;
+}
+
+RpcBinding* RpcBindingInstance::LookupWKBinding(const IpAddr& ip, uint16_t port,
+                                                const IpAddr& natIp, uint16_t listenPort,
+                                                uint32_t flags, uint64_t peerId, bool isAnon) {
+  // Several clients on one host share its addresses: only the process id tells them apart.
+  const auto samePeer = [=](const RpcBinding& binding) {
+    if (peerId == 0 && isAnon) return true;
+    if (!(flags & (kRpcClient | kRpcMatchPeerId))) return true;
+    if (binding.peerId_ == peerId) return true;
+    if (binding.anon_.load(std::memory_order_relaxed) || isAnon) return false;
+    return binding.peerId_ == 0 || peerId == 0;
+  };
+  return FindWellKnown(ip, port, natIp, listenPort, flags, samePeer);
+}
+
+const char* RpcBindingInstance::GetClusterName(const char* name) {
+  if (!name) return nullptr;
+  const char* known = clusterNames_.Lookup(name);
+  if (!known) {
+    known = strdup(name);
+    clusterNames_.Insert(known, known);
+  }
+  return known;
+}
+
+// ================ Bindings that are asked for
+
+RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
+  const int serverIndex = request.serverid();
+  RpcBindingInstance& rbi = *RpcBindingInstance::Get(MyInstance(), serverIndex);
+  RpcServer& server = *RpcServer::Get(MyInstance(), serverIndex);
+
+  Peer peer;
+  bool local = false;
+  for (const IPAddress& message : request.ip()) {
+    IpAddr ip;
+    ip.CopyFrom(message);
+    peer.list.Add(ip);
+    local = local || server.addresses().IsLocalIP(ip);
+  }
+  peer.port = static_cast<uint16_t>(request.port());
+  peer.listenPort = static_cast<uint16_t>(request.srcport());
+  if (peer.listenPort == 0) peer.listenPort = server.listenPort();
+  if (request.has_natip()) peer.natIp.CopyFrom(request.natip());
+  peer.peerId = request.peerid();
+  peer.flags = request.flags() & ~kRpcClearBody;
+  peer.isAnon = request.isanon();
+  peer.isSecure = request.issecure();
+  peer.clusterName = request.has_clustername() ? request.clustername().c_str() : nullptr;
+  peer.keyType = request.keytype();
+
+  const bool myself = local && peer.port == peer.listenPort && peer.port == server.listenPort();
+  if (myself && !(peer.flags & kRpcNotLocal)) {
+    if (RpcBinding* const known = server.localBinding.load(std::memory_order_acquire)) return known;
+    MutexLock lock(rbi.wkBindingMtx);
+    if (!server.localBinding) {
+      server.localBinding = MakeLocal(server, GlobalDispatch::ServerQid(serverIndex));
+    }
+    return server.localBinding;
+  }
+
+  const auto lookup = [&](const IpAddr& ip) VEXA_REQUIRES(rbi.wkBindingMtx) {
+    return rbi.LookupWKBinding(ip, peer.port, peer.natIp, peer.listenPort, peer.flags, peer.peerId,
+                               peer.isAnon);
+  };
+  MutexLock lock(rbi.wkBindingMtx);
+  RpcBinding* binding = rbi.LookupWKBindingWithZeroPeerId(peer.list.ips, peer.list.count, peer.port,
+                                                          peer.natIp, peer.listenPort, peer.flags);
+  for (int i = 0; i < peer.list.count && !binding; ++i) binding = lookup(peer.list.ips[i]);
+
+  if (!binding) {
+    binding = rbi.AllocRpcBinding();
+    binding->anon_ = peer.isAnon;
+    binding->port_ = peer.port;
+    binding->listenPort_ = peer.listenPort;
+    binding->extListenPort_ = server.extListenPort() ? server.extListenPort() : peer.listenPort;
+    binding->peerLocal_ = server.addresses().IsLocalIP(peer.list.ips[0]);
+    binding->natIp_ = peer.natIp;
+    binding->peerId_ = peer.peerId;
+    binding->flags_ = peer.flags;
+    binding->keyType_ = peer.keyType;
+    binding->clusterName_ = rbi.GetClusterName(peer.clusterName);
+    binding->secure_ = IsSecure(peer);
+    binding->sessionKeyServer_ = true;
+    binding->ipStatIdx_ = server.TakeIPStat(peer.list.ips[0], peer.port);
+    RPCLOG(5, "GetBindingTo: Created Binding %p to%s port %u\n", static_cast<void*>(binding),
+           peer.list.ToString().c_str(), peer.port);
+  } else {
+    binding->flags_ |= peer.flags;
+    VerifyBinding(*binding, peer);
+    if (!binding->clusterName() && peer.clusterName) {
+      binding->keyType_ = peer.keyType;
+      binding->clusterName_ = rbi.GetClusterName(peer.clusterName);
+    }
+    if (peer.isAnon && (peer.flags & kRpcAnonDontGrow)) return binding;
+  }
+  // An address that has a binding already keeps that.
+  if (binding->numIps_.load(std::memory_order_relaxed) < peer.list.count) {
+    for (int i = 0; i < peer.list.count; ++i) {
+      if (lookup(peer.list.ips[i])) continue;
+      RpcConnection* const conn = binding->AddIp(peer.list.ips[i], true);
+      if (!conn) break;
+      rbi.AddToWKConnections(conn);
+      AddRdmaConnection(conn);
+    }
+  }
+  if (!peer.isAnon) binding->anon_ = false;
+  return binding;
+}
+
+RpcBinding* RpcBinding::GetLocalBindingTo(RpcProgram* program) {
+  return MakeLocal(*RpcServer::Get(MyInstance(), 0), program->CpuQ(0));
+}
+
+RpcBinding* RpcBinding::MakeLocal(RpcServer& server, int qid) {
+  IpAddr ip(INADDR_LOOPBACK);
+  if (server.addresses().GetLocalIpAddresses(&ip, 1) == 0) {
+    RPCLOG(0, "Could not find local IP addresses, check VEXA_SUBNETS\n");
+  }
+  RpcBinding* const binding = server.rbi().AllocRpcBinding();
+  binding->firstIp_ = ip;
+  binding->peerLocal_ = true;
+  binding->doNotTimeout_ = true;
+  binding->allowImpersonation_ = true;
+  binding->ipStatIdx_ = server.TakeIPStat(ip, 1);
+  binding->cpuQ_ = static_cast<uint16_t>(qid);
+  binding->connectState_ = ConnectState::Program;
+  return binding;
+}
+
+// ================ Bindings for those who call us
+
+RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
+                                                    ServerKeyType keyType) {
+  RpcServer& server = socket->server;
+  IpAddr peerIp;
+  uint16_t peerPort = 0;
+  if (!GetPeer(socket->fd, &peerIp, &peerPort)) return nullptr;
+  if (peerIp.isLoopBack()) return CreateAnon(socket, peerIp, false);
+
+  IpList advertised;
+  for (const uint32_t ip : hdr.ipaddr()) advertised.Add(IpAddr(ip));
+  for (const std::string& bytes : hdr.ipv6addr()) {
+    IpAddr ip;
+    if (BytesToIpAddr(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), &ip)) {
+      advertised.Add(ip);
+    }
+  }
+  if (advertised.count == 0) {
+    RPCLOG(0, "Peer sent packet on IP %s sock %d. But, peer did not advertise any ips\n",
+           peerIp.toString().c_str(), socket->fd);
+    return nullptr;
+  }
+  IpAddr natIp;
+  if (!advertised.Contains(peerIp)) {
+    natIp = peerIp;
+    peerIp = advertised.ips[0];
+  }
+  const uint32_t flags = hdr.flags();
+  if (server.ignoreNatIp() || ((flags & kRpcFileServer) && server.isBrenn())) natIp.Clear();
+  uint16_t listenPort = socket->port;
+  if ((flags & (kRpcInternal | kRpcExternal)) == kRpcExternal && server.extListenPort() != 0) {
+    listenPort = server.extListenPort();
+  }
+
+  RpcBindingRequest request;
+  for (int i = 0; i < advertised.count; ++i) advertised.ips[i].toIPAddress(request.add_ip());
+  request.set_port(hdr.port());
+  request.set_srcport(listenPort);
+  if (natIp.valid()) natIp.toIPAddress(request.mutable_natip());
+  request.set_isanon(true);
+  request.set_keytype(keyType);
+  request.set_serverid(server.moduleIdx());
+  request.set_flags(flags | kRpcMatchPeerId);
+  request.set_peerid(hdr.myid());
+  RpcBinding* binding = GetBindingTo(request);
+  if (binding->isLocal()) return CreateAnon(socket, peerIp, false);
+  RpcConnection* conn = binding->Accept(socket, peerIp);
+  if (binding->connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
+    // Making room was the end of it: the peer gets a new one.
+    binding = GetBindingTo(request);
+    conn = binding->Accept(socket, peerIp);
+  }
+  binding->SetRdmaPort(static_cast<uint16_t>(hdr.rdmaport()));
+  return conn;
+}
+
+// Where a caller's socket goes: a free slot with his address, or a new one. Several of his
+// connections may come from one address, but no more than hosts have addresses.
+RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
+  const RpcAddresses& addresses = server().addresses();
+  IpAddr ips[RpcAddresses::kMaxIps];
+  const int limit =
+      addresses.GetLocalIpAddresses(ips, RpcAddresses::kMaxIps) + addresses.numExternal();
+  std::vector<RpcConnection*> busy;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    RpcConnection* const c = conn(i);
+    if (!c->ip_.Equals(peerIp)) continue;
+    if (c->socket_) {
+      busy.push_back(c);
+    } else if (c->connectState_ != ConnectState::BlackList) {
+      return c;
+    }
+  }
+  if (anon_.load(std::memory_order_relaxed) && !busy.empty() &&
+      busy.size() >= static_cast<size_t>(limit)) {
+    for (RpcConnection* const c : busy) {
+      RPCLOG(0, "Closing duplicate connection from %s sock %d\n",
+             SocketAddr(c->ip_, port_).toString().c_str(), c->socket_->fd);
+      c->CloseConnection(ECONNRESET);
+    }
+    return busy[0];
+  }
+  MutexLock lock(rbi().wkBindingMtx);
+  return AddIp(peerIp, false);
+}
+
+RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
+  RpcConnection* const place = FindPlace(peerIp);
+  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return nullptr;
+  if (!place) {
+    RPCLOG(0, "Dropping connection as there are too many connections in binding:%s port %u\n",
+           AddressesOf(*this).ToString().c_str(), port_);
+    newIpsDropped_ = true;
+    return nullptr;
+  }
+  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Disconnect) {
+    epoch_ = rbi().NextEpoch();
+  }
+  place->Attach(socket);
+  if (secure_ && !isConnected()) {
+    // Until he has proved who he is.
+    place->connectState_ = ConnectState::Authenticating;
+    connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
+  } else {
+    SetConnected(place);
+  }
+  return place;
+}
+
+RpcConnection* RpcBinding::CreateAnon(RpcSocket* socket, const IpAddr& ip, bool isONC) {
+  RpcServer& server = socket->server;
+  RpcBinding* const binding = server.rbi().AllocRpcBinding();
+  binding->anon_ = true;
+  binding->isONC_ = isONC;
+  binding->peerLocal_ = server.addresses().IsLocalIP(ip);
+  binding->listenPort_ = socket->port;
+  binding->secure_ = !isONC && RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
+  binding->ipStatIdx_ = server.TakeIPStat(ip, socket->port);
+  AddRdmaConnection(binding->AddIp(ip, false));
+  return binding->Accept(socket, ip);
+}
+
+RpcConnection* RpcBinding::CreateAnonRdmaOnc(uint32_t, const IpAddr& ip, uint16_t listenPort,
+                                             uint16_t destPort, int serverIndex, int instance) {
+  RpcServer& server = *RpcServer::Get(instance, serverIndex);
+  RpcBinding* const binding = server.rbi().AllocRpcBinding();
+  binding->anon_ = true;
+  binding->isONC_ = true;
+  binding->isRdmaOnc_ = true;
+  binding->peerLocal_ = server.addresses().IsLocalIP(ip);
+  binding->port_ = destPort;
+  binding->rdmaPort_ = destPort;
+  binding->listenPort_ = listenPort;
+  binding->ipStatIdx_ = server.TakeIPStat(ip, listenPort);
+  binding->epoch_ = server.rbi().NextEpoch();
+  RpcConnection* const conn = binding->AddIp(ip, false);
+  conn->myConnId_ = ++binding->nextConnId_;
+  binding->SetConnected(conn);
+  return conn;
+}
+
+}  // namespace vexa::fs
