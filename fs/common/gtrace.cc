@@ -2,6 +2,7 @@
 
 #include <sys/ipc.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -145,7 +146,11 @@ int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen) {
   own->GetMyGT().SetHeader(header);
   GTrace::SetAllLevels(kTraceLevelDefault);
   GT.store(own.release(), std::memory_order_release);
-  atexit([] { GT.load(std::memory_order_acquire)->GetMyGT().DumpAtExit(); });
+  static const pid_t process = getpid();
+  atexit([] {
+    // A forked child has a copy of the parent's entries, which are not its own to write.
+    if (getpid() == process) GT.load(std::memory_order_acquire)->GetMyGT().DumpAtExit();
+  });
   return 0;
 }
 

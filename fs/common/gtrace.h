@@ -71,6 +71,7 @@ class GTraceSingleThread {
   // Null is ignored. The stream stays the caller's and has to live until another is set.
   void SetFile(FILE* stream, bool changePerms);
   void FlushOutput();
+  // Entries still in memory go to the log file; nothing is printed on streams of the host's.
   void DumpAtExit() VEXA_NO_TSA;
 
   // Whether any module was set to DEBUG at run time.

@@ -196,7 +196,10 @@ void GTraceSingleThread::Dump(bool flush) {
 
 void GTraceSingleThread::DumpAtExit() {
   // A thread that was stopped while it traced may hold the lock for ever.
-  if (!traceMtx_.TryLock()) return;
+  for (int tries = 0; !traceMtx_.TryLock(); ++tries) {
+    if (tries == 200) return;
+    clk::SleepMs(1);
+  }
   if (log_.IsFile()) WriteOut();
   log_.Flush();
   traceMtx_.Unlock();
