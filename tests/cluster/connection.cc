@@ -1,0 +1,190 @@
+#include "tests/cluster/connection.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "fs/proto/rpcheader.pb.h"
+#include "tests/cluster/server.h"
+
+namespace vexa::cluster {
+namespace {
+
+std::atomic<uint64_t> lastNumber{0};
+
+// Cuts or lengthens the data, and damages a byte of it.
+void Distort(const Fault& fault, std::vector<Piece>* data) {
+  if (fault.data == 0 && fault.flip < 0) return;
+  std::string flat;
+  for (const Piece& piece : *data) flat += piece.bytes;
+  const auto size = static_cast<int64_t>(flat.size());
+  flat.resize(std::max<int64_t>(0, size + fault.data), '#');
+  if (fault.flip >= 0 && fault.flip < static_cast<int64_t>(flat.size())) {
+    flat[fault.flip] = static_cast<char>(flat[fault.flip] ^ 0x10);
+  }
+  data->clear();
+  Reply holder;
+  holder.AddData(std::move(flat));
+  *data = std::move(holder.data);
+}
+
+}  // namespace
+
+Connection::Connection(Server* server, int socket)
+    : server_(server),
+      socket_(socket),
+      number_(++lastNumber),
+      secure_(server->backstage().secrets != nullptr),
+      input_(socket),
+      output_(socket) {}
+
+Connection::~Connection() { close(socket_); }
+
+void Connection::Serve() {
+  while (ServeFrame()) {
+  }
+  Shut();
+  ended_ = true;
+}
+
+void Connection::Shut() { shutdown(socket_, SHUT_RDWR); }
+
+bool Connection::ServeFrame() {
+  const size_t prefixSize = FramePrefix::Size(secure_);
+  if (!FrameIsHere()) output_.Flush();
+  if (!input_.Fill(prefixSize)) return false;
+  FramePrefix prefix;
+  const char* wrong = prefix.Parse(input_.data(), secure_);
+  fs::RpcHeader header;
+  std::string_view body;
+  if (!wrong) {
+    if (!input_.Fill(prefix.FrameSize(secure_))) return false;
+    const std::string_view clear = input_.View(prefixSize, prefix.headerLen);
+    body = input_.View(prefixSize + prefix.headerLen, prefix.bodyLen);
+    if (Xor(clear) != prefix.headerXor) {
+      wrong = "header check differs";
+    } else if (!header.ParseFromArray(clear.data(), static_cast<int>(clear.size()))) {
+      wrong = "header doesn't parse";
+    } else if (Xor(body) != prefix.bodyXor) {
+      wrong = "body check differs";
+    } else {
+      wrong = Check(header);
+    }
+  }
+  if (wrong) {
+    server_->backstage().log.Complain(server_->name(), wrong);
+    return false;
+  }
+  const size_t dataStart = prefix.FrameSize(secure_) - prefix.dataLen;
+  const Call call = {server_->name(),
+                     static_cast<int>(header.program_proc() >> 16),
+                     static_cast<int>(header.program_proc() & 0xffff),
+                     body,
+                     input_.View(dataStart, prefix.dataLen),
+                     nullptr};
+  input_.Drop(prefix.FrameSize(secure_));  // it stays where it is until the next Fill()
+  Answer(call, header);
+  return true;
+}
+
+const char* Connection::Check(const fs::RpcHeader& header) {
+  if (header.version() != 1) return "header version is not 1";
+  if (!header.request()) return "a reply where a request was due";
+  if (!header.has_connid()) return "header without connection id";
+  if (header.sequence() <= lastSequence_) return "sequence number doesn't grow";
+  lastSequence_ = header.sequence();
+  return nullptr;
+}
+
+void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
+  Backstage& backstage = server_->backstage();
+  const std::optional<Fault> fault =
+      backstage.faults.Hit(call.server, call.program, call.procedure);
+  if (backstage.log.on()) {
+    backstage.log.Add({call.server, number_, call.program, call.procedure, header.callid(),
+                       call.data.size(), fault.has_value(), std::string(call.body)});
+  }
+  Reply reply;
+  Program* const program = server_->Find(call.program);
+  if (!program) {
+    reply.reject = kRejectUnknown;
+  } else if (fault && fault->status) {
+    reply.body = program->StatusBody(call.procedure, *fault->status);
+  } else if (!fault || fault->apply) {
+    program->Answer(call, &reply);
+  }
+  if (!fault) {
+    output_.Send(Head(header, reply, 0), reply.data);
+    return;
+  }
+  if (!fault->reply) {
+    if (fault->close) Shut();
+    return;
+  }
+  if (fault->reject != 0) reply.reject = fault->reject;
+  if (fault->body) reply.body = *fault->body;
+  reply.body += fault->merge;
+  Distort(*fault, &reply.data);
+  const std::string head = Head(header, reply, fault->epoch);
+  if (fault->delayMs == 0) {
+    SendFaulty(head, reply.data, *fault);
+  } else {
+    backstage.later.After(fault->delayMs, [self = shared_from_this(), head, data = reply.data,
+                                           fault] { self->SendFaulty(head, data, *fault); });
+  }
+}
+
+std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const {
+  fs::RpcHeader header;
+  header.set_version(1);
+  header.set_epoch(request.epoch() + epoch);
+  header.set_program_proc(reply.reject ? 1 << 16 | reply.reject : request.program_proc());
+  header.set_sequence(request.sequence());
+  header.set_callid(request.callid());
+  header.set_request(false);
+  header.set_connid(request.connid());
+  const std::string_view body = reply.reject ? std::string_view() : reply.body;
+
+  FramePrefix prefix;
+  const size_t prefixSize = FramePrefix::Size(secure_);
+  std::string head(prefixSize, '\0');
+  header.AppendToString(&head);
+  const std::string_view headerBytes = std::string_view(head).substr(prefixSize);
+  prefix.headerLen = static_cast<uint32_t>(headerBytes.size());
+  prefix.headerXor = Xor(headerBytes);
+  prefix.bodyLen = static_cast<uint32_t>(body.size());
+  prefix.bodyXor = Xor(body);
+  for (const Piece& piece : reply.data) {
+    prefix.dataLen += static_cast<uint32_t>(piece.bytes.size());
+  }
+  head += body;
+  prefix.Write(reinterpret_cast<uint8_t*>(head.data()), secure_);
+  return head;
+}
+
+void Connection::SendFaulty(std::string_view head, const std::vector<Piece>& data,
+                            const Fault& fault) {
+  if (fault.bytewise || fault.cut >= 0) {
+    std::string flat(head);
+    for (const Piece& piece : data) flat += piece.bytes;
+    if (fault.cut >= 0) flat.resize(std::min<size_t>(flat.size(), fault.cut));
+    if (fault.bytewise) {
+      output_.SendBytewise(flat);
+    } else {
+      output_.Send(flat, {});
+    }
+  } else {
+    for (int i = 0; i <= fault.repeat; ++i) output_.Send(head, data);
+  }
+  output_.Flush();
+  if (fault.close || fault.cut >= 0) Shut();
+}
+
+bool Connection::FrameIsHere() const {
+  FramePrefix prefix;
+  return input_.size() >= FramePrefix::Size(secure_) && !prefix.Parse(input_.data(), secure_) &&
+         input_.size() >= prefix.FrameSize(secure_);
+}
+
+}  // namespace vexa::cluster

@@ -1,0 +1,123 @@
+#include "tests/cluster/control.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+#include "tests/cluster/cluster.h"
+#include "tests/cluster/seal.h"
+
+namespace vexa::cluster {
+namespace {
+
+bool WriteAll(int fd, std::string_view text) {
+  while (!text.empty()) {
+    const ssize_t count = write(fd, text.data(), text.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    text.remove_prefix(count);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool Control::Listen() {
+  const std::string path = cluster_->home() + "/control";
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (path.size() >= sizeof address.sun_path) errno = ENAMETOOLONG;
+  strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
+  if (path.size() >= sizeof address.sun_path ||
+      bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+      listen(listener, 16) != 0) {
+    perror(path.c_str());
+    close(listener);
+    return false;
+  }
+  // These threads end with the process.
+  std::thread([this, listener] {
+    while (true) {
+      const int fd = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+      if (fd < 0) continue;
+      std::thread([this, fd] {
+        Serve(fd, fd);
+        close(fd);
+      }).detach();
+    }
+  }).detach();
+  return true;
+}
+
+void Control::Serve(int in, int out) {
+  std::string waiting;
+  char buffer[4096];
+  while (true) {
+    const ssize_t count = read(in, buffer, sizeof buffer);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return;
+    waiting.append(buffer, count);
+    for (size_t end; (end = waiting.find('\n')) != std::string::npos; waiting.erase(0, end + 1)) {
+      if (!WriteAll(out, Obey(waiting.substr(0, end)))) return;
+    }
+  }
+}
+
+std::string Control::Obey(const std::string& line) {
+  const size_t space = line.find(' ');
+  std::string answer;
+  const std::string error = Obey(line.substr(0, space),
+                                 space == std::string::npos ? "" : line.substr(space + 1), &answer);
+  return answer + (error.empty() ? "ok\n" : "error " + error + "\n");
+}
+
+std::string Control::Obey(const std::string& verb, const std::string& rest, std::string* answer) {
+  fs::MutexLock lock(mutex_);
+  Backstage& backstage = cluster_->backstage();
+  const auto tell = [answer](const std::string& text) { *answer += "- " + text + "\n"; };
+  if (verb == "servers") {
+    for (const auto& server : cluster_->servers()) {
+      tell(server->name() + " " + std::to_string(server->port()) + (server->running() ? " 1" : " 0"));
+    }
+  } else if (verb == "start" || verb == "stop") {
+    Server* const server = cluster_->Find(rest);
+    if (!server) return "no server " + rest;
+    if (verb == "stop") {
+      server->Stop();
+    } else if (!server->Start()) {
+      return strerror(errno);
+    }
+  } else if (verb == "fault") {
+    Fault fault;
+    std::string error = fault.Parse(rest);
+    if (!error.empty()) return error;
+    tell(std::to_string(backstage.faults.Add(fault)));
+  } else if (verb == "unfault") {
+    backstage.faults.Remove(atoi(rest.c_str()));
+  } else if (verb == "log" && (rest == "on" || rest == "off")) {
+    backstage.log.Switch(rest == "on");
+  } else if (verb == "log" && rest == "read") {
+    for (const RequestLog::Entry& entry : backstage.log.Read()) {
+      std::string text = entry.server;
+      for (const uint64_t number :
+           {entry.connection, uint64_t(entry.program), uint64_t(entry.procedure),
+            uint64_t{entry.callId}, uint64_t{entry.dataLen}, uint64_t{entry.hit}}) {
+        text += " " + std::to_string(number);
+      }
+      tell(text + " " + Hex(entry.body));
+    }
+  } else if (verb == "complaints") {
+    for (const std::string& complaint : backstage.log.TakeComplaints()) tell(complaint);
+  } else {
+    return "unknown order " + verb;
+  }
+  return "";
+}
+
+}  // namespace vexa::cluster

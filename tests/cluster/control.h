@@ -1,0 +1,39 @@
+// Orders from tests. An order is a line; its answer are lines that begin with "- ", and then "ok"
+// or "error" with the reason.
+//
+//   servers                 - name port running, for each
+//   start NAME, stop NAME   a stopped server comes back on its old port, with all it held
+//   fault WORDS             - id; the words are those of Fault::Parse
+//   unfault ID              0 removes all
+//   log on, log off
+//   log read                - server connection program procedure callid datalen hit body
+//   complaints              - what clients did wrong on the wire, each told once
+#pragma once
+
+#include <string>
+
+#include "fs/common/mutex.h"
+
+namespace vexa::cluster {
+
+class Cluster;
+
+class Control {
+ public:
+  explicit Control(Cluster* cluster) : cluster_(cluster) {}
+
+  // Takes orders at the socket `control` of the home directory, on threads of its own.
+  bool Listen();
+  // Takes orders from `in` and answers to `out` until `in` ends.
+  void Serve(int in, int out);
+
+ private:
+  std::string Obey(const std::string& line);
+  // The error, or an empty text.
+  std::string Obey(const std::string& verb, const std::string& rest, std::string* answer);
+
+  Cluster* const cluster_;
+  fs::Mutex mutex_;  // one order at a time
+};
+
+}  // namespace vexa::cluster

@@ -1,0 +1,97 @@
+// The local cluster: a process that tests, examples and benchmarks run against.
+//
+//   vexa-cluster HOME                  serves until its standard input ends, from which it takes
+//                                      orders (see control.h); "ready" tells that it is up
+//   vexa-cluster --run PROGRAM ARG...  runs a program with VEXA_HOME pointing at the cluster
+//   vexa-cluster --tell HOME ORDER...  gives an order to a running one
+#include <malloc.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+#include "tests/cluster/cluster.h"
+#include "tests/cluster/control.h"
+
+namespace {
+
+using vexa::cluster::Cluster;
+using vexa::cluster::Control;
+
+int Serve(const std::string& home) {
+  Cluster cluster(home);
+  Control control(&cluster);
+  if (!cluster.Start() || !control.Listen()) return 1;
+  puts("ready");
+  fflush(stdout);
+  control.Serve(STDIN_FILENO, STDOUT_FILENO);
+  // Threads may be busy with all that the cluster holds, and nobody needs it any more.
+  _exit(0);
+}
+
+int Run(char** program) {
+  char home[] = "/tmp/vexa-cluster-XXXXXX";
+  if (!mkdtemp(home)) {
+    perror(home);
+    return 1;
+  }
+  int status = 1 << 8;
+  Cluster cluster(home);
+  Control control(&cluster);
+  if (cluster.Start() && control.Listen()) {
+    setenv("VEXA_HOME", home, 1);
+    const pid_t child = fork();
+    if (child == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);
+      execvp(program[0], program);
+      perror(program[0]);
+      _exit(127);
+    }
+    if (child > 0) waitpid(child, &status, 0);
+  }
+  std::error_code ignored;
+  std::filesystem::remove_all(home, ignored);
+  fflush(nullptr);
+  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status));
+}
+
+int Tell(const std::string& home, char** words) {
+  std::string order;
+  for (; *words; ++words) order += (order.empty() ? "" : " ") + std::string(*words);
+  order += '\n';
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  snprintf(address.sun_path, sizeof address.sun_path, "%s/control", home.c_str());
+  const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+  if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+      send(fd, order.data(), order.size(), MSG_NOSIGNAL) < 0) {
+    perror(address.sun_path);
+    return 1;
+  }
+  shutdown(fd, SHUT_WR);
+  std::string answer;
+  char buffer[4096];
+  for (ssize_t count; (count = read(fd, buffer, sizeof buffer)) > 0;) answer.append(buffer, count);
+  fputs(answer.c_str(), stdout);
+  return answer.ends_with("ok\n") ? 0 : 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  // Buffers for data come and go: keep their memory instead of giving it back each time.
+  mallopt(M_MMAP_THRESHOLD, 1 << 30);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  if (argc > 2 && strcmp(argv[1], "--run") == 0) return Run(argv + 2);
+  if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
+  if (argc == 2 && argv[1][0] != '-') return Serve(argv[1]);
+  fprintf(stderr, "usage: %s HOME | --run PROGRAM ARG... | --tell HOME ORDER...\n", argv[0]);
+  return 2;
+}

@@ -1,0 +1,81 @@
+#include "tests/cluster/server.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "tests/cluster/connection.h"
+
+namespace vexa::cluster {
+
+Program* Server::Find(int number) const {
+  const auto program = programs_.find(number);
+  return program == programs_.end() ? nullptr : program->second;
+}
+
+bool Server::Start() {
+  if (running_) return true;
+  listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(port_);
+  socklen_t length = sizeof address;
+  auto* const generic = reinterpret_cast<sockaddr*>(&address);
+  if (bind(listener_, generic, length) != 0 || listen(listener_, 1024) != 0 ||
+      getsockname(listener_, generic, &length) != 0) {
+    close(listener_);
+    return false;
+  }
+  port_ = ntohs(address.sin_port);
+  running_ = true;
+  accepts_ = std::thread([this] { Accept(); });
+  return true;
+}
+
+void Server::Stop() {
+  if (!running_) return;
+  running_ = false;
+  shutdown(listener_, SHUT_RDWR);
+  accepts_.join();
+  close(listener_);
+  std::list<Peer> peers;
+  {
+    fs::MutexLock lock(mutex_);
+    peers.swap(peers_);
+  }
+  for (Peer& peer : peers) peer.connection->Shut();
+  for (Peer& peer : peers) peer.thread.join();
+}
+
+void Server::Accept() {
+  while (running_) {
+    const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0) {
+      if (errno == EINTR || errno == ECONNABORTED) continue;
+      if (running_) usleep(1000);  // out of descriptors
+      continue;
+    }
+    const int on = 1;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    auto connection = std::make_shared<Connection>(this, socket);
+    fs::MutexLock lock(mutex_);
+    for (auto peer = peers_.begin(); peer != peers_.end();) {
+      if (peer->connection->ended()) {
+        peer->thread.join();
+        peer = peers_.erase(peer);
+      } else {
+        ++peer;
+      }
+    }
+    peers_.push_back({connection, std::thread([connection] { connection->Serve(); })});
+  }
+}
+
+}  // namespace vexa::cluster

@@ -1,0 +1,184 @@
+#include "tests/support/cluster.h"
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <sstream>
+#include <thread>
+
+namespace vexa::test {
+namespace {
+
+[[noreturn]] void Fail(const std::string& what) {
+  fprintf(stderr, "local cluster: %s\n", what.c_str());
+  abort();
+}
+
+std::string FindProgram() {
+  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const auto& path : {folder / "vexa-cluster", folder / "../tests/vexa-cluster"}) {
+    if (std::filesystem::exists(path)) return path;
+  }
+  Fail("no vexa-cluster beside " + folder.string());
+}
+
+std::string Hex(const std::string& bytes) {
+  std::string text;
+  char digits[3];
+  for (const unsigned char byte : bytes) {
+    snprintf(digits, sizeof digits, "%02x", byte);
+    text += digits;
+  }
+  return text;
+}
+
+std::string Unhex(const std::string& text) {
+  std::string bytes;
+  for (size_t i = 0; i + 1 < text.size(); i += 2) {
+    bytes += static_cast<char>(std::stoi(text.substr(i, 2), nullptr, 16));
+  }
+  return bytes;
+}
+
+}  // namespace
+
+LocalCluster::LocalCluster(const std::vector<std::string>& options) {
+  const std::string program = FindProgram();
+  char home[] = "/tmp/vexa-test-XXXXXX";
+  if (!mkdtemp(home)) Fail("no temporary directory");
+  home_ = home;
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) Fail("no socket pair");
+  std::vector<const char*> words = {program.c_str()};
+  for (const std::string& option : options) words.push_back(option.c_str());
+  words.push_back(home);
+  words.push_back(nullptr);
+  process_ = fork();
+  if (process_ == 0) {
+    // It ends when the other end of this pair closes, whatever way this process ends.
+    dup2(ends[1], STDIN_FILENO);
+    dup2(ends[1], STDOUT_FILENO);
+    execv(program.c_str(), const_cast<char**>(words.data()));
+    _exit(127);
+  }
+  close(ends[1]);
+  control_ = ends[0];
+  if (process_ < 0 || ReadLine() != "ready") Fail("doesn't start");
+}
+
+LocalCluster::~LocalCluster() {
+  for (const std::string& complaint : Complaints()) ADD_FAILURE() << "on the wire: " << complaint;
+  close(control_);
+  waitpid(process_, nullptr, 0);
+  std::error_code ignored;
+  std::filesystem::remove_all(home_, ignored);
+}
+
+uint16_t LocalCluster::Port(const std::string& server) {
+  for (const std::string& line : Order("servers")) {
+    std::istringstream words(line);
+    std::string name;
+    uint16_t port = 0;
+    if (words >> name >> port && name == server) return port;
+  }
+  Fail("no server " + server);
+}
+
+int LocalCluster::Inject(const Fault& fault) {
+  const Fault usual;
+  std::ostringstream order;
+  order << "fault";
+  const auto number = [&](const char* name, int64_t value, int64_t otherwise) {
+    if (value != otherwise) order << ' ' << name << '=' << value;
+  };
+  if (!fault.server.empty()) order << " server=" << fault.server;
+  number("program", fault.program, usual.program);
+  number("procedure", fault.procedure, usual.procedure);
+  number("skip", fault.skip, usual.skip);
+  number("every", fault.every, usual.every);
+  number("times", fault.times, usual.times);
+  if (fault.status) order << " status=" << *fault.status;
+  number("apply", fault.apply, usual.apply);
+  number("reply", fault.reply, usual.reply);
+  number("delay", fault.delayMs, usual.delayMs);
+  number("reject", fault.reject, usual.reject);
+  if (!fault.merge.empty()) order << " merge=" << Hex(fault.merge);
+  if (fault.body) order << " body=" << Hex(*fault.body);
+  number("data", fault.data, usual.data);
+  number("flip", fault.flip, usual.flip);
+  number("epoch", fault.epoch, usual.epoch);
+  number("repeat", fault.repeat, usual.repeat);
+  number("bytewise", fault.bytewise, usual.bytewise);
+  number("cut", fault.cut, usual.cut);
+  number("close", fault.close, usual.close);
+  const std::vector<std::string> answer = Order(order.str());
+  return answer.empty() ? 0 : std::stoi(answer.front());
+}
+
+void LocalCluster::Heal(int fault) { Order("unfault " + std::to_string(fault)); }
+
+std::vector<Request> LocalCluster::Requests(int program, int procedure) {
+  std::vector<Request> requests;
+  for (const std::string& line : Order("log read")) {
+    std::istringstream words(line);
+    Request request;
+    std::string body;
+    words >> request.server >> request.connection >> request.program >> request.procedure >>
+        request.callId >> request.dataLen >> request.hit >> body;
+    if ((program != 0 && program != request.program) ||
+        (procedure != 0 && procedure != request.procedure)) {
+      continue;
+    }
+    request.body = Unhex(body);
+    requests.push_back(std::move(request));
+  }
+  return requests;
+}
+
+bool LocalCluster::AwaitRequests(size_t count, int program, int procedure, int seconds) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+  while (Requests(program, procedure).size() < count) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
+std::vector<std::string> LocalCluster::Order(const std::string& order) {
+  const std::string line = order + "\n";
+  if (send(control_, line.data(), line.size(), MSG_NOSIGNAL) < 0) Fail("is gone");
+  std::vector<std::string> answer;
+  while (true) {
+    const std::string text = ReadLine();
+    if (text == "ok") return answer;
+    if (text.starts_with("- ")) {
+      answer.push_back(text.substr(2));
+    } else {
+      ADD_FAILURE() << order << ": " << text;
+      return answer;
+    }
+  }
+}
+
+std::string LocalCluster::ReadLine() {
+  size_t end;
+  while ((end = input_.find('\n')) == std::string::npos) {
+    char buffer[65536];
+    const ssize_t count = read(control_, buffer, sizeof buffer);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) Fail("is gone");
+    input_.append(buffer, count);
+  }
+  std::string line = input_.substr(0, end);
+  input_.erase(0, end + 1);
+  return line;
+}
+
+}  // namespace vexa::test

@@ -1,0 +1,58 @@
+// A client for clear frames on a plain blocking socket, written from the wire format: the other
+// end for tests of the local cluster, and the baseline for benchmarks of remote calls. One thread
+// at a time.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace vexa::test {
+
+class RawClient {
+ public:
+  struct Reply {
+    int program = 0;  // 1 for a rejection; the procedure then tells why
+    int procedure = 0;
+    uint32_t callId = 0;
+    uint32_t epoch = 0;
+    std::string body;
+    std::string data;
+  };
+
+  explicit RawClient(uint16_t port);
+  ~RawClient();
+  RawClient(const RawClient&) = delete;
+  RawClient& operator=(const RawClient&) = delete;
+
+  // The call id; 0 when the connection broke.
+  uint32_t Send(int program, int procedure, std::string_view body, std::string_view data = {});
+  // False when the connection ended, or the frame breaks the format.
+  bool Receive(Reply* reply);
+  // Both, for one call at a time.
+  bool Call(int program, int procedure, std::string_view body, std::string_view data, Reply* reply);
+
+  // Sends bytes as they are.
+  bool Write(std::string_view bytes);
+
+  // The status that a message call ended with; -1 when there was no reply, or a rejection.
+  template <typename Request, typename Response>
+  int Ask(int program, int procedure, const Request& request, Response* response,
+          std::string_view data = {}, std::string* replyData = nullptr) {
+    Reply reply;
+    if (!Call(program, procedure, request.SerializeAsString(), data, &reply) ||
+        reply.program != program || !response->ParseFromString(reply.body)) {
+      return -1;
+    }
+    if (replyData) *replyData = std::move(reply.data);
+    return response->status();
+  }
+
+ private:
+  bool Read(char* bytes, size_t count);
+
+  int socket_;
+  uint32_t lastCall_ = 0;
+};
+
+}  // namespace vexa::test
