@@ -8,25 +8,12 @@
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
+#include "fs/rpc/scratch.h"
 
 namespace vexa::fs {
 namespace {
 
 constexpr int kMaxHdrWithRdmaInfo = 511;
-
-// Memory for a message that is sealed right after: from the stack, unless it is large.
-class Scratch {
- public:
-  explicit Scratch(size_t len)
-      : heap_(len > sizeof(stack_) ? new uint8_t[len] : nullptr),
-        bytes_(heap_ ? heap_.get() : stack_) {}
-  uint8_t* bytes() { return bytes_; }
-
- private:
-  std::unique_ptr<uint8_t[]> heap_;
-  uint8_t* const bytes_;
-  uint8_t stack_[4096];
-};
 
 int SealedSize(bool sealed, uint32_t len) {
   return sealed ? Security::GetEncryptedSize(static_cast<int>(len)) : static_cast<int>(len);

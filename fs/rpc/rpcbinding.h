@@ -303,8 +303,11 @@ class RpcBinding {
   void NewReply(RpcWorkArea* wa);
   // Seals the reply to a call; null when there is none that the caller would know.
   const Key* ReplyKey(const RpcCallContext& context) const;
-  // Gives a context back, once data that nobody took has been read past.
+  // Gives a context back; data that nobody took is read past.
   void ConsumeStaleOrFreeContext(RpcCallContext* context);
+  void PostReply(RpcCallContext* context, RpcWorkArea* wa);
+  void SendBuiltReply(RpcWorkArea* wa);
+  void GetDataStart(RpcWorkArea* wa);
 
   // ---- rpcbinding-close.cc
 

@@ -80,6 +80,7 @@ RpcSocket* RpcServer::AddSocket(int fd, uint16_t port, RpcConnection* conn) {
     return nullptr;
   }
   slot->open = true;
+  slot->hungUp = false;
   slot->port = port;
   slot->conn = conn;
   MyRpcStats().numConnects.fetch_add(1, std::memory_order_relaxed);
@@ -148,7 +149,10 @@ void RpcServer::HandleEvent(uint64_t word, uint32_t events) {
     }
   }
   // The end of a connection shows when it is read, behind replies that the peer sent before.
-  if (current() && (events & (EPOLLIN | EPOLLRDHUP | EPOLLHUP | EPOLLERR))) DataArrived(socket);
+  constexpr uint32_t kEnd = EPOLLRDHUP | EPOLLHUP | EPOLLERR;
+  if (!current() || !(events & (EPOLLIN | kEnd))) return;
+  if (events & kEnd) socket->hungUp = true;
+  DataArrived(socket);
 }
 
 void RpcServer::AcceptConnections(const Listener& listener) {

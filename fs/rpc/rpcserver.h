@@ -37,6 +37,7 @@ struct RpcSocket {
   RpcServer& server;
   const int fd;
   bool open = false;
+  bool hungUp = false;            // the peer has ended the connection, or it broke
   uint32_t generation = 0;        // grows with each close: tells events of an earlier socket apart
   uint16_t port = 0;              // our listen port that it belongs to
   RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is

@@ -1,6 +1,8 @@
 #include "fs/rpc/rpcworkarea.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <climits>
 #include <cstring>
 
 namespace vexa::fs {
@@ -109,6 +111,24 @@ void RpcWorkArea::Begin(RpcBinding* binding, DispatchCallback cb, void* arg) {
   seqNo = 0;
   timeoutEra = 0;
   in = {};
+}
+
+int RpcWorkArea::PrepareData(uint64_t len, bool hasRdmaPayload) {
+  iovec* iov = call.iov;
+  int iovlen = call.iovlen;
+  if (call.setupIov) {
+    // No frame is longer than an unsigned int.
+    const int err =
+        call.setupIov(call.setupIovArg, static_cast<int>(std::min<uint64_t>(len, INT_MAX)),
+                      hasRdmaPayload, &iovlen, &iov);
+    if (err) return err;
+  }
+  uint64_t room = 0;
+  for (int i = 0; i < iovlen; ++i) room += iov[i].iov_len;
+  if (room < len) return EPROTO;
+  in = {.iov = iov, .iovlen = iovlen};
+  dataRecd = len;
+  return 0;
 }
 
 }  // namespace vexa::fs

@@ -157,6 +157,8 @@ class RpcWorkArea {
 
   // The first step of every exchange: forgets all of an earlier one.
   void Begin(RpcBinding* binding, DispatchCallback cb, void* arg);
+  // The reply is there: finds out where its data goes (in). The call ends with any result but 0.
+  int PrepareData(uint64_t len, bool hasRdmaPayload);
 
   uint64_t dataRecd = 0;  // bytes of data that came with the reply; valid in the completion
 

@@ -1,0 +1,112 @@
+// Takes apart what arrives on one socket: replies to our calls, and calls to our programs.
+//
+// It reads into a buffer, many small frames with one system call, and handles a frame where it
+// lies. A part too large for the buffer gets memory of its own, and data goes straight to whoever
+// asked for it. The bytes may come in any pieces: it goes on wherever it had to stop.
+//
+// Data behind a call stays in the socket until the call's program asks for it or has answered;
+// so long, nothing else is read from this connection.
+//
+// Owned by its RpcSocket, on the server thread. A closed socket gives its reader up, so the reader
+// looks after each step whether it is still the one.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/rpc/rpcheader.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+
+class FrameReader {
+ public:
+  explicit FrameReader(RpcSocket& socket) : socket_(socket) {}
+
+  // Handles all that the socket has, or up to data that nobody has asked for yet.
+  void Run();
+
+  // Whether it has stopped before the data of this call. Then one of these goes on.
+  bool HoldsDataOf(const RpcCallContext* context) const { return waiting_ == context; }
+  void ReadDataInto(RpcWorkArea* wa);  // wa->in has room for it
+  void DropData();
+
+ private:
+  enum Step : uint8_t { Prefix, Header, Body, Data };
+
+  static constexpr size_t kBufferSize = 16384;
+  static constexpr size_t kAheadOfBulk = 1536;
+
+  // ---- rpcserver-intake.cc
+
+  bool Gone() const { return socket_.reader.get() != this; }
+  void Close(int err);
+  bool Fill();
+  const uint8_t* Take(size_t len);
+  void Next(Step step);
+  void DropRest(uint64_t len);
+
+  // Each false when it needs more bytes, or the connection is closed.
+  bool NextStep();
+  bool ReadPrefix();
+  bool ReadHeader();
+  bool ReadBody();
+  bool ReadData();
+
+  bool AcceptReplyHeader();
+  void HandleRequest(const uint8_t* body, uint32_t dataLen);
+  void HandleReply(const uint8_t* body);
+  int ParseReply(const RpcWorkArea& wa, const uint8_t* msg, int len);
+  void RejectUnopened();
+
+  // ---- rpcserver-open.cc
+
+  // False: the frame is refused with reject_, or the connection has to be closed.
+  bool OpenHeader(const uint8_t* bytes);
+  bool OpenTicket(const uint8_t* bytes);
+  bool Open(const uint8_t* in, uint32_t len, uint8_t* out, int* outLen);
+  // The clear body, either where it is or in `room`, which has space for msgLen bytes. Null when it
+  // is damaged.
+  const uint8_t* OpenBody(const uint8_t* bytes, uint8_t* room, int* len);
+  bool bodyIsSealed() const { return prefix_.sealed && !(hdr_.flags() & kRpcClearBody); }
+  // Finds out who sent the frame, and whether it is really him. Else the connection is closed.
+  bool CheckSender();
+  bool IsAuthRequest() const;
+  bool KnowsSessionKey(const RpcBinding& binding) const;
+  bool IsReplay(RpcConnection* conn);
+  void TakeNextSessionKey(RpcBinding* binding);
+
+  RpcSocket& socket_;
+
+  Step step_ = Prefix;
+  bool drained_ = false;               // the last read took all that the socket had
+  bool aheadOfBulk_ = false;           // the last frame had data, so the next one may as well
+  RpcCallContext* waiting_ = nullptr;  // its data is next
+  uint64_t left_ = 0;                  // of the data
+
+  // The frame at hand.
+  bool secure_ = false;  // it has the secure form of a prefix
+  FramePrefix prefix_;
+  RpcHeader hdr_;
+  std::unique_ptr<Ticket> ticket_;
+  ServerKeyType keyType_{};
+  bool knowsSessionKey_ = false;  // so does whoever sealed it
+  RpcRejection reject_{};         // once the rest of it has been read past; 0: not
+  RpcProgram* program_ = nullptr;
+
+  // What has arrived and isn't handled yet.
+  size_t begin_ = 0;
+  size_t end_ = 0;
+  size_t need_ = 0;  // so much has to be there for the next step; 0: doesn't matter
+  std::unique_ptr<uint8_t[]> large_;  // a part that has no room in the buffer
+  size_t largeLen_ = 0;
+  size_t largeFill_ = 0;
+  uint8_t buf_[kBufferSize];
+};
+
+// The other end of a socket, for logs: "10.0.0.1:7222".
+std::string PeerText(int sock);
+
+}  // namespace vexa::fs

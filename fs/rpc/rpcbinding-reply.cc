@@ -1,0 +1,235 @@
+// The serving side: what a program does with a call that it got.
+#include <cerrno>
+#include <climits>
+
+#include "fs/common/compression.h"
+#include "fs/common/security.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/framereader.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcprogram.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+uint64_t DefaultTimeoutMs() {
+  return static_cast<uint64_t>(RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed)) * 1000;
+}
+
+// The reader that has stopped before the data of this call. Null when nobody waits for that, or the
+// connection is gone.
+FrameReader* ReaderWithDataOf(const RpcCallContext& context) {
+  if (context.state != RpcCallContext::WaitingForDataRead || !context.conn) return nullptr;
+  const RpcSocket* const socket = context.conn->socket_;
+  FrameReader* const reader = socket ? socket->reader.get() : nullptr;
+  return reader && reader->HoldsDataOf(&context) ? reader : nullptr;
+}
+
+// Ends a transfer over RDMA, which has no thread of ours, on the queue that asked for it.
+void RdmaDone(void* arg, int err) {
+  auto* const wa = static_cast<RpcWorkArea*>(arg);
+  GlobalDispatch::ExecuteAtInstance(wa->callBinding->iid_, wa->srcCpuQid, wa->doneCB, wa->cbarg,
+                                    err, &wa->globalWA);
+}
+
+}  // namespace
+
+// ================ Any thread
+
+void RpcBinding::SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
+                           void* arg, RpcWorkArea* wa) {
+  wa->Begin(this, cb, arg);
+  wa->call.program = static_cast<uint16_t>(context->program->programId());
+  wa->call.procedure = context->procedureId;
+  wa->call.request = reply;
+  PostReply(context, wa);
+}
+
+void RpcBinding::PostReply(RpcCallContext* context, RpcWorkArea* wa) {
+  wa->context = context;
+  wa->isReply = true;
+  if (context->localWA) {
+    wa->srcCpuQid = MyCpuQid();
+    server().LocalReply(context, wa);
+    return;
+  }
+  const auto start = [](void* arg, int) {
+    auto* const wa = static_cast<RpcWorkArea*>(arg);
+    wa->callBinding->NewReply(wa);
+  };
+  GlobalDispatch::SaveCpuQidAndExecuteAt(serverQid(), &wa->srcCpuQid, start, wa, 0, &wa->globalWA);
+}
+
+void RpcBinding::RejectCall(RpcCallContext* context, RpcRejection why, bool encryptMsg) {
+  auto* const wa = new RpcWorkArea;
+  const auto done = [](void* arg, int) { delete static_cast<RpcWorkArea*>(arg); };
+  wa->Begin(this, done, wa);
+  wa->call.program = ReservedProgramId;
+  wa->call.procedure = why;
+  wa->encryptMsg = encryptMsg;
+  PostReply(context, wa);
+}
+
+void RpcBinding::ReleaseResources(RpcCallContext* context) {
+  if (RpcWorkArea* const caller = context->localWA) {
+    // A remote caller would notice after a while.
+    context->Free();
+    rbi().CallAllCBs(caller, ETIMEDOUT);
+    return;
+  }
+  const auto release = [](void* arg, int) {
+    auto* const context = static_cast<RpcCallContext*>(arg);
+    context->conn->binding_->ConsumeStaleOrFreeContext(context);
+  };
+  GlobalDispatch::ExecuteAt(serverQid(), release, context, 0, &context->globalWA);
+}
+
+void RpcBinding::SendONCReply(RpcCallContext* context, const iovec* iov, int iovlen,
+                              DispatchCallback cb, void* arg, RpcWorkArea* wa) {
+  wa->Begin(this, cb, arg);
+  wa->srcCpuQid = MyCpuQid();
+  if (isRdmaOnc_) {
+    void* const call = context->rdmaWA;
+    context->Free();
+    if (g_RdmaHelper->OncSendRdmaReplyFunc) {
+      g_RdmaHelper->OncSendRdmaReplyFunc(call, iov, iovlen, &RdmaDone, wa);
+    } else {
+      RdmaDone(wa, EOPNOTSUPP);
+    }
+    return;
+  }
+  wa->context = context;
+  wa->isReply = true;
+  wa->encryptMsg = false;
+  wa->call.program = static_cast<uint16_t>(context->program->programId());
+  wa->call.procedure = context->procedureId;
+  wa->frame.Start(0);
+  wa->frame.Finish(0, nullptr, 0, iov, iovlen);
+  const auto send = [](void* arg, int) {
+    auto* const wa = static_cast<RpcWorkArea*>(arg);
+    wa->callBinding->SendBuiltReply(wa);
+  };
+  GlobalDispatch::ExecuteAt(serverQid(), send, wa, 0, &wa->globalWA);
+}
+
+void RpcBinding::GetData(RpcCallContext* context, iovec* iov, int iovlen, DispatchCallback cb,
+                         void* arg, RpcWorkArea* wa, const iovec* remoteIov, int remoteIovLen) {
+  wa->Begin(this, cb, arg);
+  wa->srcCpuQid = MyCpuQid();
+  wa->context = context;
+  wa->isReply = true;
+  wa->doNotTimeout = context->doNotTimeout;
+  wa->call.program = static_cast<uint16_t>(context->program->programId());
+  wa->call.procedure = context->procedureId;
+  wa->in = {.iov = iov, .iovlen = iovlen};
+
+  if (context->state == RpcCallContext::WaitingForRdmaDataRead) {
+    if (iovlen == 0) {
+      RdmaDone(wa, 0);
+    } else if (iovlen != remoteIovLen) {
+      RdmaDone(wa, EINVAL);
+    } else if (!g_RdmaHelper->RdmaReadFunc) {
+      RdmaDone(wa, EOPNOTSUPP);
+    } else {
+      g_RdmaHelper->RdmaReadFunc(context->conn, iovlen, iov, remoteIov, &RdmaDone, wa);
+    }
+    return;
+  }
+  if (isRdmaOnc_) {
+    if (g_RdmaHelper->OncSendRdmaReadFunc) {
+      g_RdmaHelper->OncSendRdmaReadFunc(context->rdmaWA, iov, iovlen, &RdmaDone, wa);
+    } else {
+      RdmaDone(wa, EOPNOTSUPP);
+    }
+    return;
+  }
+
+  uint64_t room = 0;
+  for (int i = 0; i < iovlen; ++i) room += iov[i].iov_len;
+  if (room < context->dataLen) {
+    RdmaDone(wa, EMSGSIZE);
+  } else if (context->state == RpcCallContext::HaveRequest) {
+    // It came in one piece with the message.
+    wa->in.Copy(context->decryptedMsg + context->decryptedMsgLen, context->dataLen);
+    RdmaDone(wa, 0);
+  } else if (const RpcWorkArea* const caller = context->localWA) {
+    const RpcMessage& request = caller->call.request;
+    for (int i = 0; i < request.iovlen; ++i) {
+      wa->in.Copy(static_cast<const uint8_t*>(request.iov[i].iov_base), request.iov[i].iov_len);
+    }
+    RdmaDone(wa, 0);
+  } else {
+    const auto start = [](void* arg, int) {
+      auto* const wa = static_cast<RpcWorkArea*>(arg);
+      wa->callBinding->GetDataStart(wa);
+    };
+    GlobalDispatch::ExecuteAt(serverQid(), start, wa, 0, &wa->globalWA);
+  }
+}
+
+// ================ The server thread
+
+void RpcBinding::GetDataStart(RpcWorkArea* wa) {
+  RpcCallContext* const context = wa->context;
+  FrameReader* const reader = ReaderWithDataOf(*context);
+  if (!reader) {
+    context->state = RpcCallContext::CallFailed;
+    rbi().CallAllCBs(wa, ENOTCONN);
+    return;
+  }
+  context->state = RpcCallContext::InitiatedDataRead;
+  wa->state = RpcWorkArea::InDataRead;
+  wa->conn = context->conn;
+  rbi().RememberWA(wa, DefaultTimeoutMs());
+  reader->ReadDataInto(wa);
+}
+
+void RpcBinding::NewReply(RpcWorkArea* wa) {
+  RpcCallContext* const context = wa->context;
+  wa->encryptMsg = wa->encryptMsg && secure_;
+  wa->doNotTimeout = context->doNotTimeout;
+  rbi().RememberWA(wa, DefaultTimeoutMs());
+
+  const RpcServer& server = this->server();
+  const MessageLite* const msg = wa->call.request.msg;
+  if (server.compression() && msg && msg->IsInitialized() &&
+      msg->ByteSizeLong() >= server.minLenForDeserialization()) {
+    OffloadSerialize(wa);
+  } else {
+    FormatNewMsg(wa);
+  }
+}
+
+const Key* RpcBinding::ReplyKey(const RpcCallContext& context) const {
+  if (context.isAuthRequest) return ticketObtained_ ? &ticketObtained_->userkey() : nullptr;
+  if (sessionKey_) return sessionKey_.get();
+  if (context.knowsSessionKey || !ticketAndKeyToUse_) return nullptr;
+  return &ticketAndKeyToUse_->userkey();
+}
+
+// A reply that needs no frame around it.
+void RpcBinding::SendBuiltReply(RpcWorkArea* wa) {
+  RpcCallContext* const context = wa->context;
+  wa->context = nullptr;
+  rbi().RememberWA(wa, DefaultTimeoutMs());
+  const bool gone =
+      context->bindingEpoch != epoch_ || context->conn->myConnId_ != context->myConnId;
+  wa->conn = context->conn;
+  ConsumeStaleOrFreeContext(context);
+  if (gone) {
+    rbi().CallAllCBs(wa, ENOTCONN);
+  } else {
+    XmitOnAnyConnection(wa);
+  }
+}
+
+void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
+  FrameReader* const reader = ReaderWithDataOf(*context);
+  context->Free();
+  if (reader) reader->DropData();
+}
+
+}  // namespace vexa::fs

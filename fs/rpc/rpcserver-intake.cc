@@ -1,0 +1,421 @@
+// Reading frames and handing on what they carry.
+#include <sys/uio.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "fs/common/compression.h"
+#include "fs/common/socketaddr.h"
+#include "fs/common/stats.h"
+#include "fs/proto/rdma.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/framereader.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/scratch.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int kMaxIov = 1024;  // buffers that the system takes with one call
+
+}  // namespace
+
+void FrameReaderDeleter::operator()(FrameReader* reader) const { delete reader; }
+
+void RpcServer::DataArrived(RpcSocket* socket) {
+  if (!socket->reader) socket->reader.reset(new FrameReader(*socket));
+  socket->reader->Run();
+}
+
+// ---- Bytes
+
+void FrameReader::Run() {
+  drained_ = false;
+  do {
+    while (NextStep()) {
+    }
+  } while (!Gone() && !waiting_ && !drained_ && Fill());
+}
+
+void FrameReader::Close(int err) {
+  if (socket_.conn) {
+    socket_.conn->CloseConnection(err);
+  } else {
+    socket_.server.RemoveSocket(&socket_);
+  }
+}
+
+// Reads once. False when there was nothing, or the connection is closed.
+bool FrameReader::Fill() {
+  if (begin_ > 0) {
+    memmove(buf_, buf_ + begin_, end_ - begin_);
+    end_ -= begin_;
+    begin_ = 0;
+  }
+  iovec iov[kMaxIov];
+  int count = 0;
+  uint64_t direct = 0;  // bytes that don't go through the buffer; it is empty then
+  uint64_t wanted = 0;
+  RpcWorkArea* const wa = step_ == Data && socket_.conn ? socket_.conn->reading_ : nullptr;
+  if (wa) {
+    count = wa->in.Room(left_, iov, kMaxIov - 1);
+    for (int i = 0; i < count; ++i) direct += iov[i].iov_len;
+    wanted = left_;
+  } else if (large_ && step_ != Data) {
+    wanted = direct = largeLen_ - largeFill_;
+    iov[count++] = {large_.get() + largeFill_, direct};
+  }
+  size_t asked = direct;
+  if (direct == wanted) {
+    // Data that gets into the buffer has to be copied out of it.
+    const bool careful = aheadOfBulk_ && (wa || step_ != Data);
+    const size_t room = (careful ? std::max(kAheadOfBulk, need_) : kBufferSize) - end_;
+    iov[count++] = {buf_ + end_, room};
+    asked += room;
+  }
+
+  ssize_t got;
+  do {
+    got = readv(socket_.fd, iov, count);
+  } while (got < 0 && errno == EINTR);
+  if (got <= 0) {
+    if (got == 0 || errno != EAGAIN) Close(got == 0 ? ECONNRESET : errno);
+    return false;
+  }
+  MyRpcStats().bytesRecd.fetch_add(static_cast<uint64_t>(got), std::memory_order_relaxed);
+
+  const size_t len = static_cast<size_t>(got);
+  // After the end of the stream no further event comes, so that has to be read now.
+  drained_ = len < asked && !socket_.hungUp;
+  const size_t placed = std::min<size_t>(len, direct);
+  if (wa) {
+    wa->in.Advance(placed);
+    left_ -= placed;
+  } else {
+    largeFill_ += placed;
+  }
+  end_ += len - placed;
+  return true;
+}
+
+// The next bytes of the frame, in one piece; null until all of them are there.
+const uint8_t* FrameReader::Take(size_t len) {
+  if (len <= kBufferSize) {
+    need_ = len;
+    if (end_ - begin_ < len) return nullptr;
+    begin_ += len;
+    return buf_ + begin_ - len;
+  }
+  if (!large_) {
+    large_ = std::make_unique_for_overwrite<uint8_t[]>(len);
+    largeLen_ = len;
+    largeFill_ = end_ - begin_;
+    memcpy(large_.get(), buf_ + begin_, largeFill_);
+    begin_ = end_;
+  }
+  return largeFill_ == largeLen_ ? large_.get() : nullptr;
+}
+
+// What Take gave last must not be used any more.
+void FrameReader::Next(Step step) {
+  step_ = step;
+  need_ = 0;
+  large_.reset();
+}
+
+void FrameReader::DropRest(uint64_t len) {
+  left_ = len;
+  Next(Data);
+}
+
+// ---- Frames
+
+bool FrameReader::NextStep() {
+  if (Gone()) return false;
+  switch (step_) {
+    case Prefix:
+      return ReadPrefix();
+    case Header:
+      return ReadHeader();
+    case Body:
+      return ReadBody();
+    case Data:
+      return ReadData();
+  }
+  return false;
+}
+
+bool FrameReader::ReadPrefix() {
+  secure_ = socket_.conn ? socket_.conn->binding_->secure_
+                         : RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
+  const uint8_t* const bytes = Take(static_cast<size_t>(FramePrefix::Size(secure_)));
+  if (!bytes) return false;
+  int err = prefix_.Read(bytes, secure_);
+  if (!err && prefix_.ticketLen > 0 && !prefix_.sealed) err = EFAULT;
+  if (err) {
+    RPCLOG(0, "lengths all wrong total=%u, ticket=%u, hdr=%u, msg=%u, received from %s\n",
+           prefix_.totalLen, prefix_.ticketLen, prefix_.hdrLen, prefix_.msgLen,
+           PeerText(socket_.fd).c_str());
+    Close(err);
+    return false;
+  }
+  Next(Header);
+  return true;
+}
+
+bool FrameReader::ReadHeader() {
+  const uint8_t* const bytes = Take(size_t{prefix_.ticketLen} + prefix_.hdrLen);
+  if (!bytes) return false;
+  const uint64_t rest = uint64_t{prefix_.msgLen} + prefix_.dataLen(secure_);
+  reject_ = {};
+  if (!OpenHeader(bytes)) {
+    if (reject_ == 0) {
+      Close(EFAULT);
+      return false;
+    }
+    DropRest(rest);
+    return true;
+  }
+
+  const uint16_t program = static_cast<uint16_t>(hdr_.program_proc() >> 16);
+  const uint16_t procedure = static_cast<uint16_t>(hdr_.program_proc());
+  program_ = hdr_.request() ? socket_.server.LookupProgram(program) : nullptr;
+  if (hdr_.request() && !program_) {
+    RPCLOG(0, "prog: %d, proc %d, RpcProgram not found\n", program, procedure);
+    Close(ENOSYS);
+    return false;
+  }
+  if (!CheckSender()) return false;
+
+  RpcConnection* const conn = socket_.conn;
+  RpcBinding* const binding = conn->binding_;
+  binding->inBytes_ += rest;
+  if (hdr_.has_rdmaaccessinfo() && g_RdmaHelper->SetRdmaAccessInfoFunc) {
+    RdmaAccessInfo info;
+    if (info.ParseFromString(hdr_.rdmaaccessinfo())) {
+      g_RdmaHelper->SetRdmaAccessInfoFunc(binding, &info);
+    }
+  }
+  RPCLOG(3, "<%s from %s proc %d.%d seq %lld callid %u sock %d epoch %u len %u data %u\n",
+         hdr_.request() ? "RequestArrived" : "ReplyArrived", binding->GetPeerSockAddr().c_str(),
+         program, procedure, static_cast<long long>(hdr_.sequence()), hdr_.callid(), socket_.fd,
+         hdr_.epoch(), prefix_.msgLen, prefix_.dataLen(secure_));
+  if (!hdr_.request() && !AcceptReplyHeader()) {
+    if (Gone()) return false;
+    DropRest(rest);
+    return true;
+  }
+  if (knowsSessionKey_) conn->MarkAuthenticated();
+  conn->updateCounters(hdr_.capabilities(), hdr_.request());
+  Next(Body);
+  return true;
+}
+
+// False when the connection is closed, or this reply is for nobody.
+bool FrameReader::AcceptReplyHeader() {
+  RpcBinding* const binding = socket_.conn->binding_;
+  if (hdr_.program_proc() >> 16 == ReservedProgramId) {
+    const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
+    if (why == RejectAuthFailed || why == RejectAuthRetry) {
+      // Nothing that we send on this binding would be taken: all of its calls end.
+      binding->CloseAllConnections(
+          why == RejectAuthRetry && !socket_.server.isBrenn() ? kRpcAuthRetry : kRpcTicketRefused);
+      return false;
+    }
+  }
+  if (knowsSessionKey_ && hdr_.has_nextsessionkey()) TakeNextSessionKey(binding);
+  if (hdr_.epoch() != binding->epoch_) {
+    RPCLOG(1, "Dropping reply, seqno %lld binding epoch %u hdr epoch %u connid %u sock %d\n",
+           static_cast<long long>(hdr_.sequence()), binding->epoch_, hdr_.epoch(), hdr_.connid(),
+           socket_.fd);
+    return false;
+  }
+  return true;
+}
+
+bool FrameReader::ReadBody() {
+  // A small request is handed on together with its data.
+  uint32_t dataLen = hdr_.request() ? prefix_.dataLen(secure_) : 0;
+  if (uint64_t{prefix_.msgLen} + dataLen > RpcCallContext::TmpAreaLen) dataLen = 0;
+  const uint8_t* const bytes = Take(size_t{prefix_.msgLen} + dataLen);
+  if (!bytes) return false;
+  if (hdr_.request()) {
+    HandleRequest(bytes, dataLen);
+  } else {
+    HandleReply(bytes);
+  }
+  return true;
+}
+
+bool FrameReader::ReadData() {
+  if (waiting_) return false;
+  RpcWorkArea* const wa = socket_.conn ? socket_.conn->reading_ : nullptr;
+  const size_t len = std::min<size_t>(left_, end_ - begin_);
+  if (wa && len > 0) wa->in.Copy(buf_ + begin_, len);
+  begin_ += len;
+  left_ -= len;
+  if (left_ > 0) return false;
+
+  Next(Prefix);
+  if (wa) {
+    socket_.conn->reading_ = nullptr;
+    wa->callBinding->rbi().CallAllCBs(wa, 0);
+  } else if (reject_ != 0) {
+    RejectUnopened();
+  }
+  return true;
+}
+
+void FrameReader::ReadDataInto(RpcWorkArea* wa) {
+  waiting_ = nullptr;
+  socket_.conn->reading_ = wa;
+  Run();
+}
+
+void FrameReader::DropData() {
+  waiting_ = nullptr;
+  Run();
+}
+
+// ---- Requests
+
+void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
+  RpcServer& server = socket_.server;
+  RpcConnection* const conn = socket_.conn;
+  RpcBinding* const binding = conn->binding_;
+  RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
+
+  uint8_t* const room = context->MakeRoom(prefix_.msgLen + dataLen);
+  int len = 0;
+  const uint8_t* const msg = OpenBody(body, room, &len);
+  if (!msg) {
+    context->Free();
+    Close(EFAULT);
+    return;
+  }
+  if (msg != room) memcpy(room, msg, static_cast<size_t>(len));
+  memcpy(room + len, body + prefix_.msgLen, dataLen);
+  context->decryptedMsgLen = static_cast<uint32_t>(len);
+
+  context->program = program_;
+  context->procedureId = static_cast<uint16_t>(hdr_.program_proc());
+  context->dataLen = prefix_.dataLen(secure_);
+  context->conn = conn;
+  context->myConnId = conn->myConnId_;
+  context->bindingEpoch = binding->epoch_;
+  context->callId = hdr_.callid();
+  context->connId = hdr_.connid();
+  context->peerEpoch = hdr_.epoch();
+  context->sequenceNo = hdr_.sequence();
+  context->capabilities_ = hdr_.capabilities();
+  context->doNotTimeout = hdr_.donottimeout();
+  context->isAuthRequest = IsAuthRequest();
+  context->knowsSessionKey = knowsSessionKey_;
+  context->ticket = std::move(ticket_);
+
+  if (hdr_.hasrdmapayload()) {
+    context->state.store(RpcCallContext::WaitingForRdmaDataRead, std::memory_order_relaxed);
+    DropRest(context->dataLen);
+  } else if (dataLen == context->dataLen) {
+    Next(Prefix);
+  } else {
+    context->state.store(RpcCallContext::WaitingForDataRead, std::memory_order_relaxed);
+    left_ = context->dataLen;
+    waiting_ = context;
+    Next(Data);
+  }
+  aheadOfBulk_ = waiting_ != nullptr;
+  MyRpcStats().callsRecd.fetch_add(1, std::memory_order_relaxed);
+  server.DispatchNewCall(context);
+}
+
+// The ticket was refused, so what the frame wanted can't be known.
+void FrameReader::RejectUnopened() {
+  RpcServer& server = socket_.server;
+  IpAddr ip;
+  uint16_t port;
+  if (!socket_.conn && GetPeer(socket_.fd, &ip, &port)) {
+    RpcBinding::CreateAnon(&socket_, ip, false);
+  }
+  RpcConnection* const conn = socket_.conn;
+  if (!conn) {
+    Close(EACCES);
+    return;
+  }
+  RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
+  context->conn = conn;
+  context->myConnId = conn->myConnId_;
+  context->bindingEpoch = conn->binding_->epoch_;
+  context->peerEpoch = server.rbi().NextEpoch();
+  conn->binding_->RejectCall(context, reject_, false);
+}
+
+// ---- Replies
+
+void FrameReader::HandleReply(const uint8_t* body) {
+  RpcConnection* const conn = socket_.conn;
+  RpcBinding* const binding = conn->binding_;
+  RpcBindingInstance& rbi = binding->rbi();
+
+  Scratch scratch(bodyIsSealed() ? prefix_.msgLen : 0);
+  int len = 0;
+  const uint8_t* const msg = OpenBody(body, scratch.bytes(), &len);
+  if (!msg) {
+    Close(EFAULT);
+    return;
+  }
+  // Unless somebody turns out to want the data, it is read past. `msg` is still needed.
+  left_ = prefix_.dataLen(secure_);
+  aheadOfBulk_ = left_ > 0;
+  step_ = Data;
+  need_ = 0;
+
+  RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
+  if (!wa) return;  // it has timed out
+  if (wa->seqNo != hdr_.sequence() || (secure_ && wa->connId != hdr_.connid())) {
+    RPCLOG(0, "Wrong call, closing connection\n");
+    rbi.CallAllCBs(wa, EPROTO);
+    Close(EPROTO);
+    return;
+  }
+
+  const Compression* const threads = socket_.server.compression();
+  const bool isRejection = hdr_.program_proc() >> 16 == ReservedProgramId;
+  if (threads && !isRejection && left_ == 0 && wa->call.reply &&
+      prefix_.msgLen >= socket_.server.minLenForDeserialization()) {
+    wa->serializedMsg = std::make_unique_for_overwrite<uint8_t[]>(static_cast<size_t>(len));
+    wa->serializedMsgLen = static_cast<uint32_t>(len);
+    memcpy(wa->serializedMsg.get(), msg, static_cast<size_t>(len));
+    const auto parsed = [](void* arg, int err) {
+      auto* const wa = static_cast<RpcWorkArea*>(arg);
+      if (!err) err = wa->PrepareData(0, false);
+      wa->callBinding->rbi().CallAllCBs(wa, err);
+    };
+    binding->OffloadDeserialize(wa, parsed);
+    return;
+  }
+
+  int err = isRejection ? ENOSYS : ParseReply(*wa, msg, len);
+  if (!err) err = wa->PrepareData(left_, hdr_.hasrdmapayload());
+  if (err || left_ == 0) {
+    rbi.CallAllCBs(wa, err);
+    return;
+  }
+  wa->state = RpcWorkArea::InDataRead;
+  conn->reading_ = wa;
+}
+
+int FrameReader::ParseReply(const RpcWorkArea& wa, const uint8_t* msg, int len) {
+  const RpcCall& call = wa.call;
+  if (call.rawReply) {
+    if (left_ > 0) return EPROTO;
+    call.rawReply(call.rawReplyArg, static_cast<uint32_t>(len), msg);
+    return 0;
+  }
+  if (!call.reply) return 0;
+  return call.reply->ParsePartialFromArray(msg, len) && call.reply->IsInitialized() ? 0 : EPROTO;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,240 @@
+// Opening and checking frames: is the sender who he says he is, and is this what he sent?
+//
+// A frame is clear, or sealed with one of two keys. The first request of a connection, and
+// authentication, bring a ticket; the user key inside of it seals them. All others are sealed with
+// the session key that authentication gave to both sides.
+#include <cerrno>
+#include <cstring>
+
+#include "fs/common/clock.h"
+#include "fs/common/security.h"
+#include "fs/common/socketaddr.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/framereader.h"
+#include "fs/rpc/rpclog.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int kNoBinding = 72;
+
+// A client with an old ticket comes back again and again, so these lines are held back.
+void LogRefusedTicket(int sock, int err) {
+  static Mutex mtx;
+  static int64_t lastMs = 0;
+  static int count = 0;
+  constexpr int64_t kPauseMs = 60000;
+  constexpr int kMaxHeldBack = 100;
+
+  MutexLock lock(mtx);
+  ++count;
+  const int64_t now = clk::MonoMs();
+  if (lastMs != 0 && now - lastMs <= kPauseMs && count <= kMaxHeldBack) return;
+  RPCLOG(0,
+         "Unable to decrypt server ticket from sock %d using serverkey, ipAddr %s, Err = %d hit %d "
+         "times\n",
+         sock, PeerText(sock).c_str(), err, count);
+  lastMs = now;
+  count = 0;
+}
+
+bool SameKey(const Key& a, const Key* b) { return b && !a.key().empty() && a.key() == b->key(); }
+
+}  // namespace
+
+std::string PeerText(int sock) {
+  IpAddr ip;
+  uint16_t port = 0;
+  return GetPeer(sock, &ip, &port) ? SocketAddr(ip, port).toString() : "INVALID IP:PORT";
+}
+
+bool FrameReader::OpenHeader(const uint8_t* bytes) {
+  ticket_.reset();
+  knowsSessionKey_ = false;
+  const uint8_t* hdr = bytes + prefix_.ticketLen;
+  int len = static_cast<int>(prefix_.hdrLen);
+  uint8_t clear[MaxHdrLen];
+  if (prefix_.sealed) {
+    if (prefix_.ticketLen > 0 && !OpenTicket(bytes)) return false;
+    if (!Open(hdr, prefix_.hdrLen, clear, &len)) {
+      RPCLOG(1, "Unable to decrypt packet header. Packet from %s appears to be tampered\n",
+             PeerText(socket_.fd).c_str());
+      if (ticket_) reject_ = RejectAuthFailed;
+      return false;
+    }
+    hdr = clear;
+  } else if (ComputeXor(hdr, prefix_.hdrLen) != prefix_.hdrXor) {
+    RPCLOG(1, "hdr xor failed\n");
+    return false;
+  }
+  hdr_.Clear();
+  if (!hdr_.ParsePartialFromArray(hdr, len) || !hdr_.IsInitialized() || hdr_.version() != 1 ||
+      !hdr_.has_request()) {
+    RPCLOG(1, "Rpc header is incorrect\n");
+    return false;
+  }
+  return true;
+}
+
+bool FrameReader::OpenTicket(const uint8_t* bytes) {
+  const int len = static_cast<int>(prefix_.ticketLen);
+  IpAddr ip;
+  uint16_t port;
+  const bool havePeer = GetPeer(socket_.fd, &ip, &port);
+  ticket_ = std::make_unique<Ticket>();
+  int err = Security::GetTicketKeyType(bytes, len, &keyType_);
+  if (!err) {
+    err = Security::GetSecurityInstance()->DecryptTicket(bytes, len, ticket_.get(),
+                                                         havePeer ? &ip : nullptr);
+  }
+  if (err) {
+    LogRefusedTicket(socket_.fd, err);
+    reject_ = err == ENOENT ? RejectAuthRetry : RejectAuthFailed;
+    return false;
+  }
+  if (!ticket_->has_usercreds() || !ticket_->usercreds().has_uid() || !ticket_->has_userkey()) {
+    RPCLOG(1, "Ticket from %d does not have user credentials, uid or user key. Invalid ticket\n",
+           socket_.fd);
+    reject_ = RejectAuthFailed;
+    return false;
+  }
+  return true;
+}
+
+bool FrameReader::Open(const uint8_t* in, uint32_t len, uint8_t* out, int* outLen) {
+  const auto opens = [=](const Key* key) {
+    return key && Security::Decrypt(key, in, static_cast<int>(len), out, static_cast<int>(len),
+                                    outLen) == 0;
+  };
+  if (ticket_) return opens(&ticket_->userkey());
+  if (!socket_.conn) return false;  // no session without authentication
+
+  RpcBinding& binding = *socket_.conn->binding_;
+  knowsSessionKey_ = true;
+  if (opens(binding.sessionKey_.get())) return true;
+  if (opens(binding.nextSessionKey_.get())) {
+    RPCLOG(1, "Changing session key for %s\n", binding.GetPeerSockAddr().c_str());
+    binding.RotateSessionKeys();
+    return true;
+  }
+  // Frames that were on their way when the key changed.
+  if (opens(binding.prevSessionKey_.get()) || opens(binding.unusedSessionKey_.get())) return true;
+  // The answer to our authentication, which brings the session key.
+  knowsSessionKey_ = false;
+  return binding.ticketAndKeyToUse_ && opens(&binding.ticketAndKeyToUse_->userkey());
+}
+
+const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* len) {
+  *len = static_cast<int>(prefix_.msgLen);
+  if (!bodyIsSealed()) {
+    const uint8_t sum = ComputeXor(bytes, prefix_.msgLen);
+    if (sum == prefix_.msgXor) return bytes;
+    RPCLOG(1, "proto xor failed, msgLen %u expected %u found %u \n", prefix_.msgLen, prefix_.msgXor,
+           sum);
+    return nullptr;
+  }
+  if (prefix_.msgLen == 0 || Open(bytes, prefix_.msgLen, room, len)) return room;
+  RPCLOG(1, "Unable to decrypt message for prog %d, proc %d callid %u seqNo %lld\n",
+         hdr_.program_proc() >> 16, hdr_.program_proc() & 0xffff, hdr_.callid(),
+         static_cast<long long>(hdr_.sequence()));
+  return nullptr;
+}
+
+bool FrameReader::CheckSender() {
+  if (!socket_.conn && hdr_.request()) {
+    IpAddr ip;
+    uint16_t port;
+    if (hdr_.has_port() && (hdr_.ipaddr_size() > 0 || hdr_.ipv6addr_size() > 0)) {
+      RpcBinding::FindExistingOrCreateAnon(hdr_, &socket_, keyType_);
+    } else if (GetPeer(socket_.fd, &ip, &port)) {
+      RpcBinding::CreateAnon(&socket_, ip, false);
+    }
+    if (Gone()) return false;
+  }
+  RpcConnection* const conn = socket_.conn;
+  if (!conn) {
+    RPCLOG(0, "Unable to obtain binding for request from %s. Closing connection\n",
+           PeerText(socket_.fd).c_str());
+    Close(kNoBinding);
+    return false;
+  }
+  RpcBinding* const binding = conn->binding_;
+  const char* wrong = nullptr;
+  const bool isRejection = !hdr_.request() && hdr_.program_proc() >> 16 == ReservedProgramId;
+
+  if (binding->flags_.load(std::memory_order_relaxed) != 0 && hdr_.myid() != 0 &&
+      binding->peerId_ != 0 && !binding->anon_.load(std::memory_order_relaxed) &&
+      binding->peerId_ != hdr_.myid()) {
+    RPCLOG(0, "peerid %llx in binding %s doesn't match peerid %llx in rpc hdr from %s\n",
+           static_cast<unsigned long long>(binding->peerId_), binding->GetPeerSockAddr().c_str(),
+           static_cast<unsigned long long>(hdr_.myid()), PeerText(socket_.fd).c_str());
+    Close(ECONNRESET);
+    binding->RemoveIP(conn);
+    return false;
+  }
+  if (prefix_.sealed && !binding->secure_) {
+    wrong = "an encrypted message on non-secure binding";
+  } else if (!prefix_.sealed && binding->secure_ && !isRejection) {
+    // A rejection may come from somebody who can't open our ticket.
+    wrong = "an unencrypted message on secure binding";
+  } else if (ticket_ && !hdr_.request()) {
+    wrong = "a reply with a ticket";
+  } else if (ticket_ && !IsAuthRequest() && !KnowsSessionKey(*binding)) {
+    // The binding was found by addresses that anybody can name. Only who has authenticated on it
+    // knows its key.
+    wrong = "a request without the session key";
+  } else if (prefix_.sealed && hdr_.request() && IsReplay(conn)) {
+    wrong = "a request that was sent before";
+  }
+  if (!wrong) {
+    if (ticket_ && !IsAuthRequest()) knowsSessionKey_ = true;
+    return true;
+  }
+  RPCLOG(0, "Received %s (%d.%d) from %s. Closing connection\n", wrong, hdr_.program_proc() >> 16,
+         hdr_.program_proc() & 0xffff, PeerText(socket_.fd).c_str());
+  Close(EFAULT);
+  return false;
+}
+
+bool FrameReader::IsAuthRequest() const {
+  return prefix_.sealed && hdr_.request() &&
+         hdr_.program_proc() == (uint32_t{SecureServerProgramId} << 16 | ChallengeResponseProc);
+}
+
+bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
+  const Key& key = hdr_.sessionkey();
+  return SameKey(key, binding.sessionKey_.get()) || SameKey(key, binding.prevSessionKey_.get()) ||
+         SameKey(key, binding.unusedSessionKey_.get());
+}
+
+bool FrameReader::IsReplay(RpcConnection* conn) {
+  if (!hdr_.has_connid()) return true;
+  if (!conn->knowPeerId_) {
+    const RpcBinding& binding = *conn->binding_;
+    for (int i = 0; i < binding.numIps_.load(std::memory_order_acquire); ++i) {
+      const RpcConnection& other = *binding.conn(i);
+      if (&other != conn && other.knowPeerId_ && other.peerConnId_ == hdr_.connid()) return true;
+    }
+    conn->knowPeerId_ = true;
+    conn->peerConnId_ = hdr_.connid();
+  }
+  if (conn->peerConnId_ != hdr_.connid() || hdr_.sequence() <= conn->lastSeenSequence_) return true;
+  conn->lastSeenSequence_ = hdr_.sequence();
+  return false;
+}
+
+// Both sides may announce a new key at the same time: the smaller one wins.
+void FrameReader::TakeNextSessionKey(RpcBinding* binding) {
+  if (!hdr_.has_keynum() || hdr_.keynum() < binding->keyNum_) return;
+  const std::string& offered = hdr_.nextsessionkey().key();
+  if (binding->nextSessionKey_) {
+    const std::string& ours = binding->nextSessionKey_->key();
+    if (ours.size() < offered.size() || (ours.size() == offered.size() && ours <= offered)) return;
+  }
+  binding->nextSessionKey_ = std::make_unique<Key>(hdr_.nextsessionkey());
+  RPCLOG(2, "Got new session key, changing session key for %s\n",
+         binding->GetPeerSockAddr().c_str());
+  binding->RotateSessionKeys();
+}
+
+}  // namespace vexa::fs
