@@ -28,6 +28,7 @@ class GetXAttrResponse;
 class IPAddress;
 class ListInterfaceInfo;
 class ListXAttrResponse;
+class PathWalkComponentResult;
 class PathWalkPlusRequest;
 class PathWalkPlusResponse;
 class ReadFileRequest;

@@ -6,35 +6,23 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <string>
 #include <string_view>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/lookup_cache.h"
+#include "fs/client/fileclient/cc/lru_caches.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
 
-class FidCache;     // lru_caches.h
-class LookupCache;  // lookup_cache.h
-
-// An entry of a directory as a server showed it.
-struct LearnedEntry {
-  Fid dir;
-  std::string name;
-  Fid child;  // for a volume link that was crossed: the root of the volume
-  enum Kind : uint8_t { kPlain, kSymlink, kVolumeLink, kVolumeRoot } kind = kPlain;
-};
-
 // One for each client, which owns it. Any thread may call it.
 class NameCaches {
  public:
-  NameCaches(VexClient* client, bool dontCache, bool disableDirentCache);
-  ~NameCaches();
+  NameCaches(InodeTab* itab, bool dontCache, bool disableDirentCache);
 
-  // ---- Whole paths from the root. Never those that end in a symbolic link: some callers want the
-  // link and some its target.
+  // ---- Whole paths from the root. Never those that end in a link: some callers want the link and
+  // some what it leads to.
 
   bool GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid);
   void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid);
@@ -48,25 +36,28 @@ class NameCaches {
     int volumeLinks = 0;    // crossed on the way
   };
   bool LookupDirentCache(const Fid& start, std::string_view path, uint32_t uid, Found* found);
-  void Learn(const std::vector<LearnedEntry>& entries, uint32_t uid);
+  // An entry as a server showed it. For a volume link (VOL_LNK) `child` is the root of the volume.
+  void UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
+                         uint32_t uid);
   void RemoveEntry(const Fid& dir, std::string_view name);
 
   // ---- Both
 
-  // After a cached id proved stale, or the path was removed or renamed: forgets it with its last
-  // name. `start` is where a relative path begins.
+  // After a remembered id proved stale, or the path was removed or renamed: forgets it, and all
+  // the entries by which it was reached. `start` is where the path begins.
   void DeletePathFromCache(const Fid& start, std::string_view path);
-  // Also everything below these paths, and the inodes of what was there.
-  void PurgeFidCacheEntries(const std::vector<std::string_view>& paths);
+  // Also every path that begins like one of these, with the inodes of what was there, unless they
+  // are in use.
+  void PurgeFidCacheEntries(const Fid& root, const std::vector<std::string_view>& paths);
 
   // For the client's monitor thread.
-  void ScanStaleEntries();
+  void ScanStaleEntries() { direntCache_.ScanStaleEntries(); }
 
  private:
-  VexClient* const client_;
+  InodeTab* const itab_;
   const bool disableDirentCache_;
-  std::unique_ptr<FidCache> fidCache_;
-  std::unique_ptr<LookupCache> direntCache_;
+  FidCache fidCache_;
+  LookupCache direntCache_;
 };
 
 }  // namespace vexa::fs

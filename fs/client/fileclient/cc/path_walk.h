@@ -6,6 +6,7 @@
 //     case PathWalk::Need::kNames:       // one request resolves as many names as one server holds
 //     case PathWalk::Need::kLinkTarget:  // read a symbolic link
 //     case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
+//     case PathWalk::Need::kAttributes:  // of what the caches know
 //     case PathWalk::Need::kNothing:     // walk.result()
 //   }
 #pragma once
@@ -41,92 +42,117 @@ struct LinkTarget {
 };
 LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath);
 
-// `walked` are the names from the root to the directory that holds the link. Takes leading ".."
-// of the target away from them, and ".." among them with the name before. False when the target
-// climbs above the root.
-bool ResolveRelative(std::vector<std::string>* walked, std::string_view target,
-                     std::vector<std::string>* rest);
-
 // ----------------------------------------------------------------------------------------------
 
 struct WalkResult {
   int err = 0;
   Fid fid;
-  VexClntFileAttr attr;  // `valid` when a server gave them on the way; of the last component
+  // Of the last component, with `volAttr` when that is a volume link. `valid` when a server gave
+  // them on the way, which it does unless the path was found in the caches.
+  VexClntFileAttr attr;
+  // The caches knew the path. It may have changed since.
+  bool fromCaches = false;
   // Where the path goes on, for ErrOtherCluster (as connectPath takes it) and ES3Bucket (below the
   // bucket, which is `fid`).
   std::string trailPath;
 };
 
-// For one thread at a time.
+// For one thread at a time. It asks the name caches before each request, and tells them what it
+// learns.
 class PathWalk {
  public:
   struct Options {
-    Fid start = {};  // where the path begins unless it is absolute from the root
-    Fid root = {};
-    std::string clusterPath = {};  // "/vexa/NAME"
-    bool resolveLast = true;       // follow a symbolic link in the last component
+    Fid root = {};                      // of the namespace
+    Fid start = {};                     // where the path begins; empty: at the root
+    std::string_view clusterPath = {};  // "/vexa/NAME"
+    NameCaches* names = nullptr;        // never null; outlives the walk, as does the text above
+    uint32_t uid = 0;                   // who walks: the caches are asked for him
+    bool skipCache = false;             // ask the servers for what the caches know, too
+    bool resolveLast = true;            // follow a symbolic link in the last component
+    bool needAttrs = false;             // ask for them when the path is found in the caches
     bool abortAtS3Bucket = false;
-    uint32_t uid = 0;  // who walks: the caches are asked for him
   };
 
-  PathWalk(std::string_view path, Options options);
+  PathWalk(std::string_view path, const Options& options);
+  PathWalk(const PathWalk&) = delete;
+  PathWalk& operator=(const PathWalk&) = delete;
 
-  enum class Need { kNothing, kNames, kLinkTarget, kVolumeRoot };
+  enum class Need { kNothing, kNames, kLinkTarget, kVolumeRoot, kAttributes };
   Need need() const { return need_; }
 
-  // Resolves from the caches what they know of what is left. Call it before each request. When it
-  // led astray, the walk notices and begins anew without them, once.
-  void UseCaches(NameCaches& caches);
+  // Each answer comes with an errno, and with 0 only if the reply's status is 0.
 
   // kNames. The request lacks credentials.
   void FillRequest(PathWalkPlusRequest* request) const;
-  const Fid& directory() const { return directory_; }  // its container's server is asked
+  const Fid& directory() const;  // its container's server is asked
   void TakeNames(int err, const PathWalkPlusResponse& reply);
+  // Containers of snapshots, and those that they belong to: for CidCache::AddSnapMapEntry.
+  std::vector<std::pair<uint32_t, uint32_t>> TakeSnapMap() { return std::exchange(snapMap_, {}); }
 
   // kLinkTarget
   const Fid& link() const { return link_; }
   void TakeLinkTarget(int err, std::string_view target);
 
-  // kVolumeRoot. A volume whose remembered root proves stale comes up once more, with
-  // `volumeIsStale`: VolumeLookup::MarkVolumeStale first.
+  // kVolumeRoot. A volume whose remembered root proved stale comes up once more: then
+  // `staleVolumeCid` is the container, and VolumeLookup::MarkVolumeStale is due first. Else it is
+  // 0.
   const VolumeLink& volume() const { return volume_; }
-  const Fid& staleVolumeRoot() const { return staleRoot_; }
-  bool volumeIsStale() const { return volumeIsStale_; }
+  uint32_t staleVolumeCid() const { return staleVolumeCid_; }
   void TakeVolumeRoot(int err, const VolumeRoot& root);
+
+  // kAttributes, of result().fid
+  void TakeAttributes(int err, const VexClntFileAttr& attr);
 
   // kNothing
   WalkResult& result() { return result_; }
-  // Whether the path may be remembered as a whole: it was walked from the root, and its last
-  // component isn't a link.
-  bool mayCachePath() const { return mayCachePath_; }
-
-  // What the answers so far have shown, to be handed to NameCaches::Learn and
-  // CidCache::AddSnapMapEntry. Empties the lists.
-  std::vector<LearnedEntry> TakeLearned() { return std::exchange(learned_, {}); }
-  std::vector<std::pair<uint32_t, uint32_t>> TakeSnapMap() { return std::exchange(snapMap_, {}); }
 
  private:
   static constexpr int kMaxLinks = 31;  // of each kind, in one walk
 
+  struct Step {
+    std::string name;
+    Fid fid;  // empty when only the caches were there
+  };
+
+  bool BeginsAtRoot() const;
+  void Begin();
+  void BeginWithoutCaches();
+  void GoOn();
+  void GoOnWith(std::string path);
+  void GoOnRelative(std::string_view target);
+  void Enter(std::string_view name, const Fid& fid);
+  std::vector<std::string_view> NamesLeft() const;
+
+  bool LookupNames(NameCaches::Found* found);
+  void FoundInCaches(const Fid& fid);
+
+  void AtSymlink(const PathWalkComponentResult& link);
+  void AtVolumeLink(const PathWalkComponentResult& link);
+  void Finish(const PathWalkComponentResult& last);
+  void RequestFailed(int err);
   void Fail(int err);
 
   const Options options_;
-  const std::string path_;
+  const std::string path_;  // as the caller gave it, but for a slash at the end
   Need need_ = Need::kNames;
+  bool readCaches_;
+  bool usedCaches_;  // for a part of the way
 
-  std::vector<std::string> walked_;  // from the root of the namespace to `directory_`
-  std::vector<std::string> left_;    // still to walk
-  Fid directory_;
+  // The way so far: from base_, by these names, to directory().
+  Fid base_;
+  bool fromRoot_;  // base_ is the root
+  std::vector<Step> walked_;
+  std::string text_;       // the path, as links have rewritten it
+  std::string_view left_;  // of it, still to walk
+  bool endsInLink_;        // the caller's path does
+
   Fid link_;
+  std::string volumeLinkName_;
   VolumeLink volume_;
-  Fid staleRoot_;
-  bool volumeIsStale_ = false;
-  bool usedCaches_ = false;
-  bool mayCachePath_ = false;
-  int numSymlinks_ = 0;
-  int numVollinks_ = 0;
-  std::vector<LearnedEntry> learned_;
+  uint32_t staleVolumeCid_;
+  uint32_t rememberedCid_;  // of the volume just entered, if it may be stale
+  int numSymlinks_;
+  int numVollinks_;
   std::vector<std::pair<uint32_t, uint32_t>> snapMap_;
   WalkResult result_;
 };

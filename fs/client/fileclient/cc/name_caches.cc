@@ -1,0 +1,59 @@
+#include "fs/client/fileclient/cc/name_caches.h"
+
+#include <algorithm>
+#include <string>
+
+#include "fs/client/fileclient/cc/inodetab.h"
+
+namespace vexa::fs {
+namespace {
+
+std::string_view WithoutLeadingSlashes(std::string_view path) {
+  return path.substr(std::min(path.find_first_not_of('/'), path.size()));
+}
+
+}  // namespace
+
+NameCaches::NameCaches(InodeTab* itab, bool dontCache, bool disableDirentCache)
+    : itab_(itab), disableDirentCache_(disableDirentCache) {
+  fidCache_.Init(dontCache);
+}
+
+bool NameCaches::GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid) {
+  return fidCache_.GetFidFromCache(path, fid, uid);
+}
+
+void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid) {
+  fidCache_.CreateFidCacheEntry(path, fid, uid);
+}
+
+bool NameCaches::LookupDirentCache(const Fid& start, std::string_view path, uint32_t uid,
+                                   Found* found) {
+  if (disableDirentCache_) return false;
+  return direntCache_.LookupPath(start, WithoutLeadingSlashes(path), &found->fid, &found->rest,
+                                 &found->volumeLinks, uid);
+}
+
+void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child,
+                                   LinkType link, uint32_t uid) {
+  // Where ".." leads changes when the directory is moved, and not by way of its entries.
+  if (disableDirentCache_ || name == "." || name == "..") return;
+  direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid);
+}
+
+void NameCaches::RemoveEntry(const Fid& dir, std::string_view name) {
+  direntCache_.Remove(dir, name);
+}
+
+void NameCaches::DeletePathFromCache(const Fid& start, std::string_view path) {
+  fidCache_.DeleteFidCacheEntry(path);
+  // The slash behind it makes the last name go as well.
+  direntCache_.RemovePath(start, std::string(WithoutLeadingSlashes(path)) + '/');
+}
+
+void NameCaches::PurgeFidCacheEntries(const Fid& root, const std::vector<std::string_view>& paths) {
+  for (std::string_view path : paths) DeletePathFromCache(root, path);
+  for (const Fid& fid : fidCache_.PurgeFidCacheEntries(paths)) itab_->Invalidate(fid);
+}
+
+}  // namespace vexa::fs
