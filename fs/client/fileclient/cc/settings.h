@@ -7,6 +7,8 @@
 
 namespace vexa::fs {
 
+struct ClientStats;  // fs/common/stats.h
+
 struct ClientSettings {
   // How long locations of containers and volumes are trusted, in seconds; 0: for ever.
   std::atomic<uint32_t> expireCidCacheInSecs{43200};
@@ -26,5 +28,8 @@ struct ClientSettings {
 };
 
 extern ClientSettings g_clientSettings;
+
+// Counters of this process, never null. Once the library has started, monitoring tools see them.
+extern std::atomic<ClientStats*> clientStats;
 
 }  // namespace vexa::fs

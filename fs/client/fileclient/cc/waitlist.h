@@ -11,7 +11,8 @@ namespace vexa::fs {
 // An asynchronous operation's place in a list; a member of its work area.
 struct WaiterWA {
   WaiterWA* next = nullptr;
-  int qid = 0;  // where the operation goes on
+  int instance = 0;  // where the operation goes on
+  int qid = 0;
   GlobalDispatchWA globWA;
 };
 
@@ -26,12 +27,13 @@ class WaitList {
 
   // Only posts; no callback runs inside.
   void WakeAll(int err = 0);
-  bool empty() const { return waiters_ == nullptr && threads_ == 0; }
+  // Threads count until they have come back from Wait: an empty list can be destroyed.
+  bool empty() const { return first_ == nullptr && threads_ == 0; }
 
  private:
-  WaiterWA* waiters_ = nullptr;
+  WaiterWA* first_ = nullptr;
+  WaiterWA* last_ = nullptr;
   int threads_ = 0;
-  uint64_t wakeups_ = 0;
   CondVar cond_;
 };
 

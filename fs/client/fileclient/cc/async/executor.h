@@ -14,7 +14,7 @@ struct AsyncTask {
   DispatchCallback func = nullptr;
   void* arg = nullptr;
   int err = 0;
-  IdentityRef user;  // that of the thread that submitted the task: it runs as him
+  IdentityRef user;  // the task runs as him; null: as the user of the thread that submits it
   GlobalDispatchWA globWA;
 
   void Init(DispatchCallback f, void* a) {
@@ -32,6 +32,8 @@ class AsyncTaskExecutor {
 
   // Whether the calling thread may wait: false on scheduler queues, RPC servers and flushers.
   static bool MayBlockHere();
+  // For threads that others wait for, such as flushers: from now on the calling one mustn't wait.
+  static void NeverBlockHere();
 };
 
 // Turns an asynchronous operation into a blocking one, for callers whose thread may wait:

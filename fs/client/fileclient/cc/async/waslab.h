@@ -35,7 +35,8 @@ class BaseWASlab {
  public:
   BaseWASlab(const char* name, int maxFree);
 
-  // What is under way in all slabs of the process. Operations go on meanwhile.
+  // What is under way in all slabs of the process, by slab the oldest first. Operations go on
+  // meanwhile.
   static std::vector<LiveOp> Report();
 
   uint64_t totalAllocCount();
@@ -47,12 +48,16 @@ class BaseWASlab {
   bool Return(SlabWA* wa);  // false: it is the caller's to delete
 
  private:
+  void Append(SlabWA* wa) VEXA_REQUIRES(lock_);
+  void Report(std::vector<LiveOp>* ops);
+
   const char* const name_;
-  BaseWASlab* next_ = nullptr;  // in the list of all
+  BaseWASlab* next_;  // in the list of all
 
   Mutex lock_;  // innermost
   SlabWA* free_ VEXA_GUARDED_BY(lock_) = nullptr;
-  SlabWA* live_ VEXA_GUARDED_BY(lock_) = nullptr;
+  SlabWA* liveHead_ VEXA_GUARDED_BY(lock_) = nullptr;
+  SlabWA* liveTail_ VEXA_GUARDED_BY(lock_) = nullptr;
   int freeCount_ VEXA_GUARDED_BY(lock_) = 0;
   int maxFreeCount_ VEXA_GUARDED_BY(lock_);
   uint64_t totalAllocCount_ VEXA_GUARDED_BY(lock_) = 0;

@@ -1,0 +1,12 @@
+#include "fs/client/fileclient/cc/settings.h"
+
+#include "fs/common/stats.h"
+
+namespace vexa::fs {
+
+ClientSettings g_clientSettings;
+
+static constinit ClientStats ownStats{};
+std::atomic<ClientStats*> clientStats{&ownStats};
+
+}  // namespace vexa::fs
