@@ -3,7 +3,18 @@
 #include <algorithm>
 #include <random>
 
+#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/settings.h"
+
 namespace vexa::fs {
+
+bool MountMode::IsHard() const {
+  return hard_.load(std::memory_order_relaxed) && ReplicaTarget::Current() < 0;
+}
+
+void MountMode::ZuveSaidTryAgain() {
+  if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);
+}
 
 int ZuveBackoffSecs(int numTries, bool hard) { return hard ? std::min(numTries, 90) : 1; }
 
