@@ -191,15 +191,7 @@ int RpcBinding::OpenConnections() {
 int RpcBinding::CheckTicket() {
   const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
   if (ticketAndKeyToUse_ && usable()) return 0;
-  const char* const cluster = clusterName_.load(std::memory_order_acquire);
-  if (cluster) {
-    auto ticket = std::make_unique<TicketAndKey>();
-    const ServerKeyType type = keyType_.load(std::memory_order_relaxed);
-    Security& security = *Security::GetSecurityInstance();
-    if (security.GetTicketAndKeyForCluster(type, cluster, ticket.get()) == 0) {
-      ticketAndKeyToUse_ = std::move(ticket);
-    }
-  }
+  RenewTicket();
   if (!ticketAndKeyToUse_) return kRpcNoTicket;
   return usable() ? 0 : EKEYEXPIRED;
 }

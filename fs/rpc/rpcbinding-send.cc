@@ -29,10 +29,12 @@ void RpcBinding::SendRequest(const RpcCall& call, DispatchCallback cb, void* arg
   wa->Begin(this, cb, arg);
   wa->call = call;
   wa->srcCpuQid = MyCpuQid();
+  PostCall(wa);
+}
+
+void RpcBinding::PostCall(RpcWorkArea* wa) {
   if (isLocal()) {
     server().LocalRequest(wa);
-  } else if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
-    GlobalDispatch::Execute(cb, arg, EPROTO, &wa->globalWA);
   } else {
     const auto start = [](void* arg, int) {
       auto* const wa = static_cast<RpcWorkArea*>(arg);

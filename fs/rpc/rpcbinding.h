@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "fs/common/cpuq.h"
 #include "fs/common/hashtable.h"
@@ -206,7 +207,8 @@ class RpcBinding {
   static void BlacklistUsersAndCloseConnections(const uint32_t* uids, const uint64_t* times,
                                                 int numUids, bool reinit, int serverIndex);
   static void RemoveFromBlacklist(const uint32_t* uids, int numUids, int serverIndex);
-  // Takes the user's new tickets into all bindings of a server and sends them to their peers.
+  // Takes the user's new tickets into all bindings of a server and sends them to their peers. `cb`
+  // runs on the server thread, with the error of a peer that didn't take his.
   static void RefreshTicketOnAllBinding(int serverIndex, DispatchCallback cb, void* arg);
 
   // ---- rpcbinding.cc
@@ -254,11 +256,15 @@ class RpcBinding {
   void MarkAuthenticated();
   // Looks for a ticket when there is none or it has expired. 0, kRpcNoTicket or EKEYEXPIRED.
   int CheckTicket();
+  // Takes the user's ticket of now, if there is one.
+  void RenewTicket();
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
   // ---- rpcbinding-send.cc
 
+  // Any thread. Starts what SendRequest, or the like, has filled in.
+  void PostCall(RpcWorkArea* wa);
   // Starts a call that SendRequest, or the like, has filled in; its completion runs on
   // wa->srcCpuQid.
   void NewCall(RpcWorkArea* wa);
@@ -394,7 +400,6 @@ class RpcBinding {
   std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
   uint32_t keyNum_ = 0;
   uint64_t renewalEra_ = 0;
-  bool ticketRefresh_ = false;  // seen by the refresh that is under way
 
   bool handshake_ = false;  // peerCapabilities_ holds for all connections
   uint32_t peerCapabilities_ = 0;
@@ -451,6 +456,7 @@ class RpcBindingInstance {
   RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
                               uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon)
       VEXA_REQUIRES(wkBindingMtx);
+  std::vector<RpcBinding*> WellKnownBindings();  // rpcbinding-ticket.cc
   void AddToWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
   void RemoveFromWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
 

@@ -5,7 +5,7 @@
 //                                           .reply = &reply});
 //
 // None of the functions that wait may be called on an RPC server's thread, which would wait for
-// itself.
+// itself: they return EDEADLK there.
 #pragma once
 
 #include <atomic>
@@ -30,6 +30,8 @@ class RpcThr {
     bool populateHostNames = false;
     bool isClient = true;
     uint64_t hostId = 0;
+    void* ipStatsMem = nullptr;  // see RpcServerOptions
+    uint32_t ipStatsMemSize = 0;
   };
 
   // Starts RPC servers 0 to numServers - 1 (four at most) and returns the port of server 0, or a
@@ -56,9 +58,16 @@ class RpcThr {
   static void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
                         void* arg);
   static void RejectCall(RpcCallContext* context);
+  // The context of a call tells its binding, too.
+  static RpcBinding* BindingOf(const RpcCallContext* context);
 
   // Waits for the next call of an exported program, for hosts with threads of their own.
   static RpcCallContext* FetchNewCall(int serverIndex);
+  // Or such a host gets each call at once, on the server thread. Binding and context come as
+  // numbers. Before the first program is exported.
+  using UpCall = void (*)(uint32_t serverIndex, uint64_t binding, uint64_t context, int program,
+                          int procedure, const uint8_t* msg, int msgLen);
+  static void SetUpCall(UpCall upCall);
 
   // ---- Addresses of this host, as RpcAddresses has them
 
@@ -66,6 +75,8 @@ class RpcThr {
   static std::vector<std::string> GetLocalHostnames();
 
  private:
+  static void Dispatch(RpcBinding* binding, RpcCallContext* context);
+
   static std::atomic<int> numRpcThrServers_;
 };
 

@@ -1,0 +1,160 @@
+// The program by which callers prove who they are. Each one sends a ticket and a number; the
+// answer, sealed with the user key that only he and the servers can know, brings the session key.
+// Later he may send a newer ticket.
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "fs/common/security.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcserver.h"
+
+namespace vexa::fs {
+namespace {
+
+// A message on its way to the caller.
+template <typename Message>
+struct Answer {
+  Message message;
+  RpcBinding* binding;
+  bool closeBinding = false;
+  RpcWorkArea wa;
+
+  static void Send(std::unique_ptr<Answer> answer, RpcCallContext* context) {
+    Answer* const self = answer.release();
+    self->binding->SendReply(context, {.msg = &self->message}, &Sent, self, &self->wa);
+  }
+
+ private:
+  static void Sent(void* arg, int) {
+    const std::unique_ptr<Answer> answer(static_cast<Answer*>(arg));
+    if (answer->closeBinding) answer->binding->CloseAllConnections(EACCES);
+  }
+};
+
+// Runs on the server thread.
+class SecureServer : public RpcProgram {
+ public:
+  explicit SecureServer(RpcServer& server) : RpcProgram(SecureServerProgramId), server_(server) {}
+
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedureId,
+                      uint32_t msgLen, const void* msg) override {
+    switch (procedureId) {
+      case ChallengeResponseProc:
+        RespondToChallenge(binding, context, msgLen, msg);
+        break;
+      case RefreshTicketProc:
+        RefreshTicket(binding, context, msgLen, msg);
+        break;
+      default:
+        binding->RejectCall(context);
+    }
+  }
+
+ private:
+  void RespondToChallenge(RpcBinding* binding, RpcCallContext* context, uint32_t msgLen,
+                          const void* msg);
+  void RefreshTicket(RpcBinding* binding, RpcCallContext* context, uint32_t msgLen,
+                     const void* msg);
+
+  RpcServer& server_;
+};
+
+// The binding is found by addresses that anybody can name, and sealed tickets travel openly. So a
+// binding stays with the user who authenticated on it first.
+bool BelongsToAnother(const RpcBinding& binding, const Ticket& ticket) {
+  return binding.ticketObtained_ &&
+         binding.ticketObtained_->usercreds().uid() != ticket.usercreds().uid();
+}
+
+int AcceptTicket(RpcBinding* binding, const RpcCallContext& context, const Ticket& ticket) {
+  if (Security::GetSecurityInstance()->IsTicketBlacklisted(ticket)) {
+    RPCLOG(0, "SecureServer: Ticket from %s for %u has been blacklisted\n",
+           binding->GetPeerSockAddr().c_str(), ticket.usercreds().uid());
+    return EINVAL;
+  }
+  binding->ticketObtained_ = std::make_unique<Ticket>(ticket);
+  const bool may = ticket.usercreds().uid() == getuid() || ticket.canuserimpersonate() ||
+                   context.keyType == ClusterKey;
+  binding->allowImpersonation_ = may;
+  binding->impersonationScoped_ =
+      may && (ticket.impersonateduids_size() > 0 || ticket.impersonatedgids_size() > 0);
+  if (ticket.istenant()) binding->isTenantUser_ = true;
+  return 0;
+}
+
+void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* context, uint32_t msgLen,
+                                      const void* msg) {
+  AuthenticationReq request;
+  const char* wrong = nullptr;
+  if (!request.ParseFromArray(msg, static_cast<int>(msgLen))) {
+    wrong = "Unable to parse authentication request";
+  } else if (!request.has_challenge()) {
+    wrong = "Missing challenge in authentication request";
+  } else if (!context->ticket) {
+    wrong = "Missing ticket in authentication request";
+  } else if (BelongsToAnother(*binding, *context->ticket)) {
+    wrong = "Authentication as another user than before";
+  } else if (AcceptTicket(binding, *context, *context->ticket) != 0) {
+    wrong = "Ticket refused";
+  }
+  if (wrong) {
+    RPCLOG(0, "SecureServer: %s from %s\n", wrong, binding->GetPeerSockAddr().c_str());
+    binding->RejectCall(context, RejectAuthFailed, false);
+    return;
+  }
+
+  binding->sessionKeyServer_ =
+      !request.has_exchangeid() || server_.exchangeId() >= request.exchangeid();
+  if (!binding->sessionKey_) {
+    binding->sessionKey_ = std::make_unique<Key>();
+    Security::GenerateRandomKey(binding->sessionKey_.get());
+    binding->renewalEra_ = binding->rbi().era() + RpcBinding::SessionKeyRenewalTimeSecs * 10;
+  }
+  auto answer = std::make_unique<Answer<AuthenticationResp>>();
+  answer->binding = binding;
+  answer->message.set_status(0);
+  answer->message.set_challengeresponse(request.challenge() + kHandshakeAddend);
+  answer->message.set_exchangeresponse(!binding->sessionKeyServer_);
+  *answer->message.mutable_sessionkey() = *binding->sessionKey_;
+  Answer<AuthenticationResp>::Send(std::move(answer), context);
+}
+
+void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, uint32_t msgLen,
+                                 const void* msg) {
+  auto answer = std::make_unique<Answer<RefreshTicketResp>>();
+  answer->binding = binding;
+  RefreshTicketReq request;
+  Ticket ticket;
+  int err = EINVAL;
+  if (!request.ParseFromArray(msg, static_cast<int>(msgLen)) || !request.has_encryptedticket()) {
+    RPCLOG(1, "SecureServer: missing ticket in refreshTicket request\n");
+  } else if (const std::string& sealed = request.encryptedticket();
+             Security::GetSecurityInstance()->DecryptTicket(
+                 reinterpret_cast<const uint8_t*>(sealed.data()), static_cast<int>(sealed.size()),
+                 &ticket, &context->peerIp_) != 0) {
+    RPCLOG(1, "SecureServer: unable to decrypt ticket\n");
+  } else if (BelongsToAnother(*binding, ticket)) {
+    RPCLOG(0, "SecureServer: Refresh of another user's ticket from %s\n",
+           binding->GetPeerSockAddr().c_str());
+    answer->closeBinding = true;
+  } else {
+    err = AcceptTicket(binding, *context, ticket);
+  }
+  if (!err) {
+    RPCLOG(1, "Secureserver: Updated ticket for %s\n", binding->GetPeerSockAddr().c_str());
+  }
+  answer->message.set_status(err);
+  Answer<RefreshTicketResp>::Send(std::move(answer), context);
+}
+
+}  // namespace
+
+std::unique_ptr<RpcProgram> NewSecureServer(RpcServer& server) {
+  return std::make_unique<SecureServer>(server);
+}
+
+}  // namespace vexa::fs
