@@ -72,11 +72,14 @@ void RpcCallContext::Free() {
 }
 
 void RpcCallContext::ShrinkSlab() {
+  int released = 0;
   for (int i = 0; i < kMaxInstances * kServersPerInstance; ++i) {
     ContextPool& pool = PoolOf(i / kServersPerInstance, i % kServersPerInstance);
     MutexLock lock(pool.mtx);
+    released += pool.slab.availCount();
     pool.slab.Shrink();
   }
+  RPCLOG(0, "RpcCallContext Shrink: Released memory %d avail\n", released);
 }
 
 void RpcCallContext::ForEachActive(int instance, int serverIndex,

@@ -163,9 +163,10 @@ void RpcServer::AcceptConnections(const Listener& listener) {
     const int fd = accept4(listener.fd, addr, &len, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (fd < 0) {
       const int err = errno;
-      if (err == EMFILE || err == ENFILE || err == ENOBUFS || err == ENOMEM) PauseAccepting(err);
-      if (err != ECONNABORTED && err != EINTR) return;
-      continue;
+      if (err == EAGAIN) return;
+      if (err == ECONNABORTED || err == EINTR) continue;
+      PauseAccepting(err);
+      return;
     }
     IpAddr peer;
     peer.CopyFrom(addr);

@@ -207,7 +207,7 @@ class RpcServer {
   void HandleEvent(uint64_t word, uint32_t events);
   void AcceptConnections(const Listener& listener);
   bool MayConnect(const Listener& listener, const IpAddr& peer);
-  // While there are no descriptors for new connections, they wait with the system.
+  // New connections wait with the system for a moment, when there are no descriptors for them.
   void PauseAccepting(int err);
   static void AcceptAgain(void* server, int err);
   void WatchListeners(uint32_t events);

@@ -13,6 +13,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
+#include "fs/proto/security.pb.h"
 #include "tests/rpc/unfinished.h"
 
 namespace vexa::fs {
@@ -171,6 +172,36 @@ TEST(RpcServer, ListensOnUpToFourPorts) {
 
   ASSERT_EQ(0, server.BindToEphemeralPort());
   EXPECT_GT(server.clientBindPort(), 0);
+}
+
+// Who called last must never show in the next call.
+TEST(RpcCallContext, StartsClean) {
+  RpcCallContext* context = RpcCallContext::Alloc(10, 1);
+  context->creds->set_uid(5);
+  context->validCreds = context->allowImpersonation = true;
+  context->ticket = std::make_unique<Ticket>();
+  context->callId = 7;
+  context->state = RpcCallContext::CallFailed;
+  memset(context->MakeRoom(RpcCallContext::TmpAreaLen + 1), 1, RpcCallContext::TmpAreaLen + 1);
+  const uint8_t* const large = context->decryptedMsg;
+  RpcCallContext* const other = RpcCallContext::Alloc(10, 1);
+  int active = 0;
+  RpcCallContext::ForEachActive(10, 1, [&](const RpcCallContext& c) {
+    EXPECT_EQ(active == 0 ? context : other, &c);
+    return ++active < 2;
+  });
+  EXPECT_EQ(2, active);
+  context->Free();
+
+  ASSERT_EQ(context, RpcCallContext::Alloc(10, 1));
+  EXPECT_FALSE(context->creds->has_uid());
+  EXPECT_FALSE(context->validCreds || context->allowImpersonation || context->ticket);
+  EXPECT_EQ(0u, context->callId);
+  EXPECT_EQ(RpcCallContext::HaveRequest, context->state);
+  EXPECT_NE(large, context->MakeRoom(RpcCallContext::TmpAreaLen));
+  context->Free();
+  other->Free();
+  RpcCallContext::ShrinkSlab();
 }
 
 int Connect(int port) {

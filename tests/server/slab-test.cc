@@ -67,7 +67,9 @@ TEST(WASlab, ReportsWhereOperationsStand) {
   EXPECT_EQ(last, slab.FirstActive());
   EXPECT_EQ(nullptr, slab.NextActive(last));
   slab.Free(last);
-  EXPECT_EQ(0, slab.Allocate()->dbgInfo.stackValid);
+  TestWA* const again = slab.Allocate();
+  EXPECT_EQ(0, again->dbgInfo.stackValid);
+  slab.Free(again);
 }
 
 }  // namespace
