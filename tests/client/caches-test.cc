@@ -111,13 +111,17 @@ TEST(FidCacheTest, TheLeastRecentlyUsedMakesRoom) {
   FidCache cache;
   Fid fid;
   const auto path = [](int i) { return "/" + std::to_string(i); };
-  for (int i = 0; i < 16411; ++i) cache.CreateFidCacheEntry(path(i), Fid(1, i, 1), {});
-  ASSERT_TRUE(cache.GetFidFromCache(path(0), &fid, {}));
-  for (int i = 20'000; i < 20'100; ++i) cache.CreateFidCacheEntry(path(i), Fid(1, i, 1), {});
-  EXPECT_TRUE(cache.GetFidFromCache(path(0), &fid, {}));
+  // One path is asked for again and again while many more come than there is room for.
+  for (int i = 0; i < 40'000; ++i) {
+    cache.CreateFidCacheEntry(path(i), Fid(1, i, 1), {});
+    ASSERT_TRUE(cache.GetFidFromCache(path(0), &fid, {}));
+  }
+  int kept = 0;
+  for (int i = 0; i < 40'000; ++i) kept += cache.GetFidFromCache(path(i), &fid, {});
+  EXPECT_GT(kept, 16'000);
+  EXPECT_LT(kept, 16'500);
   EXPECT_FALSE(cache.GetFidFromCache(path(1), &fid, {}));
-  EXPECT_FALSE(cache.GetFidFromCache(path(100), &fid, {}));
-  EXPECT_TRUE(cache.GetFidFromCache(path(101), &fid, {}));
+  EXPECT_TRUE(cache.GetFidFromCache(path(39'999), &fid, {}));
 }
 
 TEST(FidCacheTest, ADisabledCacheHasNothing) {

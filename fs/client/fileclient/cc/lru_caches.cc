@@ -6,12 +6,13 @@ namespace vexa::fs {
 
 bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, User uid) {
   if (dontCache_) return false;
-  MutexLock lock(mutex_);
-  const Entry* entry = table_.FindAndRenew(path);
+  Shard& shard = ShardOf(path);
+  MutexLock lock(shard.mutex);
+  const Entry* entry = shard.table.FindAndRenew(path);
   if (!entry) return false;
   if (uid && entry->uid && *uid != *entry->uid) {
     // Whoever asks now will soon bring an answer of their own.
-    table_.Remove(path);
+    shard.table.Remove(path);
     return false;
   }
   *fid = entry->fid;
@@ -20,33 +21,37 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, User uid) {
 
 void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid) {
   if (dontCache_) return;
-  MutexLock lock(mutex_);
+  Shard& shard = ShardOf(path);
+  MutexLock lock(shard.mutex);
   if (path.size() >= kMaxCachedText) return;
-  const Entry* entry = table_.FindAndRenew(path);
+  const Entry* entry = shard.table.FindAndRenew(path);
   const bool answersUser = entry && (!uid || !entry->uid || *uid == *entry->uid);
   if (answersUser && entry->fid == fid) return;
-  table_.Put(path, Entry{fid, uid});
+  shard.table.Put(path, Entry{fid, uid});
 }
 
 bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   if (dontCache_) return false;
-  MutexLock lock(mutex_);
-  const Entry* entry = table_.Find(path);
+  Shard& shard = ShardOf(path);
+  MutexLock lock(shard.mutex);
+  const Entry* entry = shard.table.Find(path);
   if (!entry) return false;
   if (fid) *fid = entry->fid;
-  return table_.Remove(path);
+  return shard.table.Remove(path);
 }
 
 std::vector<Fid> FidCache::PurgeFidCacheEntries(const std::vector<std::string_view>& prefixes) {
   std::vector<Fid> purged;
   if (dontCache_) return purged;
-  MutexLock lock(mutex_);
-  table_.RemoveIf([&](const std::string& path, const Entry& entry) {
-    const bool drop = std::any_of(prefixes.begin(), prefixes.end(),
-                                  [&](std::string_view p) { return path.starts_with(p); });
-    if (drop) purged.push_back(entry.fid);
-    return drop;
-  });
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    shard.table.RemoveIf([&](const std::string& path, const Entry& entry) {
+      const bool drop = std::any_of(prefixes.begin(), prefixes.end(),
+                                    [&](std::string_view p) { return path.starts_with(p); });
+      if (drop) purged.push_back(entry.fid);
+      return drop;
+    });
+  }
   return purged;
 }
 

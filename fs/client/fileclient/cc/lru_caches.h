@@ -3,6 +3,7 @@
 // not there.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -40,9 +41,17 @@ class FidCache {
     User uid;
   };
 
+  static constexpr size_t kShards = 16;  // threads that look up different paths rarely meet
+  static constexpr size_t kMaxEntries = 16416;
+  struct alignas(64) Shard {
+    Mutex mutex;
+    AgingMap<std::string, Entry, StringHash> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
+                                                                          3000};
+  };
+  Shard& ShardOf(std::string_view path) { return shards_[StringHash()(path) / 64 % kShards]; }
+
   bool dontCache_ = false;
-  Mutex mutex_;
-  AgingMap<std::string, Entry, StringHash> table_ VEXA_GUARDED_BY(mutex_){16411, 3000};
+  std::array<Shard, kShards> shards_;
 };
 
 // File id -> path, for 15 minutes after the last use.
