@@ -28,6 +28,7 @@ namespace vexa::fs {
 
 struct PolicyCaches;  // policies.h
 class ClientThreads;  // client_threads.h
+class ClientTicket;   // client_ticket.h
 class PathCache;      // lru_caches.h
 class VolumeCache;
 
@@ -63,6 +64,9 @@ class VexClient {
 
   // Reaches the cluster and learns its root. Null, with an errno in `err`.
   static std::unique_ptr<VexClient> GetClient(const Options& options, int* err);
+  // One that knows its user, but not the cluster: it fills credentials, and has none of the parts
+  // but uidCache. GetClient starts from it.
+  explicit VexClient(const Options& options);
   ~VexClient();
 
   // ---- Its parts
@@ -75,9 +79,12 @@ class VexClient {
   PathCache& pathCache() { return *pathCache_; }
   VolumeCache& volumeCache() { return *volumeCache_; }
   UidCache& uidCache() { return *uidCache_; }
+  std::shared_ptr<UidCache> uidCacheRef() { return uidCache_; }
   PolicyCaches& policies() { return *policies_; }
   Fidmap& fidmap() { return *fidmap_; }
   IdleFlusherList& idleFlusher() { return *idleFlusher_; }
+  ClientThreads& threads() { return *threads_; }
+  ClientTicket* ticket() { return ticket_.get(); }  // null on clusters without security
   MountMode& mountMode() { return mountMode_; }
 
   // ---- The cluster
@@ -109,6 +116,8 @@ class VexClient {
   ClientIdentityRef identity();
   // Takes user and rights from the cluster's ticket. 0 or an errno; the old ones stay then.
   int UpdateCredentials();
+  // What requests to the ZUVE are sealed with.
+  ServerKeyType keyForZuve() const { return keyForZuve_; }
   // On clusters without security the administrator says who may act for others.
   bool UserValidForOperation(uint32_t uid, const std::string& userName);
   bool resolveUserAtZUVE();
@@ -134,13 +143,21 @@ class VexClient {
  private:
   friend class ClientRegistry;  // api_support/connect.h
 
-  explicit VexClient(const Options& options);
   int Init();
+  int FindClusterRoot();
+  int PopulateServerTicketAndKey();
+
+  // AddCredentials, by whom they name.
+  int AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner);
+  int AddOtherUser(CredentialsMsg* creds, const Identity& user, bool scoped, SetattrMsg* owner);
+  int FindUser(const char* name, Identity* user);
+  bool ActsForItself(const ClientIdentity& self, const Identity* user) const;
 
   Options options_;
   std::string clusterPath_;
   uint64_t clusterId_ = 0;
   bool securityEnabled_ = false;
+  ServerKeyType keyForZuve_{};
   MountMode mountMode_;
   std::atomic<bool> closeInProgress_{false};
   std::atomic<int> class_{1};
@@ -149,7 +166,6 @@ class VexClient {
 
   Mutex mtx_;  // innermost: nothing is called under it
   ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
-  std::string rootVolumeName_ VEXA_GUARDED_BY(mtx_);
   uint32_t rootCid_ VEXA_GUARDED_BY(mtx_) = 0;
   int64_t rootCidRefreshedMs_ VEXA_GUARDED_BY(mtx_) = 0;
   int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
@@ -159,7 +175,7 @@ class VexClient {
   std::unique_ptr<ZuveClient> zuve_;
   std::unique_ptr<CidCache> cidCache_;
   std::unique_ptr<VolumeLookup> volumes_;
-  std::unique_ptr<UidCache> uidCache_;
+  std::shared_ptr<UidCache> uidCache_;
   std::unique_ptr<PolicyCaches> policies_;
   std::unique_ptr<PathCache> pathCache_;
   std::unique_ptr<VolumeCache> volumeCache_;
@@ -167,6 +183,7 @@ class VexClient {
   std::unique_ptr<NameCaches> names_;
   std::unique_ptr<Fidmap> fidmap_;
   std::unique_ptr<IdleFlusherList> idleFlusher_;
+  std::unique_ptr<ClientTicket> ticket_;
   std::unique_ptr<ClientThreads> threads_;
 };
 

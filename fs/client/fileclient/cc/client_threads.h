@@ -3,8 +3,8 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
-#include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/mutex.h"
@@ -14,29 +14,31 @@ namespace vexa::fs {
 // Part of a client. Any thread may call it.
 class ClientThreads {
  public:
-  explicit ClientThreads(VexClient* client);
-  ~ClientThreads();
+  explicit ClientThreads(VexClient* client) : client_(client) {}
+  ~ClientThreads() { StopAll(); }
 
   void StartMonitorThread();
 
-  // Runs `pass` every `periodSec` seconds until the client closes. A name that runs already is
-  // left alone.
-  void StartPeriodic(const std::string& name, int periodSec, std::function<void()> pass);
+  // Runs `pass` at once and then every `periodSec` seconds until the client closes. A name that
+  // runs already is left alone. 0 or an errno.
+  int StartPeriodic(const std::string& name, int periodSec, std::function<void()> pass);
 
-  // Wakes all and waits for them. The client calls it before it takes anything apart.
+  // Wakes all and waits for them; none starts any more. The client calls it before it takes
+  // anything apart.
   void StopAll();
 
  private:
-  struct Periodic;
-
   // One pass: renews and distributes the ticket, tries RDMA again, drops old directory entries.
-  void Monitor();
+  void Monitor(int periodSec);
 
   VexClient* const client_;
+  int64_t noRdmaSinceMs_ = 0;  // the monitor's
+
   Mutex mtx_;
   CondVar stop_;
+  CondVar stopped_;
   bool stopping_ VEXA_GUARDED_BY(mtx_) = false;
-  std::vector<Periodic*> threads_ VEXA_GUARDED_BY(mtx_);
+  std::set<std::string> running_ VEXA_GUARDED_BY(mtx_);
 };
 
 }  // namespace vexa::fs

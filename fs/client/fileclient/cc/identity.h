@@ -20,11 +20,11 @@ struct Identity {
   static constexpr uint32_t kNoId = ~0u;
 
   uint32_t uid = kNoId;
-  uint32_t egid = kNoId;                  // kNoId: the first of the groups
-  std::vector<uint32_t> gids;             // empty: the client looks them up when it needs them
-  std::string userName;                   // empty when it isn't known
-  std::string encryptedImpersonationMsg;  // opaque; proves to servers that the client may do this
-  uint32_t clientIp = 0;                  // of the end client that the thread serves; 0: none
+  uint32_t egid = kNoId;                       // kNoId: the first of the groups
+  std::vector<uint32_t> gids = {};             // empty: the client looks them up when it needs them
+  std::string userName = {};                   // empty when it isn't known
+  std::string encryptedImpersonationMsg = {};  // proves that the client may do this
+  uint32_t clientIp = 0;                       // of the end client that the thread serves; 0: none
 };
 using IdentityRef = std::shared_ptr<const Identity>;
 
@@ -50,8 +50,11 @@ class ActAs {
 // A client's own user, and for whom else it may act. Replaced as a whole when the ticket changes.
 struct ClientIdentity {
   IdentityRef user;
-  std::string ticketUserName;
+  uint32_t gid = Identity::kNoId;  // what it creates belongs to this group
+  std::string ticketUserName;      // empty without a ticket
   bool impersonationEnabled = false;
+  // The right to act for others hangs on this machine's settings: VexClient::UserValidForOperation.
+  bool performImpersonationCheck = false;
   // The ticket names those it may act for; requests need their impersonation messages.
   bool scopedImpersonation = false;
   bool isTenant = false;
@@ -59,6 +62,11 @@ struct ClientIdentity {
   std::vector<uint32_t> impersonatedGids;  // ascending
 };
 using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
+
+// Who runs this process.
+std::shared_ptr<ClientIdentity> ProcessIdentity();
+// Whether the administrator of this machine lets that user act for others.
+void CheckImpersonation(ClientIdentity* self);
 
 // The groups of a user of this machine, the primary one first, with uid and name. By name, or by
 // `uid` when it is null. 0 or an errno. Names and numbers alone: id_names.h.

@@ -17,7 +17,6 @@ struct ClientSettings {
   // Servers of this host may use the shared memory. Off as soon as a client acts for another user
   // than the one who runs the process.
   std::atomic<bool> configuredLocalIO{true};
-  std::atomic<int> slowOpsTraceThreshold{0};  // ms; 0: slow requests aren't traced
 
   std::atomic<bool> isPrivilegedProcess{false};
 

@@ -1,0 +1,201 @@
+#include "fs/client/fileclient/cc/client.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "baseutils/src/cc/securityhelper.h"
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/client_threads.h"
+#include "fs/client/fileclient/cc/client_ticket.h"
+#include "fs/client/fileclient/cc/fidmap.h"
+#include "fs/client/fileclient/cc/idleflusher.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/lru_caches.h"
+#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/client/fileclient/cc/policies.h"
+#include "fs/client/fileclient/cc/remove.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/uid_cache.h"
+#include "fs/client/fileclient/cc/volume_lookup.h"
+#include "fs/client/fileclient/cc/zuve_queries.h"
+#include "fs/common/clock.h"
+#include "fs/common/security.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpcheader.h"
+#include "fs/server/common/murmur.h"
+
+namespace vexa::fs {
+
+static const VexaClusterDefaults& ClusterDefaults() {
+  return VexaClusterDefaults::default_instance();
+}
+
+VexClient::VexClient(const Options& options)
+    : options_(options), uidCache_(std::make_shared<UidCache>()) {
+  const std::string& name = options_.clusterName;
+  std::shared_ptr<ClientIdentity> self = ProcessIdentity();
+  if (!name.empty()) {
+    clusterId_ = MurmurHash64A(name.data(), static_cast<int>(name.size()), 0x7fffffff);
+    clusterPath_ = "/vexa/" + name;
+    securityEnabled_ =
+        Security::GetSecurityInstance()->vexaClusterOptions_.IsSecurityEnabled(name.c_str());
+    if (!securityEnabled_) CheckImpersonation(self.get());
+  }
+  lastImpersonationCheckMs_ = clk::MonoMs();
+  identity_ = std::move(self);
+  keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
+                                                                  : ServerKeyType::ServerKey;
+}
+
+VexClient::~VexClient() {
+  TRACE(Client, DEBUG, "Client of cluster %s closes", clusterName().c_str());
+  closeInProgress_.store(true, std::memory_order_release);
+  if (threads_) threads_->StopAll();
+  if (idleFlusher_) idleFlusher_->StopAndFlush();
+  if (itab_) itab_->WaitForUnlinks();
+}
+
+std::unique_ptr<VexClient> VexClient::GetClient(const Options& options, int* err) {
+  std::unique_ptr<VexClient> client(new VexClient(options));
+  *err = client->Init();
+  if (*err == 0) return client;
+  TRACE(Client, ERROR, "Failed to initialize client for cluster %s, error %d",
+        options.clusterName.c_str(), *err);
+  return nullptr;
+}
+
+int VexClient::Init() {
+  if (securityEnabled_) {
+    // Those who serve others have tickets of their own.
+    const bool honoursToken = !options_.isKvStoreClient && !g_clientSettings.isNfs4Client &&
+                              access(options_.tokenPath.c_str(), R_OK) == 0;
+    ticket_ = std::make_unique<ClientTicket>(this, honoursToken ? options_.tokenPath : "");
+    if (const int err = ticket_->Start()) return err;
+  }
+  if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
+  if (resolveUserAtZUVE()) {
+    uidCache_->init([this](uint32_t uid, UserInfo* user) {
+      uint32_t foundUid = 0;
+      return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user);
+    });
+  }
+
+  const std::string& name = options_.clusterName;
+  const bool dontCache = options_.dontCache;
+  zuve_ = std::make_unique<ZuveClient>(this, name, &mountMode_);
+  cidCache_ = std::make_unique<CidCache>(this, name, zuve_.get(), &mountMode_);
+  volumes_ = std::make_unique<VolumeLookup>(this, zuve_.get(), cidCache_.get(), dontCache);
+  policies_ = std::make_unique<PolicyCaches>();
+  pathCache_ = std::make_unique<PathCache>();
+  volumeCache_ = std::make_unique<VolumeCache>();
+  itab_ = std::make_unique<InodeTab>(this,
+                                     [this](const HiddenFile& file) { UnlinkHidden(*this, file); });
+  names_ = std::make_unique<NameCaches>(itab_.get(), dontCache,
+                                        dontCache || options_.disableDirentCache);
+  fidmap_ = std::make_unique<Fidmap>(this);
+
+  if (const int err = FindClusterRoot()) return err;
+  idleFlusher_ = std::make_unique<IdleFlusherList>(this);
+  idleFlusher_->StartIdleFlusherThread();
+  threads_ = std::make_unique<ClientThreads>(this);
+  threads_->StartMonitorThread();
+  return 0;
+}
+
+int VexClient::FindClusterRoot() {
+  const BindingOptions bindings = {.clusterName = options_.clusterName,
+                                   .clientClass = clientClass(),
+                                   .useSingleBrennPort = options_.useSingleBrennPort,
+                                   .numRpcThreads = options_.numRpcThreads};
+  cidCache_->Init(bindings);
+  const bool rootIsGiven = options_.rootCidServer != nullptr;
+  if (!rootIsGiven || !options_.zuves.empty()) {
+    if (const int err = zuve_->Init(options_.zuves, keyForZuve_)) return err;
+  }
+  uint32_t rootCid = options_.rootCid;
+  if (rootIsGiven) {
+    if (rootCid == 0) return EINVAL;
+    cidCache_->AddEntryForCid(rootCid, *options_.rootCidServer);
+    if (options_.isKvStoreClient) rootCid = ClusterDefaults().rwcontainermin() + 1;
+  } else {
+    VolumeRoot root;
+    if (const int err = volumes_->GetClusterRoot(ClusterDefaults().clusterrootname(), &root)) {
+      return err;
+    }
+    rootCid = root.fid.cid;
+    if (const int err = PopulateServerTicketAndKey()) {
+      TRACE(Client, ERROR, "Error %d returned during population of server ticket and key.", err);
+      return err;
+    }
+  }
+  MutexLock lock(mtx_);
+  rootCid_ = rootCid;
+  rootCidRefreshedMs_ = clk::MonoMs();
+  return 0;
+}
+
+int VexClient::PopulateServerTicketAndKey() {
+  if (!securityEnabled_) return 0;
+  std::vector<RpcBinding*> bindings;
+  for (const ZuveAddress& zuve : options_.zuves) {
+    RpcBindingRequest request;
+    for (const IpAddr& ip : zuve.ips) ip.toIPAddress(request.add_ip());
+    if (request.ip().empty()) continue;
+    request.set_port(zuve.port);
+    request.set_clustername(options_.clusterName);
+    request.set_flags(kRpcInternal | kRpcExternal | kRpcClient | kRpcAnonDontGrow);
+    request.set_keytype(keyForZuve_);
+    bindings.push_back(RpcBinding::GetBindingTo(request));
+  }
+  return SecurityHelper::PopulateVexaServerKeyAwait(ZuvesBehind(std::move(bindings)),
+                                                    options_.clusterName);
+}
+
+Fid VexClient::GetRootFid() {
+  const int64_t now = clk::MonoMs();
+  const int64_t lifetimeMs = int64_t{1000} * g_clientSettings.expireCidCacheInSecs;
+  MutexLock lock(mtx_);
+  const bool isOld = lifetimeMs != 0 && now - rootCidRefreshedMs_ > lifetimeMs;
+  if (options_.rootCidServer || (!isOld && !options_.dontCache)) return VolumeRootFid(rootCid_);
+  // The others go on with what is known.
+  rootCidRefreshedMs_ = now;
+  lock.Unlock();
+
+  VolumeRoot root;
+  const int err = volumes_->GetCidForVolume({.name = ClusterDefaults().clusterrootname(),
+                                             .type = VolLinkAttributeType::VolLinkAttrTypeMirror},
+                                            &root);
+  lock.Lock();
+  if (!err) rootCid_ = root.fid.cid;
+  return VolumeRootFid(rootCid_);
+}
+
+std::string VexClient::zkConnectString() {
+  MutexLock lock(mtx_);
+  return zkConnectString_;
+}
+
+void VexClient::SetZkConnectString(std::string text) {
+  MutexLock lock(mtx_);
+  zkConnectString_ = std::move(text);
+}
+
+bool VexClient::UseMCProc() {
+  constexpr int kOldCalls = 8192;
+  if (useMCProc_.load(std::memory_order_relaxed)) return true;
+  if (numOldRWProc_.fetch_add(1, std::memory_order_relaxed) < kOldCalls) return false;
+  useMCProc_.store(true, std::memory_order_relaxed);
+  return true;
+}
+
+void VexClient::ClearUseMCProc() {
+  numOldRWProc_.store(0, std::memory_order_relaxed);
+  useMCProc_.store(false, std::memory_order_relaxed);
+}
+
+}  // namespace vexa::fs

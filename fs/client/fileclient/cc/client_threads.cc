@@ -1,0 +1,75 @@
+#include "fs/client/fileclient/cc/client_threads.h"
+
+#include <utility>
+
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/client_ticket.h"
+#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/thread.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+constexpr int64_t kRetryRdmaMs = 3600'000;
+
+int ClientThreads::StartPeriodic(const std::string& name, int periodSec,
+                                 std::function<void()> pass) {
+  MutexLock lock(mtx_);
+  if (stopping_ || !running_.insert(name).second) return 0;
+  const int err = StartThread(name.c_str(), [this, name, periodSec, pass = std::move(pass)] {
+    MutexLock lock(mtx_);
+    while (!stopping_) {
+      lock.Unlock();
+      pass();
+      lock.Lock();
+      const int64_t next = clk::MonoMs() + int64_t{1000} * periodSec;
+      while (!stopping_ && stop_.WaitUntil(mtx_, next)) {
+      }
+    }
+    running_.erase(name);
+    stopped_.NotifyAll();
+  });
+  if (err) {
+    running_.erase(name);
+    TRACE(Client, ERROR, "Thread %s start failed (%d)", name.c_str(), err);
+  }
+  return err;
+}
+
+void ClientThreads::StopAll() {
+  MutexLock lock(mtx_);
+  stopping_ = true;
+  stop_.NotifyAll();
+  while (!running_.empty()) stopped_.Wait(mtx_);
+}
+
+void ClientThreads::StartMonitorThread() {
+  const int period = clientInitParams->ticketRefreshInterval;
+  StartPeriodic("ClientMonitor", period, [this, period] { Monitor(period); });
+}
+
+void ClientThreads::Monitor(int periodSec) {
+  if (ClientTicket* const ticket = client_->ticket()) ticket->CheckAndRefresh(2 * periodSec);
+
+  GTrace* const trace = GT.load(std::memory_order_acquire);
+  if (const debuglevel_s* const tool = trace ? trace->debugShm() : nullptr) {
+    const int32_t threshold = tool->slowOpsTraceThreshold.load(std::memory_order_relaxed);
+    if (threshold != -1) slowOpsTraceThreshold.store(threshold, std::memory_order_relaxed);
+  }
+
+  const int64_t now = clk::MonoMs();
+  if (client_->supportRdmaTransport.load(std::memory_order_relaxed)) {
+    noRdmaSinceMs_ = 0;
+  } else if (noRdmaSinceMs_ == 0) {
+    noRdmaSinceMs_ = now;
+  } else if (now - noRdmaSinceMs_ >= kRetryRdmaMs) {
+    client_->supportRdmaTransport.store(true, std::memory_order_relaxed);
+  }
+
+  client_->names().ScanStaleEntries();
+}
+
+}  // namespace vexa::fs
