@@ -50,7 +50,7 @@ using RpcSetupIov = int (*)(void* arg, int length, bool hasRdmaPayload, int* iov
 struct RpcCall {
   uint16_t program = 0;
   uint16_t procedure = 0;  // | kNeverTimeOut
-  RpcMessage request;
+  RpcMessage request = {};
 
   MessageLite* reply = nullptr;
   // Instead of `reply`: gets the bytes of the reply message, on a thread of the RPC layer.

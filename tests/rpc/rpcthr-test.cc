@@ -14,6 +14,7 @@
 #include "tests/cluster/echo.h"
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
+#include "tests/support/rawclient.h"
 
 namespace vexa::fs {
 namespace {
@@ -97,6 +98,197 @@ TEST_F(RpcThrTest, ReadsReplyDataIntoGivenBuffers) {
       }
     }
   }
+}
+
+int Refuse(void*, int length, bool, int*, iovec**) { return length > 0 ? ESTALE : 0; }
+
+TEST_F(RpcThrTest, RefusedDataFailsTheCallOnly) {
+  const Ipv4AddrMsg request = Request(100000);
+  Ipv4AddrMsg reply;
+  RpcCall call = {.program = Echo::kProgram,
+                  .procedure = Echo::kRead,
+                  .request = {.msg = &request},
+                  .reply = &reply,
+                  .setupIov = &Refuse};
+  world->cluster.Log();
+  EXPECT_EQ(ESTALE, RpcThr::SendRequest(Server(), call));
+  const Ipv4AddrMsg small = Request(0);
+  call.request.msg = &small;
+  EXPECT_EQ(0, RpcThr::SendRequest(Server(), call));
+  const auto requests = world->cluster.Requests(Echo::kProgram);
+  ASSERT_EQ(2u, requests.size());
+  EXPECT_EQ(requests[0].connection, requests[1].connection);
+}
+
+TEST_F(RpcThrTest, RepliesThatAreNone) {
+  const Ipv4AddrMsg request = Request(7);
+  const struct {
+    const char* name;
+    test::Fault fault;
+    int expected;
+  } cases[] = {
+      {"unknown procedure", {.reject = RejectUnknown}, ENOSYS},
+      {"damaged body", {.body = "\x0a"}, EPROTO},
+      {"ticket refused", {.reject = RejectAuthFailed}, kRpcTicketRefused},
+      {"no key yet", {.reject = RejectAuthRetry}, kRpcAuthRetry},
+      {"cut", {.cut = 20}, ECONNRESET},
+      {"each byte by itself", {.bytewise = true}, 0},
+      {"twice", {.repeat = 1}, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    world->cluster.Inject(c.fault);
+    char data[7];
+    iovec iov = {data, sizeof(data)};
+    const RpcCall call = {.program = Echo::kProgram,
+                          .procedure = Echo::kRead,
+                          .request = {.msg = &request},
+                          .iov = &iov,
+                          .iovlen = 1};
+    Ipv4AddrMsg reply;
+    RpcCall first = call;
+    first.reply = &reply;
+    EXPECT_EQ(c.expected, RpcThr::SendRequest(Server(), first));
+    EXPECT_EQ(0, RpcThr::SendRequest(Server(), call)) << "the next call";
+  }
+}
+
+TEST_F(RpcThrTest, SilentServerTimesOut) {
+  clk::TestTime time;
+  RpcBinding* const binding = Server();
+  const Ipv4AddrMsg request = Request(0);
+  RpcCall call = {
+      .program = Echo::kProgram, .procedure = Echo::kRead, .request = {.msg = &request}};
+  EXPECT_EQ(0, RpcThr::SendRequest(binding, call));
+
+  world->cluster.Log();
+  world->cluster.Inject({.times = 2, .reply = false});
+  std::atomic<int> result{-1};
+  const int64_t start = clk::MonoMs();
+  std::thread caller([&] { result = RpcThr::SendRequest(binding, call); });
+  ASSERT_TRUE(world->cluster.AwaitRequests(1, Echo::kProgram, 0));
+  // One that never times out is still there when the other one is given up.
+  std::atomic<int> patient{-1};
+  call.procedure |= kNeverTimeOut;
+  RpcThr::SendRequest(
+      binding, call, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; },
+      &patient);
+  ASSERT_TRUE(world->cluster.AwaitRequests(2, Echo::kProgram, 0));
+  time.Advance(299000);
+  call.procedure = Echo::kRead;
+  EXPECT_EQ(0, RpcThr::SendRequest(binding, call));
+  EXPECT_EQ(-1, result);
+  time.Advance(2000);
+  caller.join();
+  EXPECT_EQ(ETIMEDOUT, result);
+  EXPECT_LT(clk::MonoMs() - start, 310000);
+
+  EXPECT_EQ(-1, patient);
+  EXPECT_EQ(0, RpcThr::CloseBinding(binding));
+  while (patient < 0) std::this_thread::yield();
+  EXPECT_EQ(ECONNRESET, patient);
+}
+
+// Serves calls on the bridge's threads: sends back what it gets, data included.
+class Mirror : public RpcProgram {
+ public:
+  enum Procedure { kPlain = 1, kAnswerOnly, kReject, kRelease, kWait };
+
+  explicit Mirror(uint32_t id) : RpcProgram(id) {}
+
+  void RequestArrived(RpcBinding*, RpcCallContext* context, uint16_t procedure, uint32_t len,
+                      const void* msg) override {
+    Ipv4AddrMsg reply;
+    EXPECT_TRUE(reply.ParseFromArray(msg, static_cast<int>(len)));
+    std::string data(context->dataLen, '\0');
+    iovec iov = {data.data(), data.size()};
+    switch (procedure) {
+      case kPlain:
+        if (!data.empty()) {
+          iovec tooSmall = {data.data(), data.size() - 1};
+          EXPECT_EQ(EMSGSIZE, RpcThr::GetData(context, &tooSmall, 1));
+        }
+        EXPECT_EQ(0, RpcThr::GetData(context, &iov, 1));
+        EXPECT_EQ(0, RpcThr::SendReply(context, {.msg = &reply, .iov = &iov, .iovlen = 1}));
+        break;
+      case kAnswerOnly:
+        EXPECT_EQ(0, RpcThr::SendReply(context, {.msg = &reply}));
+        break;
+      case kReject:
+        RpcThr::RejectCall(context);
+        break;
+      case kRelease:
+        RpcThr::BindingOf(context)->ReleaseResources(context);
+        break;
+    }
+  }
+};
+
+// The same program, called by a stranger over a socket and from this process.
+TEST_F(RpcThrTest, ServesPrograms) {
+  static Mirror mirror(1200);
+  RpcThr::ExportProgram(&mirror);
+  const uint16_t port = RpcServer::Get(0, 0)->listenPort();
+  test::RawClient client(port);
+  RpcBinding* const local = BindingTo(port);
+  ASSERT_TRUE(local->isLocal());
+
+  for (const size_t length : {0, 1, 1000, 1600, 40000, 3000000}) {
+    SCOPED_TRACE(length);
+    std::string data(length, 'x');
+    for (size_t i = 0; i < length; ++i) data[i] = EchoByte(i);
+    const Ipv4AddrMsg request = Request(static_cast<uint32_t>(length));
+    test::RawClient::Reply reply;
+    ASSERT_TRUE(client.Call(1200, Mirror::kPlain, request.SerializeAsString(), data, &reply));
+    EXPECT_EQ(request.SerializeAsString(), reply.body);
+    EXPECT_TRUE(data == reply.data);
+    // Nobody takes this data; the next call arrives all the same.
+    ASSERT_TRUE(client.Call(1200, Mirror::kAnswerOnly, request.SerializeAsString(), data, &reply));
+    EXPECT_EQ("", reply.data);
+
+    Ipv4AddrMsg answer;
+    std::string back(length, '\0');
+    const iovec out = {data.data(), length};
+    iovec in = {back.data(), length};
+    ASSERT_EQ(0, RpcThr::SendRequest(local, {.program = 1200,
+                                             .procedure = Mirror::kPlain,
+                                             .request = {.msg = &request, .iov = &out, .iovlen = 1},
+                                             .reply = &answer,
+                                             .iov = &in,
+                                             .iovlen = 1}));
+    EXPECT_EQ(request.addr(), answer.addr());
+    EXPECT_TRUE(data == back);
+  }
+
+  test::RawClient::Reply reply;
+  ASSERT_TRUE(client.Call(1200, Mirror::kReject, "", "", &reply));
+  EXPECT_EQ(ReservedProgramId, reply.program);
+  EXPECT_EQ(RejectUnknown, reply.procedure);
+  const Ipv4AddrMsg request = Request(1);
+  EXPECT_EQ(ENOSYS, RpcThr::SendRequest(local, {.program = 1200,
+                                                .procedure = Mirror::kReject,
+                                                .request = {.msg = &request}}));
+  EXPECT_EQ(ENOSYS, RpcThr::SendRequest(local, {.program = 1201, .request = {.msg = &request}}));
+  EXPECT_EQ(ETIMEDOUT, RpcThr::SendRequest(local, {.program = 1200,
+                                                   .procedure = Mirror::kRelease,
+                                                   .request = {.msg = &request}}));
+}
+
+TEST_F(RpcThrTest, ServerThreadMustNotWaitForItself) {
+  struct Probe {
+    std::atomic<int> err{-1};
+    RpcBinding* binding;
+  } probe{.err = -1, .binding = Server()};
+  GlobalDispatchWA wa;
+  GlobalDispatch::ExecuteAt(
+      GlobalDispatch::CpuQ_Rpc,
+      [](void* arg, int) {
+        auto* const probe = static_cast<Probe*>(arg);
+        probe->err = RpcThr::SendRequest(probe->binding, {.program = Echo::kProgram});
+      },
+      &probe, 0, &wa);
+  while (probe.err < 0) std::this_thread::yield();
+  EXPECT_EQ(EDEADLK, probe.err);
 }
 
 }  // namespace
