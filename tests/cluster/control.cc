@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
+#include <sstream>
 #include <thread>
 
 #include "tests/cluster/cluster.h"
@@ -83,14 +85,15 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
   const auto tell = [answer](const std::string& text) { *answer += "- " + text + "\n"; };
   if (verb == "servers") {
     for (const auto& server : cluster_->servers()) {
-      tell(server->name() + " " + std::to_string(server->port()) + (server->running() ? " 1" : " 0"));
+      tell(server->name() + " " + std::to_string(server->port()) +
+           (server->running() ? " 1" : " 0"));
     }
   } else if (verb == "start" || verb == "stop") {
     Server* const server = cluster_->Find(rest);
     if (!server) return "no server " + rest;
     if (verb == "stop") {
-      server->Stop();
-    } else if (!server->Start()) {
+      cluster_->Stop(server);
+    } else if (!cluster_->Start(server)) {
       return strerror(errno);
     }
   } else if (verb == "fault") {
@@ -114,6 +117,21 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
     }
   } else if (verb == "complaints") {
     for (const std::string& complaint : backstage.log.TakeComplaints()) tell(complaint);
+  } else if (verb == "spread") {
+    cluster_->files().SpreadDirectories(atoi(rest.c_str()));
+  } else if (verb == "place") {
+    std::istringstream words(rest);
+    uint32_t container = 0;
+    words >> container;
+    const std::vector<std::string> names{std::istream_iterator<std::string>(words), {}};
+    if (!cluster_->places().Move(container, names)) return "no such container";
+  } else if (verb == "user") {
+    std::istringstream words(rest);
+    Person person;
+    words >> person.name >> person.uid;
+    person.gids.assign(std::istream_iterator<uint32_t>(words), {});
+    if (person.gids.empty()) return "a user needs a group";
+    cluster_->users().Add(person);
   } else {
     return "unknown order " + verb;
   }

@@ -8,6 +8,9 @@
 //   log on, log off
 //   log read                - server connection program procedure callid datalen hit body
 //   complaints              - what clients did wrong on the wire, each told once
+//   spread N                each Nth new directory lies in another container; 0: none does
+//   place CID NAME...       the file servers of a container, its master first
+//   user NAME UID GID...    one more user
 #pragma once
 
 #include <string>

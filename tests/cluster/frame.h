@@ -1,7 +1,8 @@
 // The frames of remote calls, read and written by their wire format:
 //
 //   plain   totalLen:4 be | hdrLen:2 be | msgLen:3 le | hdrXor:1 | msgXor:1
-//   secure  totalLen:4 be | sealed:1 | ticketLen:3 le | hdrLen:2 be | msgLen:3 le | hdrXor:1 | msgXor:1
+//   secure  totalLen:4 be | sealed:1 | ticketLen:3 le | hdrLen:2 be | msgLen:3 le | hdrXor:1 |
+//   msgXor:1
 //
 // and then ticket, header, body and data. totalLen counts what follows it; the data is what the
 // other lengths leave of it. This is the local cluster's own code: it shares nothing with the

@@ -61,10 +61,10 @@ class Program {
   // its last argument where it sends data. It returns the reply's status.
   template <typename Self, typename Request, typename Response>
   void On(int procedure, int (Self::*handler)(const Call&, const Request&, Response*)) {
-    Add<Request, Response>(procedure, [=, this](const Call& call, const Request& request,
-                                                Response* response, Reply*) {
-      return (static_cast<Self*>(this)->*handler)(call, request, response);
-    });
+    Add<Request, Response>(
+        procedure, [=, this](const Call& call, const Request& request, Response* response, Reply*) {
+          return (static_cast<Self*>(this)->*handler)(call, request, response);
+        });
   }
   template <typename Self, typename Request, typename Response>
   void On(int procedure, int (Self::*handler)(const Call&, const Request&, Response*, Reply*)) {

@@ -26,7 +26,8 @@ EVP_CIPHER_CTX* Cipher(std::string_view key, const char* iv, bool seal) {
   bool good = key.size() == kKeySize;
   if (!context) {
     context.reset(EVP_CIPHER_CTX_new());
-    good = good && EVP_CipherInit_ex(context.get(), kCipher, nullptr, nullptr, nullptr, seal) == 1 &&
+    good = good &&
+           EVP_CipherInit_ex(context.get(), kCipher, nullptr, nullptr, nullptr, seal) == 1 &&
            EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_IVLEN, kIvSize, nullptr) == 1;
   }
   good = good && EVP_CipherInit_ex(context.get(), nullptr, nullptr, keyBytes, ivBytes, seal) == 1;
@@ -80,8 +81,8 @@ bool Open(std::string_view key, std::string_view sealed, std::string* plain) {
 
 std::string Base64(std::string_view bytes) {
   std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
-  text.resize(EVP_EncodeBlock(Bytes(text.data()), Bytes(bytes.data()),
-                              static_cast<int>(bytes.size())));
+  text.resize(
+      EVP_EncodeBlock(Bytes(text.data()), Bytes(bytes.data()), static_cast<int>(bytes.size())));
   return text;
 }
 

@@ -1,8 +1,9 @@
 // The local cluster itself, through a small client of its own: what it tells other tests has to
 // be true.
+#include "tests/support/cluster.h"
+
 #include <gtest/gtest.h>
 
-#include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 
 namespace vexa::test {

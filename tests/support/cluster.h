@@ -17,27 +17,27 @@ namespace vexa::test {
 // that fits is hit, once.
 struct Fault {
   std::string server = {};  // "zuve0", "fs1", ...; empty: any
-  int program = 0;     // 0: any
+  int program = 0;          // 0: any
   int procedure = 0;
   int skip = 0;   // lets so many pass first,
   int every = 1;  // then hits each so-manieth
   int times = 1;  // -1: until it is removed
 
   std::optional<int> status = {};  // answered without applying the request
-  bool apply = true;          // false: the request has no effect
-  bool reply = true;          // false: silence
-  int delayMs = 0;            // of the reply; the request applies at once
-  int reject = 0;             // code of a rejection: 2, 3 or 4
+  bool apply = true;               // false: the request has no effect
+  bool reply = true;               // false: silence
+  int delayMs = 0;                 // of the reply; the request applies at once
+  int reject = 0;                  // code of a rejection: 2, 3 or 4
 
   std::string merge = {};                // a serialised message, merged into the reply's body
   std::optional<std::string> body = {};  // instead of the reply's body
-  int64_t data = 0;                 // bytes of data added, or taken away from the end
-  int64_t flip = -1;                // the byte of the data to damage
-  int epoch = 0;                    // added to the reply's epoch
-  int repeat = 0;                   // copies of the reply sent besides
-  bool bytewise = false;            // the reply comes byte by byte
-  int64_t cut = -1;                 // the connection closes after so many bytes of the reply
-  bool close = false;               // the connection closes after the reply, or instead of it
+  int64_t data = 0;                      // bytes of data added, or taken away from the end
+  int64_t flip = -1;                     // the byte of the data to damage
+  int epoch = 0;                         // added to the reply's epoch
+  int repeat = 0;                        // copies of the reply sent besides
+  bool bytewise = false;                 // the reply comes byte by byte
+  int64_t cut = -1;                      // the connection closes after so many bytes of the reply
+  bool close = false;                    // the connection closes after the reply, or instead of it
 };
 
 struct Request {

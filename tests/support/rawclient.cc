@@ -33,8 +33,7 @@ RawClient::RawClient(uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK
 
 RawClient::~RawClient() { close(socket_); }
 
-uint32_t RawClient::Send(int program, int procedure, std::string_view body,
-                         std::string_view data) {
+uint32_t RawClient::Send(int program, int procedure, std::string_view body, std::string_view data) {
   fs::RpcHeader header;
   header.set_version(1);
   header.set_epoch(7);

@@ -1,0 +1,205 @@
+// New entries of directories, and files that get their name later.
+#include <cerrno>
+
+#include "fs/proto/fileserver_procs.h"
+#include "tests/cluster/files.h"
+
+namespace vexa::cluster {
+
+Node* FileServer::ForNewEntry(const fs::FidMsg& parent, const std::string& name, const User& user,
+                              Node** existing, int* error) {
+  *existing = nullptr;
+  Node* const directory = tree_.FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name.empty() || name.find('/') != std::string::npos) {
+    *error = EINVAL;
+    return nullptr;
+  }
+  int missing = 0;
+  *existing = tree_.Lookup(*directory, name, &missing);
+  if (*existing) {
+    *error = EEXIST;
+    return directory;
+  }
+  *error = missing == ENOENT ? 0 : missing;
+  if (*error == 0) return tree_.FindDirectory(parent, user, kExecute | kWrite, error);
+  return nullptr;
+}
+
+int FileServer::Create(const Call& call, const fs::CreateRequest& request,
+                       fs::CreateResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  if (!parent) return error;
+  if (!node) {
+    node = tree_.Make(parent->fid.cid, fs::FTRegular, request.sattr(), user, parent);
+    tree_.Link(parent, request.name(), node);
+  }
+  TellNewEntry(node, parent, response);
+  if (request.needcontainersize()) {
+    response->set_containernumblocks(tree_.CountBlocks(parent->fid.cid));
+  }
+  return error;
+}
+
+int FileServer::CreateDevice(const Call& call, const fs::CreateDevRequest& request,
+                             fs::CreateDevResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  if (!parent) return error;
+  if (!node) {
+    node = tree_.Make(parent->fid.cid, fs::FTDevice, request.sattr(), user, parent);
+    node->attr.set_subtype(request.subtype());
+    node->attr.set_majornumber(request.majornumber());
+    node->attr.set_minornumber(request.minornumber());
+    tree_.Link(parent, request.name(), node);
+  }
+  TellNewEntry(node, parent, response);
+  return error;
+}
+
+int FileServer::Mkdir(const Call& call, const fs::MkdirRequest& request,
+                      fs::MkdirResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  if (!parent) return error;
+  if (!node) {
+    const unsigned spread = spread_;
+    const bool elsewhere = spread != 0 && ++directories_ % spread == 0;
+    node = tree_.Make(elsewhere ? places_->Another(parent->fid.cid) : parent->fid.cid,
+                      fs::FTDirectory, request.sattr(), user, parent);
+    if (call.procedure == fs::S3CreateBucketDirProc) node->attr.set_subtype(fs::FSTDirS3Bucket);
+    tree_.Link(parent, request.name(), node);
+  }
+  TellNewEntry(node, parent, response);
+  if (request.needcontainersize()) {
+    response->set_containernumblocks(tree_.CountBlocks(parent->fid.cid));
+  }
+  return error;
+}
+
+int FileServer::Symlink(const Call& call, const fs::SymlinkRequest& request,
+                        fs::SymlinkResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  if (!parent) return error;
+  if (!node) {
+    if (request.symname().empty()) return ENOENT;
+    node = tree_.Make(parent->fid.cid, fs::FTSymlink, request.sattr(), user, parent);
+    node->attr.set_mode(0777);
+    node->target = request.symname();
+    tree_.Link(parent, request.name(), node);
+  }
+  TellNewEntry(node, parent, response);
+  return error;
+}
+
+int FileServer::HardLink(const Call& call, const fs::HardLinkRequest& request,
+                         fs::HardLinkResponse* response) {
+  if (const int error = Admit(call, request.targetdirfid().cid(), true)) return error;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* const source = tree_.Find(request.sourcefid(), &error);
+  if (!source) return error;
+  if (source->IsDirectory()) return EPERM;
+  if (source->fid.cid != request.targetdirfid().cid()) return EXDEV;
+  Node* existing;
+  Node* const parent =
+      ForNewEntry(request.targetdirfid(), request.linkname(), user, &existing, &error);
+  if (!parent || existing) return error;
+  tree_.Link(parent, request.linkname(), source);
+  SetTime(Now(), source->attr.mutable_ctime());
+  Describe(*source, chunks_, response->mutable_postsourceattr());
+  Describe(*parent, chunks_, response->mutable_posttargetdirattr());
+  return 0;
+}
+
+template <typename Request, typename Response>
+int FileServer::AddVolumeLink(const Request& request, fs::VolLinkAttributeType type,
+                              Response* response) {
+  const User user(request.creds());
+  int error = 0;
+  Node* node;
+  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  if (!parent) return error;
+  if (!node) {
+    node = tree_.Make(parent->fid.cid, fs::FTVolLink, request.sattr(), user, parent);
+    node->attr.set_volname(request.volname());
+    *node->attr.mutable_vollinkattr() = request.sattr().vollinkattr();
+    if (!node->attr.vollinkattr().has_type()) node->attr.mutable_vollinkattr()->set_type(type);
+    tree_.Link(parent, request.name(), node);
+  }
+  TellNewEntry(node, parent, response);
+  return error;
+}
+
+int FileServer::MountVolume(const Call& call, const fs::VolMountRequest& request,
+                            fs::VolMountResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  const std::optional<Volume> volume = places_->FindVolume(request.volname());
+  if (!volume) return ENOENT;
+  fs::MutexLock lock(tree_.mutex);
+  const int error = AddVolumeLink(request, fs::VolLinkAttrTypeDefault, response);
+  if (error != 0) return error;
+  // The way up from the volume's root leads through the mount point.
+  int ignored;
+  tree_.Find({volume->root, kRootInode, kRootUniq}, &ignored)->parent = request.parent();
+  places_->SetMountDir(volume->name, request.parent());
+  return 0;
+}
+
+int FileServer::LinkVolume(const Call& call, const fs::VolLinkAddRequest& request,
+                           fs::VolLinkAddResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  return AddVolumeLink(request, fs::VolLinkAttrTypeWritable, response);
+}
+
+int FileServer::CreateDangling(const Call& call,
+                               const fs::CreateDanglingWithTimeoutRequest& request,
+                               fs::CreateDanglingWithTimeoutResponse* response) {
+  if (const int error = Admit(call, request.cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  const Node* parent = nullptr;
+  if (request.has_parent() && !(parent = tree_.Find(request.parent(), &error))) return error;
+  const fs::FileType type = request.has_ftype() ? request.ftype() : fs::FTRegular;
+  Node* const node =
+      tree_.Make(request.cid(), type, request.sattr(), User(request.creds()), parent);
+  node->attr.set_subtype(request.fsubtype());
+  node->dangling = true;
+  if (parent) node->parent = parent->fid;
+  node->fid.CopyTo(response->mutable_child());
+  Describe(*node, chunks_, response->mutable_postchildattr());
+  return 0;
+}
+
+int FileServer::ConfirmCreate(const Call& call, const fs::CreateConfirmRequest& request,
+                              fs::CreateConfirmResponse*) {
+  if (const int error = Admit(call, request.childfid().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* const node = tree_.Find(request.childfid(), &error);
+  if (!node) return error;
+  node->dangling = false;
+  return 0;
+}
+
+}  // namespace vexa::cluster

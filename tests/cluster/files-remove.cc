@@ -1,0 +1,150 @@
+// Names that go away or move.
+#include <cerrno>
+
+#include "tests/cluster/files.h"
+
+namespace vexa::cluster {
+namespace {
+
+constexpr uint32_t kSticky = 01000;
+
+// In a directory like /tmp only the owners take entries away.
+bool MayRemove(const User& user, const Node& directory, const Node& entry) {
+  return !(directory.attr.mode() & kSticky) || user.IsRoot() || user.uid == entry.attr.uid() ||
+         user.uid == directory.attr.uid();
+}
+
+}  // namespace
+
+Node* FileServer::ForRemoval(const fs::FidMsg& parent, const std::string& name, const User& user,
+                             Node** entry, int* error) {
+  Node* const directory = tree_.FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name == "." || name == "..") {
+    *error = EINVAL;
+    return nullptr;
+  }
+  *entry = tree_.Lookup(*directory, name, error);
+  if (!*entry || !tree_.FindDirectory(parent, user, kExecute | kWrite, error)) return nullptr;
+  if (MayRemove(user, *directory, **entry)) return directory;
+  *error = EPERM;
+  return nullptr;
+}
+
+int FileServer::Unlink(const Call& call, const fs::UnlinkRequest& request,
+                       fs::UnlinkResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent =
+      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
+  if (!parent) return error;
+  if (node->IsDirectory() || node->attr.type() == fs::FTVolLink) return EISDIR;
+  tree_.Unlink(parent, request.name());
+  if (request.needrespattrs()) Describe(*parent, chunks_, response->mutable_postparentattr());
+  return 0;
+}
+
+int FileServer::Rmdir(const Call& call, const fs::RmdirRequest& request,
+                      fs::RmdirResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const parent =
+      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
+  if (!parent) return error;
+  if (node->attr.type() == fs::FTVolLink) return EBUSY;
+  if (!node->IsDirectory()) return ENOTDIR;
+  if (node->entries->size() > 0) return ENOTEMPTY;
+  tree_.Unlink(parent, request.name());
+  if (request.needrespattrs()) Describe(*parent, chunks_, response->mutable_postparentattr());
+  return 0;
+}
+
+int FileServer::Rename(const Call& call, const fs::RenameRequest& request,
+                       fs::RenameResponse* response) {
+  // Requests go to the master of either directory.
+  const int from = Admit(call, request.srcparent().cid(), true);
+  const int to = Admit(call, request.dstparent().cid(), true);
+  if (from != 0 && to != 0) return to;
+  if (!places_->SameVolume(request.srcparent().cid(), request.dstparent().cid())) return EXDEV;
+  const User user(request.creds());
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* node;
+  Node* const source = ForRemoval(request.srcparent(), request.srcname(), user, &node, &error);
+  if (!source) return error;
+  Node* old;
+  Node* const target = ForNewEntry(request.dstparent(), request.dstname(), user, &old, &error);
+  if (!target) return error;
+  if (old != node) {
+    // A directory can't go into itself.
+    for (const Node* up = target; node->IsDirectory();) {
+      if (up == node) return EINVAL;
+      if (up->fid.cinum == kRootInode) break;
+      up = tree_.Find(up->parent, &error);
+      if (!up) return error;
+    }
+    if (old) {
+      if (!ForRemoval(request.dstparent(), request.dstname(), user, &old, &error)) return error;
+      if (old->attr.type() == fs::FTVolLink) return EBUSY;
+      if (node->IsDirectory() && !old->IsDirectory()) return ENOTDIR;
+      if (!node->IsDirectory() && old->IsDirectory()) return EISDIR;
+      if (old->IsDirectory() && old->entries->size() > 0) return ENOTEMPTY;
+      tree_.Unlink(target, request.dstname());
+    }
+    tree_.Rename(source, request.srcname(), target, request.dstname());
+  }
+  Describe(*source, chunks_, response->mutable_postsrcparentattr());
+  Describe(*target, chunks_, response->mutable_postdstparentattr());
+  return 0;
+}
+
+template <typename Request>
+int FileServer::RemoveVolumeLink(const Request& request) {
+  int error = 0;
+  Node* node;
+  Node* const parent =
+      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
+  if (!parent) return error;
+  if (node->attr.type() != fs::FTVolLink) return EINVAL;
+  tree_.Unlink(parent, request.name());
+  return 0;
+}
+
+int FileServer::UnmountVolume(const Call& call, const fs::VolUnmountRequest& request,
+                              fs::VolUnmountResponse*) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  const Node* const parent = tree_.Find(request.parent(), &error);
+  const Node* const node =
+      parent && parent->entries ? tree_.Lookup(*parent, request.name(), &error) : nullptr;
+  const std::string volume = node ? node->attr.volname() : "";
+  error = RemoveVolumeLink(request);
+  if (error == 0) places_->SetMountDir(volume, {});
+  return error;
+}
+
+int FileServer::UnlinkVolume(const Call& call, const fs::VolLinkRemoveRequest& request,
+                             fs::VolLinkRemoveResponse*) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  return RemoveVolumeLink(request);
+}
+
+int FileServer::DeleteDangling(const Call& call, const fs::DeleteDanglingRequest& request,
+                               fs::DeleteDanglingResponse*) {
+  if (const int error = Admit(call, request.childfid().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* const node = tree_.Find(request.childfid(), &error);
+  if (!node) return error;
+  if (!node->dangling && node->attr.nlink() > 0) return EBUSY;
+  tree_.Erase(node);
+  return 0;
+}
+
+}  // namespace vexa::cluster

@@ -1,0 +1,26 @@
+// Clients' shared memory, through which a server on the same host takes and gives data.
+#pragma once
+
+#include <cstddef>
+#include <map>
+
+#include "fs/common/mutex.h"
+
+namespace vexa::cluster {
+
+class Segments {
+ public:
+  // The piece of a segment; null when there is no such piece. Segments stay attached.
+  char* Find(int id, size_t offset, size_t length) VEXA_EXCLUDES(mutex_);
+
+ private:
+  struct Segment {
+    char* base = nullptr;
+    size_t size = 0;
+  };
+
+  fs::Mutex mutex_;
+  std::map<int, Segment> segments_ VEXA_GUARDED_BY(mutex_);
+};
+
+}  // namespace vexa::cluster

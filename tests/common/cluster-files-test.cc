@@ -1,0 +1,383 @@
+// What the local cluster holds: files, directories and their places, through a client of its own.
+#include <gtest/gtest.h>
+#include <lz4.h>
+
+#include <map>
+#include <memory>
+#include <random>
+
+#include "fs/common/fid.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/zuve_procs.h"
+#include "tests/support/cluster.h"
+#include "tests/support/rawclient.h"
+
+namespace vexa::test {
+namespace {
+
+constexpr size_t kBlock = 8192;
+
+uint32_t Sum(std::string_view bytes, size_t start) {
+  uint32_t sum = 0;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    sum ^= uint32_t{static_cast<uint8_t>(bytes[i])} << ((start + i) % 4 * 8);
+  }
+  return sum;
+}
+
+class ClusterFilesTest : public testing::Test {
+ protected:
+  ClusterFilesTest() {
+    fs::zuve::ContainerRootLookupRequest request;
+    fs::zuve::ContainerRootLookupResponse response;
+    request.set_rootpath("vexa.cluster.root");
+    EXPECT_EQ(zuve_.Ask(fs::ZuveProgramId, fs::zuve::ContainerRootLookupProc, request, &response),
+              0);
+    root_ = fs::Fid(response.container().containerid(), 16, 2);
+  }
+
+  // Asks the master of the container.
+  template <typename Request, typename Response>
+  int Ask(uint32_t container, int procedure, Request request, Response* response,
+          std::string_view data = {}, std::string* replyData = nullptr) {
+    request.mutable_creds()->set_uid(uid_);
+    request.mutable_creds()->add_gids(uid_);
+    return Master(container).Ask(fs::FileServerProgramId, procedure, request, response, data,
+                                 replyData);
+  }
+
+  RawClient& Master(uint32_t container) {
+    std::unique_ptr<RawClient>& client = masters_[container];
+    if (!client) {
+      fs::zuve::ContainerLookupRequest request;
+      fs::zuve::ContainerLookupResponse response;
+      request.add_containerid(container);
+      EXPECT_EQ(zuve_.Ask(fs::ZuveProgramId, fs::zuve::ContainerLookupProc, request, &response), 0);
+      EXPECT_EQ(response.containers(0).aservers_size(), 2);
+      client = std::make_unique<RawClient>(response.containers(0).mserver().ips(0).port());
+    }
+    return *client;
+  }
+
+  template <typename Request = fs::CreateRequest, typename Response = fs::CreateResponse>
+  int Make(const fs::Fid& parent, const std::string& name, fs::Fid* child,
+           int procedure = fs::CreateProc, const fs::SetattrMsg& sattr = {}) {
+    Request request;
+    Response response;
+    parent.CopyTo(request.mutable_parent());
+    request.set_name(name);
+    *request.mutable_sattr() = sattr;
+    const int status = Ask(parent.cid, procedure, request, &response);
+    *child = response.child();
+    return status;
+  }
+  int MakeDirectory(const fs::Fid& parent, const std::string& name, fs::Fid* child) {
+    return Make<fs::MkdirRequest, fs::MkdirResponse>(parent, name, child, fs::MkdirProc);
+  }
+
+  fs::PathWalkPlusResponse Walk(const fs::Fid& parent, const std::vector<std::string>& names) {
+    fs::PathWalkPlusRequest request;
+    fs::PathWalkPlusResponse response;
+    parent.CopyTo(request.mutable_parent());
+    for (const std::string& name : names) request.add_pathcomponents(name);
+    Ask(parent.cid, fs::PathWalkPlusProc, request, &response);
+    return response;
+  }
+
+  int Rename(const fs::Fid& from, const std::string& name, const fs::Fid& to,
+             const std::string& newName) {
+    fs::RenameRequest request;
+    fs::RenameResponse response;
+    from.CopyTo(request.mutable_srcparent());
+    to.CopyTo(request.mutable_dstparent());
+    request.set_srcname(name);
+    request.set_dstname(newName);
+    return Ask(to.cid, fs::RenameProc, request, &response);
+  }
+
+  fs::AttrMsg Attributes(const fs::Fid& file) {
+    fs::GetattrRequest request;
+    fs::GetattrResponse response;
+    file.CopyTo(request.mutable_node());
+    EXPECT_EQ(Ask(file.cid, fs::GetattrProc, request, &response), 0);
+    return response.attr();
+  }
+
+  // The id that holds a byte of the file, and where its bytes begin in the file.
+  fs::Fid Place(const fs::Fid& file, uint64_t offset, bool write, uint64_t* start) {
+    *start = 0;
+    if (offset < 65536) return file;
+    *start = offset / kChunk * kChunk;
+    if (write) {
+      fs::AllocateFidRequest request;
+      fs::AllocateFidResponse response;
+      file.CopyTo(request.mutable_primaryfid());
+      request.set_chunkindex(offset / kChunk);
+      EXPECT_EQ(Ask(file.cid, fs::AllocateFidProc, request, &response), 0);
+      EXPECT_EQ(response.cinfo().containerid(), static_cast<int>(response.fid().cid()));
+      return response.fid();
+    }
+    fs::GetFidMapRequest request;
+    fs::GetFidMapResponse response;
+    file.CopyTo(request.mutable_primaryfid());
+    request.set_chunkindex(offset / kChunk);
+    request.set_nchunks(1);
+    EXPECT_EQ(Ask(file.cid, fs::GetFidMapProc, request, &response), 0);
+    return response.fid_size() > 0 ? fs::Fid(response.fid(0)) : fs::Fid();
+  }
+
+  int Write(const fs::Fid& file, uint64_t offset, std::string_view bytes, bool pack = false) {
+    while (!bytes.empty()) {
+      uint64_t start;
+      const fs::Fid fid = Place(file, offset, true, &start);
+      const uint64_t end = offset < 65536 ? 65536 : start + kChunk;
+      const std::string_view part = bytes.substr(0, std::min<uint64_t>(bytes.size(), end - offset));
+      fs::WriteFileRequest request;
+      fs::WriteFileResponse response;
+      fid.CopyTo(request.mutable_fid());
+      request.set_offset(offset - start);
+      request.set_count(static_cast<uint32_t>(part.size()));
+      request.set_isremote(true);
+      request.set_compressortype(fs::FCT_LZ4);
+      std::string data;
+      for (size_t at = 0; at < part.size();) {
+        const size_t inBlock = (offset + at) % kBlock;
+        std::string block(part.substr(at, kBlock - inBlock));
+        at += block.size();
+        fs::WriteRequestBlockInfo* const info = request.add_blockinfo();
+        if (pack && block.size() == kBlock) {
+          char packed[2 * kBlock];
+          const int length = LZ4_compress_default(block.data(), packed, kBlock, sizeof packed);
+          block.assign(packed, length);
+          info->set_iscompressed(true);
+        }
+        info->set_length(static_cast<uint32_t>(block.size()));
+        info->set_crc(Sum(block, info->iscompressed() ? 0 : inBlock));
+        data += block;
+      }
+      const int status = Ask(fid.cid, fs::FileWriteMCProc, request, &response, data);
+      if (status != 0) return status;
+      offset += part.size();
+      bytes.remove_prefix(part.size());
+    }
+    return 0;
+  }
+
+  std::string Read(const fs::Fid& file, uint64_t offset, size_t length) {
+    std::string bytes;
+    while (length > 0) {
+      uint64_t start;
+      const fs::Fid fid = Place(file, offset, false, &start);
+      const uint64_t end = offset < 65536 ? 65536 : start + kChunk;
+      const size_t part = std::min<uint64_t>(length, end - offset);
+      size_t count = part;
+      if (fid.cid == 0) {
+        const uint64_t size = Attributes(file).size();
+        count = std::min<uint64_t>(part, size - std::min(size, offset));
+        bytes.append(count, '\0');
+      } else {
+        count = ReadPart(fid, offset - start, part, &bytes);
+      }
+      if (count < part) break;
+      offset += part;
+      length -= part;
+    }
+    return bytes;
+  }
+
+  size_t ReadPart(const fs::Fid& fid, uint64_t offset, size_t length, std::string* bytes) {
+    fs::ReadFileRequest request;
+    fs::ReadFileResponse response;
+    fid.CopyTo(request.mutable_fid());
+    request.set_offset(offset);
+    request.set_count(static_cast<uint32_t>(length));
+    request.set_isremote(true);
+    request.set_maxcompressortype(3);
+    std::string data;
+    EXPECT_EQ(Ask(fid.cid, fs::FileReadMCProc, request, &response, {}, &data), 0);
+    const size_t before = bytes->size();
+    size_t at = 0, start = offset % kBlock;
+    for (const fs::ReadResponseBlockInfo& info : response.blockinfo()) {
+      const std::string_view block = std::string_view(data).substr(at, info.length());
+      EXPECT_EQ(Sum(block, start), info.crc());
+      at += info.length();
+      if (info.iscompressed()) {
+        char plain[kBlock];
+        EXPECT_EQ(LZ4_decompress_safe(block.data(), plain, block.size(), kBlock), int{kBlock});
+        bytes->append(plain + start, kBlock - start);
+      } else {
+        *bytes += block;
+      }
+      start = 0;
+    }
+    EXPECT_EQ(at, data.size());
+    EXPECT_GE(bytes->size(), before + response.count());
+    bytes->resize(before + response.count());
+    return response.count();
+  }
+
+  static constexpr uint64_t kChunk = 1 << 20;
+
+  LocalCluster cluster_;
+  RawClient zuve_{cluster_.Port("zuve0")};
+  std::map<uint32_t, std::unique_ptr<RawClient>> masters_;
+  uint32_t uid_ = 2001;
+  fs::Fid root_;
+};
+
+TEST_F(ClusterFilesTest, KeepsWhatIsWritten) {
+  fs::SetattrMsg sattr;
+  sattr.set_chunksize(kChunk);
+  fs::Fid file;
+  ASSERT_EQ(Make(root_, "file", &file, fs::CreateProc, sattr), 0);
+  std::string model;
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    const uint64_t offset =
+        random() % (3 * kChunk) / (round % 3 == 0 ? 1 : kBlock) * (round % 3 == 0 ? 1 : kBlock);
+    const size_t length = 1 + random() % 100000;
+    if (round % 20 == 19) {
+      fs::SetattrRequest request;
+      fs::SetattrResponse response;
+      file.CopyTo(request.mutable_node());
+      request.mutable_sattr()->set_size64(offset);
+      ASSERT_EQ(Ask(file.cid, fs::SetattrProc, request, &response), 0);
+      model.resize(offset);
+    } else if (round % 2 == 0) {
+      std::string bytes(length, static_cast<char>('a' + round % 26));
+      for (size_t i = 0; i < length; i += 7) bytes[i] = static_cast<char>(random());
+      ASSERT_EQ(Write(file, offset, bytes, round % 4 == 0), 0);
+      if (model.size() < offset + length) model.resize(offset + length);
+      model.replace(offset, length, bytes);
+    } else {
+      const std::string expected = offset < model.size() ? model.substr(offset, length) : "";
+      ASSERT_TRUE(Read(file, offset, length) == expected) << round << " at " << offset;
+    }
+    ASSERT_EQ(Attributes(file).size(), model.size());
+  }
+}
+
+TEST_F(ClusterFilesTest, RefusesDamagedData) {
+  fs::Fid file;
+  ASSERT_EQ(Make(root_, "file", &file), 0);
+  fs::WriteFileRequest request;
+  fs::WriteFileResponse response;
+  file.CopyTo(request.mutable_fid());
+  request.set_count(4);
+  request.set_isremote(true);
+  request.add_blockinfo()->set_length(4);
+  request.mutable_blockinfo(0)->set_crc(Sum("good", 0));
+  EXPECT_EQ(Ask(file.cid, fs::FileWriteMCProc, request, &response, "goof"), 119);
+  EXPECT_EQ(Ask(file.cid, fs::FileWriteMCProc, request, &response, "good"), 0);
+}
+
+TEST_F(ClusterFilesTest, WalksStopWhereOthersGoOn) {
+  fs::Fid directory, elsewhere, file;
+  ASSERT_EQ(MakeDirectory(root_, "d", &directory), 0);
+  ASSERT_EQ(Make(directory, "f", &file), 0);
+  cluster_.Order("spread 1");
+  ASSERT_EQ(MakeDirectory(directory, "other", &elsewhere), 0);
+  ASSERT_NE(elsewhere.cid, directory.cid);
+  fs::SymlinkRequest link;
+  fs::SymlinkResponse linked;
+  root_.CopyTo(link.mutable_parent());
+  link.set_name("link");
+  link.set_symname("d/f");
+  ASSERT_EQ(Ask(root_.cid, fs::SymlinkProc, link, &linked), 0);
+
+  const struct {
+    std::vector<std::string> names;
+    int status;
+    fs::PathWalkStatus end;
+    int found;
+  } cases[] = {
+      {{"d", "f"}, 0, fs::WalkDone, 2},
+      {{"."}, 0, fs::WalkDone, 1},
+      {{"d", "..", "d", ".", "f"}, 0, fs::WalkDone, 5},
+      {{"d", "g", "h"}, ENOENT, fs::WalkAbortedOnError, 1},
+      {{"d", "f", "g"}, ENOTDIR, fs::WalkAbortedOnError, 2},
+      {{"link", "x"}, 0, fs::WalkAbortedAtSymlink, 1},
+      {{"projects", "x"}, 0, fs::WalkAbortedAtVolLink, 1},
+      {{"d", "other", "x"}, 0, fs::WalkAbortedAtContainer, 2},
+      {{std::string(256, 'n')}, ENAMETOOLONG, fs::WalkAbortedOnError, 0},
+  };
+  for (const auto& c : cases) {
+    const fs::PathWalkPlusResponse response = Walk(root_, c.names);
+    EXPECT_EQ(response.status(), c.status) << c.names.back();
+    EXPECT_EQ(response.pstatus(), c.end) << c.names.back();
+    EXPECT_EQ(response.presult_size(), c.found) << c.names.back();
+  }
+  EXPECT_EQ(Walk(root_, {"projects"}).presult(0).attr().volname(), "vol.projects");
+}
+
+TEST_F(ClusterFilesTest, ListsInPages) {
+  fs::Fid directory, file;
+  ASSERT_EQ(MakeDirectory(root_, "d", &directory), 0);
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(Make(directory, std::to_string(i), &file), 0);
+  fs::ReaddirRequest request;
+  directory.CopyTo(request.mutable_parent());
+  request.set_bytecount(4096);
+  std::vector<std::string> names;
+  for (bool end = false; !end;) {
+    fs::ReaddirResponse response;
+    ASSERT_EQ(Ask(directory.cid, fs::ReaddirProc, request, &response), 0);
+    ASSERT_GT(response.ent_size(), 0);
+    EXPECT_LE(response.ByteSizeLong(), 4200u);
+    for (const fs::ReaddirEnt& entry : response.ent()) names.push_back(entry.name());
+    request.set_cookie(response.ent().rbegin()->cookie());
+    end = response.eod();
+  }
+  ASSERT_EQ(names.size(), 1002u);
+  EXPECT_EQ(names[1], "..");
+  EXPECT_EQ(names[1001], "999");
+}
+
+TEST_F(ClusterFilesTest, RenamesAsUsual) {
+  fs::Fid a, b, inner, file, ignored;
+  ASSERT_EQ(MakeDirectory(root_, "a", &a), 0);
+  ASSERT_EQ(MakeDirectory(root_, "b", &b), 0);
+  ASSERT_EQ(MakeDirectory(a, "inner", &inner), 0);
+  ASSERT_EQ(Make(a, "f", &file), 0);
+  ASSERT_EQ(Make(b, "g", &ignored), 0);
+  EXPECT_EQ(Rename(a, "f", a, "f"), 0);
+  EXPECT_EQ(Rename(a, "none", b, "g"), ENOENT);
+  EXPECT_EQ(Rename(root_, "a", inner, "a"), EINVAL);
+  EXPECT_EQ(Rename(a, "f", a, "inner"), EISDIR);
+  EXPECT_EQ(Rename(root_, "a", root_, "b"), ENOTEMPTY);
+  EXPECT_EQ(Rename(a, "f", b, "g"), 0);
+  EXPECT_EQ(fs::Fid(Walk(b, {"g"}).presult(0).node()), file);
+  EXPECT_EQ(Walk(a, {"f"}).status(), ENOENT);
+  uid_ = 2002;  // the root directory is as /tmp
+  EXPECT_EQ(Rename(root_, "a", root_, "c"), EPERM);
+  EXPECT_EQ(Make(a, "h", &ignored), EACCES);
+}
+
+TEST_F(ClusterFilesTest, AnotherReplicaTakesOver) {
+  fs::Fid file;
+  ASSERT_EQ(Make(root_, "file", &file), 0);
+  RawClient replica(cluster_.Port("fs1"));
+  fs::SetattrRequest change;
+  fs::SetattrResponse changed;
+  file.CopyTo(change.mutable_node());
+  change.mutable_creds()->set_uid(0);
+  EXPECT_EQ(replica.Ask(fs::FileServerProgramId, fs::SetattrProc, change, &changed), ESRCH);
+  cluster_.Stop("fs0");
+
+  fs::zuve::ContainerOnFileServerFailRequest request;
+  fs::zuve::ContainerOnFileServerFailResponse response;
+  request.set_containerid(root_.cid);
+  RawClient second(cluster_.Port("zuve1"));
+  EXPECT_EQ(
+      second.Ask(fs::ZuveProgramId, fs::zuve::ContainerOnFileServerFailProc, request, &response),
+      EROFS);
+  ASSERT_EQ(
+      zuve_.Ask(fs::ZuveProgramId, fs::zuve::ContainerOnFileServerFailProc, request, &response), 0);
+  EXPECT_EQ(response.container().mserver().hostname(), "fs1");
+  EXPECT_EQ(response.container().unreachableservers_size(), 1);
+  EXPECT_EQ(replica.Ask(fs::FileServerProgramId, fs::SetattrProc, change, &changed), 0);
+}
+
+}  // namespace
+}  // namespace vexa::test
