@@ -225,19 +225,5 @@ TEST_F(ClustersTest, AsksDns) {
   EXPECT_EQ(clusters.LookupClusterInDns("c6.test.", none.address()), -1);
 }
 
-TEST(ZuveIpPortInfo, TakesWhatFits) {
-  ZUVEHost big("10.0.0.1;10.0.0.2;10.0.0.3"), small("10.0.1.1:5000");
-  ZuveIpPortInfo info;
-  EXPECT_EQ(info.Fill({}), 0);
-  EXPECT_EQ(info.Fill({big, small}), 4);
-  EXPECT_EQ(info.numZuves, 2);
-  EXPECT_EQ(info.IpsOf(1)->toString(), "10.0.1.1");
-  EXPECT_EQ(info.zuvePort[1], 5000u);
-  EXPECT_EQ(info.Fill(std::vector<ZUVEHost>(40, big)), 100);
-  EXPECT_EQ(info.numZuves, 34);
-  EXPECT_EQ(info.numIpsPerZuve[33], 1);
-  EXPECT_EQ(info.Fill(std::vector<ZUVEHost>(60, small)), 50);
-}
-
 }  // namespace
 }  // namespace vexa::fs

@@ -135,6 +135,7 @@ class VexClient {
 
   std::atomic<bool> isFuseClient{false};
   std::atomic<bool> isSornGateway{false};
+  std::atomic<bool> isHostStats{false};           // this machine's host-statistics service itself
   std::atomic<bool> forceLocalResolution{false};  // of users
 
   // Its threads stop at their next look at it. Set by the destructor.

@@ -13,7 +13,6 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/zuve_ip_port_info.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/mutex.h"
 

@@ -1,7 +1,7 @@
 // Volumes by name: the walk of a path asks here where a volume link leads.
 #pragma once
 
-#include <list>
+#include <cstdint>
 #include <string>
 #include <unordered_map>
 
@@ -57,8 +57,23 @@ class VolumeLookup {
   void MarkVolumeStale(const std::string& name, uint32_t cid);
 
  private:
-  struct VolnameCacheEntry;
-  struct Lookup;
+  struct VolnameCacheEntry {
+    uint32_t cid = 0;     // 0: a thread is looking it up; nobody else touches the entry then
+    int64_t addedMs = 0;  // clk::MonoMs
+    int64_t linkMtimeMs = 0;
+    bool stale = false;
+
+    bool IsFresh(int64_t mtimeMs) const;
+  };
+  // What a link asks for: the same volume can have a root for writers and one for each mirror.
+  struct Wanted {
+    std::string key;
+    std::string srcClusterName;
+    bool mirror = false;
+  };
+  int WantedBy(const VolumeLink& link, Wanted* wanted);
+  int Find(const VolumeLink& link, bool isClusterRoot, VolumeRoot* root);
+  int Ask(const VolumeLink& link, const Wanted& wanted, bool isClusterRoot, uint32_t* cid);
 
   VexClient* const client_;
   ZuveClient* const zuve_;
@@ -67,7 +82,7 @@ class VolumeLookup {
 
   Mutex volnameMtx_;
   CondVar lookupDone_;
-  // By name and source cluster.
+  // By Wanted::key, which begins with the name and a zero.
   std::unordered_map<std::string, VolnameCacheEntry> volumes_ VEXA_GUARDED_BY(volnameMtx_);
 };
 

@@ -6,9 +6,10 @@
 // for asynchronous callers by the same rules.
 #pragma once
 
-#include <array>
-#include <atomic>
+#include <cstdint>
+#include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/backoff.h"
@@ -26,7 +27,10 @@ namespace vexa::fs {
 struct ZuveRules {
   bool needsMaster = false;      // beyond what zuve::NeedsMaster says
   bool retryNotFound = false;    // ENOENT and EAGAIN: ask the same node again
+  bool retryAgain = false;       // EAGAIN only
   bool retryServerBusy = false;  // ErrServerRetry: ask the next node
+  bool oldZuveIsAnswer = false;  // ENOSYS: the other nodes won't know the procedure either
+  bool tellWhy = false;          // when no node is of use: the last one's error, not EAGAIN
 };
 
 struct ZuveTries {
@@ -44,14 +48,31 @@ enum class ZuveStep : uint8_t {
 struct ZuveVerdict {
   ZuveStep step = ZuveStep::kDone;
   int error = 0;
-  Delay delay;
+  bool noAnswer = false;  // `error` is the transport's
+  Delay delay = {};
 };
 
 ZuveVerdict JudgeZuveReply(int rpcError, int status, const ZuveRules& rules, bool hard,
                            ZuveTries* tries);
 // `before` is the verdict that led to the move. Gives kDone or kSameZuve, with "same" meaning the
 // node that was moved to.
-ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, bool hard, ZuveTries* tries);
+ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const ZuveRules& rules,
+                      bool hard, ZuveTries* tries);
+
+// A ZUVE server as it is reached. One that listens on several ports is there once for each.
+struct ZuveAddress {
+  std::vector<IpAddr> ips = {};
+  uint16_t port = 0;
+  uint32_t node = 0;      // the same for all ports of a machine: they fail together
+  bool reachable = true;  // for the ZUVE that gave the list
+};
+// The servers of a cluster as the cluster list names them. With `additionalPorts`, each also
+// listens on so many ports after its own.
+std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster, int additionalPorts = 0);
+// The servers that a ZUVE lists, the reachable ones first. `clientClass` as of ClientClass in
+// server_address.h.
+std::vector<ZuveAddress> ZuveAddressesOf(const zuve::ContainerRootLookupResponse& reply,
+                                         int clientClass);
 
 // ---- Requests --------------------------------------------------------------------------------
 
@@ -64,17 +85,9 @@ struct ZuveRequest {
   ZuveRules rules = {};
 };
 
-// A ZUVE server as it is reached. One that listens on several ports is there once for each.
-struct ZuveAddress {
-  std::vector<IpAddr> ips = {};
-  uint16_t port = 0;
-  uint32_t node = 0;      // the same for all ports of a machine: they fail together
-  bool reachable = true;  // for the ZUVE that gave the list
-};
-// The servers of a cluster as the cluster list names them.
-std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster);
-
-struct ZuveCallWA;  // an asynchronous request; defined in async/zuvecomms.h
+class HostStats;         // hoststats.h
+class UnreachableZuves;  // unreachable_zuves.h
+struct ZuveCallWA;       // an asynchronous request; defined in async/zuvecomms.h
 
 // One for each client, which owns it. Any thread may call it.
 //
@@ -82,19 +95,20 @@ struct ZuveCallWA;  // an asynchronous request; defined in async/zuvecomms.h
 // of a file, and no other lock of the client is taken inside it.
 class ZuveClient {
  public:
-  static constexpr int ZuveTabSz = 50;  // further addresses are ignored
+  static constexpr size_t ZuveTabSz = 50;  // further addresses are ignored
 
+  // Without a client (in tests) the requests that this class makes itself carry no credentials.
   ZuveClient(VexClient* client, std::string clusterName, MountMode* mountMode);
   ~ZuveClient();
 
   // Once, before other threads come. Takes the nodes that were unreachable last time, in this or
   // another process, to the end of the list. EAGAIN without any address.
-  int Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key);
+  int Init(std::vector<ZuveAddress> zuves, ServerKeyType key);
 
-  // Sends the request and waits. Returns the transport's error, else the reply's status. On a hard
-  // mount it waits until a ZUVE answers; ticket errors end it at once.
+  // Sends the request and waits. Returns 0, the reply's status, or EAGAIN when no ZUVE could be
+  // reached. On a hard mount it waits until one answers; ticket errors end it at once.
   // Not on a scheduler queue or an executor's thread.
-  int Call(const ZuveRequest& request);
+  int Call(const ZuveRequest& request) { return Call(request, true); }
 
   // The same for typed messages, which need a `status` in the reply:
   //   zuve.Call(zuve::ContainerLookupProc, request, &reply, {.needsMaster = true})
@@ -103,65 +117,88 @@ class ZuveClient {
     return Call({ZuveProgramId, procId, &request, reply, &StatusOf<Reply>, rules});
   }
 
-  // Starts the request. The completion runs exactly once, with what Call would return, and not
-  // before CallAsync has returned. Everything that the request points to, and `wa`, stays valid
-  // until then.
+  // Starts the request. The completion runs exactly once, with what Call would return, on the
+  // queue of the calling thread (on a worker when that serves none), and not before CallAsync has
+  // returned. Everything that the request points to, and `wa`, stays valid until then.
   void CallAsync(const ZuveRequest& request, DispatchCallback cb, void* arg, ZuveCallWA* wa);
 
-  // The node for the next request, or null without any. Reading the cluster list again when it
-  // has changed is left to a worker thread.
+  // The node for the next request, or null without any.
   RpcBinding* GetZuveBinding(bool needsMaster);
 
   // `failed` is what the request was sent to: when another thread has moved on meanwhile, only the
   // try is counted. Never blocks. True when all nodes were tried: then call RefreshZuves before
   // the next try, on a thread that may wait.
   bool MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, ZuveTries* tries);
-  // Reads the cluster list again, asks a ZUVE for the current nodes, and pauses. One thread does
-  // it at a time, the others wait for its result.
-  void RefreshZuves();
+  // Reads the cluster list again. True when that names nodes that weren't known. Otherwise asks a
+  // ZUVE for the current ones, and pauses.
+  bool RefreshZuves();
 
   // For the host-statistics service: the record of unreachable nodes that clients of this machine
-  // share, when it was written (0: never), and its renewal.
+  // share, when it was written (seconds; 0: never), and its renewal.
   int64_t ZuveInfoFileModTime();
   int UpdateZuveInfoFile();
 
-  // Takes the nodes that an answer lists; `clientClass` as of ClientClass in server_address.h.
+  // Takes the nodes that an answer lists, and records the unreachable ones. 0, or -1 when that
+  // record can't be written.
   int ProcessZUVEIPs(const zuve::ContainerRootLookupResponse& reply, int clientClass);
+
+  HostStats& hostStats() { return *hostStats_; }
 
   int numZuveBindings();
   std::string DebugString();
 
- private:
   template <typename Reply>
   static int StatusOf(const MessageLite& reply) {
     return static_cast<const Reply&>(reply).status();
   }
 
+ private:
+  friend struct ZuveCallWA;
+
   struct Slot {
     RpcBinding* binding = nullptr;  // belongs to the RPC layer, which never frees it
-    uint32_t node = ~0u;
-    int64_t invalidSinceMs = 0;  // skipped for two minutes
+    uint32_t node = 0;
+    int64_t invalidSinceMs = 0;  // skipped for two minutes; 0: in order
   };
+
+  // Without `patient` it gives up once all nodes were tried, whatever the mount mode, and leaves
+  // the list alone.
+  int Call(const ZuveRequest& request, bool patient);
+  ZuveVerdict Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError, bool patient,
+                    ZuveTries* tries);
+  static ZuveTries FirstTry(const ZuveRequest& request);
+
+  int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
+  std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);
+  void Install(std::vector<ZuveAddress>* zuves);
+  bool ClusterListIsDue();
+  bool RereadZuveInfo(bool force);
+  bool TakeNewZuves(const std::string& clusterList);
+  void UpdateZuveInfo();
+  int PersistUnreachableZuves(std::vector<ZuveAddress> zuves, int additionalPorts);
+  bool IsKvStoreClient() const;
 
   VexClient* const client_;
   const std::string clusterName_;
   MountMode* const mountMode_;
   ServerKeyType key_{};
+  const std::unique_ptr<HostStats> hostStats_;
+  const std::unique_ptr<UnreachableZuves> unreachable_;
+  int additionalNumIpPorts_ = 0;  // of each node; set by Init
 
   Mutex zuveMtx_;
-  std::array<Slot, ZuveTabSz> zuves_ VEXA_GUARDED_BY(zuveMtx_);  // in order of preference
-  int numZuveBindings_ VEXA_GUARDED_BY(zuveMtx_) = 0;
+  std::vector<Slot> zuves_ VEXA_GUARDED_BY(zuveMtx_);  // in order of preference
   int curZuve_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int masterZuveIdx_ VEXA_GUARDED_BY(zuveMtx_) = -1;  // -1: not chosen yet
-  int additionalNumIpPorts_ VEXA_GUARDED_BY(zuveMtx_) = 0;
 
   // Who renews the list.
   bool rereadingZuveInfo_ VEXA_GUARDED_BY(zuveMtx_) = false;
-  bool zuveInfoUpdateInProgress_ VEXA_GUARDED_BY(zuveMtx_) = false;
-  int64_t zuveInfoUpdatedMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int64_t zuveConfLastCheckedMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int64_t zuveConfLastReReadMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
-  int64_t zuveConfFileLastMtime_ VEXA_GUARDED_BY(zuveMtx_) = 0;
+  int64_t zuveConfFileLastMtimeNs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
+  bool zuveInfoUpdateInProgress_ VEXA_GUARDED_BY(zuveMtx_) = false;
+  std::thread::id zuveInfoUpdater_ VEXA_GUARDED_BY(zuveMtx_);
+  int64_t zuveInfoUpdatedMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;  // 0: never
   CondVar zuveInfoUpdateCond_;
 };
 

@@ -7,7 +7,8 @@
 
 namespace vexa::fs {
 
-// Its steps run on two queues: 4 for requests that need the master, 5 for the others.
+// Its steps run on the queue of the thread that started the request; a renewal of the list of
+// nodes, which takes long, on a worker.
 struct ZuveCallWA {
   WADebugInfo dbgInfo;
   GlobalDispatchWA globWA;
@@ -20,6 +21,16 @@ struct ZuveCallWA {
   int qid = 0;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
+
+ private:
+  friend class ZuveClient;
+
+  static void RereadList(void* arg, int err);  // on a worker
+  static void Send(void* arg, int err);
+  static void Replied(void* arg, int rpcError);
+  static void RefreshList(void* arg, int err);  // on a worker
+  static void Moved(void* arg, int newNodes);
+  void GoOn();
 };
 
 }  // namespace vexa::fs
