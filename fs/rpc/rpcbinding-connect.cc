@@ -66,7 +66,8 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
     if (connect(fd, addr, len) != 0 && errno != EINPROGRESS) err = errno;
   }
   if (err) {
-    RPCLOG(0, "Failed to %s %s error: %d\n", step, at->toString().c_str(), err);
+    const bool tryAnyPort = err == EADDRNOTAVAIL && source.port() != 0;
+    RPCLOG(tryAnyPort ? 3 : 0, "Failed to %s %s error: %d\n", step, at->toString().c_str(), err);
     close(fd);
     return err;
   }
@@ -86,23 +87,20 @@ void StartKeepalive(int sock) {
 
 int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock) {
   const SocketAddr target(ip, port);
-  const uint16_t sourcePort = server.clientBindPort();
-  if (!server.addresses().honourSubnets()) {
-    const int err = ConnectFrom(SocketAddr(IpAddr(), sourcePort), target, false, sock);
-    // The port may have a connection to this peer that isn't quite over yet.
-    if (err != EADDRNOTAVAIL || sourcePort == 0) return err;
-    return ConnectFrom(SocketAddr(), target, false, sock);
-  }
+  const auto connectFrom = [&](const IpAddr& source, bool userTimeout) {
+    const uint16_t ownPort = server.clientBindPort();
+    const int err = ConnectFrom(SocketAddr(source, ownPort), target, userTimeout, sock);
+    // The port may have a connection to this peer already, or one that isn't quite over.
+    if (err != EADDRNOTAVAIL || ownPort == 0) return err;
+    return ConnectFrom(SocketAddr(source, 0), target, userTimeout, sock);
+  };
+  if (!server.addresses().honourSubnets()) return connectFrom(IpAddr(), false);
 
   IpAddr sources[RpcAddresses::kMaxIps];
   const int count = server.addresses().GetLocalIpSources(sources, RpcAddresses::kMaxIps, ip);
   for (int i = 0; i < count; ++i) {
     if (!server.addresses().IsIpOperational(sources[i])) continue;
-    int err = ConnectFrom(SocketAddr(sources[i], sourcePort), target, true, sock);
-    if (err == EADDRNOTAVAIL && sourcePort != 0) {
-      err = ConnectFrom(SocketAddr(sources[i], 0), target, true, sock);
-    }
-    if (err == 0) return 0;
+    if (connectFrom(sources[i], true) == 0) return 0;
   }
   RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
          target.toString().c_str(), count);

@@ -196,7 +196,7 @@ bool RpcConnection::Write() {
     result = sendmsg(socket_->fd, &msg, MSG_NOSIGNAL);
   } while (result < 0 && errno == EINTR);
   if (result < 0 && errno != EAGAIN) {
-    const int err = errno;
+    const int err = errno == EPIPE ? ECONNRESET : errno;  // the peer closed, in either case
     RPCLOG(0, "ntrw: Hard error %d, sock %d \n", err, socket_->fd);
     CloseConnection(err);
     return true;

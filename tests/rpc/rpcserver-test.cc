@@ -127,7 +127,7 @@ TEST(RpcAddresses, ReadsExternalAddresses) {
 
 TEST(RpcServer, LatestProgramServes) {
   RpcServer server({.instance = 10});
-  NoProgram one(2345), two(2345), other(2345 + 17);
+  RpcProgram one(2345), two(2345), other(2345 + 17);
   EXPECT_EQ(nullptr, server.LookupProgram(2345));
   server.ExportProgram(&one, 1);
   server.ExportProgram(&other, 1);

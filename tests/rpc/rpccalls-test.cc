@@ -1,0 +1,336 @@
+// Calls over real connections: to the local cluster, which does anything but answer properly, and
+// to peers of our own where the moment matters.
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/common/clock.h"
+#include "fs/common/thread.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/rpc/rpcthr.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+using test::LocalCluster;
+
+// The cluster's program for tests: the body of the request comes back.
+constexpr uint16_t kEcho = 1000, kBodyAndData = 1;
+
+// Different source ports make different bindings, with a connection each.
+RpcBinding* BindingTo(uint16_t port, uint32_t sourcePort = 0, int addresses = 1) {
+  EXPECT_LT(0, RpcThr::Initialize({.numThreads = 0}, 1));
+  RpcBindingRequest request;
+  for (int i = 1; i <= addresses; ++i) {
+    IpAddr(INADDR_LOOPBACK - 1 + static_cast<uint32_t>(i)).toIPAddress(request.add_ip());
+  }
+  request.set_port(port);
+  request.set_srcport(sourcePort);
+  return RpcBinding::GetBindingTo(request);
+}
+
+class Latch {
+ public:
+  explicit Latch(int count) : count_(count) {}
+  void Done() {
+    MutexLock lock(mtx_);
+    if (--count_ == 0) cond_.NotifyAll();
+  }
+  void Wait() {
+    MutexLock lock(mtx_);
+    while (count_ > 0) cond_.Wait(mtx_);
+  }
+
+ private:
+  Mutex mtx_;
+  CondVar cond_;
+  int count_;
+};
+
+// ---- Many callers
+
+// Makes one call after the other, and checks that each ends once and with its own reply.
+struct Caller {
+  RpcBinding* binding = nullptr;
+  int id = 0;
+  int calls = 0;
+  Latch* latch = nullptr;
+
+  int done = 0;
+  int failed = 0;
+  std::atomic<bool> pending{false};
+  RefreshTicketReq request, reply;
+  RpcWorkArea wa;
+
+  void Next() {
+    request.set_encryptedticket(std::to_string(id) + "/" + std::to_string(done));
+    reply.Clear();
+    ASSERT_FALSE(pending.exchange(true));
+    binding->SendRequest({.program = kEcho,
+                          .procedure = kBodyAndData,
+                          .request = {.msg = &request},
+                          .reply = &reply,
+                          .timeoutMs = 300},
+                         &Caller::Ended, this, &wa);
+  }
+  static void Ended(void* arg, int err) {
+    auto* const self = static_cast<Caller*>(arg);
+    ASSERT_TRUE(self->pending.exchange(false)) << "ended twice";
+    if (err) {
+      ++self->failed;
+    } else {
+      ASSERT_EQ(self->request.encryptedticket(), self->reply.encryptedticket());
+    }
+    if (++self->done < self->calls) {
+      self->Next();
+    } else {
+      self->latch->Done();
+    }
+  }
+};
+
+TEST(RpcCalls, EachEndsOnceWhateverThePeerDoes) {
+#if defined(__SANITIZE_THREAD__)
+  constexpr int kCalls = 500;
+#else
+  constexpr int kCalls = 2000;
+#endif
+  constexpr int kCallers = 64, kConnections = 8;
+  LocalCluster cluster;
+  const uint16_t port = cluster.Port("fs1");
+  cluster.Inject({.program = kEcho, .every = 5003, .times = -1, .reply = false});
+  cluster.Inject({.program = kEcho, .every = 997, .times = -1, .cut = 7});
+  cluster.Inject({.program = kEcho, .every = 1009, .times = -1, .close = true});
+  cluster.Inject({.program = kEcho, .every = 101, .times = -1, .delayMs = 3});
+  cluster.Inject({.program = kEcho, .every = 53, .times = -1, .repeat = 1});
+  cluster.Inject({.program = kEcho, .every = 211, .times = -1, .reject = 2});
+  cluster.Inject({.program = kEcho, .every = 4001, .times = -1, .epoch = 1});
+
+  Latch latch(kCallers);
+  std::vector<std::unique_ptr<Caller>> callers;
+  for (int i = 0; i < kCallers; ++i) {
+    callers.push_back(std::make_unique<Caller>());
+    callers[i]->binding = BindingTo(port, static_cast<uint32_t>(1 + i % kConnections));
+    callers[i]->id = i;
+    callers[i]->calls = kCalls;
+    callers[i]->latch = &latch;
+  }
+  // They all live on one queue, as the library's own operations do.
+  ASSERT_EQ(0, StartThread("Callers", [&callers] {
+              if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_DBMain)) abort();
+              for (const auto& caller : callers) caller->Next();
+              GlobalDispatch::Dispatch(true);
+            }));
+  latch.Wait();
+  int failed = 0;
+  for (const auto& caller : callers) {
+    EXPECT_EQ(kCalls, caller->done);
+    EXPECT_FALSE(caller->pending);
+    failed += caller->failed;
+  }
+  EXPECT_LT(kCallers * kCalls / 250, failed);
+  EXPECT_GT(kCallers * kCalls / 20, failed);
+}
+
+// ---- Peers that do as they are told
+
+// One call, made by nobody who could wait.
+struct Call {
+  explicit Call(RpcBinding* binding, std::string data = "", uint64_t timeoutMs = 0)
+      : bytes(std::move(data)), iov{bytes.data(), bytes.size()} {
+    request.set_status(1);
+    binding->SendRequest({.program = kEcho,
+                          .procedure = kBodyAndData,
+                          .request = {.msg = &request, .iov = &iov, .iovlen = 1},
+                          .reply = &reply,
+                          .timeoutMs = timeoutMs},
+                         &Call::Ended, this, &wa);
+  }
+  int Wait() {
+    latch.Wait();
+    return err;
+  }
+  static void Ended(void* arg, int err) {
+    static_cast<Call*>(arg)->err = err;
+    static_cast<Call*>(arg)->latch.Done();
+  }
+
+  RefreshTicketResp request, reply;
+  std::string bytes;
+  iovec iov;
+  RpcWorkArea wa;
+  int err = -1;
+  Latch latch{1};
+};
+
+class Socket {
+ public:
+  explicit Socket(int fd) : fd_(fd) {}
+  Socket(Socket&& other) : fd_(std::exchange(other.fd_, -1)) {}
+  ~Socket() { Close(); }
+
+  int fd() const { return fd_; }
+  void Close() {
+    if (fd_ >= 0) close(std::exchange(fd_, -1));
+  }
+  bool AwaitBytes() {
+    char byte;
+    return recv(fd_, &byte, 1, MSG_PEEK) == 1;
+  }
+  bool Read(void* out, size_t len) {
+    return recv(fd_, out, len, MSG_WAITALL) == static_cast<ssize_t>(len);
+  }
+  // The header of the next request; its message and data are read past. False at the end.
+  bool ReadRequest(RpcHeader* header) {
+    uint8_t bytes[FramePrefix::kPlainSize];
+    FramePrefix prefix;
+    if (!Read(bytes, sizeof(bytes))) return false;
+    EXPECT_EQ(0, prefix.Read(bytes, false));
+    std::string rest(prefix.restLen(false), '\0');
+    return Read(rest.data(), rest.size()) &&
+           header->ParseFromArray(rest.data(), static_cast<int>(prefix.hdrLen));
+  }
+  void Answer(RpcHeader header) {
+    header.set_request(false);
+    const std::string text = header.SerializeAsString();
+    FramePrefix prefix;
+    prefix.hdrLen = static_cast<uint32_t>(text.size());
+    prefix.hdrXor = ComputeXor(text.data(), text.size());
+    prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen;
+    uint8_t bytes[FramePrefix::kPlainSize];
+    prefix.Write(bytes, false);
+    const std::string frame = std::string(bytes, bytes + sizeof(bytes)) + text;
+    EXPECT_EQ(static_cast<ssize_t>(frame.size()),
+              send(fd_, frame.data(), frame.size(), MSG_NOSIGNAL));
+  }
+
+ private:
+  int fd_;
+};
+
+// Listens on all loopback addresses.
+class Peer {
+ public:
+  Peer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    socklen_t len = sizeof(address);
+    auto* const generic = reinterpret_cast<sockaddr*>(&address);
+    EXPECT_EQ(0, bind(listener_.fd(), generic, len));
+    EXPECT_EQ(0, listen(listener_.fd(), 8));
+    EXPECT_EQ(0, getsockname(listener_.fd(), generic, &len));
+    port_ = ntohs(address.sin_port);
+  }
+  uint16_t port() const { return port_; }
+  Socket Accept() { return Socket(accept(listener_.fd(), nullptr, nullptr)); }
+  void Close() { listener_.Close(); }
+
+ private:
+  Socket listener_;
+  uint16_t port_;
+};
+
+TEST(RpcCalls, RefusedConnectionEndsThem) {
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port(), 0, 3);
+  peer.Close();
+  Call one(binding), other(binding);
+  EXPECT_EQ(ECONNREFUSED, one.Wait());
+  EXPECT_EQ(ECONNREFUSED, other.Wait());
+}
+
+TEST(RpcCalls, SilentPeerTimesOut) {
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  Call usual(binding), brief(binding, "", 5000);
+  RpcHeader header;
+  Socket socket = peer.Accept();
+  ASSERT_TRUE(socket.ReadRequest(&header) && socket.ReadRequest(&header));
+  time.Advance(6000);
+  EXPECT_EQ(ETIMEDOUT, brief.Wait());
+  EXPECT_EQ(-1, usual.err);
+  time.Advance(300000);
+  EXPECT_EQ(ETIMEDOUT, usual.Wait());
+
+  // The connection serves on, and a late answer is nobody's.
+  socket.Answer(header);
+  Call next(binding);
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  socket.Answer(header);
+  EXPECT_EQ(0, next.Wait());
+}
+
+TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  Call large(binding, std::string(64 << 20, 'x'), 5000);
+  Socket socket = peer.Accept();
+  ASSERT_TRUE(socket.AwaitBytes());
+  time.Advance(6000);
+  EXPECT_EQ(ETIMEDOUT, large.Wait());
+  RpcHeader header;
+  EXPECT_FALSE(socket.ReadRequest(&header));
+
+  Call next(binding);
+  Socket again = peer.Accept();
+  ASSERT_TRUE(again.ReadRequest(&header));
+  again.Answer(header);
+  EXPECT_EQ(0, next.Wait());
+}
+
+TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port(), 0, 2);
+  std::vector<std::unique_ptr<Call>> calls;
+  calls.push_back(std::make_unique<Call>(binding));
+  Socket sockets[] = {peer.Accept(), peer.Accept()};
+  const auto next = [&] {
+    pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
+    EXPECT_LT(0, poll(fds, 2, -1));
+    return fds[0].revents ? 0 : 1;
+  };
+  // They take turns, once both are up.
+  RpcHeader header;
+  const int first = next();
+  int last = first;
+  while (last == first) {
+    ASSERT_TRUE(sockets[last].ReadRequest(&header));
+    sockets[last].Answer(header);
+    EXPECT_EQ(0, calls.back()->Wait());
+    calls.push_back(std::make_unique<Call>(binding));
+    last = next();
+  }
+  // This one stays without an answer.
+  ASSERT_TRUE(sockets[last].ReadRequest(&header));
+  Call other(binding);
+  ASSERT_EQ(first, next());
+  ASSERT_TRUE(sockets[first].ReadRequest(&header));
+  sockets[first].Answer(header);
+  EXPECT_EQ(0, other.Wait());
+  Call large(binding, std::string(64 << 20, 'x'));
+  ASSERT_EQ(last, next());
+
+  sockets[last].Close();
+  // The peer may have done what this asked for; the large one can't have reached it.
+  EXPECT_EQ(ECONNRESET, calls.back()->Wait());
+  ASSERT_TRUE(sockets[first].ReadRequest(&header));
+  sockets[first].Answer(header);
+  EXPECT_EQ(0, large.Wait());
+}
+
+}  // namespace
+}  // namespace vexa::fs
