@@ -122,7 +122,7 @@ TEST_F(ClustersTest, FollowsTheFile) {
   FCClusterConfParser clusters(nullptr, false, nullptr);
   EXPECT_EQ(clusters.isFileModified(), 1);
   EXPECT_EQ(clusters.isFileModified(), 0);
-  FCClusterConfEntry* c1 = clusters.LookupCluster("c1");
+  ClusterConfEntry* c1 = clusters.LookupCluster("c1");
 
   std::ofstream(home_ + "/new") << "c1 10.9.9.9\nbad\nnew 10.0.8.1\nnewer 10.0.8.2\n";
   EXPECT_EQ(clusters.RenameGlobalClusterConfFile((home_ + "/none").c_str(), file_.c_str()), -1);

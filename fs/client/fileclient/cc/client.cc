@@ -27,6 +27,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcheader.h"
+#include "fs/rpc/rpcthr.h"
 #include "fs/server/common/murmur.h"
 
 namespace vexa::fs {
@@ -97,11 +98,15 @@ int VexClient::Init() {
                                      [this](const HiddenFile& file) { UnlinkHidden(*this, file); });
   names_ = std::make_unique<NameCaches>(itab_.get(), dontCache,
                                         dontCache || options_.disableDirentCache);
+#if __has_include("fs/client/fileclient/cc/fidmap.cc")  // it hasn't landed yet
   fidmap_ = std::make_unique<Fidmap>(this);
+#endif
 
   if (const int err = FindClusterRoot()) return err;
+#if __has_include("fs/client/fileclient/cc/idleflusher.cc")
   idleFlusher_ = std::make_unique<IdleFlusherList>(this);
   idleFlusher_->StartIdleFlusherThread();
+#endif
   threads_ = std::make_unique<ClientThreads>(this);
   threads_->StartMonitorThread();
   return 0;
@@ -111,7 +116,7 @@ int VexClient::FindClusterRoot() {
   const BindingOptions bindings = {.clusterName = options_.clusterName,
                                    .clientClass = clientClass(),
                                    .useSingleBrennPort = options_.useSingleBrennPort,
-                                   .numRpcThreads = options_.numRpcThreads};
+                                   .numRpcThreads = RpcThr::numRpcThrServers()};
   cidCache_->Init(bindings);
   const bool rootIsGiven = options_.rootCidServer != nullptr;
   if (!rootIsGiven || !options_.zuves.empty()) {

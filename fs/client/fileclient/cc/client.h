@@ -55,7 +55,6 @@ class VexClient {
     bool disableDirentCache = false;
     bool useSingleBrennPort = false;
     bool setSeperateAuditPath = false;
-    int numRpcThreads = 1;
     // A client of the key-value store brings its root container and the server that has it.
     bool isKvStoreClient = false;
     uint32_t rootCid = 0;

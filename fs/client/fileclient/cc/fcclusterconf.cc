@@ -20,7 +20,6 @@
 
 namespace vexa::fs {
 
-Mutex clusterTableMutex;
 std::atomic<FCClusterConfParser*> ccp{nullptr};
 
 namespace {
@@ -62,33 +61,33 @@ FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parse
   AddCluster("127.0.0.1", kZuvePort);
 }
 
-FCClusterConfEntry* FCClusterConfParser::Find(const Match& match) {
-  MutexLock l(clusterTableMutex);
+ClusterConfEntry* FCClusterConfParser::Find(const Match& match) {
+  MutexLock l(clusterTableMutex_);
   for (const auto& entry : clusterTable_) {
     if (match(*entry)) return entry.get();
   }
   return nullptr;
 }
 
-FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  return Find([](const FCClusterConfEntry&) { return true; });
+ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  return Find([](const ClusterConfEntry&) { return true; });
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
-  const FCClusterConfEntry* entry = GetDefaultClusterEntry();
+  const ClusterConfEntry* entry = GetDefaultClusterEntry();
   return entry ? entry->name.c_str() : nullptr;
 }
 
-FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
+ClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   if (!cluster || !*cluster) return nullptr;
-  return Find([&](const FCClusterConfEntry& e) { return SameCluster(e.name, cluster); });
+  return Find([&](const ClusterConfEntry& e) { return SameCluster(e.name, cluster); });
 }
 
-FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t port) {
+ClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t port) {
   if (!host || !*host || port == 0) return LookupCluster(host);
   IpAddr ip;
   ip.parseString(host, true);
-  return Find([&](const FCClusterConfEntry& e) {
+  return Find([&](const ClusterConfEntry& e) {
     return std::any_of(e.hosts.begin(), e.hosts.end(), [&](const ZUVEHost& h) {
       return (h.port == port && strcasecmp(h.host.c_str(), host) == 0) || h.Has(ip, port);
     });
@@ -97,30 +96,28 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clusterName, const IpAddr& ip, int port) {
   if (port <= 0 || port > 65535) return false;
-  return Find([&](const FCClusterConfEntry& e) {
+  return Find([&](const ClusterConfEntry& e) {
     return e.name == clusterName &&
            std::any_of(e.hosts.begin(), e.hosts.end(),
                        [&](const ZUVEHost& h) { return h.Has(ip, static_cast<uint16_t>(port)); });
   });
 }
 
-FCClusterConfEntry* FCClusterConfParser::Add(ClusterConfEntry&& entry) {
-  auto added = std::make_unique<FCClusterConfEntry>();
-  static_cast<ClusterConfEntry&>(*added) = std::move(entry);
-  MutexLock l(clusterTableMutex);
+ClusterConfEntry* FCClusterConfParser::Add(ClusterConfEntry&& entry) {
+  auto added = std::make_unique<ClusterConfEntry>(std::move(entry));
+  MutexLock l(clusterTableMutex_);
   clusterTable_.push_back(std::move(added));
   return clusterTable_.back().get();
 }
 
-FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line,
-                                                            bool takeOptions) {
+ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line, bool takeOptions) {
   ClusterConfEntry entry;
   return ParseClusterLine(line, kMaxHosts, takeOptions, &entry) ? Add(std::move(entry)) : nullptr;
 }
 
 // What callers name is never read as a line of the list: it might hold options.
 
-FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
+ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
   if (!host || !*host) return nullptr;
   const std::string suffix = ":" + std::to_string(port);
   const bool isIpv6 = strchr(host, ':') && *host != '[';
@@ -130,7 +127,7 @@ FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) 
   return Add({host + suffix, {std::move(server)}});
 }
 
-FCClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
+ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
   for (const std::string& element : SplitHosts(hosts)) {
     std::string host = element;
     uint16_t port = kZuvePort;
@@ -142,12 +139,12 @@ FCClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) 
     }
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
     TRACE(LibHdfsFCClusterConf, DEBUG, "host: %s, port: %d", host.c_str(), port);
-    if (FCClusterConfEntry* entry = LookupCluster(host.c_str(), port)) return entry;
+    if (ClusterConfEntry* entry = LookupCluster(host.c_str(), port)) return entry;
   }
   return nullptr;
 }
 
-FCClusterConfEntry* FCClusterConfParser::AddVexaDBCluster(const char* hosts) {
+ClusterConfEntry* FCClusterConfParser::AddVexaDBCluster(const char* hosts) {
   const std::vector<std::string> elements = SplitHosts(hosts);
   if (elements.empty()) return nullptr;
   ClusterConfEntry entry{elements[0], {}};
@@ -254,16 +251,6 @@ int FCClusterConfParser::RenameGlobalClusterConfFile(const char* srcConf, const 
     return -1;
   }
   return 0;
-}
-
-void FCClusterConfParser::SetClient(FCClusterConfEntry* entry, VexClient* client) {
-  MutexLock l(clusterTableMutex);
-  if (client) entry->client_ = client;
-}
-
-void FCClusterConfParser::SetKVClient(FCClusterConfEntry* entry, VexClient* client) {
-  MutexLock l(clusterTableMutex);
-  if (client) entry->kvClient_ = client;
 }
 
 }  // namespace vexa::fs

@@ -18,18 +18,6 @@
 
 namespace vexa::fs {
 
-class VexClient;
-
-// Guards the table of clusters and the clients that its entries point to. Held for a moment only,
-// never while calling out. A client is taken from an entry, and cleared in it, under this lock.
-extern Mutex clusterTableMutex;
-
-// Name and hosts never change. The clients belong to the registry of clients.
-struct FCClusterConfEntry : ClusterConfEntry {
-  VexClient* client_ VEXA_GUARDED_BY(clusterTableMutex) = nullptr;
-  VexClient* kvClient_ VEXA_GUARDED_BY(clusterTableMutex) = nullptr;  // of its key-value store
-};
-
 // One object for the process, used by any thread. Clusters are only ever added, so entries and
 // names that it returns hold for good; the first one is the default. Adding resolves host names,
 // which can take long. Two threads may add one cluster twice: the first entry is found.
@@ -41,17 +29,17 @@ class FCClusterConfParser {
   FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions, const char* coreSitePath);
 
   const char* GetDefaultClusterName();  // null without clusters
-  FCClusterConfEntry* GetDefaultClusterEntry();
-  FCClusterConfEntry* LookupCluster(const char* cluster);
+  ClusterConfEntry* GetDefaultClusterEntry();
+  ClusterConfEntry* LookupCluster(const char* cluster);
   // By one of its ZUVE servers; with port 0 the host is the cluster's name.
-  FCClusterConfEntry* LookupCluster(const char* host, uint16_t port);
+  ClusterConfEntry* LookupCluster(const char* host, uint16_t port);
   bool ClusterContainsIP(const char* clusterName, const IpAddr& ip, int port);
 
   // Clusters that callers name by their servers. Null when no server has an address. For tables,
   // `hosts` is a list "host:port,host,...".
-  FCClusterConfEntry* AddCluster(const char* host, int port);
-  FCClusterConfEntry* LookupVexaDBCluster(const char* hosts);
-  FCClusterConfEntry* AddVexaDBCluster(const char* hosts);
+  ClusterConfEntry* AddCluster(const char* host, int port);
+  ClusterConfEntry* LookupVexaDBCluster(const char* hosts);
+  ClusterConfEntry* AddVexaDBCluster(const char* hosts);
   // Adds the cluster of a file system's URI, if that names a host. EINVAL for other URIs.
   int ParseURI(const char* uri);
 
@@ -71,20 +59,17 @@ class FCClusterConfParser {
   // Puts a new file in the place of one that may be read meanwhile.
   int RenameGlobalClusterConfFile(const char* srcConf, const char* dstGConf);
 
-  // Null clients change nothing.
-  void SetClient(FCClusterConfEntry* entry, VexClient* client);
-  void SetKVClient(FCClusterConfEntry* entry, VexClient* client);
-
  private:
-  using Match = std::function<bool(const FCClusterConfEntry&)>;
+  using Match = std::function<bool(const ClusterConfEntry&)>;
 
-  FCClusterConfEntry* Find(const Match& match);
-  FCClusterConfEntry* Add(ClusterConfEntry&& entry);
-  FCClusterConfEntry* ParseAndAddCluster(std::string_view line, bool takeOptions = true);
+  ClusterConfEntry* Find(const Match& match);
+  ClusterConfEntry* Add(ClusterConfEntry&& entry);
+  ClusterConfEntry* ParseAndAddCluster(std::string_view line, bool takeOptions = true);
   // The lines of the file that name clusters, without comments.
   int ReadLines(std::vector<std::string>* lines);
 
-  std::vector<std::unique_ptr<FCClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex);
+  Mutex clusterTableMutex_;  // alone, for a moment
+  std::vector<std::unique_ptr<ClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex_);
 
   // Held for reading while the file is read, for writing while it is replaced.
   SharedMutex clusterConfRWLock_;

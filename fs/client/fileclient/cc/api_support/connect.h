@@ -2,15 +2,15 @@
 // cluster share its client; each connect is given back with ReleaseClient.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fwd.h"
 
 namespace vexa::fs {
-
-struct FCClusterConfEntry;  // fcclusterconf.h
 
 struct ConnectArgs {
   const char* coreSitePath = nullptr;
@@ -19,11 +19,14 @@ struct ConnectArgs {
   bool isSornGateway = false;
 };
 
-// Null with an errno in `err`, which may be null: ENOENT for an unknown cluster. They reach the
-// cluster, so they can take long.
+// They start the library first. Null with an errno in `err`, which may be null: ENOENT for an
+// unknown cluster. They reach the cluster, so they can take long.
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err);
+// By one of its ZUVE servers, which needn't be known yet. With port 0 the host is the cluster's
+// name, and "default" the first cluster of the list.
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err);
 VexClient* connectPath(std::string_view uri, int* err);
+// For tables: "host:port,host,...", or "default".
 VexClient* connectVexaDBCluster(const char* hosts, int* err);
 
 // One user less. When he was the last, the client is destroyed, or kept for the next connect until
@@ -31,15 +34,21 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err);
 enum class WhenUnused { kKeep, kPurge };
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
 
-// All clients of the process. Lock order: createMtx_, clusterTableMutex.
+// For a cluster of the list, with the settings of this process.
+VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
+
+// All clients of the process. Any thread may call it.
 class ClientRegistry {
  public:
   static ClientRegistry& Get();
 
-  VexClient* Acquire(FCClusterConfEntry* cluster, const ConnectArgs& args, int* err);
+  // The cluster's client, made if need be. Others who want it meanwhile wait; other clusters don't
+  // matter. A client of one's own may have served somebody before.
+  VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
   void Release(VexClient* client, WhenUnused what);
   // Another user of a client that the caller holds.
   void AddUser(VexClient* client);
+
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
   // go.
   void StartCleaner(int periodSec);
@@ -47,14 +56,21 @@ class ClientRegistry {
   // Calls `f` on some live client, which stays for the time of the call; false without any.
   bool WithAnyClient(void (*f)(VexClient& client, void* arg), void* arg);
 
+  size_t NumClients();
+
  private:
   struct Entry;
+  using Entries = std::vector<std::unique_ptr<Entry>>;
 
-  void DestroyUnused(int64_t nowMs);
+  Entry* Find(const VexClient* client) VEXA_REQUIRES(mtx_);
+  std::unique_ptr<Entry> Remove(const Entry* entry) VEXA_REQUIRES(mtx_);
+  void DestroyUnused();
 
-  Mutex createMtx_;  // one client is made at a time; held while the cluster is reached
-  Mutex mtx_;        // innermost
-  std::vector<Entry*> clients_ VEXA_GUARDED_BY(mtx_);
+  // Innermost. Clients are made and destroyed without it.
+  Mutex mtx_;
+  CondVar changed_;
+  Entries entries_ VEXA_GUARDED_BY(mtx_);
+  bool cleanerStarted_ VEXA_GUARDED_BY(mtx_) = false;
 };
 
 // ---- Paths and URIs, as text -----------------------------------------------------------------
@@ -66,7 +82,7 @@ int normalize(std::string* path);
 // The cluster that a path names with "/vexa/NAME", or the default one.
 std::string parseClusterName(std::string_view uri, bool* uriHasCluster = nullptr);
 
-// Where relative paths begin; one for the process.
+// Where relative paths begin; one for the process. "$USERNAME" stands for the process's user.
 int setWorkingDirectory(std::string_view path);
 std::string getWorkingDirectory();
 

@@ -23,14 +23,27 @@ struct InitArgs {
 // Every connect calls it; after the first success it costs one comparison. 0 or an errno; the next
 // call tries again, without starting twice what has started.
 int init(const InitArgs& args);
-// The same with ready options, for hosts that have their own configuration.
+// The same with ready options, for hosts that have their own configuration: no core-site file is
+// read.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 
 extern Mutex clientInitMutex;       // held while the library starts
 extern IpAddr g_clientIp;           // of this host
 extern uint64_t ReadaheadClientId;  // tells servers who reads ahead
+extern uint64_t ScanaheadClientId;  // the same for scans of tables
 
-int SetRpcTimeoutSec(int seconds);  // -1 when it is out of range
+// How long a call may take with its three tries, from 30 to 904. -1 when it is out of range, with
+// errno EINVAL when it is too short.
+int SetRpcTimeoutSec(int seconds);
+
+// In pages of the shared segment.
+struct ShmemSizes {
+  int pages = 0;           // all
+  int readAheadPages = 0;  // that reading ahead may take
+  int largePoolPages = 0;  // for the pool of large pages
+};
+// What the environment makes of the option.
+ShmemSizes getEnvShMemVariables(int memPoolSize);
 
 // Whole seconds, and the rest in hundreds of microseconds, as requests carry them. Never the same
 // twice in a process.

@@ -1,0 +1,139 @@
+#include "fs/client/fileclient/cc/api_support/connect.h"
+
+#include <strings.h>
+#include <uriparser/Uri.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+namespace {
+
+int StartLibrary(const ConnectArgs& args) {
+  return init({.coreSitePath = args.coreSitePath, .numRpcThreads = args.numRpcThreads});
+}
+
+bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
+
+// The list may have grown in the file, and DNS may know more.
+template <typename Lookup>
+ClusterConfEntry* FindOrLearn(const char* name, Lookup lookup) {
+  FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
+  if (ClusterConfEntry* const found = lookup(clusters)) return found;
+  clusters.RefreshClusters();
+  if (ClusterConfEntry* const found = lookup(clusters)) return found;
+  clusters.LookupClusterInDns(name);
+  return lookup(clusters);
+}
+
+VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int* err) {
+  VexClient* client = nullptr;
+  *err = ENOENT;
+  if (cluster) {
+    client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
+  }
+  if (client) {
+    if (args.isSornGateway) client->isSornGateway = true;
+    return client;
+  }
+  // Most programs end now: what led here has to be on disk.
+  if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
+  return nullptr;
+}
+
+}  // namespace
+
+VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
+  const VexClientInitParams& params = *clientInitParams;
+  const char* const token = getenv("VEXA_JWT_TOKEN_LOCATION");
+  VexClient::Options options;
+  options.clusterName = cluster.name;
+  options.zuves = ZuveAddressesOf(cluster);
+  options.tokenPath = token ? token : params.ssoTokenPath;
+  options.dontCache = CoreSite().disableNameCache;
+  options.disableDirentCache = params.disableDirentCache;
+  options.useSingleBrennPort = params.useSingleBrennPort;
+  options.setSeperateAuditPath = params.setSeperateAuditPath;
+  return options;
+}
+
+VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err) {
+  int ignored;
+  if (!err) err = &ignored;
+  *err = cluster && *cluster ? StartLibrary(args) : EINVAL;
+  if (*err) return nullptr;
+  const auto lookup = [&](FCClusterConfParser& clusters) {
+    return clusters.LookupCluster(cluster);
+  };
+  return Connect(FindOrLearn(cluster, lookup), args, err);
+}
+
+VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
+  int ignored;
+  if (!err) err = &ignored;
+  *err = host ? StartLibrary(args) : EINVAL;
+  if (*err) return nullptr;
+  FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
+  if (IsDefault(host)) return Connect(clusters.GetDefaultClusterEntry(), args, err);
+  const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(host, port); };
+  const ClusterConfEntry* cluster = FindOrLearn(host, lookup);
+  if (!cluster && port != 0) cluster = clusters.AddCluster(host, port);
+  return Connect(cluster, args, err);
+}
+
+VexClient* connectVexaDBCluster(const char* hosts, int* err) {
+  int ignored;
+  if (!err) err = &ignored;
+  *err = !hosts ? EINVAL : getDbClientConf() != 0 ? ENOENT : StartLibrary({});
+  if (*err) return nullptr;
+  FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
+  if (IsDefault(hosts)) return Connect(clusters.GetDefaultClusterEntry(), {}, err);
+  const ClusterConfEntry* cluster = clusters.LookupVexaDBCluster(hosts);
+  if (!cluster) cluster = clusters.AddVexaDBCluster(hosts);
+  return Connect(cluster, {}, err);
+}
+
+VexClient* connectPath(std::string_view uri, int* err) {
+  int ignored;
+  if (!err) err = &ignored;
+  *err = EINVAL;
+  if (uri.empty()) {
+    TRACE(LibHdfsApiSupport, ERROR, "NULL uri");
+    return nullptr;
+  }
+  if (!uri.starts_with('/')) {
+    const std::string text(uri);
+    UriUriA parsed;
+    const char* errorAt = nullptr;
+    if (uriParseSingleUriA(&parsed, text.c_str(), &errorAt) != URI_SUCCESS) return nullptr;
+    const auto part = [](const UriTextRangeA& range) {
+      return range.first ? std::string(range.first, range.afterLast) : std::string();
+    };
+    const std::string scheme = part(parsed.scheme), host = part(parsed.hostText);
+    const int port = atoi(part(parsed.portText).c_str());
+    uriFreeUriMembersA(&parsed);
+    if (strncasecmp(scheme.c_str(), "vexafs", 6) != 0) return nullptr;
+    if (port > 65535) return nullptr;
+    if (!host.empty()) {
+      return connectCluster(host.c_str(), static_cast<uint16_t>(port > 0 ? port : kZuvePort), {},
+                            err);
+    }
+  }
+  // The default cluster is known once the library has started.
+  *err = StartLibrary({});
+  if (*err) return nullptr;
+  return connectCluster(parseClusterName(parsePath(uri)).c_str(), {}, err);
+}
+
+void ReleaseClient(VexClient* client, WhenUnused what) {
+  ClientRegistry::Get().Release(client, what);
+}
+
+}  // namespace vexa::fs

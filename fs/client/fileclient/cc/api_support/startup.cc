@@ -1,0 +1,300 @@
+#include "fs/client/fileclient/cc/api_support/startup.h"
+
+#include <strings.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+
+#include "baseutils/src/cc/unix_users.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/cluster_users.h"
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/pagepool.h"
+#include "fs/client/fileclient/cc/readahead.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/uid_cache.h"
+#include "fs/client/fileclient/cc/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/writequeue.h"
+#include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/modules.h"
+#include "fs/common/stats.h"
+#include "fs/common/tracepoint.h"
+#include "fs/rpc/rpcthr.h"
+
+namespace vexa::fs {
+
+Mutex clientInitMutex;
+IpAddr g_clientIp;
+uint64_t ReadaheadClientId = 0;
+uint64_t ScanaheadClientId = 0;
+
+namespace {
+
+std::atomic<bool> started{false};
+
+constexpr int kMinPoolPages = 2560;
+
+// The number in a variable of the environment; 0 for other text.
+int64_t EnvNumber(const char* name) {
+  const char* const text = getenv(name);
+  return text ? strtoll(text, nullptr, 10) : 0;
+}
+
+bool EnvIs(const char* name, const char* value) {
+  const char* const text = getenv(name);
+  return text && strcmp(text, value) == 0;
+}
+
+// Bytes of so many MiB, as far as 32 bits reach.
+uint32_t MiB(int64_t n) {
+  return static_cast<uint32_t>(std::min<int64_t>(n << 20, std::numeric_limits<uint32_t>::max()));
+}
+
+int StartRpc(const InitArgs& args, const VexClientInitParams& params) {
+  SetRpcTimeoutSec(300);
+  FCClusterConfParser* const clusters = ccp.load();
+  const RpcThr::Options options = {
+      .processName = args.processName,
+      .clusterName = clusters ? clusters->GetDefaultClusterName() : nullptr,
+      .numThreads = args.numListenThreads};
+  int tries = params.bindRetries ? 300 : 1;
+  int result;
+  while ((result = RpcThr::Initialize(options, args.numRpcThreads)) == -EADDRINUSE && --tries > 0) {
+    clk::SleepMs(1000);
+  }
+  if (result < 0) {
+    fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", strerror(-result), -result);
+    return -result;
+  }
+  if (RpcThr::GetLocalIpAddresses(&g_clientIp, 1) > 0) {
+    const uint64_t host = uint64_t{g_clientIp.hash()} << 32;
+    const auto pid = static_cast<uint32_t>(getpid());
+    ReadaheadClientId = host | pid;
+    ScanaheadClientId = host | (pid << 16);
+  }
+  return 0;
+}
+
+void PublishStats() {
+  static Stats* stats = nullptr;  // one segment, however often the start is tried
+  if (stats) return;
+  int shmid = -1;
+  stats = Stats::CreateAnonymousShm(sizeof(Stats), &shmid, StatsProcessIdClient);
+  if (stats) {
+    clientStats = &stats->client;
+  } else {
+    TRACE(LibHdfsApiSupport, WARN, "Failed to allocate shared memory for saving client statistics");
+  }
+}
+
+void ApplyTraceLevel(const std::string& name) {
+  const int level =
+      strcasecmp(name.c_str(), "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name.c_str());
+  if (level >= 0) GTrace::SetAllLevels(level);
+}
+
+void ApplyRpcOptions(const VexClientInitParams& params) {
+  if (params.rpcTimeoutSec >= 30) SetRpcTimeoutSec(params.rpcTimeoutSec);
+  if (params.connectTimeout > 0) {
+    RpcBinding::connectTimeoutMillis_ =
+        std::min(params.connectTimeout, RpcBinding::timeoutSeconds_ * 1000);
+  }
+  // Servers close idle connections, too: ours go before, but not all the time.
+  if (const uint64_t seconds = uint64_t{params.bindingInactiveThreshold} * 3 / 4) {
+    RpcBinding::inactiveThreshold100Millis_ =
+        static_cast<uint32_t>(std::clamp<uint64_t>(seconds, 300, 400'000'000) * 10);
+  }
+}
+
+void ApplyClientOptions(const VexClientInitParams& params) {
+  ClientSettings& settings = g_clientSettings;
+  if (!params.hardMount) settings.disableHardMount = true;
+  if (params.disableLocalIO) settings.configuredLocalIO = false;
+  if (EnvIs("VEXA_DAEMON", "tarnwick")) settings.isPrivilegedProcess = true;
+  if (getenv("VEXA_CIDCACHE_EXPIRE_SECS")) {
+    settings.expireCidCacheInSecs = static_cast<uint32_t>(std::clamp<int64_t>(
+        EnvNumber("VEXA_CIDCACHE_EXPIRE_SECS"), 0, std::numeric_limits<uint32_t>::max()));
+  }
+  if (params.slowOpsThreshold > 0) slowOpsTraceThreshold = params.slowOpsThreshold;
+  UidCache::uidCacheTimeoutMillis = static_cast<int64_t>(
+      std::min<uint64_t>(params.uidCacheTimeoutSeconds, uint64_t{1} << 40) * 1000);
+  if (params.dbTableCacheMaxSizeMB > 0) {
+    InodeTab::TABLE_CACHE_MAX_SIZE = MiB(params.dbTableCacheMaxSizeMB);
+  }
+  if (params.dbTableCacheMaxLruSizeMB > 0) {
+    InodeTab::TABLE_CACHE_MAX_LRU_SIZE = MiB(params.dbTableCacheMaxLruSizeMB);
+  }
+  InodeTab::TABLE_CACHE_MAX_LRU_SIZE =
+      std::min<uint32_t>(InodeTab::TABLE_CACHE_MAX_LRU_SIZE, InodeTab::TABLE_CACHE_MAX_SIZE);
+}
+
+// Memory and threads for file data.
+int StartFileData(const VexClientInitParams& params) {
+#if __has_include("fs/client/fileclient/cc/readahead.cc")  // it hasn't landed yet
+  g_raList.Start(params.maxRAThreads == 0 ? 16 : std::min(params.maxRAThreads, 64));
+#endif
+#if __has_include("fs/client/fileclient/cc/pagepool.cc")
+  static bool haveShmem = false;
+  if (!haveShmem) {
+    const ShmemSizes sizes = getEnvShMemVariables(params.memPoolSize);
+    const int err = shmem.Init(sizes.pages, sizes.readAheadPages, sizes.largePoolPages);
+    if (err) {
+      fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.pages, strerror(err),
+              err);
+      return err;
+    }
+    if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
+    haveShmem = true;
+  }
+#endif
+#if __has_include("fs/client/fileclient/cc/writequeue.cc")
+  const int writers = params.numWriters ? params.numWriters
+                      : params.overriddenDefaultNumberOfThreads
+                          ? params.overriddenDefaultNumberOfThreads
+                      : params.aggregateWrites ? 8
+                                               : 64;
+  g_WriteQueue.Init(writers);
+#endif
+  return 0;
+}
+
+// For users whom this machine doesn't know. Nobody calls it before the library has started.
+int AskDefaultCluster(const ZuveRequest& request) {
+  const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
+  if (!cluster) return ENOENT;
+  int err = 0;
+  VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
+  if (!client) return err;
+  err = client->zuve().Call(request);
+  ReleaseClient(client);
+  return err;
+}
+
+int Start(const InitArgs& args, const VexClientInitParams& params) {
+  if (const int err = StartRpc(args, params)) return err;
+  PublishStats();
+  ApplyTraceLevel(params.allTrace);
+  ApplyRpcOptions(params);
+  ApplyClientOptions(params);
+  if (const int err = StartFileData(params)) return err;
+  if (EnvIs("VEXA_USE_ASYNC_DATA_PROCS", "1")) {
+    if (const int err = VexaThreadPool::Init()) return err;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int init(const InitArgs& given) {
+  if (started.load(std::memory_order_acquire)) return 0;
+  MachineUsersOnly noClientYet;
+  MutexLock lock(clientInitMutex);
+  if (started.load(std::memory_order_relaxed)) return 0;
+
+  if (const int err = InitGT(nullptr, given.logFile, 64)) return err;
+  if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) return ENOENT;
+  ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
+
+  InitArgs args = given;
+  const int64_t rpcThreads = EnvNumber("VEXA_CLIENT_NUM_RPC_THREADS");
+  if (rpcThreads > 0) args.numRpcThreads = static_cast<int>(std::min<int64_t>(rpcThreads, 1024));
+  if (args.numListenThreads == 0 && EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) {
+    args.numListenThreads = 1;
+  }
+  if (const int err = Start(args, *clientInitParams)) return err;
+
+  const std::string& workingDir = CoreSite().workingDir;
+  if (!workingDir.empty()) {
+    setWorkingDirectory(workingDir);
+  } else if (getWorkingDirectory().empty()) {
+    setWorkingDirectory("/user/$USERNAME");
+  }
+  ClientRegistry::Get().StartCleaner(CoreSite().staleClientCleanInt);
+  AskClusterForUsers(&AskDefaultCluster);
+  started.store(true, std::memory_order_release);
+  return 0;
+}
+
+int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
+  if (started.load(std::memory_order_acquire)) return 0;
+  MachineUsersOnly noClientYet;
+  MutexLock lock(clientInitMutex);
+  if (started.load(std::memory_order_relaxed)) return 0;
+
+  if (const int err = InitGT(nullptr, nullptr, 64)) return err;
+  if (&params != clientInitParams) *clientInitParams = params;
+  ccp = new FCClusterConfParser(nullptr, false, nullptr);
+  if (const int err = Start({.numRpcThreads = numRpcThreads}, params)) return err;
+  AskClusterForUsers(&AskDefaultCluster);
+  started.store(true, std::memory_order_release);
+  return 0;
+}
+
+int SetRpcTimeoutSec(int seconds) {
+  constexpr int kMin = 30, kMax = 904, kTries = 3;
+  if (seconds < kMin) {
+    fprintf(stderr, "seconds should be either 0 or >= %d \n", kMin);
+    errno = EINVAL;
+    return -1;
+  }
+  if (seconds > kMax) return -1;
+  RpcBinding::timeoutSeconds_ = (seconds - 2) / kTries;
+  return 0;
+}
+
+ShmemSizes getEnvShMemVariables(int memPoolSize) {
+  constexpr int64_t kPage = 8192, kMinLargePool = 16 << 20, kMaxPages = 1 << 30;
+  int64_t pages = memPoolSize == 0 ? 0 : std::max(memPoolSize, kMinPoolPages);
+  if (getenv("VEXA_CLIENT_SHMEM")) {
+    const int64_t wanted = EnvNumber("VEXA_CLIENT_SHMEM");
+    if (wanted >= kMinPoolPages) {
+      pages = wanted;
+    } else {
+      TRACE(LibHdfsApiSupport, ERROR,
+            "Minimum value for VEXA_CLIENT_SHMEM is 2560 pages (i.e, 20 MB)");
+    }
+  }
+  int64_t share = EnvNumber("VEXA_CLIENT_RASHARE");
+  if (share < 0 || share > 100) {
+    TRACE(LibHdfsApiSupport, ERROR,
+          "Invalid value for env variable VEXA_CLIENT_RASHARE, value should be between 0 to 100 "
+          "percentage");
+    share = 0;
+  }
+  int64_t largePages = 0;
+  if (const char* const text = getenv("VEXA_CLIENT_ADDITIONAL_SHMEM")) {
+    int64_t bytes = EnvNumber("VEXA_CLIENT_ADDITIONAL_SHMEM");
+    if (bytes < kMinLargePool) {
+      TRACE(LibHdfsApiSupport, ERROR,
+            "Too low value for env variable VEXA_CLIENT_ADDITIONAL_SHMEM %s", text);
+      bytes = kMinLargePool;
+    }
+    largePages = std::min(bytes / kPage, kMaxPages / 2);
+  }
+  pages = std::min(pages, kMaxPages / 2);
+  return {.pages = static_cast<int>(pages + largePages),
+          .readAheadPages = static_cast<int>(pages * share / 100),
+          .largePoolPages = static_cast<int>(largePages)};
+}
+
+void GetTime(uint32_t* sec, uint32_t* husec) {
+  static std::atomic<int64_t> last{0};
+  int64_t before = last.load(std::memory_order_relaxed);
+  int64_t now;
+  do {
+    now = std::max(clk::WallUs() / 100, before + 1);
+  } while (!last.compare_exchange_weak(before, now, std::memory_order_relaxed));
+  *sec = static_cast<uint32_t>(now / 10000);
+  *husec = static_cast<uint32_t>(now % 10000);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,91 @@
+// Paths and URIs as text, and the directory where relative paths begin.
+
+#include <strings.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/id_names.h"
+#include "fs/common/mutex.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+static Mutex workingDirMtx;
+static std::string& WorkingDir() VEXA_REQUIRES(workingDirMtx) {
+  static auto* dir = new std::string;
+  return *dir;
+}
+
+static bool HasPrefix(std::string_view text, std::string_view prefix) {
+  return text.size() >= prefix.size() &&
+         strncasecmp(text.data(), prefix.data(), prefix.size()) == 0;
+}
+
+std::string_view parsePath(std::string_view uri) {
+  constexpr std::string_view kWithHost = "vexafs://", kWithoutHost = "vexafs:";
+  if (uri.starts_with('/')) return uri;
+  if (HasPrefix(uri, kWithHost)) {
+    const size_t path = uri.find('/', kWithHost.size());
+    return path == std::string_view::npos ? std::string_view() : uri.substr(path);
+  }
+  if (HasPrefix(uri, kWithoutHost)) return uri.substr(kWithoutHost.size());
+  return uri.find("://") == std::string_view::npos ? uri : std::string_view();
+}
+
+int normalize(std::string* path) {
+  if (path->empty()) return EINVAL;
+  size_t end = 0;
+  for (const char c : *path) {
+    if (c != '/' || end == 0 || (*path)[end - 1] != '/') (*path)[end++] = c;
+  }
+  if (end > 1 && (*path)[end - 1] == '/') --end;
+  path->resize(end);
+  return 0;
+}
+
+std::string parseClusterName(std::string_view uri, bool* uriHasCluster) {
+  constexpr std::string_view kPrefix = "/vexa/";
+  if (uri.starts_with(kPrefix)) {
+    uri.remove_prefix(kPrefix.size());
+    if (uriHasCluster && !uri.empty()) *uriHasCluster = true;
+    return std::string(uri.substr(0, uri.find('/')));
+  }
+  if (uriHasCluster) *uriHasCluster = false;
+  if (FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire)) {
+    const char* const name = clusters->GetDefaultClusterName();
+    return name ? name : "";
+  }
+  ClusterConfParser list(nullptr);
+  const char* const name = list.GetDefaultClusterName();
+  return name ? name : "";
+}
+
+int setWorkingDirectory(std::string_view path) {
+  constexpr std::string_view kUser = "$USERNAME";
+  const std::string_view given = parsePath(path);
+  if (given.empty()) {
+    TRACE(LibHdfsApiSupport, ERROR, "NULL or Invalid path");
+    return EINVAL;
+  }
+  std::string dir(given);
+  if (dir.find(kUser) != std::string::npos) {
+    const std::string user = apiCommonGetUserName(getuid());
+    for (size_t at = 0; (at = dir.find(kUser, at)) != std::string::npos; at += user.size()) {
+      dir.replace(at, kUser.size(), user);
+    }
+  }
+  MutexLock lock(workingDirMtx);
+  if (!dir.starts_with('/')) dir = WorkingDir() + "/" + dir;
+  WorkingDir() = std::move(dir);
+  return 0;
+}
+
+std::string getWorkingDirectory() {
+  MutexLock lock(workingDirMtx);
+  return WorkingDir();
+}
+
+}  // namespace vexa::fs
