@@ -8,8 +8,14 @@
 
 namespace vexa::fs {
 
+static thread_local bool softTries = false;
+
+SoftTries::SoftTries(bool on) : former_(softTries) { softTries = softTries || on; }
+
+SoftTries::~SoftTries() { softTries = former_; }
+
 bool MountMode::IsHard() const {
-  return hard_.load(std::memory_order_relaxed) && ReplicaTarget::Current() < 0;
+  return hard_.load(std::memory_order_relaxed) && !softTries && ReplicaTarget::Current() < 0;
 }
 
 void MountMode::ZuveSaidTryAgain() {

@@ -11,7 +11,8 @@ namespace vexa::fs {
 // ("soft"). One for each client, shared by everything that asks servers. Any thread.
 class MountMode {
  public:
-  // False on a thread that asks one replica in particular: see ReplicaTarget in cidcache.h.
+  // False on a thread that has SoftTries, or asks one replica in particular (ReplicaTarget in
+  // cidcache.h).
   bool IsHard() const;
 
   void Set(bool hard) { hard_.store(hard, std::memory_order_relaxed); }
@@ -20,6 +21,18 @@ class MountMode {
 
  private:
   std::atomic<bool> hard_{false};
+};
+
+// While it lives, requests of this thread are tried a few times only, whatever the mount mode.
+class SoftTries {
+ public:
+  explicit SoftTries(bool on = true);
+  ~SoftTries();
+  SoftTries(const SoftTries&) = delete;
+  SoftTries& operator=(const SoftTries&) = delete;
+
+ private:
+  const bool former_;
 };
 
 // Tries of one request.

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -14,18 +13,19 @@
 
 #include "fs/client/fileclient/cc/backoff.h"
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/quick_routes.h"
 #include "fs/client/fileclient/cc/server_address.h"
+#include "fs/client/fileclient/cc/server_table.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
-// Rows of the server table; 0 means no server. Rows stay as they are until the cache goes.
-using ServerIdx = uint16_t;
-
 struct ServerChoice {
   RpcBinding* binding = nullptr;
-  ServerIdx serverId = 0;
-  int err = 0;  // why there is no binding
+  ServerIdx serverId = 0;   // its row in the server table
+  int err = 0;              // why there is no binding
+  bool markedDown = false;  // it hasn't answered lately, but there is no other; soft tries only
 
   explicit operator bool() const { return binding != nullptr; }
 };
@@ -42,10 +42,15 @@ struct ContainerState {
   std::array<ReplicaState, 7> replicas;  // in order of preference
   ReplicaState master;                   // server 0: unknown
   bool onMasterFailover = false;         // for a while everything goes to the new master
+  bool receivedEnodev = false;           // not for the first time, when a replica says so now
 };
 
 // 0 when none can be asked. Updates go to the master; so do reads without another usable copy.
 ServerIdx ChooseReplica(const ContainerState& container, bool isUpdate, int64_t nowMs);
+
+// When the choice changes though nothing has happened: a replica without the container is asked
+// again after a minute.
+int64_t ChoiceHoldsUntil(const ContainerState& container, int64_t nowMs);
 
 // After `lost` has gone: whether what is known of the container has become useless.
 bool ShouldRemoveEntry(const ContainerState& container, bool isUpdate, ServerIdx lost);
@@ -77,15 +82,15 @@ class ReplicaTarget {
 // "Blocks" below means that the call may ask the ZUVE and sleep, on a hard mount for as long as
 // no ZUVE answers.
 //
-// Lock order: cidMtx_, then snapCidMapMtx_. Neither is held during requests, sleeps or the making
-// of bindings, nor together with a lock of another class.
+// cidMtx_ and snapCidMapMtx_ are never held together, nor during requests, sleeps or the making of
+// bindings, nor with a lock of another class.
 class CidCache {
  public:
   static constexpr int NumCacheEntries = 4096;
   static constexpr int MaxReplicas = std::tuple_size_v<decltype(ContainerState::replicas)>;
 
   CidCache(VexClient* client, std::string clusterName, ZuveClient* zuve, MountMode* mountMode);
-  ~CidCache();
+  virtual ~CidCache();
 
   // Before other threads come.
   void Init(const BindingOptions& options);
@@ -159,7 +164,8 @@ class CidCache {
   // 0 or an errno. Blocks.
   int GetHostsPortsForCid(uint32_t cid, std::vector<HostPort>* replicas, HostPort* master);
   // Asks the ZUVE for these containers, whatever is known. Blocks.
-  int getContainerInfo(const std::vector<uint32_t>& cids, zuve::ContainerLookupResponse* reply);
+  virtual int getContainerInfo(const std::vector<uint32_t>& cids,
+                               zuve::ContainerLookupResponse* reply);
 
   // This host's place in the cluster, by which replicas are sorted.
   void SetTopology(std::string topology);
@@ -168,24 +174,97 @@ class CidCache {
   // To the trace, after a failed request.
   void DumpCidInfo(uint32_t cid);
 
- private:
-  struct FServer;
-  struct CidCacheEntry;
+ protected:
+  // What the cache asks of its neighbours, beside getContainerInfo. Tests have their own.
+  virtual int ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,
+                           zuve::ContainerOnFileServerFailResponse* reply);
+  virtual std::vector<RpcBinding*> BindingsOf(const Server& server);
+  virtual void ForgetVolumes(uint32_t cid);
 
-  // Returns with the entry filled and cidMtx_ held, or null with an errno and without it.
-  CidCacheEntry* AllocateAndFillEntry(uint32_t cid, bool isUpdate, bool forceSoftMount,
-                                      int* err) VEXA_NO_TSA;
+ private:
+  // A question to the ZUVE. Threads that need the same container wait for its end.
+  struct Lookup {
+    CondVar ended;
+    bool hasEnded = false;
+    int err = 0;
+    bool patient = false;  // asked on a hard mount: whoever it fails for need not try himself
+  };
+
+  struct CidCacheEntry {
+    uint32_t cid = 0;
+    std::shared_ptr<Lookup> lookup;  // under way: the rest isn't known yet
+    ContainerState state;            // `usable` is right only after Look()
+    uint64_t volId = 0;
+    int64_t filledMs = 0;
+    bool noDelete = false;  // never expires, never goes
+    bool isSnap = false;
+    bool isMirror = false;
+    std::string srcCluster;
+    ListLink<CidCacheEntry> lruLink;
+  };
+
+  // A location from the ZUVE, with bindings.
+  struct Location {
+    enum Nearness : uint8_t { kLocal, kRemote, kUnreachable };  // the last for the ZUVE
+    struct Replica {
+      std::vector<RpcBinding*> bindings;
+      std::string hostname;
+      Nearness nearness = kRemote;
+      bool isMaster = false;
+    };
+    std::vector<Replica> replicas;  // in order of preference
+    std::vector<RpcBinding*> master;
+    uint64_t volId = 0;
+    bool isSnap = false;
+    bool isMirror = false;
+  };
+
+  // ---- cidcache-lookup.cc: entries and how they are filled
+
+  Location Locate(uint32_t cid, const zuve::ContainerInfo& info);
+  // False when there is no server in it.
+  bool Populate(CidCacheEntry* entry, const Location& location, bool exactly)
+      VEXA_REQUIRES(cidMtx_);
+  // Any entry that there is; null when it has expired.
+  CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  // One that is filled.
+  CidCacheEntry* FindKnown(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  // The container's entry, filled if need be; null with an errno. Gives the lock back while it
+  // asks the ZUVE or waits for another thread that does.
+  CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);
+  int LookUp(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  CidCacheEntry* NewEntry(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
+  static void End(Lookup* lookup, int err);
+  bool AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
+                   bool exactly);
+  uint32_t ServedAs(uint32_t cid);  // the read-write container of a snapshot's
+
+  // ---- cidcache-select.cc
+
+  // The entry's state as it is now.
+  const ContainerState& Look(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
+  ServerIdx Choose(CidCacheEntry* entry, bool isUpdate) VEXA_REQUIRES(cidMtx_);
+  ServerChoice ChooseTarget(CidCacheEntry* entry, int position) VEXA_REQUIRES(cidMtx_);
+  ServerChoice BindingAt(ServerIdx server, uint32_t cid);
+  ServerChoice QuickBinding(uint32_t cid, bool isUpdate);
+  void MarkAlive(ServerIdx server) VEXA_REQUIRES(cidMtx_);
 
   VexClient* const client_;
   const std::string clusterName_;
   ZuveClient* const zuve_;
   MountMode* const mountMode_;
   BindingOptions bindingOptions_;
+  int selectFunc_ = 0;
+  uint32_t salt_ = 0;
+
+  QuickRoutes quick_;
+  ServerTable servers_;  // changed under cidMtx_
 
   Mutex cidMtx_;
   std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);
-  std::vector<std::unique_ptr<FServer>> serverTab_ VEXA_GUARDED_BY(cidMtx_);
-  std::unordered_map<const RpcBinding*, ServerIdx> rowOf_ VEXA_GUARDED_BY(cidMtx_);
+  // Those that can go, the one used longest ago first.
+  LinkedList<CidCacheEntry, &CidCacheEntry::lruLink> lru_ VEXA_GUARDED_BY(cidMtx_);
   std::string myTopology_ VEXA_GUARDED_BY(cidMtx_);
   int64_t myTopologyLastRefreshedMs_ VEXA_GUARDED_BY(cidMtx_) = 0;
 

@@ -50,6 +50,8 @@ namespace zuve {
 class ClusterInfoResponse;
 class ContainerInfo;
 class ContainerLookupResponse;
+class ContainerOnFileServerFailRequest;
+class ContainerOnFileServerFailResponse;
 class ContainerRootLookupResponse;
 class GetZkConnectStringResponse;
 class TierLookupResponse;

@@ -1,0 +1,317 @@
+// Entries of the location cache, and how they are filled: by a question to the ZUVE, or from a
+// location that came with another reply.
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/topology.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/rpc/rpcbinding.h"
+
+namespace vexa::fs {
+namespace {
+
+// The ZUVE lists a server again: after this time we believe it.
+constexpr int64_t kTrustAgainMs = 300 * 1000;
+
+std::string HostName(const Server& server) {
+  for (const IPAddress& ip : server.ips()) {
+    if (!ip.hostname().empty()) return ip.hostname();
+  }
+  return {};
+}
+
+void AddServer(zuve::ContainerInfo* info, const Server& server) {
+  *info->add_aservers() = server;
+  if (!info->has_mserver()) *info->mutable_mserver() = server;
+}
+
+}  // namespace
+
+CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& given) {
+  zuve::ContainerInfo info = given;
+  // Who asks for a replica by its position means the ZUVE's order.
+  if (ReplicaTarget::Current() < 0) {
+    std::string topology;
+    {
+      MutexLock lock(cidMtx_);
+      topology = myTopology_;
+    }
+    Topology::SortActiveServers(&info, topology);
+  }
+  const int reachable = info.aservers_size() - info.unreachableservers_size();
+  const bool knowsMaster = info.has_mserver() && info.mserver().has_serverid();
+
+  Location location;
+  for (int i = 0; i < info.aservers_size(); ++i) {
+    const Server& server = info.aservers(i);
+    Location::Replica replica;
+    replica.isMaster = knowsMaster && server.serverid() == info.mserver().serverid();
+    // The master is kept, wherever it stands.
+    const bool full = location.replicas.size() == MaxReplicas;
+    if (full && !replica.isMaster) continue;
+    replica.bindings = BindingsOf(server);
+    if (replica.bindings.empty()) {
+      TRACE(Cidcache, ERROR, "ContainerInfo reported with a server with no ips for cid: %u", cid);
+      continue;
+    }
+    replica.hostname = HostName(server);
+    const RpcBinding& binding = *replica.bindings[0];
+    if (i >= reachable) {
+      replica.nearness = Location::kUnreachable;
+    } else if (binding.peerLocal() && !(binding.flags_ & kRpcExternal)) {
+      replica.nearness = Location::kLocal;
+    }
+    if (full) location.replicas.pop_back();
+    location.replicas.push_back(std::move(replica));
+  }
+  std::stable_sort(location.replicas.begin(), location.replicas.end(),
+                   [](const auto& a, const auto& b) { return a.nearness < b.nearness; });
+  for (const Location::Replica& replica : location.replicas) {
+    if (replica.isMaster) location.master = replica.bindings;
+  }
+  if (!info.has_mserver()) {
+    TRACE(Cidcache, ERROR, "ZUVE did not return master for the cid:%u", cid);
+  } else if (location.master.empty()) {
+    location.master = BindingsOf(info.mserver());
+  }
+  location.isSnap = info.has_snapshotid();
+  location.isMirror = info.mirrorcontainer() != 0;
+  location.volId = static_cast<uint32_t>(location.isSnap ? info.rwvolumeid() : info.volumeid());
+  return location;
+}
+
+bool CidCache::Populate(CidCacheEntry* entry, const Location& location, bool exactly) {
+  const int64_t now = clk::MonoMs();
+  ContainerState state;
+  for (const Location::Replica& replica : location.replicas) {
+    const ServerIdx row = servers_.RowFor(replica.bindings, replica.hostname, exactly);
+    const auto known = state.replicas.begin() + state.numReplicas;
+    if (row == 0 || std::any_of(state.replicas.begin(), known,
+                                [row](const ReplicaState& r) { return r.server == row; })) {
+      continue;
+    }
+    state.replicas[state.numReplicas++].server = row;
+    const int64_t downSince = servers_[row].downSinceMs;
+    if (downSince && now - downSince >= kTrustAgainMs &&
+        replica.nearness != Location::kUnreachable) {
+      MarkAlive(row);
+    }
+  }
+  if (state.numReplicas == 0) return false;
+
+  state.master.server = location.master.empty()
+                            ? entry->state.master.server
+                            : servers_.RowFor(location.master, std::string(), false);
+  state.onMasterFailover = entry->state.onMasterFailover;
+  entry->state = state;
+  entry->volId = location.volId;
+  entry->isSnap = location.isSnap;
+  entry->isMirror = location.isMirror;
+  entry->filledMs = now;
+  quick_.Drop(entry->cid);
+  if (!entry->noDelete && !entry->lruLink.linked()) lru_.PushBack(entry);
+  if (entry->lookup) {
+    End(entry->lookup.get(), 0);
+    entry->lookup.reset();
+  }
+  // There is always one to try.
+  if (ChooseReplica(Look(entry), false, now) == 0) {
+    MarkAlive(state.master.server ? state.master.server : state.replicas[0].server);
+  }
+  return true;
+}
+
+// ---- Entries
+
+CidCache::CidCacheEntry* CidCache::Find(uint32_t cid) {
+  const auto it = entries_.find(cid);
+  if (it == entries_.end()) return nullptr;
+  CidCacheEntry* const entry = it->second.get();
+  const int64_t lifetimeMs = int64_t{g_clientSettings.expireCidCacheInSecs} * 1000;
+  if (!entry->lookup && !entry->noDelete && lifetimeMs &&
+      clk::MonoMs() - entry->filledMs > lifetimeMs) {
+    Drop(entry);
+    return nullptr;
+  }
+  return entry;
+}
+
+CidCache::CidCacheEntry* CidCache::FindKnown(uint32_t cid) {
+  CidCacheEntry* const entry = Find(cid);
+  return entry && !entry->lookup ? entry : nullptr;
+}
+
+CidCache::CidCacheEntry* CidCache::NewEntry(uint32_t cid) {
+  while (entries_.size() >= NumCacheEntries && !lru_.Empty()) {
+    CidCacheEntry* const oldest = lru_.Front();
+    if (quick_.TakeUsed(oldest->cid)) {
+      lru_.Remove(oldest);
+      lru_.PushBack(oldest);
+    } else {
+      Drop(oldest);
+    }
+  }
+  auto& entry = entries_[cid];
+  entry = std::make_unique<CidCacheEntry>();
+  entry->cid = cid;
+  return entry.get();
+}
+
+void CidCache::Drop(CidCacheEntry* entry) {
+  const uint32_t cid = entry->cid;
+  quick_.Drop(cid);
+  lru_.Unlink(entry);
+  entries_.erase(cid);
+}
+
+void CidCache::End(Lookup* lookup, int err) {
+  if (lookup->hasEnded) return;
+  lookup->hasEnded = true;
+  lookup->err = err;
+  lookup->ended.NotifyAll();
+}
+
+CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
+  const bool hard = mountMode_->IsHard();
+  const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  for (bool asked = false;;) {
+    CidCacheEntry* entry = Find(cid);
+    if (entry && !entry->lookup) {
+      if (!needsMaster || entry->state.master.server) return entry;
+      if (asked || entry->noDelete) {
+        TRACE(Cidcache, ERROR, "No master found for cid %u even after retry", cid);
+        *err = ENODEV;
+        return nullptr;
+      }
+      Drop(entry);
+      entry = nullptr;
+    }
+    if (!entry) {
+      *err = LookUp(cid);
+      if (*err) return nullptr;
+      asked = true;
+      continue;
+    }
+    const std::shared_ptr<Lookup> lookup = entry->lookup;
+    while (!lookup->hasEnded) {
+      if (hard) {
+        lookup->ended.Wait(cidMtx_);
+      } else if (!lookup->ended.WaitUntil(cidMtx_, giveUpMs)) {
+        *err = EAGAIN;
+        return nullptr;
+      }
+    }
+    // Together they fail as well, rather than each after the other.
+    if (lookup->err && (lookup->patient || !hard)) {
+      *err = lookup->err;
+      return nullptr;
+    }
+  }
+}
+
+int CidCache::LookUp(uint32_t cid) {
+  const auto lookup = std::make_shared<Lookup>();
+  lookup->patient = mountMode_->IsHard();
+  NewEntry(cid)->lookup = lookup;
+  cidMtx_.Unlock();
+
+  Location location;
+  zuve::ContainerLookupResponse reply;
+  int err = getContainerInfo({cid}, &reply);
+  if (err) {
+    TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %d for cid %u", err, cid);
+    if (err == ENOENT) ForgetVolumes(cid);
+  } else if (reply.containers().empty() || reply.containers(0).aservers().empty()) {
+    TRACE(Cidcache, ERROR,
+          "ContainerLookup failed, zuve returned empty list, no servers found for cid %u", cid);
+    err = ENODEV;
+  } else {
+    location = Locate(cid, reply.containers(0));
+  }
+
+  cidMtx_.Lock();
+  const auto it = entries_.find(cid);
+  CidCacheEntry* entry = it == entries_.end() ? nullptr : it->second.get();
+  if (entry && !entry->lookup) {
+    err = 0;  // another reply has brought the location meanwhile
+  } else if (err == 0) {
+    if (!entry) {
+      entry = NewEntry(cid);
+      entry->lookup = lookup;
+    }
+    if (!Populate(entry, location, true)) err = ENODEV;
+  }
+  if (err && entry && entry->lookup == lookup) Drop(entry);
+  End(lookup.get(), err);
+  return err;
+}
+
+// ---- Locations that came by other ways
+
+bool CidCache::AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info,
+                                const InfoOptions& options) {
+  if (cid == 0) return false;
+  if (options.updateGwInfo) {
+    MutexLock lock(cidMtx_);
+    if (FindKnown(cid)) return true;
+  }
+  if (options.isUpdate && !info.has_mserver()) {
+    TRACE(Cidcache, ERROR, "%s: No master found for cid %u in received cInfo", options.from, cid);
+    return false;
+  }
+  return AddLocation(cid, Locate(cid, info), options, true);
+}
+
+bool CidCache::AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
+                           bool exactly) {
+  MutexLock lock(cidMtx_);
+  CidCacheEntry* entry = Find(cid);
+  if (!entry) entry = NewEntry(cid);
+  if (!Populate(entry, location, exactly)) {
+    TRACE(Cidcache, ERROR, "%s: No servers found for cid %u in received cInfo", options.from, cid);
+    // Nobody fills an entry that was made for this.
+    if (entry->state.numReplicas == 0 && !entry->lookup) Drop(entry);
+    return false;
+  }
+  entry->isMirror = entry->isMirror && options.isMirror;
+  if (options.onMasterFailover) entry->state.onMasterFailover = true;
+  if (options.srcClusterName) entry->srcCluster = options.srcClusterName;
+  if (options.allowImpersonation) {
+    for (int i = 0; i < entry->state.numReplicas; ++i) {
+      for (RpcBinding* binding : servers_[entry->state.replicas[i].server].bindings) {
+        binding->allowImpersonation_ = true;
+      }
+    }
+  }
+  return true;
+}
+
+void CidCache::AddEntryForCid(uint32_t cid, const Server& server) {
+  zuve::ContainerInfo info;
+  info.set_volumeid(1);
+  AddServer(&info, server);
+  if (AddLocation(cid, Locate(cid, info),
+                  {.isUpdate = true, .allowImpersonation = true, .from = "cidCacheInit"}, false)) {
+    setNoDelete(cid, true);
+  }
+}
+
+bool CidCache::AddEntriesForCid(uint32_t cid, const std::vector<IpAddr>& ips,
+                                const std::vector<uint16_t>& ports, const char* from) {
+  zuve::ContainerInfo info;
+  for (size_t i = 0; i < std::min(ips.size(), ports.size()); ++i) {
+    Server server;
+    ips[i].toIPAddress(server.add_ips());
+    server.mutable_ips(0)->set_port(ports[i]);
+    AddServer(&info, server);
+  }
+  return AddLocation(cid, Locate(cid, info), {.from = from}, false);
+}
+
+}  // namespace vexa::fs
