@@ -9,8 +9,8 @@
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/fileserver_engine.h"
 #include "fs/client/fileclient/cc/open.h"
-#include "fs/client/fileclient/cc/settings.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/dispatch.h"
@@ -29,7 +29,7 @@ uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
 }
 
 void TraceSlowCall(const FileServerCall& call, int err) {
-  const int threshold = g_clientSettings.slowOpsTraceThreshold.load(std::memory_order_relaxed);
+  const int threshold = slowOpsTraceThreshold.load(std::memory_order_relaxed);
   if (threshold <= 0) return;
   const int64_t took = clk::MonoMs() - call.sentMs;
   if (took < threshold) return;
@@ -101,7 +101,7 @@ RpcCall FileServerCall::Message() {
 }
 
 void FileServerCall::Sent() {
-  if (g_clientSettings.slowOpsTraceThreshold.load(std::memory_order_relaxed) > 0) {
+  if (slowOpsTraceThreshold.load(std::memory_order_relaxed) > 0) {
     sentMs = clk::MonoMs();
   }
   ClientStatsRpcStart(route.progId, procId);
