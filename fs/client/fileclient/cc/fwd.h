@@ -56,6 +56,7 @@ class ContainerRootLookupResponse;
 class GetZkConnectStringResponse;
 class TierLookupResponse;
 class VolumeContainersResponse;
+class VolumeLookupResponse;
 class VolumePropertiesLookupResponse;
 }  // namespace zuve
 

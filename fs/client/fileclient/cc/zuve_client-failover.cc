@@ -56,7 +56,7 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
   const auto n = static_cast<int>(zuves_.size());
   if (n == 0) return true;
   int& current = CurrentIdx(tries->toMaster);
-  const auto slot = [&](int i) -> Slot& { return zuves_[static_cast<size_t>(i % n)]; };
+  const auto slot = [zuves = zuves_.data(), n](int i) -> Slot& { return zuves[i % n]; };
   bool found = true;
   if (slot(current).binding == failed) {
     if (why.step == ZuveStep::kNextZuve) {
@@ -239,17 +239,21 @@ void ZuveClient::Install(std::vector<ZuveAddress>* zuves) {
   }
 
   MutexLock lock(zuveMtx_);
-  const auto firstKnown = zuves_.begin();
-  const auto current = firstKnown + curZuve_;
-  const auto find = [&](auto begin, auto end, size_t i) {
-    return std::find_if(begin, end, [&](const Slot& s) { return s.binding == slots[i].binding; });
-  };
+  std::vector<const RpcBinding*> leftBehind;
+  const RpcBinding* mine = nullptr;
+  for (size_t i = 0; i < zuves_.size() && !mine; ++i) {
+    if (static_cast<int>(i) == curZuve_) {
+      mine = zuves_[i].binding;
+    } else {
+      leftBehind.push_back(zuves_[i].binding);
+    }
+  }
   const auto rank = [&](size_t i) {
+    const RpcBinding* const zuve = slots[i].binding;
     if (!(*zuves)[i].reachable) return 3;
-    if (find(firstKnown, current, i) != current) return 2;
+    if (std::find(leftBehind.begin(), leftBehind.end(), zuve) != leftBehind.end()) return 2;
     // Without a reason to change, the client keeps its ZUVE.
-    const bool mine = current != zuves_.end() && current->binding == slots[i].binding;
-    return mine && clientInitParams->shuffleZuveBindings ? 0 : 1;
+    return zuve == mine && clientInitParams->shuffleZuveBindings ? 0 : 1;
   };
   std::stable_sort(order.begin(), order.end(),
                    [&](size_t a, size_t b) { return rank(a) < rank(b); });

@@ -18,8 +18,9 @@ struct DiskStatus {
   uint64_t used = 0;
 };
 
-// Shared with the asynchronous road (async/diskstatus.h): what the replies mean.
-int DiskStatusFrom(const zuve::ClusterInfoResponse& reply, DiskStatus* status);
+// What the replies mean, for the asynchronous road too (async/diskstatus.h).
+DiskStatus DiskStatusFrom(const zuve::ClusterInfoResponse& reply);
+DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply);
 
 int GetDiskStatus(VexClient& client, DiskStatus* status);  // of the cluster
 // Of the volume that holds the file, when it has a quota; else of the cluster.
