@@ -17,21 +17,37 @@ Places* AddVolumes(Places* places) {
 
 }  // namespace
 
-Cluster::Cluster(std::string home)
-    : home_(std::move(home)), files_(AddVolumes(&places_)), zuve_(&places_, &users_) {
-  for (const char* name : {"zuve0", "zuve1", "zuve2", "fs0", "fs1"}) {
-    auto& server = servers_.emplace_back(std::make_unique<Server>(name, &backstage_));
+Cluster::Cluster(const Options& options)
+    : options_(options),
+      secrets_(options.secure ? std::make_unique<Secrets>() : nullptr),
+      files_(AddVolumes(&places_)),
+      zuve_(&places_, &users_, secrets_.get()) {
+  backstage_.secrets = secrets_.get();
+  const struct {
+    const char* name;
+    uint16_t port;
+    std::map<int, Program*> programs;
+  } all[] = {
+      {"zuve0", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
+      {"zuve1", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
+      {"zuve2", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
+      {"fs0", 0, {{fs::FileServerProgramId, &files_}}},
+      {"fs1", 0, {{fs::FileServerProgramId, &files_}}},
+      {"gw0", 0, {{fs::SORNGatewayServerProgramId, &gateway_}}},
+      {"commands", 1111, {{fs::HoststatsProgramId, &commands_}}},
+      {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, &monitor_}}},
+  };
+  for (const auto& [name, port, programs] : all) {
+    auto& server = servers_.emplace_back(std::make_unique<Server>(name, &backstage_, port));
     server->Export(Echo::kProgram, &echo_);
-    if (server->name().starts_with("zuve")) {
-      server->Export(fs::ZuveProgramId, &zuve_);
-    } else {
-      server->Export(fs::FileServerProgramId, &files_);
-    }
+    for (const auto& [number, program] : programs) server->Export(number, program);
   }
 }
 
 bool Cluster::Start() {
   for (const auto& server : servers_) {
+    // Other clusters may run on this machine: fixed ports are for those that ask for them.
+    if (server->port() != 0) continue;
     if (!Start(server.get())) {
       perror(server->name().c_str());
       return false;

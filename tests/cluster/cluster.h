@@ -2,35 +2,53 @@
 // pointed at.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "tests/cluster/echo.h"
 #include "tests/cluster/files.h"
+#include "tests/cluster/gateway.h"
+#include "tests/cluster/node.h"
 #include "tests/cluster/places.h"
+#include "tests/cluster/policies.h"
+#include "tests/cluster/secrets.h"
 #include "tests/cluster/server.h"
 #include "tests/cluster/users.h"
 #include "tests/cluster/zuve.h"
 
 namespace vexa::cluster {
 
+struct Options {
+  std::string home;
+  bool secure = false;
+  // Further options of the core-site file; they win over those that stand there anyhow.
+  std::map<std::string, std::string> coreSite;
+};
+
 class Cluster {
  public:
   // Two volumes: the root one, and `vol.projects`, which is mounted at /projects.
-  explicit Cluster(std::string home);
+  explicit Cluster(const Options& options);
 
   // Starts the servers and writes the home directory. False, with a message on standard error,
   // when that fails.
   bool Start();
 
-  const std::string& home() const { return home_; }
+  const std::string& home() const { return options_.home; }
   Backstage& backstage() { return backstage_; }
   const std::vector<std::unique_ptr<Server>>& servers() const { return servers_; }
   Server* Find(const std::string& name) const;
   Places& places() { return places_; }
   Users& users() { return users_; }
   FileServer& files() { return files_; }
+  Gateway& gateway() { return gateway_; }
+  Policies& policies() { return policies_; }
+  Secrets* secrets() { return secrets_.get(); }  // null unless the cluster is secure
+
+  // A ticket file, as a user has one.
+  bool WriteTicket(const std::string& path, const Person& person, int64_t seconds);
 
   // From one thread at a time. A stopped server comes back on its old port.
   bool Start(Server* server);
@@ -38,16 +56,23 @@ class Cluster {
 
  private:
   void MountProjects();
-  bool WriteHome() const;
+  bool WriteHome();
 
-  const std::string home_;
+  static constexpr char kName[] = "local";
+
+  const Options options_;
+  const std::unique_ptr<Secrets> secrets_;
   Backstage backstage_;
   Places places_;
   Users users_;
   Echo echo_;
   FileServer files_;
   Zuve zuve_;
-  std::vector<std::unique_ptr<Server>> servers_;  // zuve0 to zuve2, fs0, fs1
+  Policies policies_;
+  Gateway gateway_;
+  NodeCommands commands_;
+  AddressMonitor monitor_;
+  std::vector<std::unique_ptr<Server>> servers_;
 };
 
 }  // namespace vexa::cluster

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 
+#include "fs/proto/programs.h"
 #include "fs/proto/rpcheader.pb.h"
 #include "tests/cluster/server.h"
+#include "tests/cluster/session.h"
 
 namespace vexa::cluster {
 namespace {
@@ -29,6 +31,16 @@ void Distort(const Fault& fault, std::vector<Piece>* data) {
   *data = std::move(holder.data);
 }
 
+void AddClear(const fs::RpcHeader& header, std::string_view body, FramePrefix* prefix,
+              std::string* frame) {
+  const std::string bytes = header.SerializeAsString();
+  prefix->headerLen = static_cast<uint32_t>(bytes.size());
+  prefix->headerXor = Xor(bytes);
+  prefix->bodyLen = static_cast<uint32_t>(body.size());
+  prefix->bodyXor = Xor(body);
+  frame->append(bytes).append(body);
+}
+
 }  // namespace
 
 Connection::Connection(Server* server, int socket)
@@ -37,7 +49,9 @@ Connection::Connection(Server* server, int socket)
       number_(++lastNumber),
       secure_(server->backstage().secrets != nullptr),
       input_(socket),
-      output_(socket) {}
+      output_(socket) {
+  if (secure_) session_ = std::make_unique<Session>(server->backstage().secrets);
+}
 
 Connection::~Connection() { close(socket_); }
 
@@ -55,25 +69,17 @@ bool Connection::ServeFrame() {
   if (!FrameIsHere()) output_.Flush();
   if (!input_.Fill(prefixSize)) return false;
   FramePrefix prefix;
-  const char* wrong = prefix.Parse(input_.data(), secure_);
   fs::RpcHeader header;
   std::string_view body;
+  int reject = 0;
+  const char* wrong = prefix.Parse(input_.data(), secure_);
   if (!wrong) {
     if (!input_.Fill(prefix.FrameSize(secure_))) return false;
-    const std::string_view clear = input_.View(prefixSize, prefix.headerLen);
-    body = input_.View(prefixSize + prefix.headerLen, prefix.bodyLen);
-    if (Xor(clear) != prefix.headerXor) {
-      wrong = "header check differs";
-    } else if (!header.ParseFromArray(clear.data(), static_cast<int>(clear.size()))) {
-      wrong = "header doesn't parse";
-    } else if (Xor(body) != prefix.bodyXor) {
-      wrong = "body check differs";
-    } else {
-      wrong = Check(header);
-    }
+    wrong = Open(prefix, &header, &body, &reject);
   }
   if (wrong) {
     server_->backstage().log.Complain(server_->name(), wrong);
+    if (reject != 0) RejectSender(reject);
     return false;
   }
   const size_t dataStart = prefix.FrameSize(secure_) - prefix.dataLen;
@@ -82,10 +88,31 @@ bool Connection::ServeFrame() {
                      static_cast<int>(header.program_proc() & 0xffff),
                      body,
                      input_.View(dataStart, prefix.dataLen),
-                     nullptr};
+                     session_ ? session_->ticket() : nullptr};
   input_.Drop(prefix.FrameSize(secure_));  // it stays where it is until the next Fill()
   Answer(call, header);
   return true;
+}
+
+const char* Connection::Open(const FramePrefix& prefix, fs::RpcHeader* header,
+                             std::string_view* body, int* reject) {
+  const size_t ticketStart = FramePrefix::Size(secure_);
+  const size_t headerStart = ticketStart + prefix.ticketLen;
+  const std::string_view headerBytes = input_.View(headerStart, prefix.headerLen);
+  const std::string_view bodyBytes = input_.View(headerStart + prefix.headerLen, prefix.bodyLen);
+  if (session_) {
+    const char* const wrong = session_->Open(prefix, input_.View(ticketStart, prefix.ticketLen),
+                                             headerBytes, bodyBytes, header, &openedBody_, reject);
+    *body = openedBody_;
+    return wrong ? wrong : Check(*header);
+  }
+  if (Xor(headerBytes) != prefix.headerXor) return "header check differs";
+  if (!header->ParseFromArray(headerBytes.data(), static_cast<int>(headerBytes.size()))) {
+    return "header doesn't parse";
+  }
+  if (Xor(bodyBytes) != prefix.bodyXor) return "body check differs";
+  *body = bodyBytes;
+  return Check(*header);
 }
 
 const char* Connection::Check(const fs::RpcHeader& header) {
@@ -106,7 +133,9 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
                        call.data.size(), fault.has_value(), std::string(call.body)});
   }
   Reply reply;
-  Program* const program = server_->Find(call.program);
+  Program* const program = session_ && call.program == fs::SecureServerProgramId
+                               ? session_.get()
+                               : server_->Find(call.program);
   if (!program) {
     reply.reject = kRejectUnknown;
   } else if (fault && fault->status) {
@@ -147,20 +176,34 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
   const std::string_view body = reply.reject ? std::string_view() : reply.body;
 
   FramePrefix prefix;
-  const size_t prefixSize = FramePrefix::Size(secure_);
-  std::string head(prefixSize, '\0');
-  header.AppendToString(&head);
-  const std::string_view headerBytes = std::string_view(head).substr(prefixSize);
-  prefix.headerLen = static_cast<uint32_t>(headerBytes.size());
-  prefix.headerXor = Xor(headerBytes);
-  prefix.bodyLen = static_cast<uint32_t>(body.size());
-  prefix.bodyXor = Xor(body);
   for (const Piece& piece : reply.data) {
     prefix.dataLen += static_cast<uint32_t>(piece.bytes.size());
   }
-  head += body;
+  std::string head(FramePrefix::Size(secure_), '\0');
+  if (session_) {
+    session_->Close(std::move(header), body, &prefix, &head);
+  } else {
+    AddClear(header, body, &prefix, &head);
+  }
   prefix.Write(reinterpret_cast<uint8_t*>(head.data()), secure_);
   return head;
+}
+
+void Connection::RejectSender(int code) {
+  // Nothing of the request could be read, so nothing of it comes back.
+  fs::RpcHeader header;
+  header.set_version(1);
+  header.set_epoch(0);
+  header.set_program_proc(1 << 16 | code);
+  header.set_sequence(0);
+  header.set_callid(0);
+  header.set_request(false);
+  FramePrefix prefix;
+  std::string head(FramePrefix::Size(secure_), '\0');
+  AddClear(header, {}, &prefix, &head);
+  prefix.Write(reinterpret_cast<uint8_t*>(head.data()), secure_);
+  output_.Send(head, {});
+  output_.Flush();
 }
 
 void Connection::SendFaulty(std::string_view head, const std::vector<Piece>& data,

@@ -20,6 +20,7 @@ class RpcHeader;
 namespace vexa::cluster {
 
 class Server;
+class Session;
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
@@ -35,6 +36,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   // One frame; false when the connection has to end.
   bool ServeFrame();
+  // The header and the body of the frame that stands first in the input. Returns what is wrong, or
+  // null; with a `reject` code the sender is to be told.
+  const char* Open(const FramePrefix& prefix, fs::RpcHeader* header, std::string_view* body,
+                   int* reject);
+  void RejectSender(int code);
   // What is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);
   void Answer(const Call& call, const fs::RpcHeader& header);
@@ -49,6 +55,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const bool secure_;
   Input input_;
   Output output_;
+  std::unique_ptr<Session> session_;  // on a cluster that asks for sealing
+  std::string openedBody_;            // of the last sealed frame
   uint64_t lastSequence_ = 0;
   std::atomic<bool> ended_{false};
 };

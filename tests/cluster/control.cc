@@ -132,6 +132,30 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
     person.gids.assign(std::istream_iterator<uint32_t>(words), {});
     if (person.gids.empty()) return "a user needs a group";
     cluster_->users().Add(person);
+  } else if (verb == "policy") {
+    std::istringstream words(rest);
+    std::string name;
+    bool forFiles = true;
+    words >> name >> forFiles;
+    cluster_->policies().Add(name, forFiles);
+  } else if (verb == "piece") {
+    std::istringstream words(rest);
+    uint64_t cycle = 0, number = 0;
+    uint32_t extent = 0;
+    std::string hex, bytes;
+    words >> cycle >> number >> extent >> hex;
+    if (!FromHex(hex, &bytes)) return "bytes aren't in hex";
+    cluster_->gateway().Store(cycle, number, extent, bytes);
+  } else if (verb == "ticket") {
+    std::istringstream words(rest);
+    std::string path, name;
+    int64_t seconds = 0;
+    words >> path >> name >> seconds;
+    const std::optional<Person> person = cluster_->users().Find(name);
+    if (!person || !cluster_->WriteTicket(path, *person, seconds)) return "no ticket for " + name;
+  } else if (verb == "renew") {
+    if (!cluster_->secrets()) return "the cluster isn't secure";
+    cluster_->secrets()->RenewAll();
   } else {
     return "unknown order " + verb;
   }

@@ -11,6 +11,13 @@
 //   spread N                each Nth new directory lies in another container; 0: none does
 //   place CID NAME...       the file servers of a container, its master first
 //   user NAME UID GID...    one more user
+//   policy NAME TAGGING     one more security policy; files may get it when TAGGING is 1
+//   piece CYCLE NUMBER EXTENT BYTES   stores data with the gateway; bytes are in hex
+//   ticket FILE USER SECONDS          writes a ticket file, on a secure cluster
+//   renew                   the session keys of all clients
+//
+// The servers are zuve0 to zuve2, fs0, fs1 and gw0. Two more have fixed ports and have to be
+// started: commands (1111) and monitor (9995).
 #pragma once
 
 #include <string>

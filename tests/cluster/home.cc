@@ -1,4 +1,6 @@
 // The home directory: what a client reads at start-up.
+#include <unistd.h>
+
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -8,7 +10,11 @@
 namespace vexa::cluster {
 namespace {
 
+constexpr int64_t kDay = 24 * 60 * 60;
+
 bool WriteFile(const std::filesystem::path& path, const std::string& text) {
+  std::error_code ignored;
+  std::filesystem::create_directories(path.parent_path(), ignored);
   std::ofstream out(path);
   out << text;
   out.close();
@@ -16,17 +22,49 @@ bool WriteFile(const std::filesystem::path& path, const std::string& text) {
   return bool{out};
 }
 
+std::string CoreSite(const std::map<std::string, std::string>& options) {
+  std::string text = "<?xml version=\"1.0\"?>\n<configuration>\n";
+  for (const auto& [name, value] : options) {
+    text += "  <property><name>" + name + "</name><value>" + value + "</value></property>\n";
+  }
+  return text + "</configuration>\n";
+}
+
 }  // namespace
 
-bool Cluster::WriteHome() const {
-  const std::filesystem::path conf = std::filesystem::path(home_) / "conf";
-  std::error_code error;
-  std::filesystem::create_directories(conf, error);
-  std::string line = "local secure=false";
+bool Cluster::WriteTicket(const std::string& path, const Person& person, int64_t seconds) {
+  return secrets_ && WriteFile(path, secrets_->TicketLine(
+                                         kName, secrets_->Issue(person, fs::ServerKey, seconds)));
+}
+
+bool Cluster::WriteHome() {
+  const std::filesystem::path home = options_.home;
+  std::string line = std::string(kName) + (options_.secure ? " secure=true" : " secure=false");
   for (const auto& server : servers_) {
     if (server->name().starts_with("zuve")) line += " 127.0.0.1:" + std::to_string(server->port());
   }
-  return WriteFile(conf / "vexa-clusters.conf", line + "\n");
+  // Clients give up after a few tries, so that a test with a dead server ends.
+  std::map<std::string, std::string> coreSite = {{"fs.vexa.hardmount", "false"}};
+  for (const auto& [name, value] : options_.coreSite) coreSite[name] = value;
+  // The port tells the statistics memory of this home from that of others.
+  const std::string port = std::to_string(Find("fs0")->port());
+  if (!WriteFile(home / "conf/vexa-clusters.conf", line + "\n") ||
+      !WriteFile(home / "conf/brenn.conf", "brenn.server.port=" + port + "\n") ||
+      !WriteFile(home / "conf/dbclient.conf", "") || !WriteFile(home / "hostname", "localhost\n") ||
+      !WriteFile(home / "hostid", "00000000000" + port + "\n") ||
+      !WriteFile(home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml", CoreSite(coreSite))) {
+    return false;
+  }
+  if (!secrets_) return true;
+  std::optional<Person> person = users_.Find(getuid());
+  if (!person) {
+    person = Person{"tester", getuid(), {getgid()}};
+    users_.Add(*person);
+  }
+  return WriteFile(home / "conf/keyfilekey", secrets_->KeyFileSetting() + "\n") &&
+         WriteFile(home / "conf/vexaserverticket",
+                   secrets_->TicketLine(kName, secrets_->Issue(*person, fs::ZuveKey, kDay))) &&
+         WriteTicket(home / "ticket", *person, kDay);
 }
 
 }  // namespace vexa::cluster

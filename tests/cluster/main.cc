@@ -1,9 +1,12 @@
 // The local cluster: a process that tests, examples and benchmarks run against.
 //
-//   vexa-cluster HOME                  serves until its standard input ends, from which it takes
+//   vexa-cluster [OPTION...] HOME      serves until its standard input ends, from which it takes
 //                                      orders (see control.h); "ready" tells that it is up
-//   vexa-cluster --run PROGRAM ARG...  runs a program with VEXA_HOME pointing at the cluster
+//   vexa-cluster [OPTION...] --run PROGRAM ARG...
+//                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
+//
+// Options: --secure asks for sealing and writes tickets; NAME=VALUE goes into the core-site file.
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -24,9 +27,10 @@ namespace {
 
 using vexa::cluster::Cluster;
 using vexa::cluster::Control;
+using vexa::cluster::Options;
 
-int Serve(const std::string& home) {
-  Cluster cluster(home);
+int Serve(const Options& options) {
+  Cluster cluster(options);
   Control control(&cluster);
   if (!cluster.Start() || !control.Listen()) return 1;
   puts("ready");
@@ -36,17 +40,21 @@ int Serve(const std::string& home) {
   _exit(0);
 }
 
-int Run(char** program) {
+int Run(Options options, char** program) {
   char home[] = "/tmp/vexa-cluster-XXXXXX";
   if (!mkdtemp(home)) {
     perror(home);
     return 1;
   }
   int status = 1 << 8;
-  Cluster cluster(home);
+  options.home = home;
+  Cluster cluster(options);
   Control control(&cluster);
   if (cluster.Start() && control.Listen()) {
     setenv("VEXA_HOME", home, 1);
+    if (options.secure) {
+      setenv("VEXA_TICKETFILE_LOCATION", (options.home + "/ticket").c_str(), 1);
+    }
     const pid_t child = fork();
     if (child == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);
@@ -89,9 +97,22 @@ int main(int argc, char** argv) {
   // Buffers for data come and go: keep their memory instead of giving it back each time.
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
-  if (argc > 2 && strcmp(argv[1], "--run") == 0) return Run(argv + 2);
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
-  if (argc == 2 && argv[1][0] != '-') return Serve(argv[1]);
-  fprintf(stderr, "usage: %s HOME | --run PROGRAM ARG... | --tell HOME ORDER...\n", argv[0]);
+  Options options;
+  for (char** word = argv + 1; *word; ++word) {
+    const char* const equals = strchr(*word, '=');
+    if (strcmp(*word, "--run") == 0 && word[1]) return Run(options, word + 1);
+    if (strcmp(*word, "--secure") == 0) {
+      options.secure = true;
+    } else if (equals) {
+      options.coreSite[std::string(*word, equals - *word)] = equals + 1;
+    } else if (**word != '-' && !word[1]) {
+      options.home = *word;
+      return Serve(options);
+    } else {
+      break;
+    }
+  }
+  fprintf(stderr, "usage: see the head of tests/cluster/main.cc\n");
   return 2;
 }

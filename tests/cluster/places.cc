@@ -102,6 +102,12 @@ std::vector<Host> Places::Hosts() const {
   return all;
 }
 
+Host Places::FindHost(const std::string& name) const {
+  fs::ReadLock lock(mutex_);
+  const auto found = hosts_.find(name);
+  return found == hosts_.end() ? Host() : found->second;
+}
+
 bool Places::ReplaceMaster(uint32_t container) {
   fs::WriteLock lock(mutex_);
   const auto found = containers_.find(container);

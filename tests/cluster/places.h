@@ -73,6 +73,9 @@ class Places {
   // when there is none.
   bool ReplaceMaster(uint32_t container) VEXA_EXCLUDES(mutex_);
 
+  // By name; without an id when there is none.
+  Host FindHost(const std::string& name) const VEXA_EXCLUDES(mutex_);
+
   // Replaces the replicas; the first is the master.
   bool Move(uint32_t container, const std::vector<std::string>& servers) VEXA_EXCLUDES(mutex_);
   uint32_t NewSnapshot() VEXA_EXCLUDES(mutex_);

@@ -2,6 +2,7 @@
 // to a reply message. Handlers run on the threads of the connections, many at a time.
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -11,9 +12,7 @@
 #include <utility>
 #include <vector>
 
-namespace vexa::fs {
-class CredentialsMsg;
-}
+#include "fs/proto/security.pb.h"
 
 namespace vexa::cluster {
 
@@ -24,8 +23,7 @@ struct Call {
   int procedure;
   std::string_view body;
   std::string_view data;
-  // From the caller's ticket; null on a cluster without sealing.
-  const fs::CredentialsMsg* ticketUser;
+  const fs::Ticket* ticket;  // the caller's; null on a cluster without sealing
 };
 
 // A part of a reply's data, sent from where it lies.
@@ -80,6 +78,11 @@ class Program {
     std::string (*statusBody)(int status);
   };
 
+  // Whether the holder of a ticket may act as this user.
+  static bool MayBe(const fs::Ticket* ticket, const fs::CredentialsMsg& creds) {
+    return !ticket || ticket->canuserimpersonate() || ticket->usercreds().uid() == creds.uid();
+  }
+
   template <typename Request, typename Response, typename Handler>
   void Add(int procedure, Handler handler) {
     Procedure& entry = procedures_[procedure];
@@ -89,7 +92,13 @@ class Program {
         return false;
       }
       Response response;
-      response.set_status(handler(call, request, &response, reply));
+      int status = EACCES;
+      if constexpr (requires { request.creds().uid(); }) {
+        if (MayBe(call.ticket, request.creds())) status = handler(call, request, &response, reply);
+      } else {
+        status = handler(call, request, &response, reply);
+      }
+      response.set_status(status);
       response.SerializePartialToString(&reply->body);
       return true;
     };

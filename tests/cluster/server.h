@@ -31,7 +31,9 @@ struct Backstage {
 
 class Server {
  public:
-  Server(std::string name, Backstage* backstage) : name_(std::move(name)), backstage_(backstage) {}
+  // Port 0 is a free one, chosen at the first start.
+  Server(std::string name, Backstage* backstage, uint16_t port = 0)
+      : name_(std::move(name)), backstage_(backstage), port_(port) {}
   ~Server() { Stop(); }
   Server(const Server&) = delete;
   Server& operator=(const Server&) = delete;
@@ -62,7 +64,7 @@ class Server {
   const std::string name_;
   Backstage* const backstage_;
   std::map<int, Program*> programs_;
-  uint16_t port_ = 0;
+  uint16_t port_;
   int listener_ = -1;
   std::atomic<bool> running_{false};
   std::thread accepts_;

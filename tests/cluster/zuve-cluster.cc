@@ -61,7 +61,8 @@ int Zuve::ClusterGroups(const Call&, const fs::zuve::ClusterGroupListRequest&,
 }
 
 int Zuve::Register(const Call&, const fs::zuve::FileServerRegisterRequest& request,
-                   fs::zuve::FileServerRegisterResponse*) {
+                   fs::zuve::FileServerRegisterResponse* response) {
+  if (secrets_) response->mutable_serverkey()->set_key(secrets_->ServerKey(fs::ServerKey));
   return request.has_fileserverid() ? 0 : EINVAL;
 }
 
@@ -104,6 +105,25 @@ int Zuve::ResolveGroup(const Call&, const fs::zuve::ResolveGroupRequest& request
   if (!person) return ENOENT;
   response->set_groupname(person->name);
   response->set_gid(static_cast<int32_t>(person->gids.front()));
+  return 0;
+}
+
+int Zuve::GetServerKey(const Call& call, const fs::zuve::GetServerKeyRequest&,
+                       fs::zuve::GetServerKeyResponse* response) {
+  if (!secrets_) return EINVAL;
+  if (!call.ticket->canuserimpersonate()) return EACCES;
+  response->mutable_serverkey()->set_key(secrets_->ServerKey(fs::ServerKey));
+  response->mutable_clusterkey()->set_key(secrets_->ServerKey(fs::ClusterKey));
+  return 0;
+}
+
+int Zuve::GetServerTicket(const Call& call, const fs::zuve::GetServerTicketRequest& request,
+                          fs::zuve::GetServerTicketResponse* response) {
+  if (!secrets_ || request.keytype() >= fs::ServerKeyTypeMax) return EINVAL;
+  const std::optional<Person> person = users_->Find(call.ticket->usercreds().uid());
+  if (!person) return ENOENT;
+  constexpr int64_t kDay = 24 * 60 * 60;
+  *response->mutable_serverticket() = secrets_->Issue(*person, request.keytype(), kDay);
   return 0;
 }
 

@@ -25,6 +25,18 @@ void DescribeServer(const Host& host, fs::Server* server) {
   address->set_hostname(host.name);
 }
 
+// The one gateway, if it runs.
+bool DescribeGateway(const Places& places, fs::GatewayInfo* info) {
+  const Host host = places.FindHost("gw0");
+  if (!host.running) return false;
+  info->set_gatewayid(static_cast<int64_t>(host.id));
+  fs::IPAddress* const address = info->add_serveraddresses();
+  address->set_host(kLoopback);
+  address->set_port(host.port);
+  info->set_port(host.port);
+  return true;
+}
+
 void DescribeProperties(const Volume& volume, fs::zuve::VolumeProperties* properties) {
   properties->set_volumename(volume.name);
   properties->set_volumequotasizemb(volume.quotaMb);
@@ -61,7 +73,8 @@ bool DescribeContainer(const Places& places, uint32_t id, fs::zuve::ContainerInf
   return true;
 }
 
-Zuve::Zuve(Places* places, Users* users) : places_(places), users_(users) {
+Zuve::Zuve(Places* places, Users* users, Secrets* secrets)
+    : places_(places), users_(users), secrets_(secrets) {
   using namespace fs::zuve;
   On(ContainerLookupProc, &Zuve::LookupContainers);
   On(ContainerRootLookupProc, &Zuve::LookupRoot);
@@ -69,6 +82,10 @@ Zuve::Zuve(Places* places, Users* users) : places_(places), users_(users) {
   On(VolumeLookupProc, &Zuve::LookupVolume);
   On(VolumePropertiesLookupProc, &Zuve::VolumeProperties);
   On(VolumeContainersMapProc, &Zuve::VolumeContainers);
+  On(VolumeTierGatewayProc, &Zuve::VolumeGateway);
+  On(TierLookupProc, &Zuve::LookupTier);
+  On(GetServerKeyProc, &Zuve::GetServerKey);
+  On(GetServerTicketProc, &Zuve::GetServerTicket);
   On(SnapshotRemoveProc, &Zuve::RemoveSnapshot);
   On(ClusterInfoProc, &Zuve::ClusterInfo);
   On(GetZkConnectStringProc, &Zuve::ConnectString);
@@ -100,6 +117,10 @@ int Zuve::LookupContainers(const Call&, const fs::zuve::ContainerLookupRequest& 
   for (const int32_t id : request.containerid()) {
     if (!DescribeContainer(*places_, id, response->add_containers())) {
       response->mutable_containers()->RemoveLast();
+    } else if (request.needsorngwinfo()) {
+      for (fs::Server& server : *response->mutable_containers()->rbegin()->mutable_aservers()) {
+        if (!DescribeGateway(*places_, server.mutable_sorngwinfo())) server.clear_sorngwinfo();
+      }
     }
   }
   return response->containers().empty() ? ENOENT : 0;
@@ -162,6 +183,21 @@ int Zuve::VolumeProperties(const Call&, const fs::zuve::VolumePropertiesLookupRe
       places_->FindVolume(static_cast<uint32_t>(request.volumeid()));
   if (!volume) return ENOENT;
   DescribeProperties(*volume, response->mutable_volproperties());
+  return 0;
+}
+
+int Zuve::VolumeGateway(const Call&, const fs::zuve::VolumeTierGatewayRequest& request,
+                        fs::zuve::VolumeTierGatewayResponse* response) {
+  if (!places_->FindVolume(static_cast<uint32_t>(request.volumeid()))) return ENOENT;
+  if (!DescribeGateway(*places_, response->mutable_gatewayinfo())) return EAGAIN;
+  response->set_volumeid(request.volumeid());
+  return 0;
+}
+
+int Zuve::LookupTier(const Call&, const fs::zuve::TierLookupRequest& request,
+                     fs::zuve::TierLookupResponse* response) {
+  if (request.tiername() != "tier" && request.tierid() != 1) return ENOENT;
+  response->set_numvols(static_cast<int>(places_->Volumes().size()));
   return 0;
 }
 

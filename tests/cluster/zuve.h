@@ -7,6 +7,7 @@
 #include "fs/proto/zuve.pb.h"
 #include "tests/cluster/places.h"
 #include "tests/cluster/program.h"
+#include "tests/cluster/secrets.h"
 #include "tests/cluster/users.h"
 
 namespace vexa::cluster {
@@ -16,7 +17,8 @@ bool DescribeContainer(const Places& places, uint32_t container, fs::zuve::Conta
 
 class Zuve : public Program {
  public:
-  Zuve(Places* places, Users* users);
+  // Without `secrets` the cluster isn't secure.
+  Zuve(Places* places, Users* users, Secrets* secrets);
 
   void Answer(const Call& call, Reply* reply) override;
 
@@ -34,6 +36,10 @@ class Zuve : public Program {
                        fs::zuve::VolumePropertiesLookupResponse*);
   int VolumeContainers(const Call&, const fs::zuve::VolumeContainersRequest&,
                        fs::zuve::VolumeContainersResponse*);
+
+  int VolumeGateway(const Call&, const fs::zuve::VolumeTierGatewayRequest&,
+                    fs::zuve::VolumeTierGatewayResponse*);
+  int LookupTier(const Call&, const fs::zuve::TierLookupRequest&, fs::zuve::TierLookupResponse*);
 
   // zuve-cluster.cc
   int RemoveSnapshot(const Call&, const fs::zuve::SnapshotRemoveRequest&,
@@ -55,8 +61,14 @@ class Zuve : public Program {
   int ResolveGroup(const Call&, const fs::zuve::ResolveGroupRequest&,
                    fs::zuve::ResolveGroupResponse*);
 
+  int GetServerKey(const Call&, const fs::zuve::GetServerKeyRequest&,
+                   fs::zuve::GetServerKeyResponse*);
+  int GetServerTicket(const Call&, const fs::zuve::GetServerTicketRequest&,
+                      fs::zuve::GetServerTicketResponse*);
+
   Places* const places_;
   Users* const users_;
+  Secrets* const secrets_;
 };
 
 }  // namespace vexa::cluster
