@@ -37,7 +37,9 @@ static const VexaClusterDefaults& ClusterDefaults() {
 }
 
 VexClient::VexClient(const Options& options)
-    : options_(options), uidCache_(std::make_shared<UidCache>()) {
+    : options_(options),
+      uidCache_(std::make_shared<UidCache>()),
+      threads_(std::make_unique<ClientThreads>(this)) {
   const std::string& name = options_.clusterName;
   std::shared_ptr<ClientIdentity> self = ProcessIdentity();
   if (!name.empty()) {
@@ -56,7 +58,7 @@ VexClient::VexClient(const Options& options)
 VexClient::~VexClient() {
   TRACE(Client, DEBUG, "Client of cluster %s closes", clusterName().c_str());
   closeInProgress_.store(true, std::memory_order_release);
-  if (threads_) threads_->StopAll();
+  threads_->StopAll();
   if (idleFlusher_) idleFlusher_->StopAndFlush();
   if (itab_) itab_->WaitForUnlinks();
 }
@@ -107,7 +109,6 @@ int VexClient::Init() {
   idleFlusher_ = std::make_unique<IdleFlusherList>(this);
   idleFlusher_->StartIdleFlusherThread();
 #endif
-  threads_ = std::make_unique<ClientThreads>(this);
   threads_->StartMonitorThread();
   return 0;
 }

@@ -63,8 +63,8 @@ class VexClient {
 
   // Reaches the cluster and learns its root. Null, with an errno in `err`.
   static std::unique_ptr<VexClient> GetClient(const Options& options, int* err);
-  // One that knows its user, but not the cluster: it fills credentials, and has none of the parts
-  // but uidCache. GetClient starts from it.
+  // One that knows its user, but not the cluster: it fills credentials. Of its parts there are only
+  // uidCache and threads. GetClient starts from it.
   explicit VexClient(const Options& options);
   ~VexClient();
 
