@@ -177,6 +177,8 @@ TEST(InodeTabTest, AnswersForOpenFilesAndForTables) {
   EXPECT_FALSE(tab.Lookup(file));
   EXPECT_TRUE(tab.FillFattrFromInodeCache(table, true, &attr));
   EXPECT_FALSE(tab.IsOpen(table));
+  uint64_t size;
+  EXPECT_FALSE(tab.FileSizeFromCache(table, &size));
   tab.Invalidate(table);
   EXPECT_EQ(tab.NumInodes(), 0u);
 }

@@ -97,6 +97,15 @@ bool InodeTab::IsOpen(const Fid& fid) {
   return found && (*found)->ref_.load(std::memory_order_relaxed) != 0;
 }
 
+bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  if (!found || (*found)->ref_.load(std::memory_order_relaxed) == 0) return false;
+  *size = (*found)->fileSize();
+  return true;
+}
+
 void InodeTab::Release(Inode* inode) {
   // Only the last release concerns the table.
   uint32_t users = inode->ref_.load(std::memory_order_relaxed);

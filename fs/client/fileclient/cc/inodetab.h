@@ -50,6 +50,8 @@ class InodeTab {
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
   bool IsOpen(const Fid& fid);
+  // Of an open file; false for others. Newer than what servers say while there is written data.
+  bool FileSizeFromCache(const Fid& fid, uint64_t* size);
 
   // ---- Attributes
 
