@@ -38,7 +38,8 @@ void SetMaxCachedPages(uint64_t count);
 // One for the process; without Init it has no pages. Any thread.
 class Shmem {
  public:
-  // Makes the segment, readable for the group that the file servers run as. 0 or an errno.
+  // Makes the segment, open to the group that the file servers run as. The last of the pages, so
+  // many of them, are left to the pool of large ones. 0 or an errno.
   int Init(int numTotalPages, int numRAPages, int largePagePoolPages);
 
   uint8_t* AllocPage();  // null when all are in use
@@ -55,17 +56,24 @@ class Shmem {
   uint32_t GetPageIndex(const void* p) const;
   uint64_t GetShmOff(const void* p) const;
   uint8_t* base() const { return base_; }
+  size_t size() const { return shmSize_; }
   int TotalPages() const { return numTotalPages_; }
 
  private:
+  uint8_t* Take() VEXA_REQUIRES(mtx_);
+  void Give(uint8_t* page) VEXA_REQUIRES(mtx_) { avail_[numAvail_++] = GetPageIndex(page); }
+
   int shmid_ = -1;
   uint8_t* base_ = nullptr;
   size_t shmSize_ = 0;
   int numTotalPages_ = 0;
-  int numRAPages_ = 0;
 
   Mutex mtx_;  // innermost
-  uint8_t* avail_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  // Free pages. Outside of the segment, for others write there, too; those that were never used
+  // aren't listed, so that they take no memory. Threads may use it while the process exits.
+  uint32_t* avail_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  int numAvail_ VEXA_GUARDED_BY(mtx_) = 0;
+  int numUsed_ VEXA_GUARDED_BY(mtx_) = 0;  // the pages from here on are new
   int availRAPages_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 extern Shmem shmem;
@@ -86,6 +94,8 @@ class StagingPages {
   }
 
   void Alloc(int count);  // frees the former ones
+  // From the segment only; false, and no pages, when it has not enough.
+  bool AllocShm(int count);
   void Free();
   // After a failed transfer whose server may still write to the pages, or read them: they go back
   // only when it must have given up.
@@ -109,8 +119,11 @@ int CopyIovUpto(iovec* to, int maxIov, const iovec* from, int numFrom, size_t sk
 
 class LargePagePool {
  public:
+  static constexpr size_t kLargePage = 131072;
+
+  // Takes its share of the segment, in pages of 8 KiB.
   void Init(int pages);
-  // As many as there are, up to `count`.
+  // Their addresses; as many as there are, up to `count`.
   int BulkAlloc(int count, uint64_t* pages);
   void BulkFree(int count, const uint64_t* pages);
   void GetInfo(uint8_t** base, size_t* size);
@@ -118,7 +131,9 @@ class LargePagePool {
  private:
   Mutex poolLock_;
   uint8_t* base_ = nullptr;
-  std::vector<uint64_t> avail_ VEXA_GUARDED_BY(poolLock_);
+  size_t size_ = 0;
+  uint64_t* avail_ VEXA_GUARDED_BY(poolLock_) = nullptr;
+  int numAvail_ VEXA_GUARDED_BY(poolLock_) = 0;
 };
 extern LargePagePool largePagePool;
 
