@@ -51,7 +51,8 @@ class ClientRegistry {
 
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
   // go.
-  void StartCleaner(int periodSec);
+  void DestroyUnused();
+  void StartCleaner(int periodSec);  // of a thread that does it
 
   // Calls `f` on some live client, which stays for the time of the call; false without any.
   bool WithAnyClient(void (*f)(VexClient& client, void* arg), void* arg);
@@ -64,7 +65,6 @@ class ClientRegistry {
 
   Entry* Find(const VexClient* client) VEXA_REQUIRES(mtx_);
   std::unique_ptr<Entry> Remove(const Entry* entry) VEXA_REQUIRES(mtx_);
-  void DestroyUnused();
 
   // Innermost. Clients are made and destroyed without it.
   Mutex mtx_;

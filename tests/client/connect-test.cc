@@ -1,0 +1,160 @@
+// Start-up and the clients of a cluster: how they come, are shared, and go.
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <set>
+#include <thread>
+
+#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/common/clock.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/zuve_procs.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+// One process has one start-up, so the tests build on each other.
+class ConnectTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+  }
+  static void TearDownTestSuite() { delete cluster_; }
+
+  static test::LocalCluster* cluster_;
+};
+test::LocalCluster* ConnectTest::cluster_ = nullptr;
+
+TEST_F(ConnectTest, StartsAgainAfterAFailure) {
+  const std::filesystem::path home = cluster_->home();
+  std::filesystem::rename(home / "hadoop", home / "elsewhere");
+  int err = 0;
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, ENOENT);
+  std::filesystem::rename(home / "elsewhere", home / "hadoop");
+  VexClient* client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  EXPECT_EQ(client->clusterPath(), "/vexa/local");
+  EXPECT_NE(client->GetRootFid().cid, 0u);
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+TEST_F(ConnectTest, AllWaysLeadToOneClient) {
+  int err = 0;
+  VexClient* const client = connectCluster("default", 0, {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  const uint16_t port = cluster_->Port("zuve0");
+  EXPECT_EQ(connectCluster("LOCAL", {}, &err), client);
+  EXPECT_EQ(connectCluster("127.0.0.1", port, {}, &err), client);
+  EXPECT_EQ(connectPath("/some/file", &err), client);
+  EXPECT_EQ(connectPath("/vexa/local/file", &err), client);
+  EXPECT_EQ(connectPath("vexafs:///vexa/local/file", &err), client);
+  EXPECT_EQ(connectPath("vexafs://127.0.0.1:" + std::to_string(port) + "/x", &err), client);
+  VexClient* const own = connectCluster("local", {.newInstance = true}, &err);
+  EXPECT_NE(own, client);
+  EXPECT_EQ(ClientRegistry::Get().NumClients(), 2u);
+
+  EXPECT_EQ(connectPath("", &err), nullptr);
+  EXPECT_EQ(err, EINVAL);
+  EXPECT_EQ(connectPath("other://x/y", &err), nullptr);
+  EXPECT_EQ(err, EINVAL);
+
+  for (int i = 0; i < 7; ++i) {
+    EXPECT_EQ(ClientRegistry::Get().NumClients(), 2u);
+    ReleaseClient(client, WhenUnused::kPurge);
+  }
+  EXPECT_EQ(ClientRegistry::Get().NumClients(), 1u);
+  ReleaseClient(own, WhenUnused::kPurge);
+  ReleaseClient(own, WhenUnused::kPurge);  // long gone
+  EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+TEST_F(ConnectTest, ThreadsShareWhatOneOfThemMakes) {
+  cluster_->Log();
+  std::vector<std::thread> threads;
+  std::set<VexClient*> clients;
+  Mutex mtx;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      VexClient* const client = connectCluster("local", {}, nullptr);
+      MutexLock lock(mtx);
+      clients.insert(client);
+    });
+  }
+  for (std::thread& t : threads) t.join();
+  ASSERT_EQ(clients.size(), 1u);
+  ASSERT_NE(*clients.begin(), nullptr);
+  EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerRootLookupProc).size(), 1u);
+  for (int i = 0; i < 8; ++i) ReleaseClient(*clients.begin(), WhenUnused::kPurge);
+  EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+TEST_F(ConnectTest, ClusterThatRefuses) {
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ContainerRootLookupProc,
+                    .times = 1,
+                    .status = EACCES});
+  int err = 0;
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, EACCES);
+  EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+size_t NumThreads() {
+  const auto tasks = std::filesystem::directory_iterator("/proc/self/task");
+  return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
+}
+
+// Clients come and go without leaving threads behind; leaks of memory show under ASan.
+TEST_F(ConnectTest, ConnectsAThousandTimes) {
+  int err = 0;
+  size_t threads = 0;
+  for (int i = 0; i < 1000; ++i) {
+    VexClient* const client = connectCluster("local", {.newInstance = i % 10 == 0}, &err);
+    ASSERT_NE(client, nullptr) << err;
+    EXPECT_NE(client->GetRootFid().cid, 0u);
+    ReleaseClient(client, WhenUnused::kPurge);
+    if (i == 100) threads = NumThreads();
+  }
+  EXPECT_LE(NumThreads(), threads + 2);
+}
+
+TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
+  clk::TestTime time;
+  int err = 0;
+  ClientRegistry& registry = ClientRegistry::Get();
+  VexClient* const used = connectCluster("local", {}, &err);
+  VexClient* const idle = connectCluster("local", {.newInstance = true}, &err);
+  ASSERT_TRUE(used && idle);
+  idle->mountMode().Set(true);
+  ReleaseClient(idle);
+  // Who wants one of his own next gets it.
+  EXPECT_EQ(connectCluster("local", {.newInstance = true}, &err), idle);
+  ReleaseClient(idle);
+
+  const struct {
+    int minutes;
+    bool hard;
+    size_t clients;
+  } steps[] = {{29, true, 2}, {2, false, 2}, {28, false, 2}, {2, false, 1}};
+  for (const auto& step : steps) {
+    time.Advance(step.minutes * 60'000);
+    registry.DestroyUnused();
+    ASSERT_EQ(registry.NumClients(), step.clients);
+    if (step.clients == 2) {
+      EXPECT_EQ(idle->mountMode().IsHard(), step.hard);
+    }
+  }
+  EXPECT_EQ(connectCluster("local", {}, &err), used);
+  ReleaseClient(used);
+  ReleaseClient(used, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs
