@@ -15,16 +15,19 @@ namespace vexa::fs {
 void CidCache::RemoveServer(uint32_t cid, ServerIdx serverId, bool isUpdate) {
   cid = ServedAs(cid);
   MutexLock lock(cidMtx_);
-  CidCacheEntry* const entry = FindKnown(cid);
+  CidCacheEntry* const entry = Find(cid);
   if (!entry || entry->noDelete) return;
   ContainerState& state = entry->state;
   const auto end = state.replicas.begin() + state.numReplicas;
   const auto lost = std::find_if(state.replicas.begin(), end, [serverId](const ReplicaState& r) {
     return r.server == serverId;
   });
-  if (lost == end) return;
-  std::move(lost + 1, end, lost);
-  --state.numReplicas;
+  if (lost != end) {
+    std::move(lost + 1, end, lost);
+    --state.numReplicas;
+  } else if (state.master.server != serverId) {
+    return;
+  }
   int64_t alive = 0;
   servers_[serverId].downSinceMs.compare_exchange_strong(alive, clk::MonoMs());
   quick_.Drop(cid);
@@ -35,19 +38,23 @@ void CidCache::HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdat
   // It was asked for as a snapshot's container, which may have moved on its own.
   RemoveSnapMapEntry(cid);
   MutexLock lock(cidMtx_);
-  CidCacheEntry* const entry = FindKnown(cid);
+  CidCacheEntry* const entry = Find(cid);
   if (!entry || entry->noDelete) return;
   ContainerState& state = entry->state;
-  for (int i = 0; i < state.numReplicas; ++i) {
-    if (state.replicas[i].server != serverId) continue;
-    state.replicas[i].lastEnodevMs = clk::MonoMs();
-    quick_.Drop(cid);
+  const auto end = state.replicas.begin() + state.numReplicas;
+  const auto replica = std::find_if(state.replicas.begin(), end, [serverId](const ReplicaState& r) {
+    return r.server == serverId;
+  });
+  quick_.Drop(cid);
+  if (replica != end) {
+    replica->lastEnodevMs = clk::MonoMs();
     if (ShouldRemoveEntry(Look(entry), isUpdate, serverId)) {
       Drop(entry);
     } else {
       state.receivedEnodev = true;
     }
-    return;
+  } else if (state.master.server == serverId) {
+    Drop(entry);  // a master without a copy: all of it is out of date
   }
 }
 
@@ -56,7 +63,7 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
   bool keepsVolumes = false;
   for (const uint32_t c : {cid, ServedAs(cid)}) {
     MutexLock lock(cidMtx_);
-    CidCacheEntry* const entry = FindKnown(c);
+    CidCacheEntry* const entry = Find(c);
     if (entry && !entry->noDelete) Drop(entry);
     keepsVolumes = keepsVolumes || (entry && entry->noDelete);
   }
@@ -67,7 +74,7 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
   cid = ServedAs(cid);
   {
     MutexLock lock(cidMtx_);
-    CidCacheEntry* const entry = FindKnown(cid);
+    CidCacheEntry* const entry = Find(cid);
     if (entry) {
       // Another thread has reported it and got a new master.
       const ReplicaState& master = Look(entry).master;

@@ -86,25 +86,32 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
   return location;
 }
 
-bool CidCache::Populate(CidCacheEntry* entry, const Location& location, bool exactly) {
+CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location, bool exactly) {
   const int64_t now = clk::MonoMs();
   ContainerState state;
   for (const Location::Replica& replica : location.replicas) {
     const ServerIdx row = servers_.RowFor(replica.bindings, replica.hostname, exactly);
-    const auto known = state.replicas.begin() + state.numReplicas;
-    if (row == 0 || std::any_of(state.replicas.begin(), known,
-                                [row](const ReplicaState& r) { return r.server == row; })) {
-      continue;
-    }
-    state.replicas[state.numReplicas++].server = row;
+    const auto end = state.replicas.begin() + state.numReplicas;
+    const auto isRow = [row](const ReplicaState& r) { return r.server == row; };
+    if (row == 0 || std::any_of(state.replicas.begin(), end, isRow)) continue;
+    *end = {.server = row};
+    ++state.numReplicas;
     const int64_t downSince = servers_[row].downSinceMs;
     if (downSince && now - downSince >= kTrustAgainMs &&
         replica.nearness != Location::kUnreachable) {
       MarkAlive(row);
     }
   }
-  if (state.numReplicas == 0) return false;
+  if (state.numReplicas == 0) return nullptr;
 
+  CidCacheEntry* entry = Find(cid);
+  if (!entry) {
+    MakeRoom();
+    auto& place = entries_[cid] = std::make_unique<CidCacheEntry>();
+    entry = place.get();
+    entry->cid = cid;
+    lru_.PushBack(entry);
+  }
   state.master.server = location.master.empty()
                             ? entry->state.master.server
                             : servers_.RowFor(location.master, std::string(), false);
@@ -114,17 +121,13 @@ bool CidCache::Populate(CidCacheEntry* entry, const Location& location, bool exa
   entry->isSnap = location.isSnap;
   entry->isMirror = location.isMirror;
   entry->filledMs = now;
-  quick_.Drop(entry->cid);
-  if (!entry->noDelete && !entry->lruLink.linked()) lru_.PushBack(entry);
-  if (entry->lookup) {
-    End(entry->lookup.get(), 0);
-    entry->lookup.reset();
-  }
+  quick_.Drop(cid);
   // There is always one to try.
   if (ChooseReplica(Look(entry), false, now) == 0) {
     MarkAlive(state.master.server ? state.master.server : state.replicas[0].server);
   }
-  return true;
+  if (const auto it = lookups_.find(cid); it != lookups_.end()) it->second->changed.NotifyAll();
+  return entry;
 }
 
 // ---- Entries
@@ -134,20 +137,14 @@ CidCache::CidCacheEntry* CidCache::Find(uint32_t cid) {
   if (it == entries_.end()) return nullptr;
   CidCacheEntry* const entry = it->second.get();
   const int64_t lifetimeMs = int64_t{g_clientSettings.expireCidCacheInSecs} * 1000;
-  if (!entry->lookup && !entry->noDelete && lifetimeMs &&
-      clk::MonoMs() - entry->filledMs > lifetimeMs) {
+  if (!entry->noDelete && lifetimeMs && clk::MonoMs() - entry->filledMs > lifetimeMs) {
     Drop(entry);
     return nullptr;
   }
   return entry;
 }
 
-CidCache::CidCacheEntry* CidCache::FindKnown(uint32_t cid) {
-  CidCacheEntry* const entry = Find(cid);
-  return entry && !entry->lookup ? entry : nullptr;
-}
-
-CidCache::CidCacheEntry* CidCache::NewEntry(uint32_t cid) {
+void CidCache::MakeRoom() {
   while (entries_.size() >= NumCacheEntries && !lru_.Empty()) {
     CidCacheEntry* const oldest = lru_.Front();
     if (quick_.TakeUsed(oldest->cid)) {
@@ -157,10 +154,6 @@ CidCache::CidCacheEntry* CidCache::NewEntry(uint32_t cid) {
       Drop(oldest);
     }
   }
-  auto& entry = entries_[cid];
-  entry = std::make_unique<CidCacheEntry>();
-  entry->cid = cid;
-  return entry.get();
 }
 
 void CidCache::Drop(CidCacheEntry* entry) {
@@ -170,19 +163,10 @@ void CidCache::Drop(CidCacheEntry* entry) {
   entries_.erase(cid);
 }
 
-void CidCache::End(Lookup* lookup, int err) {
-  if (lookup->hasEnded) return;
-  lookup->hasEnded = true;
-  lookup->err = err;
-  lookup->ended.NotifyAll();
-}
-
 CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
-  const bool hard = mountMode_->IsHard();
-  const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
   for (bool asked = false;;) {
-    CidCacheEntry* entry = Find(cid);
-    if (entry && !entry->lookup) {
+    CidCacheEntry* const entry = Find(cid);
+    if (entry) {
       if (!needsMaster || entry->state.master.server) return entry;
       if (asked || entry->noDelete) {
         TRACE(Cidcache, ERROR, "No master found for cid %u even after retry", cid);
@@ -190,35 +174,33 @@ CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int*
         return nullptr;
       }
       Drop(entry);
-      entry = nullptr;
     }
-    if (!entry) {
-      *err = LookUp(cid);
-      if (*err) return nullptr;
-      asked = true;
-      continue;
-    }
-    const std::shared_ptr<Lookup> lookup = entry->lookup;
-    while (!lookup->hasEnded) {
-      if (hard) {
-        lookup->ended.Wait(cidMtx_);
-      } else if (!lookup->ended.WaitUntil(cidMtx_, giveUpMs)) {
-        *err = EAGAIN;
-        return nullptr;
-      }
-    }
-    // Together they fail as well, rather than each after the other.
-    if (lookup->err && (lookup->patient || !hard)) {
-      *err = lookup->err;
-      return nullptr;
-    }
+    const auto it = lookups_.find(cid);
+    asked = it == lookups_.end();
+    *err = asked ? AskZuve(cid) : WaitForLookup(cid, it->second);
+    if (*err) return nullptr;
   }
 }
 
-int CidCache::LookUp(uint32_t cid) {
+int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
+  const bool hard = mountMode_->IsHard();
+  const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  while (!lookup->hasEnded && !Find(cid)) {
+    if (hard) {
+      lookup->changed.Wait(cidMtx_);
+    } else if (!lookup->changed.WaitUntil(cidMtx_, giveUpMs)) {
+      return EAGAIN;
+    }
+  }
+  // Those who waited fail together, rather than each after the other. Only on a hard mount a thread
+  // tries himself what another gave up.
+  return lookup->patient || !hard ? lookup->err : 0;
+}
+
+int CidCache::AskZuve(uint32_t cid) {
   const auto lookup = std::make_shared<Lookup>();
   lookup->patient = mountMode_->IsHard();
-  NewEntry(cid)->lookup = lookup;
+  lookups_[cid] = lookup;
   cidMtx_.Unlock();
 
   Location location;
@@ -227,28 +209,25 @@ int CidCache::LookUp(uint32_t cid) {
   if (err) {
     TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %d for cid %u", err, cid);
     if (err == ENOENT) ForgetVolumes(cid);
-  } else if (reply.containers().empty() || reply.containers(0).aservers().empty()) {
-    TRACE(Cidcache, ERROR,
-          "ContainerLookup failed, zuve returned empty list, no servers found for cid %u", cid);
+  } else if (reply.containers().empty()) {
     err = ENODEV;
   } else {
     location = Locate(cid, reply.containers(0));
   }
 
   cidMtx_.Lock();
-  const auto it = entries_.find(cid);
-  CidCacheEntry* entry = it == entries_.end() ? nullptr : it->second.get();
-  if (entry && !entry->lookup) {
-    err = 0;  // another reply has brought the location meanwhile
-  } else if (err == 0) {
-    if (!entry) {
-      entry = NewEntry(cid);
-      entry->lookup = lookup;
-    }
-    if (!Populate(entry, location, true)) err = ENODEV;
+  // Another reply may have brought the location meanwhile.
+  if (Find(cid)) {
+    err = 0;
+  } else if (err == 0 && !Enter(cid, location, true)) {
+    TRACE(Cidcache, ERROR,
+          "ContainerLookup failed, zuve returned empty list, no servers found for cid %u", cid);
+    err = ENODEV;
   }
-  if (err && entry && entry->lookup == lookup) Drop(entry);
-  End(lookup.get(), err);
+  lookups_.erase(cid);
+  lookup->err = err;
+  lookup->hasEnded = true;
+  lookup->changed.NotifyAll();
   return err;
 }
 
@@ -259,7 +238,7 @@ bool CidCache::AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info,
   if (cid == 0) return false;
   if (options.updateGwInfo) {
     MutexLock lock(cidMtx_);
-    if (FindKnown(cid)) return true;
+    if (Find(cid)) return true;
   }
   if (options.isUpdate && !info.has_mserver()) {
     TRACE(Cidcache, ERROR, "%s: No master found for cid %u in received cInfo", options.from, cid);
@@ -271,12 +250,9 @@ bool CidCache::AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info,
 bool CidCache::AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
                            bool exactly) {
   MutexLock lock(cidMtx_);
-  CidCacheEntry* entry = Find(cid);
-  if (!entry) entry = NewEntry(cid);
-  if (!Populate(entry, location, exactly)) {
+  CidCacheEntry* const entry = Enter(cid, location, exactly);
+  if (!entry) {
     TRACE(Cidcache, ERROR, "%s: No servers found for cid %u in received cInfo", options.from, cid);
-    // Nobody fills an entry that was made for this.
-    if (entry->state.numReplicas == 0 && !entry->lookup) Drop(entry);
     return false;
   }
   entry->isMirror = entry->isMirror && options.isMirror;

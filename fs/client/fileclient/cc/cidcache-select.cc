@@ -189,7 +189,7 @@ ServerChoice CidCache::TryGetBinding(uint32_t cid, bool isUpdate) {
   cid = ServedAs(cid);
   if (const ServerChoice known = QuickBinding(cid, isUpdate)) return known;
   MutexLock lock(cidMtx_);
-  CidCacheEntry* const entry = FindKnown(cid);
+  CidCacheEntry* const entry = Find(cid);
   const ServerIdx server = entry ? Choose(entry, isUpdate) : 0;
   return server ? BindingAt(server, cid) : ServerChoice{.err = EINPROGRESS};
 }
@@ -209,7 +209,7 @@ ServerIdx CidCache::ServerOf(const RpcBinding* binding) {
 
 int CidCache::ValidNumFileServers(uint32_t cid) {
   MutexLock lock(cidMtx_);
-  CidCacheEntry* const entry = FindKnown(cid);
+  CidCacheEntry* const entry = Find(cid);
   if (!entry) return 0;
   const ContainerState& state = Look(entry);
   const int64_t now = clk::MonoMs();

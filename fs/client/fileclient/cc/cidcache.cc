@@ -124,7 +124,7 @@ uint32_t CidCache::ServedAs(uint32_t cid) {
 
 void CidCache::setNoDelete(uint32_t cid, bool noDelete) {
   MutexLock lock(cidMtx_);
-  CidCacheEntry* const entry = FindKnown(cid);
+  CidCacheEntry* const entry = Find(cid);
   if (!entry || entry->noDelete == noDelete) return;
   entry->noDelete = noDelete;
   if (noDelete) {
@@ -157,13 +157,13 @@ uint64_t CidCache::GetVolIdForCid(uint32_t cid, int* err) {
 
 uint64_t CidCache::TryGetVolIdForCid(uint32_t cid) {
   MutexLock lock(cidMtx_);
-  const CidCacheEntry* const entry = FindKnown(cid);
+  const CidCacheEntry* const entry = Find(cid);
   return entry ? entry->volId : 0;
 }
 
 void CidCache::SetVolIdForCid(uint32_t cid, uint64_t volId) {
   MutexLock lock(cidMtx_);
-  if (CidCacheEntry* const entry = FindKnown(cid)) entry->volId = volId;
+  if (CidCacheEntry* const entry = Find(cid)) entry->volId = volId;
 }
 
 bool CidCache::IsMirror(uint32_t cid, int* err) {
@@ -175,13 +175,13 @@ bool CidCache::IsMirror(uint32_t cid, int* err) {
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
   MutexLock lock(cidMtx_);
-  const CidCacheEntry* const entry = FindKnown(cid);
+  const CidCacheEntry* const entry = Find(cid);
   return entry && (entry->isSnap || entry->isMirror);
 }
 
 std::string CidCache::SourceCluster(uint32_t cid) {
   MutexLock lock(cidMtx_);
-  const CidCacheEntry* const entry = FindKnown(cid);
+  const CidCacheEntry* const entry = Find(cid);
   return entry ? entry->srcCluster : std::string();
 }
 

@@ -182,9 +182,9 @@ class CidCache {
   virtual void ForgetVolumes(uint32_t cid);
 
  private:
-  // A question to the ZUVE. Threads that need the same container wait for its end.
+  // A question to the ZUVE that is under way. Threads that need the same container wait for it.
   struct Lookup {
-    CondVar ended;
+    CondVar changed;
     bool hasEnded = false;
     int err = 0;
     bool patient = false;  // asked on a hard mount: whoever it fails for need not try himself
@@ -192,8 +192,7 @@ class CidCache {
 
   struct CidCacheEntry {
     uint32_t cid = 0;
-    std::shared_ptr<Lookup> lookup;  // under way: the rest isn't known yet
-    ContainerState state;            // `usable` is right only after Look()
+    ContainerState state;  // `usable` is right only after Look()
     uint64_t volId = 0;
     int64_t filledMs = 0;
     bool noDelete = false;  // never expires, never goes
@@ -222,20 +221,16 @@ class CidCache {
   // ---- cidcache-lookup.cc: entries and how they are filled
 
   Location Locate(uint32_t cid, const zuve::ContainerInfo& info);
-  // False when there is no server in it.
-  bool Populate(CidCacheEntry* entry, const Location& location, bool exactly)
-      VEXA_REQUIRES(cidMtx_);
-  // Any entry that there is; null when it has expired.
+  // Gives the container this location. Null, and no change, when there is no server in it.
+  CidCacheEntry* Enter(uint32_t cid, const Location& location, bool exactly) VEXA_REQUIRES(cidMtx_);
   CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
-  // One that is filled.
-  CidCacheEntry* FindKnown(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
+  void MakeRoom() VEXA_REQUIRES(cidMtx_);
   // The container's entry, filled if need be; null with an errno. Gives the lock back while it
   // asks the ZUVE or waits for another thread that does.
   CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);
-  int LookUp(uint32_t cid) VEXA_REQUIRES(cidMtx_);
-  CidCacheEntry* NewEntry(uint32_t cid) VEXA_REQUIRES(cidMtx_);
-  void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
-  static void End(Lookup* lookup, int err);
+  int AskZuve(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  int WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) VEXA_REQUIRES(cidMtx_);
   bool AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
                    bool exactly);
   uint32_t ServedAs(uint32_t cid);  // the read-write container of a snapshot's
@@ -263,7 +258,8 @@ class CidCache {
 
   Mutex cidMtx_;
   std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);
-  // Those that can go, the one used longest ago first.
+  std::unordered_map<uint32_t, std::shared_ptr<Lookup>> lookups_ VEXA_GUARDED_BY(cidMtx_);
+  // Entries that can go, the one used longest ago first.
   LinkedList<CidCacheEntry, &CidCacheEntry::lruLink> lru_ VEXA_GUARDED_BY(cidMtx_);
   std::string myTopology_ VEXA_GUARDED_BY(cidMtx_);
   int64_t myTopologyLastRefreshedMs_ VEXA_GUARDED_BY(cidMtx_) = 0;
