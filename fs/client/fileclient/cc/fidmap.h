@@ -2,13 +2,16 @@
 // an id of its own, often in other containers than the file itself.
 #pragma once
 
+#include <map>
 #include <memory>
-#include <unordered_map>
+#include <vector>
 
+#include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/waitlist.h"
 #include "fs/common/fid.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -22,13 +25,15 @@ struct FileLayout {
   uint64_t chunkSize = 0;  // 0: the data isn't divided
   bool dataInPrimaryFid = true;
 };
+FileLayout LayoutOf(const Inode& inode);
+
 struct ChunkSlice {
   uint64_t chunkIdx = 0;
   uint64_t offset = 0;  // in the chunk
   uint64_t length = 0;
   bool inPrimaryFid = false;  // no lookup needed
 };
-// The part of a range that one request can read or write.
+// The part of a range, from its start on, that one request can read or write.
 ChunkSlice SliceAt(const FileLayout& layout, uint64_t start, uint64_t length);
 
 // ---- Requests, for both roads ----------------------------------------------------------------
@@ -41,7 +46,7 @@ class FetchFidsOp : public FileServerOp {
   Fid primaryFid;
   uint64_t chunkIndex = 0;
   int nChunks = kMaxFids;
-  int found = 0;  // fewer: the file ends there
+  int found = 0;  // of them; fewer than asked for: the file ends there
   Fid fids[kMaxFids];
 
  protected:
@@ -68,30 +73,33 @@ struct ChunkFid {
   bool eof = false;  // behind the last chunk; for readers only
 };
 
-// The last answer, kept by whoever asks for the same chunk again and again, such as a stream.
+// The last answer, kept by whoever asks for the same chunk of one file again and again, such as a
+// stream.
 struct SecondaryFid {
   uint64_t chunkIdx = ~0ull;
   Fid fid;
 };
 
+// Of an asynchronous lookup; private to the map.
 struct GetFidForOffsetWA {
   WADebugInfo dbgInfo;
-  GlobalDispatchWA globWA;
   WaiterWA waiter;
   FetchFidsOp fetch;
   AllocateFidOp allocate;
   Fidmap* map = nullptr;
   Inode* inode = nullptr;
-  uint64_t offset = 0;
+  uint64_t chunkIdx = 0;
   bool isUpdate = false;
   ChunkFid* out = nullptr;
   SecondaryFid* memo = nullptr;
+  IdentityRef user;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
 };
 
 // One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time,
-// and whoever needs one of them meanwhile waits for that answer. Entries are trusted for a minute.
+// and whoever needs one of them meanwhile waits for that answer; when it fails, he asks himself.
+// Entries are trusted for a minute.
 //
 // mtx_ is held for the table only.
 class Fidmap {
@@ -102,6 +110,9 @@ class Fidmap {
   // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits.
   int GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                       SecondaryFid* memo);
+  // The same from what is known, without waiting: false when somebody has to be asked.
+  bool TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                          SecondaryFid* memo);
   // The completion runs exactly once, perhaps before this returns.
   void GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                        SecondaryFid* memo, IdentityRef user, DispatchCallback cb, void* arg,
@@ -112,24 +123,54 @@ class Fidmap {
   void ClearAllEntriesForFid(const Fid& primaryFid);
 
  private:
-  struct Group;  // 64 chunks of a file
+  static constexpr int kGroupSize = FetchFidsOp::kMaxFids;
+
   struct GroupId {
     Fid primaryFid;
     uint64_t number = 0;
-    bool operator==(const GroupId&) const = default;
+    auto operator<=>(const GroupId&) const = default;
   };
-  struct GroupIdHash {
-    size_t operator()(const GroupId& id) const {
-      return Fid::Hash()(id.primaryFid) + id.number * 0x9e3779b97f4a7c15;
-    }
+  // Consecutive chunks of a file.
+  struct Group {
+    explicit Group(const GroupId& i) : id(i) {}
+
+    const GroupId id;
+    std::vector<Fid> fids;
+    uint64_t valid = 0;  // a bit for each id that is known
+    int64_t filledMs = 0;
+    bool filling = false;   // by one caller; then it stays
+    bool outdated = false;  // meanwhile a chunk was forgotten
+    WaitList filled;
+    ListLink<Group> lruLink;  // of those that can go
   };
+  // Chunks that need no lookup.
+  static bool IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const SecondaryFid* memo,
+                      uint64_t* chunkIdx);
+
+  Group* Find(const Fid& primaryFid, uint64_t chunkIdx) VEXA_REQUIRES(mtx_);
+  // Null when the chunk was found. Otherwise either somebody fills the group, or the caller has to.
+  Group* Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpdate, Fid* fid)
+      VEXA_REQUIRES(mtx_);
+  void Fill(Group* group, const FetchFidsOp& fetch, int err) VEXA_REQUIRES(mtx_);
+  void Fill(Group* group, const AllocateFidOp& allocate, int err) VEXA_REQUIRES(mtx_);
+  void EndFill(Group* group, int err) VEXA_REQUIRES(mtx_);
+
+  static void LookAsync(void* wa, int err);
+  static void Fetched(void* wa, int err);
+  static void Allocated(void* wa, int err);
 
   VexClient* const client_;
   Mutex mtx_;
-  std::unordered_map<GroupId, std::unique_ptr<Group>, GroupIdHash> groups_ VEXA_GUARDED_BY(mtx_);
+  std::map<GroupId, std::unique_ptr<Group>> groups_ VEXA_GUARDED_BY(mtx_);
+  LinkedList<Group, &Group::lruLink> lru_ VEXA_GUARDED_BY(mtx_);  // the one used longest ago first
 };
 
 // By the number of the chunk rather than an offset: ENOENT behind the last one. Waits.
 int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid);
+
+// Which chunk holds an offset, and the servers that have it: none for a hole, or behind the end.
+// `ownFid`: the first bytes lie with the file's own id, whatever its layout. Waits.
+int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid* fid,
+              std::vector<CidCache::HostPort>* replicas, CidCache::HostPort* master);
 
 }  // namespace vexa::fs

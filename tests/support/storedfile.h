@@ -1,0 +1,29 @@
+// Files for tests of the file client: made on the cluster block by block, without the library's
+// write buffers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/inode.h"
+
+namespace vexa::test {
+
+struct StoredAs {
+  uint64_t chunkSize = 256 << 20;
+  bool dataInPrimaryFid = true;
+  int compressor = -1;  // a CompressionType; -1: plain
+  bool sealed = false;  // the data is encrypted on its way
+};
+
+// A new file in the cluster's root directory. Ends the process when that fails.
+fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as = {});
+// Puts bytes into it, at the offset.
+void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_view bytes,
+           const StoredAs& as = {});
+
+// Bytes that compress to about half, different for each position and seed.
+std::string SomeBytes(size_t count, uint32_t seed = 1);
+
+}  // namespace vexa::test
