@@ -81,8 +81,13 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMs) {
   if (wa->doNotTimeout || wa->callBinding->doNotTimeout_) return;
-  wa->timeoutEra = era() + (timeoutMs + kTickMs - 1) / kTickMs;
+  // By the clock, not by era(), which stands still while this thread is held up.
+  wa->timeoutEra = CurrentTick() + 1 + (timeoutMs + kTickMs - 1) / kTickMs;
   wheel_[wa->timeoutEra % kWheelSlots].PushBack(wa);
+}
+
+uint64_t RpcBindingInstance::CurrentTick() const {
+  return static_cast<uint64_t>(clk::MonoMs() - wheelStartMs_) / kTickMs;
 }
 
 void RpcBindingInstance::StartCallTimer() {
@@ -94,7 +99,7 @@ void RpcBindingInstance::StartCallTimer() {
 void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   auto* const self = static_cast<RpcBindingInstance*>(rbi);
   const uint64_t next = self->era();
-  const uint64_t now = static_cast<uint64_t>(clk::MonoMs() - self->wheelStartMs_) / kTickMs;
+  const uint64_t now = self->CurrentTick();
   self->wheelLate_ = !self->wheelLate_ && now > next + kLateTicks;
   if (self->wheelLate_) {
     // Replies may have arrived in time and wait in the sockets: they are read first.

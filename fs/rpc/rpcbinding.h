@@ -508,6 +508,7 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
+  uint64_t CurrentTick() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);

@@ -171,7 +171,7 @@ struct Call {
   std::string bytes;
   iovec iov;
   RpcWorkArea wa;
-  int err = -1;
+  std::atomic<int> err{-1};
   Latch latch{1};
 };
 

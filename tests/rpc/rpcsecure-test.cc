@@ -1,0 +1,168 @@
+// Sealed calls between two servers of this process, as between a client and a server.
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+
+#include <atomic>
+#include <cerrno>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/common/clock.h"
+#include "fs/common/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpcthr.h"
+#include "tests/rpc/unfinished.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr char kCluster[] = "blue";
+constexpr int kClient = 0, kServer = 1;
+
+// Says who the caller is.
+class WhoAmI : public RpcProgram {
+ public:
+  WhoAmI() : RpcProgram(1400) {}
+  void RequestArrived(RpcBinding*, RpcCallContext* context, uint16_t, uint32_t,
+                      const void*) override {
+    EXPECT_TRUE(context->isSecure);
+    CredentialsMsg reply;
+    if (context->validCreds) reply = *context->creds;
+    std::string data(context->dataLen, '\0');
+    iovec iov = {data.data(), data.size()};
+    EXPECT_EQ(0, RpcThr::GetData(context, &iov, 1));
+    RpcThr::SendReply(context, {.msg = &reply, .iov = &iov, .iovlen = 1});
+  }
+};
+
+void UseTicketOf(uint32_t uid) {
+  Security& security = *Security::GetSecurityInstance();
+  Security::TicketRequest request;
+  request.uid = uid;
+  request.gids = {uid};
+  request.expiryTime = static_cast<uint64_t>(clk::WallSec()) + 86400;
+  TicketAndKey ticket;
+  ASSERT_EQ(0, security.GenerateTicketAndKey(ServerKey, request, &ticket));
+  ASSERT_EQ(0, security.SetTicketAndKey(ServerKey, kCluster, ticket));
+}
+
+class RpcSecureTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    ASSERT_EQ(0, ParseClusterOptions(kCluster, "secure=true"));
+    SetClusterConfParsingDone();
+    Key key;
+    Security::GenerateRandomKey(&key);
+    ASSERT_EQ(0, Security::GetSecurityInstance()->SetKey(ServerKey, key));
+    RpcThr::Options options{.clusterName = kCluster, .numThreads = 1};
+    ASSERT_LT(0, RpcThr::InitializeServer(options, kClient));
+    options.hostId = UINT64_MAX;  // the greater one makes the session keys
+    ASSERT_LT(0, RpcThr::InitializeServer(options, kServer));
+    static WhoAmI program;
+    RpcThr::ExportProgram(&program, kServer);
+  }
+
+  // With a connection to each address of this host, when it has others than the loopback.
+  static RpcBinding* Server(const char* cluster = kCluster) {
+    IpAddr ips[RpcBinding::MaxIps] = {IpAddr(INADDR_LOOPBACK)};
+    const int count = RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps);
+    RpcBindingRequest request;
+    for (int i = 0; i < std::max(1, count); ++i) ips[i].toIPAddress(request.add_ip());
+    request.set_port(RpcServer::Get(0, kServer)->listenPort());
+    request.set_clustername(cluster);
+    request.set_issecure(true);
+    return RpcBinding::GetBindingTo(request);
+  }
+  static int Call(RpcBinding* binding, uint32_t* uid, size_t length = 0) {
+    CredentialsMsg request, reply;
+    std::string data(length, 'x'), back(length, '\0');
+    const iovec out = {data.data(), length};
+    iovec in = {back.data(), length};
+    const int err =
+        RpcThr::SendRequest(binding, {.program = 1400,
+                                      .procedure = 1 | kNeverTimeOut,
+                                      .request = {.msg = &request, .iov = &out, .iovlen = 1},
+                                      .reply = &reply,
+                                      .iov = &in,
+                                      .iovlen = 1});
+    if (!err) {
+      EXPECT_EQ(data, back);
+    }
+    *uid = reply.uid();
+    return err;
+  }
+};
+
+TEST_F(RpcSecureTest, NoTicketNoCall) {
+  uint32_t uid;
+  RpcBindingRequest request;
+  IpAddr(INADDR_LOOPBACK).toIPAddress(request.add_ip());
+  request.set_port(RpcServer::Get(0, kServer)->listenPort());
+  request.set_clustername("green");
+  request.set_issecure(true);
+  EXPECT_EQ(kRpcNoTicket, Call(RpcBinding::GetBindingTo(request), &uid));
+}
+
+TEST_F(RpcSecureTest, CallersAreKnownWhileKeysChange) {
+  clk::TestTime time;
+  UseTicketOf(4711);
+  RpcBinding* const binding = Server();
+  std::atomic<int> good{0}, bad{0};
+  std::atomic<bool> stop{false};
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 4; ++i) {
+    callers.emplace_back([&] {
+      for (size_t length = 0; !stop; length = length * 3 % 100000 + 1) {
+        uint32_t uid = 0;
+        const int err = Call(binding, &uid, length);
+        ++(err == 0 && uid == 4711 ? good : bad);
+      }
+    });
+  }
+  const auto awaitCalls = [&](int count) {
+    for (const int goal = good + count; good < goal && bad == 0;) std::this_thread::yield();
+  };
+  awaitCalls(100);
+  for (int renewal = 0; renewal < 5; ++renewal) {
+    time.Advance(RpcBinding::SessionKeyRenewalTimeSecs * 1000 + 1000);
+    awaitCalls(100);
+  }
+  stop = true;
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(0, bad);
+  EXPECT_LT(3u, binding->keyNum_);
+}
+
+TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
+  RpcBinding* const binding = Server();
+  const auto refresh = [] {
+    std::atomic<int> result{-1};
+    RpcBinding::RefreshTicketOnAllBinding(
+        kClient, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; }, &result);
+    while (result < 0) std::this_thread::yield();
+    return result.load();
+  };
+  const auto caller = [binding] {
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(binding, &uid));
+    return uid;
+  };
+  UseTicketOf(1);
+  RpcThr::CloseBinding(binding);
+  refresh();  // not connected: takes the ticket only
+  EXPECT_EQ(1u, caller());
+  UseTicketOf(1);
+  EXPECT_EQ(0, refresh());
+  EXPECT_EQ(1u, caller());
+
+  // Another user has to prove who he is: the server ends the connections.
+  UseTicketOf(2);
+  EXPECT_EQ(EINVAL, refresh());
+  while (binding->isConnected()) std::this_thread::yield();
+  EXPECT_EQ(2u, caller());
+}
+
+}  // namespace
+}  // namespace vexa::fs
