@@ -77,7 +77,9 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
     }
     current = next % n;
   }
-  return !found || tries->count > 2 * n;
+  if (found && ++tries->moves <= 2 * n) return false;
+  tries->moves = 0;
+  return true;
 }
 
 bool ZuveClient::RefreshZuves() {

@@ -35,6 +35,7 @@ struct ZuveRules {
 
 struct ZuveTries {
   int count = 0;
+  int moves = 0;  // since all nodes were last found tried
   bool toMaster = false;
   bool allZuvesChecked = false;  // the last move found no node that wasn't tried
 };
