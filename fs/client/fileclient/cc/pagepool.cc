@@ -265,8 +265,13 @@ uint64_t Shmem::GetShmOff(const void* p) const {
 // ---- Pages for a transfer
 
 void StagingPages::Alloc(int count) {
-  if (AllocShm(count)) return;
+  if (!AllocShm(count)) AllocHeap(count);
+}
+
+void StagingPages::AllocHeap(int count) {
+  Free();
   iov_.resize(static_cast<size_t>(count));
+  fromShm_ = false;
   AllocRegIov(iov_.data(), count);
 }
 

@@ -94,7 +94,8 @@ class StagingPages {
   }
 
   void Alloc(int count);  // frees the former ones
-  // From the segment only; false, and no pages, when it has not enough.
+  // From one of them only. Without enough in the segment: false, and no pages.
+  void AllocHeap(int count);
   bool AllocShm(int count);
   void Free();
   // After a failed transfer whose server may still write to the pages, or read them: they go back
