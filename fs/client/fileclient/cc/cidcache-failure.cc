@@ -112,9 +112,12 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
     AddContainerInfo(cid, reply.container(),
                      {.onMasterFailover = true, .from = "ReportNodeFailure"});
   }
+  MutexLock lock(cidMtx_);
   if (knowsBetter) {
-    MutexLock lock(cidMtx_);
     if (servers_[failed.serverId].valid) MarkAlive(failed.serverId);
+  } else if (CidCacheEntry* const entry = Find(cid)) {
+    // The same one again, perhaps: only the connection broke.
+    if (entry->state.master.server) MarkAlive(entry->state.master.server);
   }
   return 0;
 }
