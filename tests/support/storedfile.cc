@@ -22,7 +22,7 @@ namespace {
 void Require(int err, const char* what) {
   if (err == 0) return;
   fprintf(stderr, "%s: error %d\n", what, err);
-  abort();
+  exit(1);
 }
 
 class StoreOp : public fs::FileServerOp {

@@ -80,7 +80,7 @@ int Run(FileServerCall call) {
 
 int FileServerCall::Aim() {
   procId = ProcedureFor(client, route);
-  payload = {};
+  payload = {.procId = procId};
   return op ? FileServerEngine::PrepareTry(op, client, server, &payload) : 0;
 }
 

@@ -51,6 +51,8 @@ int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite&
 
 // Data that travels beside the messages.
 struct CallPayload {
+  uint16_t procId = 0;  // given: what the server is asked for, the older procedure perhaps
+
   const iovec* out = nullptr;  // behind the request
   int numOut = 0;
   // Says where the data behind the reply goes, once the reply itself has been read: see

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <string>
-#include <vector>
+#include <utility>
 
 #include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/fileserver_call.h"
@@ -16,7 +16,7 @@ struct ReadArgs {
   uint64_t startOff = 0;
   uint32_t length = 0;
   // One piece for each page that the range touches: see fillIov.
-  iovec* iov = nullptr;
+  const iovec* iov = nullptr;
   int numIov = 0;
   SecondaryFid* memo = nullptr;
   bool readFromFid = false;  // the data of the inode's own id, whatever its layout
@@ -24,10 +24,9 @@ struct ReadArgs {
   bool skipCRCCheck = false;
   IdentityRef user = {};  // null: the thread's
 
-  // Without an inode: the file itself, or a name in a directory.
+  // Without an inode: the file with this id, or the one of that name in this directory.
   Fid fid = {};
   std::string name = {};
-  uint64_t chunkSize = 0;
   InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
 };
 
@@ -36,16 +35,26 @@ struct ReadOutcome {
   uint64_t localBytesRead = 0;  // through this host's shared memory
 };
 
-// One request: a part of a chunk. Chooses between shared memory, RDMA and the network for each
-// try, and sends again after a failed checksum or decryption.
+// Bytes read, 0 at the end of the file, or a negative errno. Waits.
+int64_t ReadRPC(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
+
+// The same without waiting. The completion runs exactly once, not before this has returned, and
+// gets what ReadRPC returns; `args`, its buffers and `outcome` stay valid until then.
+void FileRead(VexClient& client, const ReadArgs* args, ReadOutcome* outcome, DispatchCallback cb,
+              void* arg);
+
+// ---- What both are made of -------------------------------------------------------------------
+
+// One request: a part of a chunk. Chooses between shared memory and the network for each try, and
+// sends again after a failed checksum or decryption.
 class ReadChunkOp : public FileServerOp {
  public:
-  Fid fid;
   const ReadArgs* args = nullptr;
+  Fid fid;
   ReadBuffers buffers;
 
   uint32_t count = 0;  // bytes read; fewer than asked for: the chunk ends there
-  bool local = false;
+  bool local = false;  // through shared memory
 
  protected:
   int Prepare(VexClient& client) override;
@@ -55,45 +64,60 @@ class ReadChunkOp : public FileServerOp {
 
  private:
   static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
+  // False: the data has to come over the network.
+  bool OfferPages(const ServerChoice& server, ReadFileRequest* request);
 
   ReceivePlan plan_;
-  int crcFailures_ = 0;
+  int planError_ = 0;
+  int checksumFailures_ = 0;
   int decryptFailures_ = 0;
-  bool triedBefore_ = false;  // then neither shared memory nor RDMA
+  bool failedBefore_ = false;  // then no shared memory
 };
 
-// Walks a range chunk by chunk, for both roads: Next() says what to read, Take() takes the result.
+// Walks a range chunk by chunk: offset() says whose id is needed next, Ask() what to request from
+// it, Take() takes the result.
 class ReadWalk {
  public:
+  // Nothing is read from `fileSize` on.
   ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize);
 
   bool done() const { return done_; }
-  const ChunkSlice& slice() const { return slice_; }
-  uint64_t offset() const { return offset_; }  // in the file, of the slice
-  ReadBuffers buffers() const;                 // of the slice
-  void TakeHole();                             // fills it with zeros
-  void TakeEof() { done_ = true; }
+  uint64_t offset() const { return offset_; }  // in the file
+  // Null after the chunk that it names turned out to be gone.
+  SecondaryFid* memo() const { return lookedAgain_ ? nullptr : args_.memo; }
+
+  // False when there is nothing to request: the chunk is a hole, or the file ends before it.
+  bool Ask(const ChunkFid& chunk, ReadBuffers* buffers);
   void Take(uint32_t count);
+  // After ESTALE: the chunk can have been replaced. Whether its id should be looked up again,
+  // which helps once.
+  bool LookAgain() { return args_.inode && !std::exchange(lookedAgain_, true); }
 
   int64_t bytesRead() const { return bytesRead_; }
 
  private:
+  void Advance(uint64_t bytes);
+
   const ReadArgs& args_;
   const FileLayout layout_;
   const uint64_t end_;
   uint64_t offset_;
+  uint64_t length_ = 0;  // of the present request
   int iovStart_ = 0;
   int64_t bytesRead_ = 0;
   bool done_ = false;
-  ChunkSlice slice_;
+  bool lookedAgain_ = false;
 };
 
-// Bytes read, 0 at the end of the file, or a negative errno. Waits.
-int64_t ReadRPC(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
-
-// The same without waiting. The completion runs exactly once and gets what ReadRPC returns;
-// `args` and `outcome` stay valid until then. Work areas come from a slab in feread.cc.
-void FileRead(VexClient& client, const ReadArgs* args, ReadOutcome* outcome, DispatchCallback cb,
-              void* arg);
+// The steps around the walk, for both roads. None waits.
+//
+// Before it: an errno ends the read.
+int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
+ReadWalk StartWalk(VexClient& client, const ReadArgs& args);
+// After a request that ended with `err`: 0 to go on, or the errno of the read.
+int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, int err,
+               ReadWalk* walk, ReadOutcome* outcome);
+// At its end. Returns the result.
+int64_t EndRead(const ReadArgs& args, const ReadWalk& walk, ReadOutcome* outcome);
 
 }  // namespace vexa::fs
