@@ -6,6 +6,8 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <ostream>
@@ -15,8 +17,11 @@
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/zuvecomms.h"
-#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/server_address.h"
+#include "fs/client/fileclient/cc/unreachable_zuves.h"
 #include "fs/common/clock.h"
+#include "fs/common/util.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -66,6 +71,14 @@ class ZuveClientTest : public testing::Test {
       nodes += r.server.back();
     }
     return nodes;
+  }
+
+  // Breaks the connection instead of answering; "" stands for all nodes.
+  static test::Fault Away(const char* server) {
+    test::Fault fault{.server = server, .program = ZuveProgramId, .times = -1};
+    fault.apply = fault.reply = false;
+    fault.close = true;
+    return fault;
   }
 
   MountMode mode_;
@@ -137,13 +150,11 @@ TEST_P(ZuveCallTest, BothRoads) {
     mode_.Set(row.hard);
     const std::unique_ptr<ZuveClient> client = Client();
     for (const Failure& f : row.failures) {
-      test::Fault fault{.server = f.node, .program = ZuveProgramId, .times = f.times};
+      test::Fault fault = Away(f.node);
+      fault.times = f.times;
       if (f.status >= 0) {
-        fault.procedure = row.procedure;
+        fault = {.server = f.node, .procedure = row.procedure, .times = f.times};
         fault.status = f.status;
-      } else {
-        fault.apply = fault.reply = false;
-        fault.close = true;
       }
       world->cluster.Inject(fault);
     }
@@ -177,6 +188,243 @@ TEST_P(ZuveCallTest, BothRoads) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Script, ZuveCallTest, testing::ValuesIn(kRows));
+
+// ---- The list of nodes
+
+TEST_F(ZuveClientTest, ListsOfNodes) {
+  const struct {
+    int clientClass;
+    const char* expected;  // address:port/node, "!" when unreachable
+  } cases[] = {
+      {kInternalAddresses, "1:8001/0 1:7000/0 2:7000/1 3:8003/2! 3:7000/2!"},
+      {kExternalAddresses, "11:9001/0 12:9002/1!"},
+      {kInternalAddresses | kExternalAddresses,
+       "1:8001/0 1:7000/0 2:7000/1 11:9001/2 3:8003/3! 3:7000/3! 12:9002/4!"},
+      {0, ""},
+  };
+  zuve::ContainerRootLookupResponse reply;
+  const auto add = [](IPPort* server, int host, int port, int additional = 0) {
+    server->add_hosts(host);
+    server->set_port(port);
+    if (additional) server->add_additionalports(additional);
+  };
+  add(reply.add_ipports(), 1, 7000, 8001);
+  add(reply.add_ipports(), 2, 7000);
+  add(reply.add_ipports(), 3, 7000, 8003);
+  add(reply.add_unreachableipports(), 3, 7000, 8003);
+  add(reply.add_externalipports(), 11, 9001);
+  add(reply.add_externalipports(), 12, 9002);
+  add(reply.add_unreachableextipports(), 12, 9002);
+  reply.add_externalipports()->set_port(9003);  // without addresses, and so of no use
+  reply.add_unreachableextipports();
+  for (const auto& c : cases) {
+    std::string found;
+    for (const ZuveAddress& zuve : ZuveAddressesOf(reply, c.clientClass)) {
+      found += (found.empty() ? "" : " ") + std::to_string(zuve.ips.at(0).ipv4()) + ":" +
+               std::to_string(zuve.port) + "/" + std::to_string(zuve.node) +
+               (zuve.reachable ? "" : "!");
+    }
+    EXPECT_EQ(found, c.expected) << "class " << c.clientClass;
+  }
+}
+
+// A list of 60 nodes, more than there is room for, and one that is damaged.
+TEST_F(ZuveClientTest, TakesWhatFits) {
+  const std::unique_ptr<ZuveClient> client = Client();
+  zuve::ContainerRootLookupResponse reply;
+  EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+  EXPECT_EQ(client->numZuveBindings(), 3);
+  for (int i = 0; i < 60; ++i) {
+    IPPort* const server = reply.add_ipports();
+    server->add_hosts(0x0a000001 + i);
+    server->set_port(i == 0 ? 70000 : 7222);
+    *reply.add_unreachableipports() = *server;
+    *reply.add_unreachableipports() = *server;  // more than there are nodes
+  }
+  EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+  EXPECT_EQ(client->numZuveBindings(), 50);
+}
+
+// Nodes that had failed come last, in this client and in one that starts later.
+TEST_F(ZuveClientTest, RemembersUnreachableNodes) {
+  world->cluster.Inject(Away("zuve0"));
+  const auto ask = [](ZuveClient& client) {
+    zuve::ContainerRootLookupRequest request;
+    zuve::ContainerRootLookupResponse reply;
+    request.set_rootpath("vexa.cluster.root");
+    request.set_wantzuveips(true);
+    EXPECT_EQ(client.Call(zuve::ContainerRootLookupProc, request, &reply), 0);
+    return reply;
+  };
+  const std::unique_ptr<ZuveClient> client = Client();
+  const zuve::ContainerRootLookupResponse reply = ask(*client);
+  ASSERT_EQ(reply.ipports_size(), 3);
+  EXPECT_EQ(client->ZuveInfoFileModTime(), 0);
+  EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+  EXPECT_GT(client->ZuveInfoFileModTime(), 0);
+  const std::unique_ptr<ZuveClient> later = Client();
+  for (ZuveClient* c : {client.get(), later.get()}) {
+    world->cluster.Log();
+    ask(*c);
+    EXPECT_EQ(Asked(zuve::ContainerRootLookupProc), "1");
+    const std::string nodes = c->DebugString();
+    EXPECT_GT(nodes.find(std::to_string(world->ports[0])),
+              nodes.find(std::to_string(world->ports[2])));
+  }
+}
+
+// All known nodes are gone, but the cluster list of this host names new ones.
+TEST_F(ZuveClientTest, FindsNewNodesInClusterList) {
+  for (const bool soft : {true, false}) {
+    mode_.Set(!soft);
+    const std::unique_ptr<ZuveClient> client = Client(1);
+    world->cluster.Inject(Away("zuve0"));
+    world->time.Advance(601'000);  // since the list was read
+    zuve::ClusterInfoRequest request;
+    zuve::ClusterInfoResponse reply;
+    EXPECT_EQ(client->Call(zuve::GetZkConnectStringProc, request, &reply), 0);
+    EXPECT_EQ(client->numZuveBindings(), 3);
+    world->cluster.Heal();
+  }
+}
+
+// Whatever happens to the list meanwhile, a hard mount gets its answer.
+TEST_F(ZuveClientTest, ListChangesUnderTraffic) {
+  mode_.Set(true);
+  const std::unique_ptr<ZuveClient> client = Client();
+  test::Fault away = Away("");
+  away.every = 5;
+  world->cluster.Inject(away);
+  world->cluster.Inject({.program = ZuveProgramId, .every = 7, .times = -1, .status = EROFS});
+  std::atomic<int> working = 4;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      zuve::ClusterInfoRequest request;
+      zuve::ClusterInfoResponse reply;
+      for (int n = 0; n < 50; ++n) {
+        EXPECT_EQ(client->Call(zuve::GetZkConnectStringProc, request, &reply), 0);
+      }
+      --working;
+    });
+  }
+  for (int turn = 0; working > 0; ++turn) {
+    zuve::ContainerRootLookupResponse reply;
+    for (int i = 0; i < 1 + turn % 3; ++i) {
+      IPPort* const server = reply.add_ipports();
+      server->add_hosts(0x7f000001);
+      server->set_port(world->ports[static_cast<size_t>(turn + i) % 3]);
+    }
+    EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+    usleep(100);
+  }
+  for (std::thread& t : threads) t.join();
+}
+
+// ---- The record of unreachable nodes
+
+class UnreachableZuvesTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    char name[] = "/tmp/vexa-zuves-XXXXXX";
+    dir_ = mkdtemp(name);
+    file_ = dir_ + "/record";
+  }
+  void TearDown() override { std::filesystem::remove_all(dir_); }
+
+  static UnreachableZuves::Record Record(uint32_t ip, int additionalPorts = 0) {
+    return {{{.ips = {IpAddr(ip), IpAddr(ip + 1)}, .port = 7222}}, additionalPorts};
+  }
+  std::string Content() {
+    std::string content;
+    EXPECT_EQ(ReadFileHead(file_, 1 << 20, &content), 0);
+    return content;
+  }
+  void Write(const std::string& content) { std::ofstream(file_) << content; }
+
+  std::string dir_, file_;
+};
+
+TEST_F(UnreachableZuvesTest, Format) {
+  const UnreachableZuves record(file_, "prod");
+  EXPECT_TRUE(record.Read().zuves.empty());
+  ASSERT_EQ(record.Write(Record(0x0a000001, 1)), 0);
+  const std::string file = Content();
+  ASSERT_EQ(file.size(), 27784u);
+  const auto number = [&](size_t offset) {
+    uint32_t n;
+    memcpy(&n, file.data() + offset, sizeof n);
+    return n;
+  };
+  EXPECT_EQ(number(0), 1u);
+  EXPECT_STREQ(file.data() + 8, "prod");
+  constexpr size_t kInfo = 8 + 264;
+  EXPECT_EQ(number(kInfo), 0x0a000001u);
+  EXPECT_EQ(number(kInfo + 16), 2u);
+  EXPECT_EQ(number(kInfo + 24), 0x0a000002u);
+  EXPECT_EQ(number(kInfo + 2800), 2u);
+  EXPECT_EQ(number(kInfo + 3000), 7222u);
+  EXPECT_EQ(number(kInfo + 3200), 1u);
+  EXPECT_EQ(number(kInfo + 3204), 1u);
+
+  EXPECT_TRUE(record.Read().Has({.ips = {IpAddr(0x0a000002)}, .port = 7222}));
+  EXPECT_FALSE(record.Read().Has({.ips = {IpAddr(0x0a000002)}, .port = 7223}));
+  UnreachableZuves::Record same = Record(0x0a000001, 1);
+  same.zuves[0].port = 1;  // ports don't count
+  EXPECT_FALSE(record.Differs(same));
+  EXPECT_TRUE(record.Differs(Record(0x0a000001, 0)));
+  EXPECT_TRUE(record.Differs(Record(0x0a000002, 1)));
+}
+
+TEST_F(UnreachableZuvesTest, NinthClusterReplacesFirst) {
+  for (int i = 0; i < 9; ++i) {
+    ASSERT_EQ(UnreachableZuves(file_, "c" + std::to_string(i)).Write(Record(1 + i)), 0);
+  }
+  for (int i = 0; i < 9; ++i) {
+    EXPECT_EQ(UnreachableZuves(file_, "c" + std::to_string(i)).Read().zuves.size(), i > 0);
+  }
+}
+
+TEST_F(UnreachableZuvesTest, DamagedFilesCountAsAbsent) {
+  constexpr size_t kInfo = 8 + 264;
+  const struct {
+    const char* what;
+    size_t offset;
+    int32_t value;
+  } cases[] = {
+      {"clusters", 0, 9},          {"clusters", 0, -1},
+      {"next cluster", 4, 8},      {"next cluster", 4, -1},
+      {"nodes", kInfo + 3200, 51}, {"nodes", kInfo + 3200, -1},
+      {"ips", kInfo + 2800, 101},  {"ips", kInfo + 2800, -1},
+      {"ports", kInfo + 3204, -1}, {"ports", kInfo + 3204, 1 << 30},
+  };
+  const UnreachableZuves record(file_, "prod");
+  ASSERT_EQ(record.Write(Record(1)), 0);
+  const std::string good = Content();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.what << " " << c.value);
+    std::string bad = good;
+    memcpy(bad.data() + c.offset, &c.value, sizeof c.value);
+    Write(bad);
+    EXPECT_TRUE(record.Read().zuves.empty());
+    EXPECT_EQ(record.Write(Record(1)), 0);
+    EXPECT_EQ(record.Read().zuves.size(), 1u);
+  }
+  for (const size_t size : {0ul, 100ul, good.size() - 1, good.size() + 1}) {
+    std::string bad = good;
+    bad.resize(size);
+    Write(bad);
+    EXPECT_TRUE(record.Read().zuves.empty()) << size;
+  }
+  // Somebody else's link is neither followed nor written through.
+  Write(good);
+  const std::string target = dir_ + "/target";
+  std::filesystem::rename(file_, target);
+  std::filesystem::create_symlink(target, file_);
+  EXPECT_TRUE(record.Read().zuves.empty());
+  EXPECT_EQ(record.Write(Record(5)), 0);
+  EXPECT_FALSE(std::filesystem::is_symlink(file_));
+}
 
 }  // namespace
 }  // namespace vexa::fs
