@@ -51,7 +51,8 @@ void Chunk::Read(uint64_t offset, uint32_t count, int maxType, fs::ReadFileRespo
     } else if (block.type != kPlain) {
       const auto buffer = Buffer(kBlockSize);
       Expand(block, buffer.get());
-      AddPlain({buffer, {buffer.get(), kBlockSize}, 0, kPlain}, start, stop, response, reply);
+      const std::string_view bytes(buffer.get(), kBlockSize);
+      AddPlain({buffer, bytes, BlockSum(bytes, 0), kPlain}, start, stop, response, reply);
     } else {
       AddPlain(block, start, stop, response, reply);
     }
@@ -65,8 +66,7 @@ void Chunk::AddPlain(const Block& block, size_t start, size_t end, fs::ReadFileR
       known > start ? block.bytes.substr(start, known - start) : std::string_view();
   fs::ReadResponseBlockInfo* const info = response->add_blockinfo();
   info->set_length(static_cast<uint32_t>(end - start));
-  info->set_crc(block.sum != 0 && bytes.size() == block.bytes.size() ? block.sum
-                                                                     : BlockSum(bytes, start));
+  info->set_crc(bytes.size() == block.bytes.size() ? block.sum : BlockSum(bytes, start));
   info->set_iscompressed(false);
   AddPiece(block.owner, bytes, reply);
   AddPiece(nullptr, {kZeros, end - known}, reply);

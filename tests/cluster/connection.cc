@@ -151,8 +151,12 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     if (fault->close) Shut();
     return;
   }
+  if (fault->body) {
+    // Tests answer for programs and procedures that nobody serves, too.
+    reply.reject = 0;
+    reply.body = *fault->body;
+  }
   if (fault->reject != 0) reply.reject = fault->reject;
-  if (fault->body) reply.body = *fault->body;
   reply.body += fault->merge;
   Distort(*fault, &reply.data);
   const std::string head = Head(header, reply, fault->epoch);

@@ -74,7 +74,8 @@ int FileServer::Readdir(const Call& call, const fs::ReaddirRequest& request,
   const size_t mostBytes = request.bytecount() ? request.bytecount() : 64 << 10;
   size_t bytes = 0;
   // False when the reply has no room for it.
-  const auto add = [&](uint64_t cookie, const std::string& name, const fs::Fid& fid) {
+  const auto add = [&](uint64_t cookie, const std::string& name,
+                       const fs::Fid& fid) VEXA_REQUIRES(tree_.mutex) {
     if (static_cast<size_t>(response->ent_size()) == most) return false;
     fs::ReaddirEnt* const entry = response->add_ent();
     entry->set_name(name);

@@ -36,8 +36,8 @@ int Serve(const Options& options) {
   puts("ready");
   fflush(stdout);
   control.Serve(STDIN_FILENO, STDOUT_FILENO);
-  // Threads may be busy with all that the cluster holds, and nobody needs it any more.
-  _exit(0);
+  for (const auto& server : cluster.servers()) cluster.Stop(server.get());
+  _exit(0);  // nobody needs what the cluster holds any more, so don't take it apart
 }
 
 int Run(Options options, char** program) {

@@ -116,11 +116,12 @@ bool Places::ReplaceMaster(uint32_t container) {
   Host& master = hosts_[servers.front()];
   if (master.running) return true;
   master.reported = true;
-  const auto next = std::find_if(servers.begin(), servers.end(),
-                                 [this](const std::string& name) { return hosts_[name].running; });
-  if (next == servers.end()) return false;
-  std::iter_swap(servers.begin(), next);
-  return true;
+  for (std::string& name : servers) {
+    if (!hosts_[name].running) continue;
+    std::swap(servers.front(), name);
+    return true;
+  }
+  return false;
 }
 
 bool Places::Move(uint32_t container, const std::vector<std::string>& servers) {

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <thread>
 
 #include "fs/common/fid.h"
 #include "fs/proto/fileserver.pb.h"
@@ -27,9 +28,10 @@ uint32_t Sum(std::string_view bytes, size_t start) {
   return sum;
 }
 
-class ClusterFilesTest : public testing::Test {
- protected:
-  ClusterFilesTest() {
+// A client's view of the cluster, for one thread.
+class Client {
+ public:
+  explicit Client(uint16_t zuve) : zuve_(zuve) {
     fs::zuve::ContainerRootLookupRequest request;
     fs::zuve::ContainerRootLookupResponse response;
     request.set_rootpath("vexa.cluster.root");
@@ -220,11 +222,19 @@ class ClusterFilesTest : public testing::Test {
 
   static constexpr uint64_t kChunk = 1 << 20;
 
-  LocalCluster cluster_;
-  RawClient zuve_{cluster_.Port("zuve0")};
+  RawClient zuve_;
   std::map<uint32_t, std::unique_ptr<RawClient>> masters_;
   uint32_t uid_ = 2001;
   fs::Fid root_;
+};
+
+struct Running {
+  LocalCluster cluster_;
+};
+
+class ClusterFilesTest : public testing::Test, protected Running, protected Client {
+ protected:
+  ClusterFilesTest() : Client(cluster_.Port("zuve0")) {}
 };
 
 TEST_F(ClusterFilesTest, KeepsWhatIsWritten) {
@@ -352,6 +362,29 @@ TEST_F(ClusterFilesTest, RenamesAsUsual) {
   uid_ = 2002;  // the root directory is as /tmp
   EXPECT_EQ(Rename(root_, "a", root_, "c"), EPERM);
   EXPECT_EQ(Make(a, "h", &ignored), EACCES);
+}
+
+TEST_F(ClusterFilesTest, ServesManyAtOnce) {
+  fs::Fid shared;
+  ASSERT_EQ(MakeDirectory(root_, "shared", &shared), 0);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i, zuve = cluster_.Port("zuve0")] {
+      Client client(zuve);
+      const std::string name = std::to_string(i);
+      for (int round = 0; round < 30; ++round) {
+        fs::Fid file, again;
+        ASSERT_EQ(client.Make(shared, name, &file), 0);
+        const std::string bytes(100000, static_cast<char>('a' + i));
+        ASSERT_EQ(client.Write(file, 0, bytes), 0);
+        ASSERT_TRUE(client.Read(file, 0, bytes.size()) == bytes);
+        ASSERT_EQ(client.Make(shared, name, &again), EEXIST);
+        ASSERT_EQ(again, file);
+        ASSERT_EQ(client.Rename(shared, name, shared, "all"), 0);  // away goes another's file
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(ClusterFilesTest, AnotherReplicaTakesOver) {

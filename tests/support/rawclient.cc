@@ -81,6 +81,15 @@ bool RawClient::Receive(Reply* reply) {
   return true;
 }
 
+bool RawClient::ReceiveFrame(std::string* frame) {
+  frame->resize(4);
+  if (!Read(frame->data(), 4)) return false;
+  size_t total = 0;
+  for (const unsigned char byte : *frame) total = total << 8 | byte;
+  frame->resize(4 + total);
+  return Read(frame->data() + 4, total);
+}
+
 bool RawClient::Call(int program, int procedure, std::string_view body, std::string_view data,
                      Reply* reply) {
   const uint32_t id = Send(program, procedure, body, data);

@@ -29,6 +29,8 @@ class RawClient {
   uint32_t Send(int program, int procedure, std::string_view body, std::string_view data = {});
   // False when the connection ended, or the frame breaks the format.
   bool Receive(Reply* reply);
+  // The bytes of the next frame as they came.
+  bool ReceiveFrame(std::string* frame);
   // Both, for one call at a time.
   bool Call(int program, int procedure, std::string_view body, std::string_view data, Reply* reply);
 
