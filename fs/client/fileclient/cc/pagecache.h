@@ -2,13 +2,13 @@
 #pragma once
 
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/pagepool.h"
 #include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -23,70 +23,95 @@ struct Page {
   uint8_t* base = nullptr;
   uint32_t validLen = 0;  // less than a page at the end of the file
   State state = kInvalid;
-  bool inShm = false;
   bool isPrivate = false;  // of a single read; in no cache
+  bool isListed = false;   // found by its number; a replaced one isn't while somebody holds it
   int ref = 0;
   int error = 0;  // why it couldn't be filled; a positive errno
-  int64_t fetchedMs = 0;
+  int64_t filledMs = 0;
   uint64_t version = 0;  // Inode::DataVersion::version before it was read
   WaitList filled;
-  Page* lruPrev = nullptr;
-  Page* lruNext = nullptr;
+  Page* hashNext = nullptr;
+  ListLink<Page> lruLink;
 };
 
-// Whether a page may still be used: for 3 seconds, and only while nobody here has changed it.
+// A page outside of any cache.
+Page* NewPrivatePage(uint64_t pageId);
+void FreePrivatePage(Page* page);
+
+// Whether a page may still be used: for 3 seconds, and only while nobody here has changed it. So
+// writes need not tell any cache.
 bool IsPageFresh(const Page& page, const Inode::DataVersion& now, int64_t nowMs);
 
 // Consecutive pages that one request fills.
 struct PageRun {
+  static constexpr int kMax = 65;  // a fill of 512 KiB that doesn't begin at a page
+
+  uint64_t start() const { return firstPageId * kPageSize; }
+  uint32_t length() const { return static_cast<uint32_t>(count) * kPageSize; }
+  void Describe(iovec* iov) const {
+    for (int i = 0; i < count; ++i) iov[i] = {pages[i]->base, kPageSize};
+  }
+
   uint64_t firstPageId = 0;
-  std::vector<Page*> pages;
+  int count = 0;
+  Page* pages[kMax];
 };
 
 // Part of a stream, made at its first read. Pages get their memory when they are filled first.
 // Functions that need the lock say so; none waits for a server.
 class PageCache {
  public:
-  static constexpr int kMaxRun = 65;  // a fill of 512 KiB that doesn't begin at a page
-
   explicit PageCache(int numPages);
   ~PageCache();  // no page is held
 
   Mutex& lock() VEXA_RETURN_CAPABILITY(cacheMtx_) { return cacheMtx_; }
 
-  // What a reader of this range has to do next.
-  struct Plan {
-    enum Kind : uint8_t {
-      kUse,     // `page` holds the first byte; it is referenced
-      kWait,    // for `page`, which somebody else fills; then ask again
-      kFill,    // the pages of `run`, which are now his to fill
-      kNoRoom,  // wait for freed(); then ask again
-    } kind = kNoRoom;
-    Page* page = nullptr;
-    PageRun run;
+  enum class Next {
+    kUse,     // `page` holds the first byte; it is referenced
+    kWait,    // for `page`, which somebody else fills; then ask again
+    kFill,    // the pages of `run`, which are now the caller's to fill
+    kNoRoom,  // wait for freed(); then ask again
   };
-  Plan Next(uint64_t offset, uint64_t length, const Inode::DataVersion& now)
+  // What a reader of this range has to do next.
+  Next Find(uint64_t offset, uint32_t length, const Inode::DataVersion& now, Page** page,
+            PageRun* run) VEXA_REQUIRES(cacheMtx_);
+  // The same for reading ahead: only pages that are absent, and without pushing out others that
+  // wait for their reader. False when there is none.
+  bool TakeAbsent(uint64_t offset, uint32_t length, const Inode::DataVersion& now, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
-  // The same for reading ahead: only pages that are absent, and only as far as there is room.
-  PageRun TakeAbsent(uint64_t offset, uint64_t length) VEXA_REQUIRES(cacheMtx_);
 
   // Ends a fill: `bytes` of the run were read, or a negative errno. Wakes all who wait. The one who
   // filled it keeps a reference on `keep`.
   void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before,
               const Page* keep);
 
+  // Gives a reference back.
   void Drop(Page* page);
-  // After a write to the range.
-  void invalidateRange(uint64_t start, uint64_t end);
 
   WaitList& freed() VEXA_REQUIRES(cacheMtx_) { return freed_; }
 
  private:
+  // So many pages that were read stay for others who want them, when there is room.
+  static constexpr int kKeptAfterUse = 32;
+
+  Page*& Bucket(uint64_t pageId) VEXA_REQUIRES(cacheMtx_) { return table_[pageId % table_.size()]; }
+  Page* Lookup(uint64_t pageId) VEXA_REQUIRES(cacheMtx_);
+  void Unlist(Page* page) VEXA_REQUIRES(cacheMtx_);
+  // A page that nobody needs; null when there is none.
+  Page* Take(int64_t nowMs, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
+  void TakeRun(uint64_t offset, uint32_t length, const Inode::DataVersion& now, bool forReadAhead,
+               PageRun* run) VEXA_REQUIRES(cacheMtx_);
+  void Release(Page* page, bool used) VEXA_REQUIRES(cacheMtx_);
+
   Mutex cacheMtx_;
-  const int numPages_;
-  std::unordered_map<uint64_t, std::unique_ptr<Page>> pages_ VEXA_GUARDED_BY(cacheMtx_);
-  Page* lruHead_ VEXA_GUARDED_BY(cacheMtx_) = nullptr;  // nobody holds these; oldest last
-  Page* lruTail_ VEXA_GUARDED_BY(cacheMtx_) = nullptr;
+  const size_t numPages_;
+  std::vector<std::unique_ptr<Page>> pages_ VEXA_GUARDED_BY(cacheMtx_);
+  std::vector<Page*> table_ VEXA_GUARDED_BY(cacheMtx_);  // by number, in chains
+  // Pages that nobody holds, the next ones to be taken first: those that have been read, and those
+  // that were filled ahead.
+  LinkedList<Page, &Page::lruLink> used_ VEXA_GUARDED_BY(cacheMtx_);
+  LinkedList<Page, &Page::lruLink> ahead_ VEXA_GUARDED_BY(cacheMtx_);
+  int numUsed_ VEXA_GUARDED_BY(cacheMtx_) = 0;
   WaitList freed_ VEXA_GUARDED_BY(cacheMtx_);
 };
 

@@ -2,52 +2,51 @@
 // be wanted next; a few threads of the process fill them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/identity.h"
-#include "fs/client/fileclient/cc/pagecache.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
-class InodePlus;
-
-// When to read ahead, and how far: without I/O, for one thread at a time.
+// How much to read at once, and when to read ahead: without I/O, for one thread at a time.
 class ReadAheadWindow {
  public:
-  struct Range {
-    uint64_t start = 0;
-    uint64_t length = 0;
-  };
-  // The next read begins at `pos`. Returns what to fetch ahead, an empty range mostly.
-  Range Next(uint64_t pos, uint64_t chunkSize);
-  // Bytes to fetch at once when a page is missing.
-  uint32_t fillSize() const { return sequential_ ? kSequentialFill : kRandomFill; }
+  static constexpr uint32_t kPiece = 256 * 1024;  // of reading ahead
+
+  // Whether reading ahead is worth while for the file.
+  explicit ReadAheadWindow(bool enabled) : enabled_(enabled), hits_(enabled ? 3 : 0) {}
+
+  // The reader goes on at `pos`. Returns where pieces of kPiece bytes are to be fetched ahead: none
+  // mostly, else one or two; the others are 0. They never leave a chunk.
+  std::array<uint64_t, 2> Next(uint64_t pos, uint64_t chunkSize);
+  // The piece there has really been queued.
+  void Queued(uint64_t start) { raPos_ = start; }
+
+  // Bytes to fetch at once when a page is missing and the reader wants `length`.
+  uint32_t FillSize(uint32_t length) const;
 
  private:
-  static constexpr uint32_t kSequentialFill = 64 * 1024;
-  static constexpr uint32_t kRandomFill = 512 * 1024;
-
+  const bool enabled_;
   uint64_t prevPage_ = 0;
-  uint64_t raPos_ = 0;  // up to where pages have been queued
-  int hits_ = 0;
-  bool sequential_ = false;
+  uint64_t raPos_ = 0;  // up to where pieces have been queued
+  int hits_;            // steps to the next page; they aren't forgotten after a jump
+  int inSequence_ = 0;  // the same since the last jump
 };
 
-// One piece of work. The stream counts its own and stays until they are done.
+// One piece of work. Whatever it works on has to stay until it is done.
 struct RAWorker {
   virtual ~RAWorker() = default;
   virtual void Run() = 0;  // may wait for servers
-  IdentityRef user;        // for whom
   RAWorker* next = nullptr;
 };
 
 // One for the process. Any thread may queue.
 class RAList {
  public:
-  void Start(int numThreads);  // once; later calls do nothing
-  void enq(RAWorker* work);    // owned by the list
+  void Start(int numThreads);  // at most so many; they come when there is work for them
+  void enq(RAWorker* work);    // owned by the list from now on
 
  private:
   void runner();
@@ -56,8 +55,11 @@ class RAList {
   CondVar listCond_;
   RAWorker* head_ VEXA_GUARDED_BY(listMtx_) = nullptr;
   RAWorker* tail_ VEXA_GUARDED_BY(listMtx_) = nullptr;
-  bool started_ VEXA_GUARDED_BY(listMtx_) = false;
+  int maxThreads_ VEXA_GUARDED_BY(listMtx_) = 16;
+  int numThreads_ VEXA_GUARDED_BY(listMtx_) = 0;
+  int numIdle_ VEXA_GUARDED_BY(listMtx_) = 0;
+  int numQueued_ VEXA_GUARDED_BY(listMtx_) = 0;
 };
-extern RAList g_raList;
+extern RAList& g_raList;
 
 }  // namespace vexa::fs

@@ -16,6 +16,9 @@
 namespace vexa::fs {
 
 class PageCache;
+struct Page;
+struct PageRun;
+struct ReadArgs;
 
 enum hdfsStreamType : int {
   UNINITIALIZED = 0,
@@ -31,7 +34,8 @@ enum hdfsStreamType : int {
 // Reads return the bytes read, 0 at the end of the file; writes those written, which is all. Both
 // give a negative errno when not even a part was done.
 //
-// Lock order: streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_.
+// Lock order: streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_. The first is held for a whole
+// read or write at the position, also while it waits for servers.
 class InodePlus {
  public:
   // `user` null: the thread's.
@@ -49,6 +53,8 @@ class InodePlus {
   int64_t pwrite(uint64_t pos, const void* buffer, uint32_t length);
   // Through the cache, without moving the position or reading ahead.
   int64_t readll(uint64_t pos, void* buffer, uint32_t length);
+  // Fetches whole pieces of `size` bytes into the cache, as far as there is room. Doesn't wait.
+  void readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user);
 
   // 0 or an errno. flushBuffers hands the data to the servers, flushToDisk makes it last.
   int flushBuffers();
@@ -61,27 +67,41 @@ class InodePlus {
   uint64_t totalBytesRead() const { return totalBytesRead_.load(std::memory_order_relaxed); }
   uint64_t localBytesRead() const { return localBytesRead_.load(std::memory_order_relaxed); }
 
+  // Pages of the cache, before the first read; 0: by the file's size and the type.
+  std::atomic<int> cachePages{0};
   std::atomic<bool> skipCache{false};    // read past the cache: direct I/O of a mount
   std::atomic<bool> flushInline{false};  // send writes at once
 
  private:
-  friend class StreamUse;  // async/stream_async.h: the asynchronous reads and writes
+  friend class StreamUse;    // of the asynchronous reads and writes
+  friend class StreamAhead;  // a fill on a thread of g_raList
 
   // Counts an operation in; false when the stream is closing. Leave() is the last touch.
   bool Enter();
   void Leave();
   PageCache& cache();
 
+  // Without read-ahead when `window` is null.
+  int64_t ReadCached(uint64_t pos, void* buffer, uint32_t length, ReadAheadWindow* window);
+  // The page that holds a byte, referenced. Fills up to `length` bytes if need be.
+  Page* GetPage(uint64_t pos, uint32_t length);
+  // Of pages that are the caller's to fill; he keeps a reference on `keep`. Waits.
+  void Fill(const PageRun& run, const Page* keep);
+  // From the servers, after what was written here before has reached them. Waits.
+  int64_t ReadSettled(const ReadArgs& args, Inode::DataVersion* before);
+  // False when there is no room, or nothing to fetch.
+  bool QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user);
+
   InodeRef inode_;
   const hdfsStreamType type_;
   const IdentityRef user_;
+  const bool readsAhead_;
   std::atomic<uint64_t> totalBytesRead_{0};
   std::atomic<uint64_t> localBytesRead_{0};
 
   Mutex streamMtx_;
   uint64_t curPos_ VEXA_GUARDED_BY(streamMtx_) = 0;
   ReadAheadWindow window_ VEXA_GUARDED_BY(streamMtx_);
-  SecondaryFid sfid_ VEXA_GUARDED_BY(streamMtx_);
 
   Mutex exitMtx_;                            // innermost
   int inUse_ VEXA_GUARDED_BY(exitMtx_) = 0;  // operations, also those reading ahead

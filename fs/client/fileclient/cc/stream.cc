@@ -1,0 +1,85 @@
+#include "fs/client/fileclient/cc/stream.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/idleflusher.h"
+#include "fs/client/fileclient/cc/inodewrite.h"
+#include "fs/client/fileclient/cc/pagecache.h"
+
+namespace vexa::fs {
+namespace {
+
+bool WantsReadAhead(const Inode& inode, hdfsStreamType type) {
+  constexpr uint64_t kSmallFile = 8 << 20;
+  return type == READ_WRITE_STREAM || (type == INPUT_STREAM && inode.fileSize() > kSmallFile);
+}
+
+}  // namespace
+
+InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
+    : inode_(std::move(inode)),
+      type_(type),
+      user_(user ? std::move(user) : ThreadUser()),
+      readsAhead_(WantsReadAhead(*inode_, type)),
+      window_(readsAhead_) {}
+
+InodePlus::~InodePlus() { delete pageCache_.load(std::memory_order_relaxed); }
+
+bool InodePlus::Enter() {
+  MutexLock lock(exitMtx_);
+  if (exiting_) return false;
+  ++inUse_;
+  return true;
+}
+
+void InodePlus::Leave() {
+  MutexLock lock(exitMtx_);
+  if (--inUse_ == 0) idle_.WakeAll();
+}
+
+PageCache& InodePlus::cache() {
+  PageCache* cache = pageCache_.load(std::memory_order_acquire);
+  if (cache) return *cache;
+  const int given = cachePages.load(std::memory_order_relaxed);
+  auto* const made = new PageCache(given ? given : readsAhead_ ? 160 : PageRun::kMax);
+  if (pageCache_.compare_exchange_strong(cache, made, std::memory_order_acq_rel)) return *made;
+  delete made;
+  return *cache;
+}
+
+int InodePlus::Seek(uint64_t pos) {
+  if (!Enter()) return EBADF;
+  {
+    MutexLock lock(streamMtx_);
+    curPos_ = pos;
+  }
+  Leave();
+  return 0;
+}
+
+uint64_t InodePlus::Tell() {
+  MutexLock lock(streamMtx_);
+  return curPos_;
+}
+
+int InodePlus::closeFile(bool flush) {
+  {
+    MutexLock lock(exitMtx_);
+    if (std::exchange(exiting_, true)) return EBADF;
+    while (inUse_ > 0) idle_.Wait(exitMtx_);
+  }
+  delete pageCache_.exchange(nullptr);
+  const ActAs user(user_ ? user_ : ThreadUser());
+  int err = 0;
+  // Without a flush, buffers reach the servers a little later: they hold the file themselves.
+  if (flush && inode_->extension(Inode::kWrites)) err = inode_->writes().FlushBuffers();
+#if __has_include("fs/client/fileclient/cc/idleflusher.cc")  // it hasn't landed yet
+  inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
+#endif
+  inode_.reset();
+  return err;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,209 @@
+// Reads of open files: through the pages of a stream, ahead of the reader, and past the cache.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/stream.h"
+#include "fs/common/clock.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
+
+TEST(ReadAheadWindow, FetchesTwoPiecesAhead) {
+  using Pieces = std::array<uint64_t, 2>;
+  ReadAheadWindow window(true);
+  const auto next = [&window](uint64_t pos, uint64_t chunk) {
+    const Pieces pieces = window.Next(pos, chunk);
+    for (const uint64_t piece : pieces) {
+      if (piece) window.Queued(piece);
+    }
+    return pieces;
+  };
+  const uint64_t chunk = 2 * kMiB;
+  EXPECT_EQ(next(0, chunk), Pieces());
+  EXPECT_EQ(next(256 * kKiB, chunk), Pieces());
+  EXPECT_EQ(next(512 * kKiB, chunk), (Pieces{768 * kKiB, 1024 * kKiB}));
+  EXPECT_EQ(next(576 * kKiB, chunk), Pieces());
+  EXPECT_EQ(next(1024 * kKiB, chunk), (Pieces{1280 * kKiB, 1536 * kKiB}));
+  EXPECT_EQ(next(1536 * kKiB, chunk), (Pieces{1792 * kKiB, 0}));  // the chunk ends there
+  EXPECT_EQ(next(2048 * kKiB, chunk), Pieces());
+  EXPECT_EQ(next(2560 * kKiB, chunk), (Pieces{2816 * kKiB, 3072 * kKiB}));
+
+  ReadAheadWindow off(false);
+  for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) EXPECT_EQ(off.Next(pos, 0), Pieces());
+}
+
+class StreamReadTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    client_ = connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+    g_clientSettings.configuredLocalIO = false;
+  }
+  static void TearDownTestSuite() {
+    ReleaseClient(client_, WhenUnused::kPurge);
+    delete cluster_;
+  }
+  void TearDown() override { cluster_->Heal(); }
+
+  static InodeRef File(const std::string& content, uint64_t chunkSize = 4 * kMiB) {
+    InodeRef file = test::NewFile(*client_, {.chunkSize = chunkSize});
+    test::Store(*client_, file.get(), 0, content);
+    return file;
+  }
+  static std::vector<ReadFileRequest> Requests() {
+    std::vector<ReadFileRequest> requests;
+    for (const test::Request& r : cluster_->Requests(FileServerProgramId, FileReadMCProc)) {
+      requests.push_back(r.As<ReadFileRequest>());
+    }
+    return requests;
+  }
+
+  static test::LocalCluster* cluster_;
+  static VexClient* client_;
+};
+test::LocalCluster* StreamReadTest::cluster_ = nullptr;
+VexClient* StreamReadTest::client_ = nullptr;
+
+TEST_F(StreamReadTest, FromFrontToBack) {
+  for (const uint32_t size : {700 * kKiB + 77, 20 * kMiB + 77}) {
+    const std::string content = test::SomeBytes(size);
+    const InodeRef file = File(content);
+    for (const uint32_t step : {4000u, 64 * kKiB, kMiB}) {
+      cluster_->Log();
+      InodePlus stream(file, INPUT_STREAM, nullptr);
+      std::string bytes(size + step, '\0');
+      size_t done = 0;
+      for (int64_t n; (n = stream.read(bytes.data() + done, step)) > 0;) done += n;
+      bytes.resize(done);
+      EXPECT_TRUE(bytes == content) << size << " in steps of " << step;
+      EXPECT_EQ(stream.Tell(), size);
+      EXPECT_EQ(stream.totalBytesRead(), size);
+      // Small steps don't mean small requests.
+      EXPECT_LT(Requests().size(), 20 + size / (60 * kKiB));
+      EXPECT_EQ(stream.closeFile(true), 0);
+      EXPECT_EQ(stream.read(bytes.data(), 1), -EBADF);
+    }
+  }
+}
+
+TEST_F(StreamReadTest, PagesServeForThreeSeconds) {
+  clk::TestTime time;
+  InodePlus stream(File(test::SomeBytes(100'000)), INPUT_STREAM, nullptr);
+  char bytes[100];
+  cluster_->Log();
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 1u);
+  EXPECT_EQ(Requests()[0].count(), 8192u);
+  // Another stream of this process changes the file: the pages behind that are old.
+  stream.inode()->incrVersion(8192);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 1u);
+  stream.inode()->incrVersion(8191);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 2u);
+  time.Advance(4000);
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 3u);
+  stream.closeFile(false);
+}
+
+TEST_F(StreamReadTest, FailedReadLeavesThePosition) {
+  clk::TestTime time;
+  const std::string content = test::SomeBytes(1300 * kKiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  cluster_->Inject({.procedure = FileReadMCProc, .skip = 2, .status = EACCES});
+  std::string bytes(content.size(), '\0');
+  // What was there before the failure counts.
+  const int64_t done = stream.read(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  ASSERT_GT(done, 0);
+  EXPECT_EQ(stream.Tell(), static_cast<uint64_t>(done));
+  EXPECT_EQ(stream.read(bytes.data() + done, 100), -EACCES);
+  EXPECT_EQ(stream.Tell(), static_cast<uint64_t>(done));
+  time.Advance(4000);
+  EXPECT_EQ(stream.read(bytes.data() + done, static_cast<uint32_t>(bytes.size())),
+            static_cast<int64_t>(bytes.size()) - done);
+  EXPECT_TRUE(bytes == content);
+  stream.closeFile(false);
+}
+
+TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
+  const std::string content = test::SomeBytes(300'000);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  cluster_->Log();
+  std::string bytes(300'100, '\0');
+  EXPECT_EQ(stream.pread(0, bytes.data(), 300'100), 300'000);
+  bytes.resize(300'000);
+  EXPECT_TRUE(bytes == content);
+  EXPECT_EQ(stream.Tell(), 0u);
+  EXPECT_EQ(stream.pread(300'000, bytes.data(), 1), 0);
+  EXPECT_EQ(stream.pread(299'999, bytes.data(), 2), 1);
+  stream.closeFile(false);
+}
+
+// Many threads on one stream with few pages, on all ways at once, until somebody closes it.
+TEST_F(StreamReadTest, ThreadsShareAStream) {
+  const std::string content = test::SomeBytes(12 * kMiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  stream.cachePages = 80;
+  std::atomic<int> reads = 0;
+  std::vector<std::thread> threads;
+  for (uint32_t t = 0; t < 8; ++t) {
+    threads.emplace_back([&, t] {
+      std::minstd_rand random(t + 1);
+      std::string bytes(600 * kKiB, '\0');
+      for (;;) {
+        const uint64_t pos = random() % content.size();
+        const uint32_t length = random() % 3 ? random() % 20'000 : random() % bytes.size();
+        int64_t n;
+        if (t == 0) {
+          // From front to back, with reading ahead.
+          const uint64_t before = stream.Tell();
+          n = stream.read(bytes.data(), length);
+          if (n >= 0) {
+            ASSERT_EQ(content.compare(before, n, bytes.data(), n), 0);
+            if (before + n == content.size()) stream.Seek(0);
+          }
+        } else {
+          n = t % 2 ? stream.readll(pos, bytes.data(), length)
+                    : stream.pread(pos, bytes.data(), length);
+          if (n >= 0) {
+            ASSERT_EQ(n, std::min<int64_t>(length, content.size() - pos));
+            ASSERT_EQ(content.compare(pos, n, bytes.data(), n), 0);
+          }
+        }
+        if (n == -EBADF) return;
+        ASSERT_GE(n, 0);
+        ++reads;
+      }
+    });
+  }
+  while (reads < 2000) std::this_thread::yield();
+  EXPECT_EQ(stream.closeFile(false), 0);
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(stream.closeFile(false), EBADF);
+}
+
+}  // namespace
+}  // namespace vexa::fs
