@@ -22,6 +22,7 @@ namespace vexa::cluster {
 
 struct Options {
   std::string home;
+  std::string name = "local";  // of the cluster
   bool secure = false;
   // Further options of the core-site file; they win over those that stand there anyhow.
   std::map<std::string, std::string> coreSite;
@@ -57,8 +58,6 @@ class Cluster {
  private:
   void MountProjects();
   bool WriteHome();
-
-  static constexpr char kName[] = "local";
 
   const Options options_;
   const std::unique_ptr<Secrets> secrets_;

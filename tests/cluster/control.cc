@@ -119,6 +119,13 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
     for (const std::string& complaint : backstage.log.TakeComplaints()) tell(complaint);
   } else if (verb == "spread") {
     cluster_->files().SpreadDirectories(atoi(rest.c_str()));
+  } else if (verb == "volume") {
+    std::istringstream words(rest);
+    std::string name;
+    int containers = 0;
+    words >> name >> containers;
+    if (containers < 1) return "a volume needs containers";
+    cluster_->files().AddVolume(name, containers);
   } else if (verb == "place") {
     std::istringstream words(rest);
     uint32_t container = 0;

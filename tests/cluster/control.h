@@ -9,6 +9,7 @@
 //   log read                - server connection program procedure callid datalen hit body
 //   complaints              - what clients did wrong on the wire, each told once
 //   spread N                each Nth new directory lies in another container; 0: none does
+//   volume NAME CONTAINERS  a new volume, also in the place of an old one with that name
 //   place CID NAME...       the file servers of a container, its master first
 //   user NAME UID GID...    one more user
 //   policy NAME TAGGING     one more security policy; files may get it when TAGGING is 1

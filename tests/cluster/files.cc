@@ -62,6 +62,16 @@ FileServer::FileServer(Places* places) : places_(places), tree_(places, &chunks_
   for (const Volume& volume : places_->Volumes()) tree_.MakeRoot(volume);
 }
 
+void FileServer::AddVolume(const std::string& name, int containers) {
+  const Volume volume = places_->AddVolume(name, containers);
+  fs::MutexLock lock(tree_.mutex);
+  tree_.MakeRoot(volume);
+  int ignored;
+  if (volume.mountDir.cid != 0) {
+    tree_.Find({volume.root, kRootInode, kRootUniq}, &ignored)->parent = volume.mountDir;
+  }
+}
+
 int FileServer::Admit(const Call& call, uint32_t container, bool change) const {
   switch (places_->RoleOf(call.server, container)) {
     case Places::Role::kNone:

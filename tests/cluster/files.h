@@ -19,6 +19,8 @@ class FileServer : public Program {
  public:
   explicit FileServer(Places* places);
 
+  // A new, empty volume; see Places::AddVolume.
+  void AddVolume(const std::string& name, int containers);
   // Each so-manieth new directory goes into another container of its volume; 0: none does.
   void SpreadDirectories(int every) { spread_ = every; }
 

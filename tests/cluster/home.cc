@@ -33,13 +33,14 @@ std::string CoreSite(const std::map<std::string, std::string>& options) {
 }  // namespace
 
 bool Cluster::WriteTicket(const std::string& path, const Person& person, int64_t seconds) {
-  return secrets_ && WriteFile(path, secrets_->TicketLine(
-                                         kName, secrets_->Issue(person, fs::ServerKey, seconds)));
+  return secrets_ &&
+         WriteFile(path, secrets_->TicketLine(options_.name,
+                                              secrets_->Issue(person, fs::ServerKey, seconds)));
 }
 
 bool Cluster::WriteHome() {
   const std::filesystem::path home = options_.home;
-  std::string line = std::string(kName) + (options_.secure ? " secure=true" : " secure=false");
+  std::string line = options_.name + (options_.secure ? " secure=true" : " secure=false");
   for (const auto& server : servers_) {
     if (server->name().starts_with("zuve")) line += " 127.0.0.1:" + std::to_string(server->port());
   }
@@ -62,8 +63,9 @@ bool Cluster::WriteHome() {
     users_.Add(*person);
   }
   return WriteFile(home / "conf/keyfilekey", secrets_->KeyFileSetting() + "\n") &&
-         WriteFile(home / "conf/vexaserverticket",
-                   secrets_->TicketLine(kName, secrets_->Issue(*person, fs::ZuveKey, kDay))) &&
+         WriteFile(
+             home / "conf/vexaserverticket",
+             secrets_->TicketLine(options_.name, secrets_->Issue(*person, fs::ZuveKey, kDay))) &&
          WriteTicket(home / "ticket", *person, kDay);
 }
 

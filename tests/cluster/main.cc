@@ -6,7 +6,8 @@
 //                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
-// Options: --secure asks for sealing and writes tickets; NAME=VALUE goes into the core-site file.
+// Options: --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
+// "local"; any other NAME=VALUE goes into the core-site file.
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -104,6 +105,8 @@ int main(int argc, char** argv) {
     if (strcmp(*word, "--run") == 0 && word[1]) return Run(options, word + 1);
     if (strcmp(*word, "--secure") == 0) {
       options.secure = true;
+    } else if (strncmp(*word, "--name=", 7) == 0) {
+      options.name = *word + 7;
     } else if (equals) {
       options.coreSite[std::string(*word, equals - *word)] = equals + 1;
     } else if (**word != '-' && !word[1]) {

@@ -10,6 +10,11 @@ Volume Places::AddVolume(const std::string& name, int containers) {
   volume.id = nextVolume_++;
   volume.name = name;
   volume.root = nextContainer_;
+  for (auto& [id, older] : volumes_) {
+    if (older.name != name) continue;
+    older.name += ".old";
+    std::swap(volume.mountDir, older.mountDir);
+  }
   for (int i = 0; i < containers; ++i) {
     const uint32_t id = nextContainer_++;
     Container& container = containers_[id];

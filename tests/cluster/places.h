@@ -46,7 +46,8 @@ class Places {
  public:
   enum class Role { kNone, kReplica, kMaster };
 
-  // A volume with so many containers, each on all file servers; they take turns as master.
+  // A volume with so many containers, each on all file servers; they take turns as master. An older
+  // volume of that name goes on as NAME.old, and loses its mount point to the new one.
   Volume AddVolume(const std::string& name, int containers) VEXA_EXCLUDES(mutex_);
   std::optional<Volume> FindVolume(const std::string& name) const VEXA_EXCLUDES(mutex_);
   std::optional<Volume> FindVolume(uint32_t id) const VEXA_EXCLUDES(mutex_);

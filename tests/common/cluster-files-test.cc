@@ -1,6 +1,8 @@
 // What the local cluster holds: files, directories and their places, through a client of its own.
 #include <gtest/gtest.h>
 #include <lz4.h>
+#include <sys/ipc.h>
+#include <sys/shm.h>
 
 #include <map>
 #include <memory>
@@ -281,6 +283,90 @@ TEST_F(ClusterFilesTest, RefusesDamagedData) {
   request.mutable_blockinfo(0)->set_crc(Sum("good", 0));
   EXPECT_EQ(Ask(file.cid, fs::FileWriteMCProc, request, &response, "goof"), 119);
   EXPECT_EQ(Ask(file.cid, fs::FileWriteMCProc, request, &response, "good"), 0);
+}
+
+TEST_F(ClusterFilesTest, TakesAndGivesDataInOtherWays) {
+  fs::Fid file;
+  ASSERT_EQ(Make(root_, "file", &file), 0);
+  const int segment = shmget(IPC_PRIVATE, 10 * kBlock, IPC_CREAT | 0600);
+  char* const memory = static_cast<char*>(shmat(segment, nullptr, 0));
+  shmctl(segment, IPC_RMID, nullptr);
+  memset(memory + 100, 'm', 9000);
+
+  fs::WriteFileRequest write;
+  fs::WriteFileResponse written;
+  file.CopyTo(write.mutable_fid());
+  write.set_count(9000);
+  write.set_isremote(false);
+  write.set_shmsegid(segment);
+  for (const uint32_t length : {8192u, 808u}) {
+    fs::WriteRequestBlockInfo* const info = write.add_blockinfo();
+    info->set_length(length);
+    info->set_crc(Sum(std::string(length, 'm'), 0));
+    info->add_shmiov()->set_base(length == 8192 ? 100 : 8292);
+    info->mutable_shmiov(0)->set_len(length);
+  }
+  ASSERT_EQ(Ask(file.cid, fs::FileWriteMCProc, write, &written), 0);
+  EXPECT_EQ(Read(file, 0, 10000), std::string(9000, 'm'));
+
+  fs::ReadFileRequest read;
+  fs::ReadFileResponse response;
+  file.CopyTo(read.mutable_fid());
+  read.set_offset(8000);
+  read.set_count(1000);
+  read.set_isremote(false);
+  read.set_shmsegid(segment);
+  read.add_shmindex(7);
+  read.add_shmindex(4);
+  ASSERT_EQ(Ask(file.cid, fs::FileReadMCProc, read, &response), 0);
+  EXPECT_EQ(response.count(), 1000u);
+  EXPECT_FALSE(response.isremote());
+  EXPECT_EQ(std::string(memory + 7 * kBlock + 8000, 192), std::string(192, 'm'));
+  EXPECT_EQ(std::string(memory + 4 * kBlock, 809), std::string(808, 'm') + '\0');
+  shmdt(memory);
+
+  read.set_isremote(true);
+  read.set_wiresecurityenabled(true);
+  std::string data;
+  ASSERT_EQ(Ask(file.cid, fs::FileReadMCProc, read, &response, {}, &data), 0);
+  EXPECT_EQ(response.encryptedlength(), 1032u);
+  EXPECT_EQ(response.datakey().key().size(), 32u);
+  // What was read sealed can be written as it came.
+  write.clear_shmsegid();
+  write.clear_blockinfo();
+  write.set_isremote(true);
+  write.set_offset(100000 % 65536);
+  write.set_count(1000);
+  write.add_blockinfo()->set_length(1000);
+  write.mutable_blockinfo(0)->set_crc(Sum(std::string(1000, 'm'), write.offset() % kBlock));
+  write.set_encryptedlength(1032);
+  *write.mutable_datakey() = response.datakey();
+  ASSERT_EQ(Ask(file.cid, fs::FileWriteMCProc, write, &written, data), 0);
+  EXPECT_EQ(Read(file, write.offset(), 2000), std::string(1000, 'm'));
+}
+
+TEST_F(ClusterFilesTest, SnapshotsKeepWhatWas) {
+  fs::Fid file;
+  ASSERT_EQ(Make(root_, "file", &file), 0);
+  ASSERT_EQ(Write(file, 0, "before"), 0);
+  fs::SnapVolumeV2Request request;
+  fs::SnapVolumeResponse response;
+  request.set_snapname("snap");
+  request.set_rwrootcid(root_.cid);
+  request.set_verifier(5);
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), 0);
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), 0);  // it came twice
+  request.set_verifier(6);
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), EEXIST);
+  ASSERT_EQ(Write(file, 0, "after!"), 0);
+
+  const fs::PathWalkPlusResponse walk = Walk(root_, {".snapshot", "snap", "file"});
+  ASSERT_EQ(walk.pstatus(), fs::WalkAbortedAtContainer);
+  EXPECT_EQ(walk.presult(1).snapmap().rwcid(), root_.cid);
+  const fs::PathWalkPlusResponse rest = Walk(walk.presult(1).node(), {"file"});
+  ASSERT_EQ(rest.pstatus(), fs::WalkDone);
+  EXPECT_EQ(Read(rest.presult(0).node(), 0, 100), "before");
+  EXPECT_EQ(Write(rest.presult(0).node(), 0, "no"), EROFS);
 }
 
 TEST_F(ClusterFilesTest, WalksStopWhereOthersGoOn) {

@@ -21,17 +21,30 @@ unsigned char Check(std::string_view bytes) {
 
 }  // namespace
 
-RawClient::RawClient(uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+RawClient::RawClient(uint16_t port, const char* source)
+    : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   sockaddr_in address = {};
   address.sin_family = AF_INET;
   address.sin_port = htons(port);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  if (source) {
+    sockaddr_in from = {};
+    from.sin_family = AF_INET;
+    inet_pton(AF_INET, source, &from.sin_addr);
+    bind(socket_, reinterpret_cast<sockaddr*>(&from), sizeof from);
+  }
   connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address);
   const int on = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
 RawClient::~RawClient() { close(socket_); }
+
+void RawClient::Introduce(std::vector<uint32_t> addresses, uint32_t port, uint64_t id) {
+  addresses_ = std::move(addresses);
+  port_ = port;
+  id_ = id;
+}
 
 uint32_t RawClient::Send(int program, int procedure, std::string_view body, std::string_view data) {
   fs::RpcHeader header;
@@ -43,6 +56,11 @@ uint32_t RawClient::Send(int program, int procedure, std::string_view body, std:
   header.set_request(true);
   header.set_connid(1);
   header.set_flags(0);
+  for (const uint32_t address : addresses_) header.add_ipaddr(address);
+  if (!addresses_.empty()) {
+    header.set_port(port_);
+    header.set_myid(id_);
+  }
   const std::string head = header.SerializeAsString();
   const size_t total = kPrefix - 4 + head.size() + body.size() + data.size();
   std::string frame;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vexa::test {
 
@@ -20,10 +21,15 @@ class RawClient {
     std::string data;
   };
 
-  explicit RawClient(uint16_t port);
+  // Connects to a port of the loopback interface, from an address such as "127.1.0.5" if one is
+  // given.
+  explicit RawClient(uint16_t port, const char* source = nullptr);
   ~RawClient();
   RawClient(const RawClient&) = delete;
   RawClient& operator=(const RawClient&) = delete;
+
+  // From now on requests tell these addresses, listen port and host id of their sender.
+  void Introduce(std::vector<uint32_t> addresses, uint32_t port, uint64_t id);
 
   // The call id; 0 when the connection broke.
   uint32_t Send(int program, int procedure, std::string_view body, std::string_view data = {});
@@ -55,6 +61,9 @@ class RawClient {
 
   int socket_;
   uint32_t lastCall_ = 0;
+  std::vector<uint32_t> addresses_;
+  uint32_t port_ = 0;
+  uint64_t id_ = 0;
 };
 
 }  // namespace vexa::test
