@@ -165,7 +165,7 @@ TEST_F(RpcThrTest, SilentServerTimesOut) {
   world->cluster.Inject({.times = 2, .reply = false});
   std::atomic<int> result{-1};
   const int64_t start = clk::MonoMs();
-  std::thread caller([&] { result = RpcThr::SendRequest(binding, call); });
+  std::thread caller([&, call] { result = RpcThr::SendRequest(binding, call); });
   ASSERT_TRUE(world->cluster.AwaitRequests(1, Echo::kProgram, 0));
   // One that never times out is still there when the other one is given up.
   std::atomic<int> patient{-1};
