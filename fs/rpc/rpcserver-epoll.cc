@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -121,6 +122,8 @@ void RpcServer::Run() {
     const bool busy = rbi_.SendQueued() || more;
 
     const bool sleep = !busy && clk::MonoNs() - lastWorkNs >= kPollNs && GlobalDispatch::MarkIdle();
+    // The caller, or the peer if he is on this host, may be waiting for the processor.
+    if (!busy && !sleep) sched_yield();
     const int timeoutMs = sleep ? clk::WaitSliceMs(GlobalDispatch::TimeTillFirstEvent()) : 0;
     const int count = epoll_wait(epollFd_, events, kMaxEvents, timeoutMs);
     if (sleep) GlobalDispatch::MarkInDispatch();

@@ -1,6 +1,7 @@
 #include "fs/rpc/rpcthr.h"
 
 #include <jni.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -13,16 +14,6 @@
 
 namespace vexa::fs {
 namespace {
-
-void Pause() {
-  for (int i = 0; i < 8; ++i) {
-#if defined(__x86_64__)
-    __builtin_ia32_pause();
-#elif defined(__aarch64__)
-    asm volatile("isb");
-#endif
-  }
-}
 
 // A thread that waits for its exchange to end.
 class Waiter {
@@ -38,12 +29,12 @@ class Waiter {
 
   int Wait() {
     // Being woken takes longer than most answers do. A lone caller therefore looks out for his for
-    // a moment; several would only take the time of the server thread.
+    // a moment, unless another thread needs the processor.
     static std::atomic<int> waiting{0};
     constexpr int64_t kPollNs = 50000;
     if (waiting.fetch_add(1, std::memory_order_relaxed) == 0) {
       const int64_t end = clk::MonoNs() + kPollNs;
-      while (!IsDone() && clk::MonoNs() < end) Pause();
+      while (!IsDone() && clk::MonoNs() < end) sched_yield();
     }
     while (!IsDone()) done_.wait(0, std::memory_order_acquire);
     waiting.fetch_sub(1, std::memory_order_relaxed);
