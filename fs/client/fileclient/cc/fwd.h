@@ -47,6 +47,7 @@ enum ServerKeyType : int;
 enum VolLinkAttributeType : int;
 
 namespace zuve {
+class ClusterInfoRequest;
 class ClusterInfoResponse;
 class ContainerInfo;
 class ContainerLookupResponse;
@@ -56,6 +57,7 @@ class ContainerRootLookupResponse;
 class GetZkConnectStringResponse;
 class TierLookupResponse;
 class VolumeContainersResponse;
+class VolumeLookupRequest;
 class VolumeLookupResponse;
 class VolumePropertiesLookupResponse;
 }  // namespace zuve

@@ -35,10 +35,22 @@ DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply) {
                 static_cast<uint64_t>(quota.volumeusedsizemb()));
 }
 
-int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoResponse* reply) {
+zuve::ClusterInfoRequest ClusterInfoRequestOf(const VexClient& client, bool diskUsageOnly) {
   zuve::ClusterInfoRequest request;
   request.set_diskusageonly(diskUsageOnly);
   request.set_iptype(IPTypeOf(client.clientClass()));
+  return request;
+}
+
+zuve::VolumeLookupRequest VolumeLookupRequestOf(uint32_t cid) {
+  zuve::VolumeLookupRequest request;
+  request.set_rootcid(static_cast<int32_t>(cid));
+  request.set_needclusterinfo(true);
+  return request;
+}
+
+int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoResponse* reply) {
+  zuve::ClusterInfoRequest request = ClusterInfoRequestOf(client, diskUsageOnly);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
   return client.zuve().Call(zuve::ClusterInfoProc, request, reply, {.tellWhy = true});
 }
@@ -51,9 +63,7 @@ int GetDiskStatus(VexClient& client, DiskStatus* status) {
 }
 
 static int LookupVolume(VexClient& client, uint32_t cid, zuve::VolumeLookupResponse* reply) {
-  zuve::VolumeLookupRequest request;
-  request.set_rootcid(static_cast<int32_t>(cid));
-  request.set_needclusterinfo(true);
+  zuve::VolumeLookupRequest request = VolumeLookupRequestOf(cid);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
   return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.tellWhy = true});
 }

@@ -18,7 +18,10 @@ struct DiskStatus {
   uint64_t used = 0;
 };
 
-// What the replies mean, for the asynchronous road too (async/diskstatus.h).
+// What requests say, without credentials, and what the replies mean: for the asynchronous road too
+// (async/diskstatus.h).
+zuve::ClusterInfoRequest ClusterInfoRequestOf(const VexClient& client, bool diskUsageOnly);
+zuve::VolumeLookupRequest VolumeLookupRequestOf(uint32_t cid);
 DiskStatus DiskStatusFrom(const zuve::ClusterInfoResponse& reply);
 DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply);
 
