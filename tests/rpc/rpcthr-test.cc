@@ -11,6 +11,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rpcevent.h"
 #include "tests/cluster/echo.h"
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
@@ -289,6 +290,50 @@ TEST_F(RpcThrTest, ServerThreadMustNotWaitForItself) {
       &probe, 0, &wa);
   while (probe.err < 0) std::this_thread::yield();
   EXPECT_EQ(EDEADLK, probe.err);
+}
+
+// Stands in for the client's judgement: three attempts, then the error stays.
+void Judge(VexClient*, RpcEvent* event) {
+  EXPECT_LT(GlobalDispatch::ServerIndex(MyCpuQid()), 0);
+  if (event->err && ++event->numTries < 3) {
+    event->eventQueue->SendRequest(event);
+  } else {
+    event->eventQueue->EventDone(event);
+  }
+}
+
+TEST_F(RpcThrTest, EventsEndAfterTheirAttempts) {
+  RpcEventQueue queue(nullptr, &Judge);
+  const Ipv4AddrMsg request = Request(0);
+  Ipv4AddrMsg replies[4];
+  RpcEvent events[4];
+  std::atomic<int> called{-1};
+  for (int i = 0; i < 4; ++i) {
+    events[i].binding = Server();
+    events[i].rpcProgId = Echo::kProgram;
+    events[i].rpcProcId = Echo::kRead;
+    events[i].request = &request;
+    events[i].response = &replies[i];
+  }
+  world->cluster.Inject({.times = 2, .reject = RejectUnknown});
+  events[3].cb = [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; };
+  events[3].cbarg = &called;
+  queue.SendRequest(&events[3]);
+  while (called < 0) std::this_thread::yield();
+  EXPECT_EQ(0, called);
+  EXPECT_EQ(2, events[3].numTries);
+
+  world->cluster.Inject({.times = 3, .reject = RejectUnknown});
+  RpcEvent* ended[3];
+  queue.SendRequest(&events[0]);
+  ASSERT_EQ(1, queue.GetEvents(1, ended));
+  EXPECT_EQ(&events[0], ended[0]);
+  EXPECT_EQ(ENOSYS, ended[0]->err);
+  queue.SendRequest(&events[1]);
+  queue.SendRequest(&events[2]);
+  ASSERT_EQ(2, queue.GetEvents(2, ended));
+  EXPECT_EQ(0, ended[0]->err + ended[1]->err);
+  EXPECT_NE(ended[0], ended[1]);
 }
 
 }  // namespace
