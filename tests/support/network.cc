@@ -1,0 +1,27 @@
+#include "tests/support/network.h"
+
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <cstdlib>
+#include <string>
+
+namespace vexa::test {
+
+bool EnterPrivateNetwork(const char* device, const char* address) {
+  // The folder /sys shows the network in which it was mounted.
+  if (unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 ||
+      mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount("sysfs", "/sys", "sysfs", 0, nullptr) != 0) {
+    return false;
+  }
+  std::string orders = "ip link set lo up";
+  if (device) {
+    const std::string name = device;
+    orders += " && ip link add " + name + " type veth peer name peer && ip addr add " + address +
+              "/24 dev " + name + " && ip link set " + name + " up && ip link set peer up";
+  }
+  return system(orders.c_str()) == 0;
+}
+
+}  // namespace vexa::test
