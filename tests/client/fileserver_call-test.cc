@@ -1,0 +1,250 @@
+// Requests to file servers on both roads, against the local cluster.
+
+#include "fs/client/fileclient/cc/fileserver_call.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <thread>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/vexa_thread_pool.h"
+#include "fs/common/clock.h"
+#include "fs/common/stats.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
+#include "fs/rpc/dispatch.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+// Asks for attributes, or changes the mode.
+class AttrOp : public FileServerOp {
+ public:
+  AttrOp(const Fid& fid, bool update) : fid_(fid), update_(update) {}
+
+  int prepareErr = 0;
+  int finished = 0;
+  uint32_t mode = 0;
+
+ protected:
+  int Prepare(VexClient& client) override {
+    if (prepareErr) return prepareErr;
+    if (update_) {
+      auto& request = Messages<SetattrRequest, SetattrResponse>();
+      fid_.CopyTo(request.mutable_node());
+      request.mutable_sattr()->set_mode(0755);
+      request.set_needrespattrs(true);
+      route = {.procId = SetattrSUProc,
+               .oldProcId = SetattrProc,
+               .fid = fid_,
+               .isUpdate = true,
+               .name = "Setattr"};
+      return client.AddCredentials(request.mutable_creds());
+    }
+    auto& request = Messages<GetattrRequest, GetattrResponse>();
+    fid_.CopyTo(request.mutable_node());
+    route = {.procId = GetattrProc, .fid = fid_, .name = "Getattr"};
+    return client.AddCredentials(request.mutable_creds());
+  }
+  int Finish(VexClient& client, int err) override {
+    ++finished;
+    if (err) return err;
+    mode =
+        update_ ? Reply<SetattrResponse>().attr().mode() : Reply<GetattrResponse>().attr().mode();
+    return 0;
+  }
+
+ private:
+  const Fid fid_;
+  const bool update_;
+};
+
+enum Road { kWaits, kFromThread, kFromQueue };
+
+// An asynchronous call that a thread waits for.
+struct AsyncCall {
+  VexClient& client;
+  AttrOp* const op;
+  const int qid;  // that it starts on; 0: the calling thread
+  SyncWrapper done = {};
+  GlobalDispatchWA globWA = {};
+
+  static void Begin(void* arg, int) {
+    auto* const call = static_cast<AsyncCall*>(arg);
+    CallFileServerAsync(call->client, call->op, &Finished, call);
+  }
+  static void Finished(void* arg, int err) {
+    auto* const call = static_cast<AsyncCall*>(arg);
+    EXPECT_EQ(MyCpuQid(), call->qid);
+    SyncWrapper::Signal(&call->done, err);
+  }
+};
+
+int Call(VexClient& client, AttrOp* op, Road road) {
+  if (road == kWaits) return CallFileServer(client, op);
+  AsyncCall call{client, op, road == kFromQueue ? GetBrennCpuQid({1, 1, 1}) : 0};
+  if (road == kFromThread) {
+    AsyncCall::Begin(&call, 0);
+  } else {
+    GlobalDispatch::ExecuteAt(call.qid, &AsyncCall::Begin, &call, 0, &call.globWA);
+  }
+  return call.done.Wait();
+}
+
+// Time runs faster: sleeps take none, and timers a hundredth.
+class FastTime {
+ public:
+  FastTime() : thread_([this] { Run(); }) { time_.SkipSleeps(); }
+  ~FastTime() {
+    stop_ = true;
+    thread_.join();
+  }
+
+ private:
+  void Run() {
+    while (!stop_) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      time_.Advance(100);
+    }
+  }
+
+  clk::TestTime time_;
+  std::atomic<bool> stop_{false};
+  std::thread thread_;
+};
+
+class FileServerCallTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster = new test::LocalCluster;
+    setenv("VEXA_HOME", cluster->home().c_str(), 1);
+    g_clientSettings.disableHardMount = true;
+    int err = 0;
+    client = connectCluster("local", {}, &err);
+    ASSERT_NE(client, nullptr) << err;
+    ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
+    client->mountMode().Set(false);
+  }
+  static void TearDownTestSuite() {
+    ReleaseClient(client, WhenUnused::kPurge);
+    delete cluster;
+  }
+  void TearDown() override { cluster->Heal(); }
+
+  static test::LocalCluster* cluster;
+  static VexClient* client;
+};
+test::LocalCluster* FileServerCallTest::cluster = nullptr;
+VexClient* FileServerCallTest::client = nullptr;
+
+TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
+  const struct {
+    const char* what;
+    bool update;
+    test::Fault fault;
+    int expected;
+    size_t requests;
+  } cases[] = {
+      {"success", false, {.procedure = 9999}, 0, 1},
+      {"an error", false, {.status = ENOENT}, ENOENT, 1},
+      {"old location", false, {.status = ESTALE}, 0, 2},
+      {"stale file", false, {.times = 2, .status = ESTALE}, ESTALE, 2},
+      {"busy", false, {.times = 2, .status = ErrServerRetry}, 0, 3},
+      {"always busy", false, {.times = -1, .status = ErrServerRetry}, EAGAIN, 3},
+      {"no copy there", false, {.status = ENODEV}, 0, 2},
+      {"no copy anywhere", false, {.times = -1, .status = ENODEV}, EAGAIN, 3},
+      {"connection lost", false, {.reply = false, .close = true}, 0, 2},
+      {"no master any more", true, {.status = ESRCH}, 0, 2},
+      {"connection lost", true, {.reply = false, .close = true}, 0, 2},
+      {"unknown procedure", true, {.procedure = SetattrSUProc, .status = ENOSYS}, 0, 2},
+  };
+  FastTime time;
+  const Fid root = client->GetRootFid();
+  for (const auto& c : cases) {
+    for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+      SCOPED_TRACE(testing::Message() << c.what << ", update " << c.update << ", road " << road);
+      client->useSUProc = true;
+      test::Fault fault = c.fault;
+      fault.program = FileServerProgramId;
+      cluster->Inject(fault);
+      cluster->Log();
+      AttrOp op(root, c.update);
+      EXPECT_EQ(Call(*client, &op, road), c.expected);
+      EXPECT_EQ(op.finished, 1);
+      EXPECT_EQ(op.mode != 0, c.expected == 0);
+      EXPECT_EQ(cluster->Requests(FileServerProgramId).size(), c.requests);
+      cluster->Heal();
+    }
+  }
+  EXPECT_FALSE(client->useSUProc);
+}
+
+TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
+  cluster->Log();
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    AttrOp op(client->GetRootFid(), false);
+    op.prepareErr = EACCES;
+    EXPECT_EQ(Call(*client, &op, road), EACCES);
+    op.prepareErr = 0;
+    EXPECT_EQ(Call(*client, &op, road), 0);  // and used again
+  }
+  AttrOp nowhere({4711, 1, 1}, false);
+  EXPECT_EQ(Call(*client, &nowhere, kFromQueue), ENOENT);
+  EXPECT_EQ(cluster->Requests(FileServerProgramId).size(), 3u);
+}
+
+TEST_F(FileServerCallTest, CountsRequests) {
+  const ClientStats& stats = *clientStats.load();
+  const uint64_t before = stats.getattrrpcscompleted, all = stats.totalrpcscompleted;
+  AttrOp op(client->GetRootFid(), false);
+  EXPECT_EQ(Call(*client, &op, kWaits), 0);
+  EXPECT_EQ(Call(*client, &op, kFromThread), 0);
+  EXPECT_EQ(stats.getattrrpcscompleted, before + 2);
+  EXPECT_EQ(stats.totalrpcscompleted, all + 2);
+  EXPECT_EQ(stats.fsrpcsinprogress, 0u);
+}
+
+// Servers and the master ZUVE die and come back under the requests of many threads.
+TEST_F(FileServerCallTest, ServersComeAndGo) {
+  FastTime time;
+  const Fid root = client->GetRootFid();
+  std::atomic<bool> stop{false};
+  std::atomic<int> succeeded{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 16; ++t) {
+    threads.emplace_back([&, t] {
+      while (!stop) {
+        AttrOp op(root, t % 2);
+        const int err = Call(*client, &op, static_cast<Road>(t % 3));
+        EXPECT_TRUE(err == 0 || err == EAGAIN || err == ENODEV || err == ETIMEDOUT) << err;
+        succeeded += err == 0;
+      }
+    });
+  }
+  for (const char* server : {"fs0", "zuve0", "fs1", "fs0", "zuve0", "fs1"}) {
+    cluster->Stop(server);
+    const int before = succeeded;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (succeeded < before + 200 && std::chrono::steady_clock::now() < deadline) {
+      std::this_thread::yield();
+    }
+    EXPECT_GE(succeeded, before + 200) << "without " << server;
+    cluster->Start(server);
+  }
+  stop = true;
+  for (std::thread& t : threads) t.join();
+  for (const bool update : {false, true}) {
+    AttrOp op(root, update);
+    EXPECT_EQ(Call(*client, &op, kWaits), 0);
+  }
+}
+
+}  // namespace
+}  // namespace vexa::fs
