@@ -98,10 +98,10 @@ int Call(VexClient& client, AttrOp* op, Road road) {
   return call.done.Wait();
 }
 
-// Time runs faster: sleeps take none, and timers a hundredth.
+// Time runs fifty times as fast, which leaves six seconds to every call.
 class FastTime {
  public:
-  FastTime() : thread_([this] { Run(); }) { time_.SkipSleeps(); }
+  FastTime() : thread_([this] { Run(); }) {}
   ~FastTime() {
     stop_ = true;
     thread_.join();
@@ -111,7 +111,7 @@ class FastTime {
   void Run() {
     while (!stop_) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      time_.Advance(100);
+      time_.Advance(50);
     }
   }
 

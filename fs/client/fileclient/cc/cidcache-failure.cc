@@ -64,8 +64,12 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
   for (const uint32_t c : {cid, ServedAs(cid)}) {
     MutexLock lock(cidMtx_);
     CidCacheEntry* const entry = Find(c);
-    if (entry && !entry->noDelete) Drop(entry);
-    keepsVolumes = keepsVolumes || (entry && entry->noDelete);
+    if (!entry) continue;
+    if (entry->noDelete) {
+      keepsVolumes = true;
+    } else {
+      Drop(entry);
+    }
   }
   if (!keepsVolumes) ForgetVolumes(cid);
 }
