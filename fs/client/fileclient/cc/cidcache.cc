@@ -39,6 +39,17 @@ void SetUserKeyAsBrennUtilKey(const std::string& clusterName) {
   security->SetKey(BrennUtilKey, key);
 }
 
+template <typename Request, typename Reply>
+int Ask(ZuveClient& zuve, VexClient& client, uint16_t procId, Request* request, Reply* reply,
+        const ZuveRules& rules) {
+  // A client of the key-value store may know its server, and no ZUVE.
+  if (client.options().isKvStoreClient && zuve.numZuveBindings() == 0) return EAGAIN;
+  request->set_iptype(IPTypeOf(client.clientClass()));
+  request->set_ipv6support(true);
+  if (const int err = client.AddCredentials(request->mutable_creds())) return err;
+  return zuve.Call(procId, *request, reply, rules);
+}
+
 }  // namespace
 
 CidCache::CidCache(VexClient* client, std::string clusterName, ZuveClient* zuve,
@@ -64,18 +75,14 @@ int CidCache::getContainerInfo(const std::vector<uint32_t>& cids,
                                zuve::ContainerLookupResponse* reply) {
   zuve::ContainerLookupRequest request;
   for (const uint32_t cid : cids) request.add_containerid(static_cast<int32_t>(cid));
-  request.set_iptype(IPTypeOf(client_->clientClass()));
-  request.set_ipv6support(true);
-  if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
-  return zuve_->Call(zuve::ContainerLookupProc, request, reply, {.retryServerBusy = true});
+  return Ask(*zuve_, *client_, zuve::ContainerLookupProc, &request, reply,
+             {.retryServerBusy = true});
 }
 
 int CidCache::ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,
                            zuve::ContainerOnFileServerFailResponse* reply) {
-  request->set_iptype(IPTypeOf(client_->clientClass()));
-  request->set_ipv6support(true);
-  if (const int err = client_->AddCredentials(request->mutable_creds())) return err;
-  return zuve_->Call(zuve::ContainerOnFileServerFailProc, *request, reply, {.needsMaster = true});
+  return Ask(*zuve_, *client_, zuve::ContainerOnFileServerFailProc, request, reply,
+             {.needsMaster = true});
 }
 
 std::vector<RpcBinding*> CidCache::BindingsOf(const Server& server) {

@@ -30,7 +30,7 @@ uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
 
 void TraceSlowCall(const FileServerCall& call, int err) {
   const int threshold = slowOpsTraceThreshold.load(std::memory_order_relaxed);
-  if (threshold <= 0) return;
+  if (threshold <= 0 || call.sentMs == 0) return;
   const int64_t took = clk::MonoMs() - call.sentMs;
   if (took < threshold) return;
   TRACE(Client, ERROR, "%s to fileserver %s took %ld ms error %d", call.route.name,

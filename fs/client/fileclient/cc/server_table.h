@@ -44,14 +44,13 @@ class ServerTable {
   ServerIdx RowFor(const std::vector<RpcBinding*>& bindings, const std::string& hostname,
                    bool exactly);
   ServerIdx RowOf(const RpcBinding* binding) const;
-  int count() const { return count_; }  // of rows, the unused row 0 among them
 
  private:
   static constexpr int kBlock = 64;
   static constexpr int kMaxRows = UINT16_MAX + 1;
 
   std::array<std::unique_ptr<FServer[]>, kMaxRows / kBlock> rows_;
-  int count_ = 1;
+  int count_ = 1;  // with row 0, which nobody has
   std::unordered_map<const RpcBinding*, ServerIdx> rowOf_;  // the newest one
 };
 
