@@ -99,7 +99,7 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);  // the provider refuses
   EXPECT_EQ(err, EACCES);
 
-  Issue(next, "70", 100);
+  Issue(next, "70", 200);  // the first test has moved this process's clock 93 s ahead
   clk::TestTime time;
   VexClient* const client = connectCluster("local", {}, &err);
   ASSERT_NE(client, nullptr) << err;
