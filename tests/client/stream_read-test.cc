@@ -11,6 +11,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
@@ -78,6 +80,33 @@ class StreamReadTest : public testing::Test {
     return requests;
   }
 
+  // In one of four ways.
+  static int64_t Read(InodePlus* stream, uint32_t way, uint64_t pos, char* to, uint32_t length) {
+    SyncWrapper done;
+    switch (way % 4) {
+      case 0:
+        return stream->readll(pos, to, length);
+      case 1:
+        return stream->pread(pos, to, length);
+      case 2:
+        preadAsync(stream, {.pos = pos, .length = length}, to, &SyncWrapper::Signal, &done);
+        return done.Wait();
+      default:
+        std::vector<iovec> iov(PagesIn(pos, length));
+        std::vector<Page*> pages(iov.size());
+        int count = 0;
+        readvll(stream, {.pos = pos, .length = length}, iov.data(), pages.data(), &count,
+                &SyncWrapper::Signal, &done);
+        const int result = done.Wait();
+        for (int i = 0; i < count; ++i) {
+          memcpy(to, iov[i].iov_base, iov[i].iov_len);
+          to += iov[i].iov_len;
+        }
+        DropPages(stream, pages.data(), count);
+        return result;
+    }
+  }
+
   static test::LocalCluster* cluster_;
   static VexClient* client_;
 };
@@ -135,16 +164,13 @@ TEST_F(StreamReadTest, FailedReadLeavesThePosition) {
   InodePlus stream(File(content), INPUT_STREAM, nullptr);
   cluster_->Inject({.procedure = FileReadMCProc, .skip = 2, .status = EACCES});
   std::string bytes(content.size(), '\0');
-  // What was there before the failure counts.
-  const int64_t done = stream.read(bytes.data(), static_cast<uint32_t>(bytes.size()));
-  ASSERT_GT(done, 0);
-  EXPECT_EQ(stream.Tell(), static_cast<uint64_t>(done));
-  EXPECT_EQ(stream.read(bytes.data() + done, 100), -EACCES);
-  EXPECT_EQ(stream.Tell(), static_cast<uint64_t>(done));
+  const auto size = static_cast<uint32_t>(bytes.size());
+  EXPECT_EQ(stream.read(bytes.data(), 100), 100);
+  EXPECT_EQ(stream.read(bytes.data(), size - 100), -EACCES);
+  EXPECT_EQ(stream.Tell(), 100u);
   time.Advance(4000);
-  EXPECT_EQ(stream.read(bytes.data() + done, static_cast<uint32_t>(bytes.size())),
-            static_cast<int64_t>(bytes.size()) - done);
-  EXPECT_TRUE(bytes == content);
+  EXPECT_EQ(stream.read(bytes.data() + 100, size), size - 100);
+  EXPECT_TRUE(bytes.substr(100) == content.substr(100));
   stream.closeFile(false);
 }
 
@@ -160,6 +186,55 @@ TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
   EXPECT_EQ(stream.pread(300'000, bytes.data(), 1), 0);
   EXPECT_EQ(stream.pread(299'999, bytes.data(), 2), 1);
   stream.closeFile(false);
+}
+
+// A mount takes pages instead of copies.
+TEST_F(StreamReadTest, PagesAreHandedOut) {
+  const std::string content = test::SomeBytes(1000 * kKiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  stream.cachePages = 20;
+  using Read = decltype(&readvll);
+  for (const Read read : {&readvll, &preadvll}) {
+    const struct {
+      uint64_t pos;
+      uint32_t length;
+      std::vector<size_t> pieces;
+    } cases[] = {
+        {4096, 20000, {4096, 8192, 7712}},
+        {8000, 10000, {192, 8192, 1616}},
+        {content.size() - 5000, 10000, {5000}},
+        {content.size(), 100, {}},
+        {500, 900 * kKiB, {}},  // more than the cache holds
+    };
+    for (const auto& c : cases) {
+      std::vector<iovec> iov(PagesIn(c.pos, c.length));
+      std::vector<Page*> pages(iov.size());
+      int count = -1;
+      SyncWrapper done;
+      read(&stream, {.pos = c.pos, .length = c.length}, iov.data(), pages.data(), &count,
+           &SyncWrapper::Signal, &done);
+      const std::string expected = content.substr(c.pos, c.length);
+      EXPECT_EQ(done.Wait(), static_cast<int>(expected.size()));
+      std::string bytes;
+      std::vector<size_t> pieces;
+      for (int i = 0; i < count; ++i) {
+        bytes.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
+        if (iov[i].iov_len) pieces.push_back(iov[i].iov_len);
+      }
+      EXPECT_TRUE(bytes == expected) << c.pos;
+      if (!c.pieces.empty()) {
+        EXPECT_EQ(pieces, c.pieces);
+      }
+      DropPages(&stream, pages.data(), count);
+    }
+  }
+  SyncWrapper closed, refused;
+  closeAsync(&stream, false, &SyncWrapper::Signal, &closed);
+  EXPECT_EQ(closed.Wait(), 0);
+  int count = -1;
+  readvll(&stream, {.length = 1}, nullptr, nullptr, &count, &SyncWrapper::Signal, &refused);
+  EXPECT_EQ(refused.Wait(), -EBADF);
+  EXPECT_EQ(count, 0);
 }
 
 // Many threads on one stream with few pages, on all ways at once, until somebody closes it.
@@ -186,8 +261,7 @@ TEST_F(StreamReadTest, ThreadsShareAStream) {
             if (before + n == content.size()) stream.Seek(0);
           }
         } else {
-          n = t % 2 ? stream.readll(pos, bytes.data(), length)
-                    : stream.pread(pos, bytes.data(), length);
+          n = Read(&stream, t, pos, bytes.data(), length);
           if (n >= 0) {
             ASSERT_EQ(n, std::min<int64_t>(length, content.size() - pos));
             ASSERT_EQ(content.compare(pos, n, bytes.data(), n), 0);

@@ -108,7 +108,7 @@ bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const Inode::DataVe
 }
 
 void PageCache::Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before,
-                       const Page* keep) {
+                       int numKept) {
   const int64_t nowMs = clk::MonoMs();
   int64_t left = std::max<int64_t>(bytes, 0);
   MutexLock lock(cacheMtx_);
@@ -121,7 +121,7 @@ void PageCache::Filled(const PageRun& run, int64_t bytes, const Inode::DataVersi
     page->version = before.version;
     page->filledMs = nowMs;
     page->filled.WakeAll();
-    if (page != keep) Release(page, false);
+    if (i >= numKept) Release(page, false);
   }
 }
 

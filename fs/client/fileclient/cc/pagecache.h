@@ -81,9 +81,8 @@ class PageCache {
       VEXA_REQUIRES(cacheMtx_);
 
   // Ends a fill: `bytes` of the run were read, or a negative errno. Wakes all who wait. The one who
-  // filled it keeps a reference on `keep`.
-  void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before,
-              const Page* keep);
+  // filled it keeps his reference on the first `numKept` pages.
+  void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before, int numKept);
 
   // Gives a reference back.
   void Drop(Page* page);

@@ -152,11 +152,12 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
     return false;
   }
   const ChunkSlice slice = SliceAt(layout_, offset_, end_ - offset_);
-  length_ = slice.length;
+  constexpr uint64_t kMaxPages = 65;  // 512 KiB that begin anywhere
+  length_ = std::min(slice.length, kMaxPages * kPageSize - OffsetInPage(slice.offset));
   *buffers = {.iov = args_.iov + iovStart_,
-              .numIov = PagesIn(slice.offset, slice.length),
+              .numIov = PagesIn(slice.offset, length_),
               .startOff = slice.offset,
-              .length = static_cast<uint32_t>(slice.length)};
+              .length = static_cast<uint32_t>(length_)};
   if (chunk.fid.cid != 0) return true;
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));

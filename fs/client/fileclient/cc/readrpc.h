@@ -74,8 +74,8 @@ class ReadChunkOp : public FileServerOp {
   bool failedBefore_ = false;  // then no shared memory
 };
 
-// Walks a range chunk by chunk: offset() says whose id is needed next, Ask() what to request from
-// it, Take() takes the result.
+// Walks a range, chunk by chunk and at most 65 pages at a time: offset() says whose id is needed
+// next, Ask() what to request from it, Take() takes the result.
 class ReadWalk {
  public:
   // Nothing is read from `fileSize` on.

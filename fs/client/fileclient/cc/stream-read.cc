@@ -35,7 +35,7 @@ int64_t InodePlus::ReadSettled(const ReadArgs& args, Inode::DataVersion* before)
   return bytes;
 }
 
-void InodePlus::Fill(const PageRun& run, const Page* keep) {
+void InodePlus::Fill(const PageRun& run, int numKept) {
   iovec iov[PageRun::kMax];
   run.Describe(iov);
   const ReadArgs args = {.inode = inode_.get(),
@@ -49,7 +49,7 @@ void InodePlus::Fill(const PageRun& run, const Page* keep) {
     TRACE(LibHdfsApi, ERROR, "StartOff %lu readSize %u error %ld", args.startOff, args.length,
           bytes);
   }
-  cache().Filled(run, bytes, before, keep);
+  cache().Filled(run, bytes, before, numKept);
 }
 
 Page* InodePlus::GetPage(uint64_t pos, uint32_t length) {
@@ -70,7 +70,7 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length) {
         break;
       case PageCache::Next::kFill:
         lock.Unlock();
-        Fill(run, run.pages[0]);
+        Fill(run, 1);
         return run.pages[0];
     }
   }
@@ -86,7 +86,7 @@ class StreamAhead : public RAWorker {
 
   void Run() override {
     const ActAs as(user);
-    stream_->Fill(run, nullptr);
+    stream_->Fill(run, 0);
   }
 
   IdentityRef user;
@@ -145,9 +145,9 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     if (part == 0) break;  // an error, or the end of the file
     done += part;
   }
-  if (done == 0 && err) {
+  if (err) {
     TRACE(LibHdfsApi, ERROR, "Read on file %s for page %lu failed with error %d",
-          inode_->name()->c_str(), PageOf(pos), err);
+          inode_->name()->c_str(), PageOf(pos + done), err);
     return -err;
   }
   totalBytesRead_.fetch_add(done, std::memory_order_relaxed);
@@ -202,7 +202,7 @@ int64_t InodePlus::pread(uint64_t pos, void* buffer, uint32_t length) {
   }
   totalBytesRead_.fetch_add(done, std::memory_order_relaxed);
   Leave();
-  return done > 0 ? done : bytes;
+  return bytes < 0 ? bytes : done;
 }
 
 }  // namespace vexa::fs

@@ -31,8 +31,8 @@ enum hdfsStreamType : int {
 // them, and whoever comes later gets EBADF. Reads and writes act for the user who opened the
 // stream, and leave the thread's user as it was.
 //
-// Reads return the bytes read, 0 at the end of the file; writes those written, which is all. Both
-// give a negative errno when not even a part was done.
+// Reads return the bytes read, which are fewer than wanted only at the end of the file; writes
+// those written, which is all. Otherwise both return a negative errno, and the position stays.
 //
 // Lock order: streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_. The first is held for a whole
 // read or write at the position, also while it waits for servers.
@@ -73,7 +73,7 @@ class InodePlus {
   std::atomic<bool> flushInline{false};  // send writes at once
 
  private:
-  friend class StreamUse;    // of the asynchronous reads and writes
+  friend class StreamUse;    // the asynchronous reads and writes
   friend class StreamAhead;  // a fill on a thread of g_raList
 
   // Counts an operation in; false when the stream is closing. Leave() is the last touch.
@@ -85,8 +85,8 @@ class InodePlus {
   int64_t ReadCached(uint64_t pos, void* buffer, uint32_t length, ReadAheadWindow* window);
   // The page that holds a byte, referenced. Fills up to `length` bytes if need be.
   Page* GetPage(uint64_t pos, uint32_t length);
-  // Of pages that are the caller's to fill; he keeps a reference on `keep`. Waits.
-  void Fill(const PageRun& run, const Page* keep);
+  // Pages that are the caller's to fill; he keeps his reference on the first `numKept`. Waits.
+  void Fill(const PageRun& run, int numKept);
   // From the servers, after what was written here before has reached them. Waits.
   int64_t ReadSettled(const ReadArgs& args, Inode::DataVersion* before);
   // False when there is no room, or nothing to fetch.

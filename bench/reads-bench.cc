@@ -1,0 +1,173 @@
+// Reads of open files beside a bare connection that moves the same bytes in requests of the same
+// size, as many at a time.
+#include <malloc.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "bench/ratio.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/stream.h"
+#include "fs/common/compressor.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint32_t kFileSize = 64 << 20;
+
+// Answers each request, a length, with so many bytes of its memory.
+class BareServer {
+ public:
+  BareServer() {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    bind(listener, reinterpret_cast<sockaddr*>(&address), length);
+    listen(listener, 4);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+    if (fork() == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const int peer = accept(listener, nullptr, nullptr);
+      NoDelay(peer);
+      std::vector<char> memory(kFileSize, 'x');
+      uint32_t size;
+      for (size_t at = 0; recv(peer, &size, 4, MSG_WAITALL) == 4; at = (at + size) % kFileSize) {
+        if (at + size > kFileSize) at = 0;
+        for (size_t sent = 0; sent < size;) {
+          sent += static_cast<size_t>(send(peer, &memory[at + sent], size - sent, MSG_NOSIGNAL));
+        }
+      }
+      _exit(0);
+    }
+    close(listener);
+    socket_ = socket(AF_INET, SOCK_STREAM, 0);
+    if (connect(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0) _exit(1);
+    NoDelay(socket_);
+  }
+
+  // `bytes` in requests of `size`, `outstanding` at a time.
+  void Move(size_t bytes, uint32_t size, int outstanding) {
+    std::vector<char> buffer(size);
+    for (int i = 0; i < outstanding; ++i) Ask(size);
+    for (size_t done = 0; done < bytes; done += size) {
+      if (recv(socket_, buffer.data(), size, MSG_WAITALL) != size) _exit(1);
+      if (done + size * static_cast<size_t>(outstanding) < bytes) Ask(size);
+    }
+  }
+
+ private:
+  static void NoDelay(int fd) {
+    const int on = 1;
+    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  }
+  void Ask(uint32_t size) {
+    if (send(socket_, &size, 4, MSG_NOSIGNAL) != 4) _exit(1);
+  }
+
+  int socket_ = -1;
+};
+
+void ReadAll(const InodeRef& file, uint32_t step) {
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  std::vector<char> buffer(step);
+  uint64_t done = 0;
+  for (int64_t n; (n = stream.read(buffer.data(), step)) > 0;) done += static_cast<uint64_t>(n);
+  if (done != kFileSize) printf("only %lu bytes\n", done);
+  stream.closeFile(false);
+}
+
+template <typename F>
+void InThreads(int count, F f) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(f, i);
+  for (std::thread& t : threads) t.join();
+}
+
+size_t HeapBytes() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
+
+void Run() {
+  BareServer bare;  // before there are threads
+  test::LocalCluster cluster;
+  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  if (!client) return;
+  const auto make = [client](const test::StoredAs& as) {
+    const std::string piece = test::SomeBytes(1 << 20);
+    InodeRef file = test::NewFile(*client, as);
+    for (uint64_t at = 0; at < kFileSize; at += piece.size()) {
+      test::Store(*client, file.get(), at, piece, as);
+    }
+    return file;
+  };
+  std::vector<InodeRef> plain, packed;
+  for (int i = 0; i < 8; ++i) {
+    plain.push_back(make({}));
+    packed.push_back(make({.compressor = CompressionType::LZ4}));
+  }
+
+  for (const bool local : {false, true}) {
+    g_clientSettings.configuredLocalIO = local;
+    printf("%s\n", local ? "Through shared memory" : "Over the network");
+    for (const uint32_t step : {64 << 10, 1 << 20}) {
+      const std::string name = "one reader, steps of " + std::to_string(step >> 10) + " KiB";
+      bench::Compare(
+          name.c_str(), "bare, 2 x 256 KiB", kFileSize, [&] { ReadAll(plain[0], step); },
+          [&] { bare.Move(kFileSize, 256 << 10, 2); });
+    }
+    bench::Compare(
+        "eight readers", "bare, 8 x 256 KiB", 8ul * kFileSize,
+        [&] { InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); },
+        [&] { bare.Move(8ul * kFileSize, 256 << 10, 8); });
+    bench::Compare(
+        "eight readers of LZ4", "plain ones", 8ul * kFileSize,
+        [&] { InThreads(8, [&](int i) { ReadAll(packed[i], 1 << 20); }); },
+        [&] { InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); });
+    constexpr uint32_t kPiece = 128 << 10;
+    InodePlus stream(plain[0], INPUT_STREAM, nullptr);
+    bench::Compare(
+        "positional reads, 16 threads", "bare, 16 x 128 KiB", 2ul * kFileSize,
+        [&] {
+          InThreads(16, [&](int i) {
+            std::vector<char> buffer(kPiece);
+            for (uint32_t at = 0; at < kFileSize / 8; at += kPiece) {
+              stream.pread((at + i * (kFileSize / 16)) % kFileSize, buffer.data(), kPiece);
+            }
+          });
+        },
+        [&] { bare.Move(2ul * kFileSize, kPiece, 16); });
+    stream.closeFile(false);
+  }
+
+  const size_t before = HeapBytes();
+  std::vector<std::unique_ptr<InodePlus>> idle;
+  for (int i = 0; i < 1000; ++i) {
+    idle.push_back(std::make_unique<InodePlus>(test::NewFile(*client), INPUT_STREAM, nullptr));
+  }
+  printf("a thousand open files take %zu KiB\n", (HeapBytes() - before) >> 10);
+  for (auto& stream : idle) stream->closeFile(false);
+}
+
+}  // namespace
+}  // namespace vexa::fs
+
+int main() {
+  vexa::fs::Run();
+  fflush(stdout);
+  _exit(0);
+}
