@@ -35,7 +35,10 @@ class CreateOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 
  private:
-  uint64_t stamp_ = 0;
+  template <typename ReplyMsg>
+  int TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, int err);
+
+  uint64_t stamp_ = 0;  // in units of 100 us
 };
 
 class MkdirOp : public FileServerOp {
@@ -64,14 +67,17 @@ int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath)
 
 struct MkdirsOptions {
   const Fid* startFid = nullptr;  // where a relative path begins; null: the root
-  VexClntFileAttr attr = {};      // of the last directory; those above it can also be entered
+  // Of `name`. What is made above it can also be entered and written by its owner.
+  VexClntFileAttr attr = {};
   bool createIntermediate = true;
-  bool isBucketDir = false;  // the last one
+  bool isBucketDir = false;  // `name`
   uint64_t* containerBytes = nullptr;
 };
-// Makes what is missing of the path.
-int TraverseAndCreateDirs(VexClient& client, std::string_view path, const MkdirsOptions& options,
-                          Fid* fid, std::string* trailPath);
+// Finds the directory `parent` and makes what is missing of it; then makes `name` in it, unless
+// that is empty. `fid` is the last directory. `trailPath` is set for ErrOtherCluster and may be
+// null.
+int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::string_view name,
+                          const MkdirsOptions& options, Fid* fid, std::string* trailPath);
 
 // Where a mount keeps files that were removed while they were open: a hidden directory in the root
 // of the volume. EOPNOTSUPP unless the settings want it.

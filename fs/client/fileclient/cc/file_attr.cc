@@ -59,6 +59,16 @@ void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr) {
   attr->valid = true;
 }
 
+void GetEntryFromMsg(const AttrMsg& msg, const Fid& fid, VexClntFileAttr* attr) {
+  GetAttrFromMsg(msg, attr);
+  attr->fid = fid;
+  attr->volAttr.reset();
+  if (attr->isVolLink()) {
+    attr->volAttr = std::make_shared<VexClntVolAttr>(
+        VexClntVolAttr{msg.volname(), msg.vollinkattr().type(), fid});
+  }
+}
+
 int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg) {
   constexpr uint32_t kUnset = ~0u;  // what callers of the C interfaces pass for "leave it alone"
   const uint32_t mask = attr.mask;

@@ -94,6 +94,9 @@ void SetFileTimeMsg(uint64_t ms, FileTimeMsg* time);
 // Takes over what the message has; everything else stays. Never touches `fid`, `name`, `offset`,
 // `mask` and `volAttr`.
 void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr);
+// The same for what an entry of a directory leads to: also sets `fid`, and `volAttr` of a volume
+// link.
+void GetEntryFromMsg(const AttrMsg& msg, const Fid& fid, VexClntFileAttr* attr);
 
 // Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones.
 // ReplBit and ServerAtimeBit send nothing.

@@ -63,6 +63,8 @@ int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipC
 // Asks the server, always.
 int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
 
+// What a volume link in this directory says.
+VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
 // The root directory of the volume that a link leads to, with its attributes unless `attr` is
 // null.
 int GetVolumeRootFidAndAttr(VexClient& client, const VolumeLink& link, Fid* fid,

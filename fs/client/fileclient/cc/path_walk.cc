@@ -192,6 +192,7 @@ void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
     need_ = Need::kVolumeRoot;
     return;
   }
+  if (err == ENOENT) return Missing(reply);
   if (err) return RequestFailed(err);
 
   const std::vector<std::string_view> names = NamesLeft();
@@ -245,6 +246,18 @@ void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
       result_.trailPath = left_.empty() ? "" : Join("", left_);
       need_ = Need::kNothing;
   }
+}
+
+void PathWalk::Missing(const PathWalkPlusResponse& reply) {
+  const std::vector<std::string_view> names = NamesLeft();
+  const size_t numFound = reply.presult_size();
+  const bool knowsWhere = !left_.empty() && numFound < names.size();
+  Fid dir = directory();
+  if (numFound != 0) dir = reply.presult(static_cast<int>(numFound) - 1).node();
+  Fail(ENOENT);
+  if (!knowsWhere) return;
+  result_.fid = dir;
+  result_.trailPath = left_.substr(names[numFound].data() - left_.data());
 }
 
 void PathWalk::Finish(const PathWalkComponentResult& last) {

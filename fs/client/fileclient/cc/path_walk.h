@@ -53,7 +53,7 @@ struct WalkResult {
   // The caches knew the path. It may have changed since.
   bool fromCaches = false;
   // Where the path goes on, for ErrOtherCluster (as connectPath takes it) and ES3Bucket (below the
-  // bucket, which is `fid`).
+  // bucket, which is `fid`). For ENOENT the names that are missing below `fid`, if the server told.
   std::string trailPath;
 };
 
@@ -129,6 +129,7 @@ class PathWalk {
   void AtSymlink(const PathWalkComponentResult& link);
   void AtVolumeLink(const PathWalkComponentResult& link);
   void Finish(const PathWalkComponentResult& last);
+  void Missing(const PathWalkPlusResponse& reply);
   void RequestFailed(int err);
   void Fail(int err);
 

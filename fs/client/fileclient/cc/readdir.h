@@ -50,7 +50,10 @@ int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
 // the listing.
 int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
                  const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
-// At most `count` entries behind `cookie`, without looking behind links.
+// Gives volume links of a page the attributes of the root behind them; see ReaddirOptions.
+void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
+                        std::vector<VexClntFileAttr>* entries);
+// At most `count` entries behind the op's cookie, or all for 0, without looking behind links.
 int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count);
 
 }  // namespace vexa::fs

@@ -42,8 +42,10 @@ int Unlink(VexClient& client, const Fid& parent, const std::string& name);
 int Rmdir(VexClient& client, const Fid& parent, const std::string& name);
 
 // A directory with all that is in it; without a name, only what is in `parent`. Links are removed,
-// not followed, but for volume links: what their volumes hold goes too. The first form stops at
-// the first failure, the second removes what it can and never holds more than a page of entries.
+// not followed. Entries go page by page, each directory before what comes next to it.
+//
+// The first form stops at the first failure, and also empties the volumes behind volume links. The
+// second goes on with what it can remove.
 int Rmdirs(VexClient& client, const Fid& parent, const char* name);
 int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);
 

@@ -21,6 +21,10 @@ class SetAttrOp : public FileServerOp {
   int Prepare(VexClient& client) override;
   // Refreshes the inode; a new size, owner or mode makes cached pages old.
   int Finish(VexClient& client, int err) override;
+
+ private:
+  uint32_t mask_ = 0;  // as asked for
+  uint64_t size_ = 0;
 };
 
 // A mount leaves the owner's permission to the kernel.

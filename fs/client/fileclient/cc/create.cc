@@ -1,0 +1,271 @@
+#include "fs/client/fileclient/cc/create.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/client/fileclient/cc/open.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint64_t kBlock = 8192;
+
+// Now, but later than any time that was given out before.
+uint64_t NextStamp() {
+  static std::atomic<uint64_t> last{0};
+  const auto now = static_cast<uint64_t>(clk::WallUs() / 100);
+  uint64_t former = last.load(std::memory_order_relaxed);
+  uint64_t next;
+  do {
+    next = std::max(now, former + 1);
+  } while (!last.compare_exchange_weak(former, next, std::memory_order_relaxed));
+  return next;
+}
+
+void SetStamp(uint64_t stamp, FileTimeMsg* time) {
+  time->set_sec(stamp / 10000);
+  time->set_husec(stamp % 10000);
+}
+
+bool HasStamp(const FileTimeMsg& time, uint64_t stamp) {
+  return time.sec() == stamp / 10000 && time.husec() == stamp % 10000;
+}
+
+LinkType LinkTypeOf(const VexClntFileAttr& attr) {
+  return attr.isSymboliclink() ? SYM_LNK : attr.isVolLink() ? VOL_LNK : NO_LNK;
+}
+
+}  // namespace
+
+// ---- Files and devices
+
+int CreateOp::Prepare(VexClient& client) {
+  stamp_ = NextStamp();
+  inode.reset();
+  const auto fill = [&](auto& request) {
+    parent.CopyTo(request.mutable_parent());
+    request.set_name(name);
+    request.set_needrespattrs(true);
+    SetattrMsg& sattr = *request.mutable_sattr();
+    sattr.set_mode(attr.mode);
+    SetStamp(stamp_, sattr.mutable_mtime());
+    SetStamp(stamp_, sattr.mutable_atime());
+    return client.AddCredentials(request.mutable_creds(), {.owner = &sattr});
+  };
+  route = {.procId = isDevice ? CreateDevProc : CreateProc,
+           .fid = parent,
+           .isUpdate = true,
+           .name = isDevice ? "CreateDevProc" : "CreateProc"};
+  if (isDevice) {
+    auto& request = Messages<CreateDevRequest, CreateDevResponse>();
+    request.set_subtype(attr.filesubType);
+    request.set_majornumber(static_cast<int32_t>(attr.major));
+    request.set_minornumber(static_cast<int32_t>(attr.minor));
+    return fill(request);
+  }
+  auto& request = Messages<CreateRequest, CreateResponse>();
+  if (needContainerSize) request.set_needcontainersize(true);
+  if (attr.mask & ChunkSizeBit) request.mutable_sattr()->set_chunksize(attr.chunkSize);
+  return fill(request);
+}
+
+int CreateOp::Finish(VexClient& client, int err) {
+  if (err == 0 || err == EEXIST) {
+    if (isDevice) {
+      err = TakeReply(client, Reply<CreateDevResponse>(), Request<CreateDevRequest>().creds().uid(),
+                      err);
+    } else {
+      const auto& reply = Reply<CreateResponse>();
+      containerBytes = reply.containernumblocks() * kBlock;
+      err = TakeReply(client, reply, Request<CreateRequest>().creds().uid(), err);
+    }
+  }
+  if (err && err != EEXIST) {
+    TRACE(Client, ERROR, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
+          STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+  }
+  return err;
+}
+
+template <typename ReplyMsg>
+int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, int err) {
+  if (!reply.has_child() || !reply.has_postchildattr()) return err ? err : EPROTO;
+  const AttrMsg& given = reply.postchildattr();
+  attr = {};
+  GetEntryFromMsg(given, reply.child(), &attr);
+  // An earlier try may have made it, whose answer was lost.
+  if (err && given.size() == 0 && HasStamp(given.mtime(), stamp_) &&
+      HasStamp(given.atime(), stamp_)) {
+    err = 0;
+  }
+  if (attr.isDirectory()) return err && isDevice ? EEXIST : EISDIR;
+  if (!isDevice) {
+    inode = client.itab().CreateOrUpdate(attr.fid, attr);
+    if (!inode) return ENFILE;
+    inode->SetName(name);
+  }
+  if (err == 0 && reply.has_postparentattr()) {
+    client.itab().Update(parent, reply.postparentattr());
+  }
+  const LinkType link = LinkTypeOf(attr);
+  if (link != VOL_LNK) client.names().UpdateDirentCache(parent, name, attr.fid, link, uid);
+  if (!path.empty() && link == NO_LNK) client.names().CreateFidCacheEntry(path, attr.fid, uid);
+  return err;
+}
+
+// ---- Directories
+
+int MkdirOp::Prepare(VexClient& client) {
+  route = {.procId = MkdirSUProc,
+           .oldProcId = MkdirProc,
+           .fid = parent,
+           .isUpdate = true,
+           .name = "MkdirProc"};
+  if (isBucketDir) {
+    route.procId = S3CreateBucketDirProc;
+    route.oldProcId = 0;
+  }
+  auto& request = Messages<MkdirRequest, MkdirResponse>();
+  parent.CopyTo(request.mutable_parent());
+  request.set_name(name);
+  request.set_needrespattrs(true);
+  if (needContainerSize) request.set_needcontainersize(true);
+  SetattrMsg& sattr = *request.mutable_sattr();
+  sattr.set_mode(attr.mode);
+  if (attr.mask & CompressBit) sattr.set_cancompress(attr.canCompress);
+  if (attr.mask & ChunkSizeBit) sattr.set_chunksize(attr.chunkSize);
+  return client.AddCredentials(request.mutable_creds(), {.owner = &sattr});
+}
+
+int MkdirOp::Finish(VexClient& client, int err) {
+  const auto& reply = Reply<MkdirResponse>();
+  containerBytes = reply.containernumblocks() * kBlock;
+  if (err && err != EEXIST) return err;
+  if (!reply.has_child() || !reply.has_postchildattr()) {
+    TRACE(Client, ERROR, "Mkdir failed for %s in fid %u.%u.%u, child/attrs not found in response",
+          name.c_str(), parent.cid, parent.cinum, parent.uniq);
+    return EINVAL;
+  }
+  child = reply.child();
+  attr = {};
+  GetEntryFromMsg(reply.postchildattr(), child, &attr);
+  if (err) return err;
+  if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
+  client.names().UpdateDirentCache(parent, name, child, NO_LNK,
+                                   Request<MkdirRequest>().creds().uid());
+  return 0;
+}
+
+int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath) {
+  const int err = CallFileServer(client, op);
+  if (existed) *existed = err == EEXIST;
+  if (err != EEXIST || op->attr.isDirectory()) return err == EEXIST ? 0 : err;
+  if (op->attr.isVolLink()) {
+    return GetVolumeRootFidAndAttr(client, VolumeLinkOf(op->attr, op->parent), &op->child, nullptr);
+  }
+  if (!op->attr.isSymboliclink()) return EEXIST;
+  WalkResult found;
+  if (const int error =
+          LookupFid(client, op->name, {.startFid = &op->parent, .needAttrs = true}, &found)) {
+    if (trailPath) *trailPath = std::move(found.trailPath);
+    return error;
+  }
+  op->child = found.fid;
+  return found.attr.isDirectory() ? 0 : EEXIST;
+}
+
+namespace {
+
+// Makes one directory of a path, in `dir`, which then becomes the new one.
+int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& options, bool isLast,
+                Fid* dir, bool* isLink, std::string* trailPath) {
+  MkdirOp op(*dir, std::string(name));
+  op.attr = options.attr;
+  if (isLast) {
+    op.isBucketDir = options.isBucketDir;
+  } else {
+    op.attr.mode |= 0300;
+  }
+  op.needContainerSize = options.containerBytes != nullptr;
+  int err = Mkdir(client, &op, nullptr, trailPath);
+  if (err == EEXIST) err = ENOTDIR;  // what is there isn't a directory
+  if (err) {
+    TRACE(Client, ERROR, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
+          op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
+    return err;
+  }
+  if (options.containerBytes) *options.containerBytes = op.containerBytes;
+  *isLink = !op.attr.isDirectory();
+  *dir = op.child;
+  return 0;
+}
+
+}  // namespace
+
+int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::string_view name,
+                          const MkdirsOptions& options, Fid* fid, std::string* trailPath) {
+  if (parent.size() + (name.empty() ? 0 : name.size() + 1) >= kMaxPath) {
+    TRACE(Client, ERROR, "mkdirs failed, path length %zu greater than %zu", parent.size(),
+          kMaxPath - 1);
+    return EINVAL;
+  }
+  if (parent.empty() && !options.startFid) parent = "/";
+  for (bool fresh = false;; fresh = true) {
+    WalkResult found;
+    int err = LookupFid(client, parent, {.startFid = options.startFid, .skipCache = fresh}, &found);
+    bool isLink = false;
+    if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
+      err = 0;
+      for (std::string_view missing : GetPathComponents(found.trailPath)) {
+        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, trailPath);
+        if (err) break;
+      }
+    } else if (err) {
+      if (trailPath) *trailPath = std::move(found.trailPath);
+      return err;
+    }
+    if (!err && !name.empty()) {
+      err = EnterOrMake(client, name, options, true, &found.fid, &isLink, trailPath);
+    }
+    // A remembered directory has gone: once more with what the servers say.
+    if (err == ESTALE && !fresh) continue;
+    if (err) return err;
+    *fid = found.fid;
+    uint32_t uid = 0;
+    if (!options.startFid && !name.empty() && !isLink && client.GetCallerUid(&uid) == 0) {
+      std::string path(parent);
+      if (!path.ends_with('/')) path += '/';
+      client.names().CreateFidCacheEntry(path.append(name), found.fid, uid);
+    }
+    return 0;
+  }
+}
+
+int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir) {
+  constexpr char kName[] = ".vexa_phantom_files_dir";
+  if (!g_clientSettings.usePhantomFilesDir) return EOPNOTSUPP;
+  const Fid root = VexClient::VolumeRootFid(anyOfVolume.cid);
+  WalkResult found;
+  if (LookupFid(client, kName, {.startFid = &root, .resolveLast = false}, &found) == 0) {
+    *dir = found.fid;
+    return 0;
+  }
+  MkdirOp op(root, kName);
+  op.attr.mode = 01777;
+  const int err = CallFileServer(client, &op);
+  if (err && err != EEXIST) return err;  // somebody else may have been quicker
+  *dir = op.child;
+  return 0;
+}
+
+}  // namespace vexa::fs
