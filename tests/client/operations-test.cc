@@ -3,8 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <functional>
+#include <set>
+#include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -113,6 +116,365 @@ TEST_F(OperationsTest, MainRoad) {
   uint64_t size = 0;
   EXPECT_EQ(GetFileSize(*client_, made->primaryFid(), &size), 0);
   EXPECT_EQ(size, 77u);
+}
+
+TEST_F(OperationsTest, ExistingNames) {
+  const InodeRef file = Create(dir_, "file");
+  EXPECT_EQ(Create(dir_, "file", EEXIST).get(), file.get());
+  Fid link;
+  ASSERT_EQ(createSymlink(*client_, dir_, "file", "link", &link), 0);
+  EXPECT_EQ(createSymlink(*client_, dir_, "file", "link", &link), EEXIST);
+  std::string target;
+  EXPECT_EQ(Readlink(*client_, link, &target), 0);
+  EXPECT_EQ(target, "file");
+  EXPECT_EQ(Readlink(*client_, file->primaryFid(), &target), EINVAL);
+  ASSERT_EQ(createSymlink(*client_, dir_, path_, "up", nullptr), 0);
+
+  const auto mkdir = [&](const char* name, bool* existed) {
+    MkdirOp op(dir_, name);
+    op.attr.mode = 0755;
+    const int err = Mkdir(*client_, &op, existed, nullptr);
+    return std::pair(err, op.child);
+  };
+  bool existed = true;
+  const Fid sub = mkdir("sub", &existed).second;
+  EXPECT_FALSE(existed);
+  EXPECT_EQ(mkdir("sub", &existed), std::pair(0, sub));
+  EXPECT_TRUE(existed);
+  EXPECT_EQ(mkdir("up", nullptr), std::pair(0, dir_));  // behind the link
+  EXPECT_EQ(mkdir("link", nullptr).first, EEXIST);
+  EXPECT_EQ(mkdir("file", nullptr).first, EEXIST);
+  EXPECT_FALSE(Create(dir_, "sub", EISDIR));
+
+  // Links and what they lead to aren't mixed up, whoever asked first.
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(Lookup("link"), link);
+    int err = 0;
+    EXPECT_EQ(Open(*client_, path_ + "/link", nullptr, true, nullptr, &err).get(), file.get());
+  }
+
+  EXPECT_EQ(Link(*client_, file->primaryFid(), dir_, "other"), 0);
+  EXPECT_EQ(Lookup("other"), file->primaryFid());
+  EXPECT_EQ(file->fattr().nlink, 2);
+  EXPECT_EQ(Link(*client_, file->primaryFid(), dir_, "sub"), EEXIST);
+  EXPECT_EQ(Unlink(*client_, dir_, "other"), 0);
+  EXPECT_EQ(Lookup("other", ENOENT), Fid());
+  EXPECT_EQ(Unlink(*client_, dir_, "sub"), EISDIR);
+  EXPECT_EQ(Rmdir(*client_, dir_, "sub"), 0);
+}
+
+TEST_F(OperationsTest, Trees) {
+  Fid fid;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {.attr = WithMode(0500)}, &fid,
+                                  nullptr),
+            0);
+  VexClntFileAttr attr;
+  EXPECT_EQ(GetAttr(*client_, fid, &attr), 0);
+  EXPECT_EQ(attr.mode & 0777, 0500u);
+  EXPECT_EQ(GetAttr(*client_, Lookup("a/b"), &attr), 0);
+  EXPECT_EQ(attr.mode & 0777, 0700u);  // can be entered
+  EXPECT_EQ(Lookup("a/b/c"), fid);
+
+  // A second time nothing is made, and below a link it goes where that leads.
+  Fid again;
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {}, &again, nullptr), 0);
+  EXPECT_EQ(again, fid);
+  ASSERT_EQ(createSymlink(*client_, dir_, "a", "link", nullptr), 0);
+  EXPECT_EQ(
+      TraverseAndCreateDirs(*client_, path_ + "/link/x", "", {.attr = WithMode(0755)}, &fid,
+                            nullptr),
+      0);
+  EXPECT_EQ(Lookup("a/x", 0, true), fid);
+
+  const MkdirsOptions only = {.attr = WithMode(0755), .createIntermediate = false};
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/none", "d", only, &fid, nullptr), ENOENT);
+  Create(dir_, "file");
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_, "file", {}, &fid, nullptr), ENOTDIR);
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/file/x", "y", {}, &fid, nullptr), ENOTDIR);
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, "/" + std::string(4090, 'x'), "1234", {}, &fid, nullptr),
+            EINVAL);
+
+  // Somebody else removes a directory that is remembered.
+  const Fid old = Lookup("a/x");
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_EQ(Rmdir(*other, Lookup("a"), "x"), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/x", "y", {.attr = WithMode(0755)}, &fid,
+                                  nullptr),
+            0);
+  EXPECT_NE(Lookup("a/x", 0, true), old);
+}
+
+// The connection closes after the request was applied: it is sent again.
+TEST_F(OperationsTest, OneReplyLost) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  Create(dir_, "gone");
+  Create(dir_, "old");
+  Fid empty;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, path_, "empty", {.attr = WithMode(0755)}, &empty,
+                                  nullptr),
+            0);
+  const InodeRef file = Create(dir_, "file");
+  const Fid fid = file->primaryFid();
+  const auto remove = [&](const char* name, bool isDirectory) {
+    RemoveOp op(dir_, name, isDirectory);
+    op.isKnown = true;
+    return CallFileServer(*client_, &op);
+  };
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<int()> call;
+    int expected;
+  } cases[] = {
+      {"create", CreateProc, [&] { return Create(dir_, "new") ? 0 : EIO; }, 0},
+      {"device", CreateDevProc,
+       [&] {
+         CreateOp op(dir_, "pipe");
+         op.isDevice = true;
+         op.attr.filesubType = FSTDevPipe;
+         return CallFileServer(*client_, &op);
+       },
+       0},
+      {"mkdir", MkdirSUProc,
+       [&] {
+         MkdirOp op(dir_, "made");
+         return Mkdir(*client_, &op, nullptr, nullptr);
+       },
+       0},
+      {"symlink", SymlinkProc,
+       [&] { return createSymlink(*client_, dir_, "file", "link", nullptr); }, EEXIST},
+      {"link", HardLinkProc, [&] { return Link(*client_, fid, dir_, "second"); }, EEXIST},
+      {"setattr", SetattrSUProc,
+       [&] {
+         VexClntFileAttr attr = WithMode(0600);
+         attr.mask = ModeBit;
+         return SetAttr(*client_, fid, attr, false, false, nullptr);
+       },
+       0},
+      {"rename", RenameProc, [&] { return Rename(*client_, dir_, "old", dir_, "newer"); }, ENOENT},
+      {"unlink", UnlinkProc, [&] { return remove("gone", false); }, 0},
+      {"rmdir", RmdirProc, [&] { return remove("empty", true); }, 0},
+      {"getattr", GetattrProc,
+       [&] {
+         VexClntFileAttr attr;
+         return GetAttr(*client_, fid, &attr, true);
+       },
+       0},
+      {"walk", PathWalkPlusProc, [&] { return Lookup("file", 0, true) == fid ? 0 : EIO; }, 0},
+      {"readdir", ReaddirProc,
+       [&] {
+         std::vector<VexClntFileAttr> entries;
+         const int err = Readdir(*client_, dir_, {}, &entries);
+         return entries.size() == 7 ? err : EIO;
+       },
+       0},
+  };
+  for (const auto& c : cases) {
+    cluster_->Log();
+    cluster_->Inject({.program = FileServerProgramId,
+                      .procedure = c.procedure,
+                      .reply = false,
+                      .close = true});
+    EXPECT_EQ(c.call(), c.expected) << c.what;
+    EXPECT_EQ(Requests(c.procedure), 2u) << c.what;
+  }
+  for (const char* name : {"new", "pipe", "made", "link", "second", "newer", "file"}) {
+    Lookup(name, 0, true);
+  }
+  for (const char* name : {"old", "gone", "empty"}) Lookup(name, ENOENT, true);
+}
+
+// Whoever finds a file that another has just made doesn't take it for his own.
+TEST_F(OperationsTest, TwoCreators) {
+  std::vector<std::thread> threads;
+  std::atomic<int> winners{0};
+  for (int round = 0; round < 50; ++round) {
+    winners = 0;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&, name = "f" + std::to_string(round)] {
+        CreateOp op(dir_, name);
+        const int err = CallFileServer(*client_, &op);
+        EXPECT_TRUE(err == 0 || err == EEXIST) << err;
+        EXPECT_TRUE(op.inode);
+        if (err == 0) ++winners;
+      });
+    }
+    for (std::thread& t : threads) t.join();
+    threads.clear();
+    EXPECT_EQ(winners, 1);
+  }
+}
+
+TEST_F(OperationsTest, RepliesThatMakeNoSense) {
+  const Fid file = Create(dir_, "file")->primaryFid();
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<int()> call;
+    int expected;
+  } cases[] = {
+      {"create", CreateProc, [&] { return Create(dir_, "x", EPROTO) ? 0 : EPROTO; }, EPROTO},
+      {"mkdir", MkdirSUProc,
+       [&] {
+         MkdirOp op(dir_, "y");
+         return Mkdir(*client_, &op, nullptr, nullptr);
+       },
+       EINVAL},
+      {"getattr", GetattrProc,
+       [&] {
+         VexClntFileAttr attr;
+         return GetAttr(*client_, file, &attr, true);
+       },
+       EPROTO},
+      {"walk", PathWalkPlusProc,
+       [&] {
+         WalkResult found;
+         return LookupFid(*client_, path_, {.skipCache = true}, &found);
+       },
+       EINVAL},
+      {"readdir", ReaddirProc,
+       [&] {
+         std::vector<VexClntFileAttr> entries;
+         return Readdir(*client_, dir_, {}, &entries);
+       },
+       EPROTO},
+  };
+  const std::string onlyStatus("\x08\x00", 2);
+  for (const auto& c : cases) {
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = c.procedure, .body = onlyStatus});
+    EXPECT_EQ(c.call(), c.expected) << c.what;
+  }
+}
+
+// ---- Listings and removal of trees
+
+TEST_F(OperationsTest, FortyThousandEntries) {
+  constexpr int kEntries = 40'000, kThreads = 8;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      for (int i = t; i < kEntries; i += kThreads) Create(dir_, "entry" + std::to_string(i));
+    });
+  }
+  for (std::thread& t : threads) t.join();
+  threads.clear();
+
+  cluster_->Log();
+  std::vector<VexClntFileAttr> entries;
+  ASSERT_EQ(Readdir(*client_, dir_, {.path = path_}, &entries), 0);
+  std::set<std::string> names;
+  for (const VexClntFileAttr& entry : entries) {
+    EXPECT_TRUE(entry.valid && entry.isRegular());
+    names.insert(entry.name);
+  }
+  EXPECT_EQ(entries.size(), kEntries);
+  EXPECT_EQ(names.size(), kEntries);
+  std::vector<uint32_t> sizes;
+  for (const test::Request& r : cluster_->Requests(FileServerProgramId, ReaddirProc)) {
+    sizes.push_back(r.As<ReaddirRequest>().bytecount());
+  }
+  ASSERT_GT(sizes.size(), 3u);
+  EXPECT_EQ(std::vector(sizes.begin(), sizes.begin() + 4),
+            (std::vector<uint32_t>{65536, 262144, 1048576, 1048576}));
+
+  ReaddirOp some(dir_);
+  EXPECT_EQ(ReaddirLite(*client_, &some, 10), 0);
+  EXPECT_EQ(some.entries.size(), 10u);
+  EXPECT_EQ(some.entries[9].name, entries[9].name);
+  EXPECT_EQ(some.cookie, entries[9].offset);
+  EXPECT_FALSE(some.eod);
+  EXPECT_EQ(ReaddirLite(*client_, &some, 5), 0);
+  EXPECT_EQ(some.entries[0].name, entries[10].name);
+
+  EXPECT_EQ(RmdirsBatched(*client_, dir_, nullptr), 0);
+  some.cookie = 0;
+  EXPECT_EQ(ReaddirLite(*client_, &some, 0), 0);
+  EXPECT_TRUE(some.entries.empty());
+}
+
+// Links in the tree, and a directory that is swapped for a link while it is removed, lead to things
+// that stay.
+TEST_F(OperationsTest, RemovalStaysInTheTree) {
+  Fid outside, top, sub;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, path_, "outside", {.attr = WithMode(0755)}, &outside,
+                                  nullptr),
+            0);
+  Create(outside, "precious");
+  for (const bool batched : {false, true}) {
+    const auto removal = batched ? &RmdirsBatched : &Rmdirs;
+    ASSERT_EQ(TraverseAndCreateDirs(*client_, path_ + "/top", "sub", {.attr = WithMode(0755)}, &sub,
+                                    nullptr),
+              0);
+    top = Lookup("top");
+    Create(top, "file");
+    Create(sub, "deep");
+    ASSERT_EQ(createSymlink(*client_, top, "../outside", "relative", nullptr), 0);
+    ASSERT_EQ(createSymlink(*client_, sub, path_ + "/outside", "absolute", nullptr), 0);
+    ASSERT_EQ(createSymlink(*client_, dir_, "outside", "link", nullptr), 0);
+    EXPECT_EQ(removal(*client_, dir_, "link"), ENOTDIR);
+    EXPECT_EQ(Unlink(*client_, dir_, "link"), 0);
+
+    // After the listing of `top` shows `sub` as a directory, it is moved away.
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = ReaddirProc, .skip = 1, .delayMs = 200});
+    cluster_->Log();
+    std::thread swapper([&] {
+      EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, ReaddirProc));
+      EXPECT_EQ(Rename(*client_, top, "sub", dir_, "moved"), 0);
+      EXPECT_EQ(createSymlink(*client_, top, "../outside", "sub", nullptr), 0);
+    });
+    const int err = removal(*client_, dir_, "top");
+    swapper.join();
+    EXPECT_EQ(err, batched ? ENOTEMPTY : ENOTDIR);
+    EXPECT_NE(Lookup("outside/precious", 0, true), Fid());
+    EXPECT_EQ(removal(*client_, dir_, "top"), 0);
+    EXPECT_EQ(removal(*client_, dir_, "moved"), 0);
+    Lookup("top", ENOENT, true);
+    EXPECT_NE(Lookup("outside/precious", 0, true), Fid());
+  }
+}
+
+// ---- Files that are removed while they are open
+
+TEST_F(OperationsTest, HiddenNames) {
+  const auto names = [&] {
+    ReaddirOp list(dir_);
+    EXPECT_EQ(ReaddirLite(*client_, &list, 0), 0);
+    std::set<std::string> result;
+    for (const VexClntFileAttr& entry : list.entries) result.insert(entry.name);
+    return result;
+  };
+  const std::string longName(255, 'n');
+  for (const std::string& name : {std::string("file"), longName}) {
+    InodeRef file = Create(dir_, name);
+    const Fid fid = file->primaryFid();
+    EXPECT_EQ(MakeHidden(*client_, dir_, name, fid), 0);
+    EXPECT_EQ(names().size(), 1u);
+    EXPECT_EQ(names().count(name), 0u);
+    VexClntFileAttr attr;
+    EXPECT_EQ(GetAttr(*client_, fid, &attr, true), 0);
+    EXPECT_EQ(attr.nlink, 1);
+    file.reset();
+    EXPECT_TRUE(names().empty());
+    EXPECT_EQ(GetAttr(*client_, fid, &attr, true), ESTALE);
+  }
+
+  // Another file has taken the hidden name: it stays.
+  InodeRef file = Create(dir_, "file");
+  EXPECT_EQ(MakeHidden(*client_, dir_, "file", file->primaryFid()), 0);
+  const std::string hidden = *names().begin();
+  EXPECT_EQ(Rename(*client_, dir_, hidden, dir_, "elsewhere"), 0);
+  Create(dir_, hidden);
+  file.reset();
+  EXPECT_EQ(names(), (std::set<std::string>{hidden, "elsewhere"}));
+
+  // Nobody had it open.
+  Create(dir_, "closed");
+  EXPECT_EQ(MakeHidden(*client_, dir_, "closed", Lookup("closed")), 0);
+  EXPECT_EQ(names().size(), 2u);
 }
 
 }  // namespace

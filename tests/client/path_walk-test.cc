@@ -237,13 +237,29 @@ struct Client {
           const WalkResult& r = walk.result();
           EXPECT_TRUE(r.err != 0 || !options.needAttrs || r.attr.valid);
           fromCaches = r.fromCaches;
+          if (r.err == ENOENT) {
+            CheckMissing(r);
+            return {.err = ENOENT};
+          }
           return {r.err, r.fid, r.trailPath, r.attr.volAttr ? r.attr.volAttr->volName : ""};
         }
       }
     }
   }
 
+  // What is missing, below the last directory on the way.
+  void CheckMissing(const WalkResult& r) {
+    Node* const dir = tree.Find(r.fid);
+    if (!dir) return;
+    const std::vector<std::string_view> missing = GetPathComponents(r.trailPath);
+    ASSERT_FALSE(missing.empty());
+    EXPECT_EQ(dir->type, FTDirectory);
+    EXPECT_FALSE(dir->children.contains(missing[0])) << r.trailPath;
+    ++toldWhere;
+  }
+
   Tree& tree;
+  int toldWhere = 0;
   NameCaches names{nullptr, false, false};
   std::map<std::string, Fid> volumes;  // as VolumeLookup remembers them
   int requests = 0;
@@ -425,7 +441,7 @@ TEST_F(PathWalkTest, RefusesImpossibleReplies) {
 // the answer came from them.
 TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
   std::mt19937 rng(1);
-  int found = 0, warm = 0, volumes = 0;
+  int toldWhere = 0, found = 0, warm = 0, volumes = 0;
   std::map<int, int> errors;
   for (int round = 0; round < 60; ++round) {
     Tree tree;
@@ -483,6 +499,7 @@ TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
                                          .resolveLast = resolveLast,
                                          .needAttrs = needAttrs});
       warm += client.fromCaches;
+      toldWhere += std::exchange(client.toldWhere, 0);
       if (!needAttrs && client.fromCaches) continue;
       ASSERT_EQ(got, expected) << "round " << round << ", path " << path;
       found += got.err == 0;
@@ -491,6 +508,7 @@ TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
     }
   }
   EXPECT_GT(found, 3000);
+  EXPECT_GT(toldWhere, 100);
   EXPECT_GT(warm, 1000);
   EXPECT_GT(volumes, 100);
   for (int err : {ENOENT, ENOTDIR, ELOOP, EINVAL, int{ErrOtherCluster}})

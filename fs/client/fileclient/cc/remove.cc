@@ -21,6 +21,7 @@ namespace vexa::fs {
 // ---- One name
 
 int RemoveOp::Prepare(VexClient& client) {
+  isRepeated_ = false;
   route = {.procId = isDirectory ? RmdirProc : UnlinkProc,
            .fid = parent,
            .isUpdate = true,
@@ -34,7 +35,13 @@ int RemoveOp::Prepare(VexClient& client) {
                      : fill(Messages<UnlinkRequest, UnlinkResponse>());
 }
 
+FileServerOp::Next RemoveOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
+  if (outcome.rpcError) isRepeated_ = true;
+  return Next::kJudge;
+}
+
 int RemoveOp::Finish(VexClient& client, int err) {
+  if (err == ENOENT && isKnown && isRepeated_) err = 0;
   client.names().RemoveEntry(parent, name);
   if (err) {
     TRACE(Client, DEBUG, "%s failed for %s, error %s(%d)", route.name, name.c_str(), STRERROR(err),
@@ -83,7 +90,7 @@ class TreeRemoval {
       // The directory at the end of the way is empty, as far as possible.
       const std::unique_ptr<Level> done = std::move(way_.back());
       way_.pop_back();
-      const int err = done->name.empty() ? 0 : Rmdir(client_, done->parent, done->name);
+      const int err = done->name.empty() ? 0 : Remove(done->parent, done->name, true);
       if (way_.empty() || (err && !keepGoing_)) return err;
     }
   }
@@ -126,13 +133,19 @@ class TreeRemoval {
         if (GetVolumeRootFidAndAttr(client_, VolumeLinkOf(entry, dir), &root, nullptr) == 0 &&
             !IsOnTheWay(root)) {
           Enter(root, dir, entry.name);
-        } else if (const int err = Rmdir(client_, dir, entry.name)) {
+        } else if (const int err = Remove(dir, entry.name, true)) {
           return err;
         }
-      } else if (const int err = Unlink(client_, dir, entry.name)) {
+      } else if (const int err = Remove(dir, entry.name, false)) {
         if (!keepGoing_) return err;
       }
     }
+  }
+
+  int Remove(const Fid& dir, const std::string& name, bool isDirectory) {
+    RemoveOp op(dir, name, isDirectory);
+    op.isKnown = true;
+    return CallFileServer(client_, &op);
   }
 
   // Volumes can be linked in a circle.

@@ -19,10 +19,16 @@ class RemoveOp : public FileServerOp {
   Fid parent;
   std::string name;
   bool isDirectory;
+  // The name was there a moment ago: if it has gone after an answer was lost, this removed it.
+  bool isKnown = false;
 
  protected:
   int Prepare(VexClient& client) override;
+  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
   int Finish(VexClient& client, int err) override;
+
+ private:
+  bool isRepeated_ = false;
 };
 
 class RenameOp : public FileServerOp {

@@ -1,6 +1,6 @@
 // Whole operations on absolute paths, that look and change nothing. Like all in path_*.h they wait
-// for servers, act for the thread's user, follow paths into other clusters, and return 0 or an
-// errno.
+// for servers, act for the thread's user, follow paths into other clusters unless they say
+// otherwise, and return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -12,11 +12,14 @@
 
 namespace vexa::fs {
 
-// `fid` and `attr` may be null, to ask only whether the path exists. A final link is followed.
+// `fid` and `attr` may be null, to ask only whether the path exists. A final link is described
+// itself. The size of a file that is open here is the one that its writers know.
 int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, Fid* fid);
+// A table has "vexa::table::" and its id for a target.
 int readlink(VexClient* client, std::string_view path, std::string* target);
 
-// The entries, with their names in `name`. `cookie` goes on behind an entry, by its `offset`.
+// The entries, with their names in `name`. `cookie` goes on behind an entry, by its `offset`, and
+// gives one page, with "." and "..".
 struct ListOptions {
   bool showVols = false;
   bool showHidden = false;
@@ -25,7 +28,7 @@ struct ListOptions {
 int readdirplus(VexClient* client, std::string_view path, const ListOptions& options,
                 std::vector<VexClntFileAttr>* entries);
 
-// For each chunk of the range the hosts that hold it.
+// For each chunk of the range the hosts that hold it; for a hole those of the file itself.
 int getBlockInfo(VexClient* client, std::string_view path, int64_t start, int64_t length,
                  bool usePrimaryFid, std::vector<std::vector<std::string>>* hosts);
 int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* bytes);
@@ -33,7 +36,8 @@ int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* byt
 // A mode with the bits of the client's umask cleared.
 uint32_t getModeBits(uint32_t mode);
 
-// The path of a file; for a table's index the index name follows.
+// The path of a file. What belongs to a table or bucket has that one's path; for a table's index
+// the index name follows.
 int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path);
 int GetSiNameFromFids(VexClient* client, const Fid& table, const Fid& index, std::string* name);
 

@@ -9,7 +9,11 @@
 
 namespace vexa::fs {
 
-// Null with an errno in `err`. EINVAL for what isn't a file.
+// What the flags of an open call ask for.
+hdfsStreamType getFileTypeFromFlags(int flags);
+
+// Null with an errno in `err`. EINVAL for what isn't a file. A file in another cluster keeps this
+// process connected there.
 std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::string_view path,
                                 int* err);
 
@@ -17,6 +21,7 @@ struct CreateArgs {
   VexClntFileAttr attr = {};  // mode, mask and what it selects; subtype and numbers for a device
   bool overwrite = false;     // an existing file is cut to nothing; else EEXIST
   bool isDevice = false;
+  hdfsStreamType type = OUTPUT_STREAM;
   uint64_t* nameSizeInBytes = nullptr;  // receives the size of the container with the names
 };
 // Makes missing directories too. Null without an error for a device.
@@ -25,8 +30,10 @@ std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, cons
 
 int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr,
            uint64_t* nameSizeInBytes);
+// The target is stored as it is. Within this cluster only.
 int createSymlink(VexClient* client, std::string_view target, std::string_view linkname,
                   bool createParent);
+// Into `destination` if that is a directory. Within this cluster only.
 int createHardlink(VexClient* client, std::string_view source, std::string_view destination);
 
 }  // namespace vexa::fs

@@ -2,25 +2,45 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/open.h"
 
 namespace vexa::fs {
 
-// One attempt: the path to work on, in this client's cluster. For ErrOtherCluster it leaves in
-// `trailPath` where the path goes on.
-using PathOp =
-    std::function<int(VexClient& client, const std::string& path, std::string* trailPath)>;
+// One attempt of an operation, in the cluster where the path leads.
+struct PathTry {
+  VexClient& client;
+  std::string path = {};       // in that cluster
+  std::string trailPath = {};  // out: where the path goes on, for ErrOtherCluster
+  bool usedCaches = false;     // out: an id came from there, so ENOENT may only mean that it's old
+
+  // Walk the path, or the way to its last name, with links that end it. EINVAL for the parent of
+  // the root. The trail path is complete.
+  int Lookup(const LookupOptions& options, WalkResult* found);
+  int LookupParent(Fid* dir, std::string* name);
+};
+using PathOp = std::function<int(PathTry& at)>;
+
+// A client that a path led to. Gives it back.
+struct ClientRelease {
+  void operator()(VexClient* client) const { ReleaseClient(client); }
+};
+using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 
 // Runs the operation, and again
 //  - in the other cluster, when the path leads there: with the rest of the path; ELOOP after 31;
-//  - once without what is remembered of the path, when that proved stale (ESTALE, or ENOENT from
-//    an id that came from a cache).
-// `used`, which may be null, receives the client that it ended with; release it if it isn't the
-// first one.
+//  - once without what is remembered of the path, when that proved old (ESTALE, or ENOENT from an
+//    id that came from a cache).
+// `other`, which may be null, receives the client that it ended with, unless that is the first one.
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
-              VexClient** used = nullptr);
+              ClientUse* other = nullptr);
+
+// What is remembered of the path, and of all below it.
+void ForgetPath(VexClient& client, std::string_view path);
 
 }  // namespace vexa::fs

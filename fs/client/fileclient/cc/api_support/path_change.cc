@@ -1,0 +1,225 @@
+#include "fs/client/fileclient/cc/api_support/path_change.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/client/fileclient/cc/remove.h"
+#include "fs/client/fileclient/cc/setattr.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+int remove(VexClient* client, std::string_view path, bool recursive) {
+  return RunOnPath(client, path, [&](PathTry& at) {
+    Fid dir;
+    std::string name;
+    if (const int err = at.LookupParent(&dir, &name)) return err;
+    WalkResult found;
+    const LookupOptions options = {
+        .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
+    if (const int err = LookupFid(at.client, name, options, &found)) return err;
+    int err;
+    if (found.attr.isDirectory() && recursive) {
+      err = Rmdirs(at.client, dir, name.c_str());
+    } else {
+      RemoveOp op(dir, name, found.attr.isDirectory());
+      op.isKnown = true;
+      err = CallFileServer(at.client, &op);
+    }
+    if (err) {
+      TRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
+            STRERROR(err), err);
+    }
+    ForgetPath(at.client, at.path);
+    return err;
+  });
+}
+
+int removeRecursive(VexClient* client, std::string_view path) {
+  if (path.empty()) return EINVAL;
+  WalkResult found;
+  const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
+  if (const int err = LookupFid(*client, path, options, &found)) return err;
+  if (!found.attr.isDirectory()) return EINVAL;
+  const int err = RmdirsBatched(*client, found.fid, nullptr);
+  ForgetPath(*client, path);
+  return err;
+}
+
+// ---- Rename ----------------------------------------------------------------------------------
+
+namespace {
+
+// A name, or a directory without one.
+struct Place {
+  VexClient* client = nullptr;
+  ClientUse use = {};
+  std::string path = {};
+  Fid dir = {};
+  std::string name = {};
+
+  int Find(VexClient* start, std::string_view startPath) {
+    const int err = RunOnPath(
+        start, startPath,
+        [&](PathTry& at) {
+          client = &at.client;
+          path = at.path;
+          std::string_view parent, last;
+          if (SplitPath(path, &parent, &last)) return at.LookupParent(&dir, &name);
+          name.clear();
+          WalkResult found;
+          const int error = at.Lookup({}, &found);
+          dir = found.fid;
+          return error;
+        },
+        &use);
+    return err;
+  }
+
+  // What the name leads to now.
+  int Look(bool resolveLast, WalkResult* found) const {
+    return LookupFid(*client, name,
+                     {.startFid = &dir,
+                      .resolveLast = resolveLast,
+                      .needAttrs = true,
+                      .skipCache = true},
+                     found);
+  }
+};
+
+// When the answer is lost, the request is sent again, and the name has gone: then it is where it
+// should be.
+int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& name, const Fid& to,
+         const std::string& newName) {
+  const int err = Rename(client, dir, name, to, newName);
+  if (err != ENOENT) return err;
+  WalkResult found;
+  const LookupOptions options = {.startFid = &to, .resolveLast = false, .skipCache = true};
+  const bool hasMoved = LookupFid(client, newName, options, &found) == 0 && found.fid == file;
+  return hasMoved ? 0 : err;
+}
+
+// For servers that don't replace a file. Its bytes keep some name until the new one is there.
+int Replace(const Place& from, const Fid& file, const Place& to, const Fid& old) {
+  VexClient& client = *to.client;
+  const std::string aside =
+      ".renamed." + std::to_string(old.cinum) + '.' + std::to_string(old.uniq);
+  if (const int err = Move(client, old, to.dir, to.name, to.dir, aside)) return err;
+  const int err = Move(client, file, from.dir, from.name, to.dir, to.name);
+  const int last = err ? Move(client, old, to.dir, aside, to.dir, to.name)
+                       : Unlink(client, to.dir, aside);
+  if (last) {
+    TRACE(LibHdfsApiSupport, ERROR, "rename: the former %s stays as %s beside it, error %s(%d)",
+          to.path.c_str(), aside.c_str(), STRERROR(last), last);
+  }
+  return err;
+}
+
+int RenamePlace(const Place& from, Place& to) {
+  VexClient& client = *from.client;
+  if (from.name.empty()) return EINVAL;
+  if (client.itab().IsMarkedForDelete(from.dir)) return ENOENT;
+  WalkResult source;
+  if (const int err = from.Look(false, &source)) return err;
+
+  WalkResult old;
+  bool isDirectory = to.name.empty();
+  if (!isDirectory) {
+    int err = to.Look(false, &old);
+    if (err && err != ENOENT) return err;
+    if (err == 0 && old.fid == source.fid) return 0;
+    WalkResult behind;
+    if (err == 0 && old.attr.isSymboliclink()) {
+      err = to.Look(true, &behind);
+      if (err == ErrOtherCluster) return EXDEV;
+    } else {
+      behind = old;
+    }
+    isDirectory = err == 0 && behind.attr.isDirectory();
+    if (isDirectory) to.dir = behind.fid;
+  }
+  if (isDirectory) {
+    to.name = from.name;
+    const int err = to.Look(false, &old);
+    if (err && err != ENOENT) return err;
+    if (err == 0 && old.fid == source.fid) return 0;
+  }
+  if (client.itab().IsMarkedForDelete(to.dir)) return ENOENT;
+  const int err = Move(client, source.fid, from.dir, from.name, to.dir, to.name);
+  const bool replaces = err == EEXIST && !isDirectory && old.attr.isRegular();
+  return replaces ? Replace(from, source.fid, to, old.fid) : err;
+}
+
+}  // namespace
+
+int rename(VexClient* client, std::string_view from, std::string_view to) {
+  for (bool again = true;; again = false) {
+    Place source, target;
+    if (const int err = source.Find(client, from)) return err;
+    if (const int err = target.Find(client, to)) return err;
+    if (source.client->clusterId() != target.client->clusterId()) return EXDEV;
+    const int err = RenamePlace(source, target);
+    ForgetPath(*source.client, source.path);
+    ForgetPath(*target.client, target.path);
+    if ((err == ENOENT || err == ESTALE) && again) {
+      // The directories may have been remembered.
+      std::string_view parent, name;
+      for (const Place* place : {&source, &target}) {
+        if (SplitPath(place->path, &parent, &name)) ForgetPath(*place->client, parent);
+      }
+      continue;
+    }
+    if (err) {
+      TRACE(LibHdfsApiSupport, ERROR, "rename: file %s, errno %d", source.path.c_str(), err);
+    }
+    return err;
+  }
+}
+
+// ---- Attributes ------------------------------------------------------------------------------
+
+int truncate(VexClient* client, std::string_view path, uint64_t size) {
+  return RunOnPath(client, path, [&](PathTry& at) {
+    WalkResult found;
+    if (const int err = at.Lookup({.needAttrs = true}, &found)) return err;
+    const Fid& fid = found.fid;
+    if (!found.attr.isRegular()) {
+      TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %u.%u.%u, not a regular file", fid.cid,
+            fid.cinum, fid.uniq);
+      return found.attr.isDirectory() ? EISDIR : ENXIO;
+    }
+    if (size > found.attr.fileSize) {
+      TRACE(LibHdfsApiSupport, ERROR,
+            "Truncate to size %lu for %u.%u.%u failed, new size greater than current size %lu",
+            size, fid.cid, fid.cinum, fid.uniq, found.attr.fileSize);
+      return EPERM;
+    }
+    if (at.client.itab().IsOpen(fid)) {
+      TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on open file %u.%u.%u, resource busy",
+            fid.cid, fid.cinum, fid.uniq);
+      return EBUSY;
+    }
+    VexClntFileAttr attr;
+    attr.mask = TruncateBit;
+    attr.fileSize = size;
+    return SetAttr(at.client, fid, attr, true, true, nullptr);
+  });
+}
+
+int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& attr) {
+  return RunOnPath(client, path, [&](PathTry& at) {
+    WalkResult found;
+    if (const int err = at.Lookup({.resolveLast = (attr.mask & ModeBit) != 0}, &found)) return err;
+    if (const int err = SetAttr(at.client, found.fid, attr, true, true, nullptr)) return err;
+    // Who may walk there has changed.
+    if (attr.mask & (UserBit | GroupBit | ModeBit)) ForgetPath(at.client, at.path);
+    return 0;
+  });
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,93 @@
+// What only a file's volume knows: its path, and the size of the container with its names.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/volumes.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
+namespace vexa::fs {
+
+int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* bytes) {
+  *bytes = 0;
+  return RunOnPath(client, path, [&](PathTry& at) {
+    WalkResult found;
+    if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
+    return GetNameContainerSize(at.client, found.fid, bytes);
+  });
+}
+
+namespace {
+
+// The object that has a path of its own: this one, or the one that it is a part of.
+int FindNamed(const VexClntFileAttr& attr, Fid* fid) {
+  *fid = attr.fid;
+  bool isPart = false;
+  switch (attr.fileType) {
+    case FTDirectory:
+    case FTFidmap:
+    case FTDevice:
+    case FTOverflow:
+      return 0;
+    case FTFilelet:
+      isPart = true;
+      break;
+    case FTRegular:
+      if (attr.filesubType == FSTInval) return 0;
+      isPart = attr.filesubType == FSTRegBucket || attr.filesubType == FSTRegSpill ||
+               attr.filesubType == FSTRegSortedBucket;
+      break;
+    case FTKvstore:
+      switch (attr.filesubType) {
+        case FSTKvTable:
+          return 0;
+        case FSTKvTabletMap:
+        case FSTKvSchema:
+        case FSTKvTablet:
+        case FSTKvSegMap:
+        case FSTKvSpillMap:
+        case FSTKvTableStats:
+        case FSTKvIndexTable:
+          isPart = true;
+          break;
+        default:
+          break;
+      }
+      break;
+    default:
+      break;
+  }
+  if (!isPart) {
+    TRACE(LibHdfsApiSupport, ERROR,
+          "GetPathFromFid failed for fid: %u.%u.%u, unsupported fileType %d, filesubType %d",
+          fid->cid, fid->cinum, fid->uniq, attr.fileType, attr.filesubType);
+    return EINVAL;
+  }
+  *fid = attr.parentFid;
+  if (fid->cid == ~0u) fid->cid = attr.fid.cid;  // in the same container
+  return 0;
+}
+
+}  // namespace
+
+int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path) {
+  VexClntFileAttr attr;
+  if (const int err = GetAttr(*client, fid, &attr)) return err;
+  Fid named;
+  if (const int err = FindNamed(attr, &named)) return err;
+  std::string found;
+  if (const int err = GetMountPath(*client, named, nullptr, true, &found)) return err;
+  if (found.empty()) return ENOENT;
+  *path = std::move(found);
+  if (attr.fileType != FTKvstore || attr.filesubType != FSTKvIndexTable) return 0;
+  std::string name;
+  const int err = GetSiNameFromFids(client, named, attr.fid, &name);
+  *path += ':';
+  *path += err ? "????" : name;
+  if (path->size() >= kMaxPath) path->resize(kMaxPath - 1);
+  return err;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,97 @@
+#include "fs/client/fileclient/cc/api_support/path_open.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/setattr.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+std::unique_ptr<InodePlus> Stream(InodeRef inode, hdfsStreamType type, ClientUse other) {
+  if (!inode) return nullptr;
+  // The inode belongs to that client, and nobody tells when the last one is closed.
+  other.release();
+  return std::make_unique<InodePlus>(std::move(inode), type, ThreadUser());
+}
+
+// An existing file becomes the new one.
+int Overwrite(VexClient& client, const Fid& fid) {
+  VexClntFileAttr attr;
+  attr.mask = TruncateBit;
+  return SetAttr(client, fid, attr, true, true, nullptr);
+}
+
+int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
+  std::string_view parent, name;
+  if (!SplitPath(at.path, &parent, &name)) return EISDIR;
+  Fid dir;
+  MkdirsOptions options = {.attr = args.attr};
+  options.attr.canCompress = true;
+  if (const int err =
+          TraverseAndCreateDirs(at.client, parent, "", options, &dir, &at.trailPath)) {
+    if (!at.trailPath.empty()) at.trailPath.append("/").append(name);
+    return err;
+  }
+  at.usedCaches = true;
+  CreateOp op(dir, std::string(name));
+  op.path = at.path;
+  op.attr = args.attr;
+  op.isDevice = args.isDevice;
+  op.needContainerSize = args.nameSizeInBytes != nullptr;
+  int err = CallFileServer(at.client, &op);
+  if (args.nameSizeInBytes && (err == 0 || err == EEXIST)) {
+    *args.nameSizeInBytes = op.containerBytes;
+  }
+  if (err == EEXIST && args.overwrite && op.inode && op.attr.isRegular()) {
+    err = Overwrite(at.client, op.attr.fid);
+  }
+  if (err == 0) *inode = std::move(op.inode);
+  return err;
+}
+
+}  // namespace
+
+hdfsStreamType getFileTypeFromFlags(int flags) {
+  if (flags & O_RDWR) return READ_WRITE_STREAM;
+  return flags & O_WRONLY ? OUTPUT_STREAM : INPUT_STREAM;
+}
+
+std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::string_view path,
+                                int* err) {
+  InodeRef inode;
+  ClientUse other;
+  const int result = RunOnPath(
+      client, path,
+      [&](PathTry& at) {
+        int error = 0;
+        inode = Open(at.client, at.path, nullptr, true, &at.trailPath, &error);
+        return error;
+      },
+      &other);
+  if (err) *err = result;
+  return Stream(std::move(inode), type, std::move(other));
+}
+
+std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, const CreateArgs& args,
+                                  int* err) {
+  InodeRef inode;
+  ClientUse other;
+  const int result = RunOnPath(
+      client, path, [&](PathTry& at) { return CreateAt(at, args, &inode); }, &other);
+  if (result && result != EEXIST) {
+    TRACE(LibHdfsApiSupport, ERROR, "Create failed for file %.*s, error: %s(%d)",
+          static_cast<int>(path.size()), path.data(), STRERROR(result), result);
+  }
+  if (err) *err = result;
+  return Stream(std::move(inode), args.type, std::move(other));
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,78 @@
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+int PathTry::Lookup(const LookupOptions& options, WalkResult* found) {
+  const int err = LookupFid(client, path, options, found);
+  if (err == ErrOtherCluster) trailPath = found->trailPath;
+  usedCaches |= found->fromCaches;
+  return err;
+}
+
+int PathTry::LookupParent(Fid* dir, std::string* name) {
+  std::string_view parent, last;
+  if (!SplitPath(path, &parent, &last)) return EINVAL;
+  *name = last;
+  WalkResult found;
+  const int err = LookupFid(client, parent, {}, &found);
+  if (err == ErrOtherCluster) trailPath = found.trailPath + '/' + *name;
+  usedCaches |= found.fromCaches;
+  *dir = found.fid;
+  return err;
+}
+
+void ForgetPath(VexClient& client, std::string_view path) {
+  client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
+}
+
+// What connectPath has connected to needs only the path there.
+static std::string PathIn(const VexClient& client, std::string_view uri) {
+  std::string_view path = parsePath(uri);
+  bool namesCluster = false;
+  const std::string cluster = parseClusterName(path, &namesCluster);
+  if (namesCluster && SameCluster(cluster, client.clusterName())) {
+    path.remove_prefix(client.clusterPath().size());
+  }
+  return path.empty() ? "/" : std::string(path);
+}
+
+int RunOnPath(VexClient* client, std::string_view path, const PathOp& op, ClientUse* other) {
+  constexpr int kMaxClusters = 31;
+  ClientUse use;
+  std::string way(path);
+  bool forgot = false;
+  for (int clusters = 0;;) {
+    PathTry at{.client = use ? *use : *client, .path = way};
+    int err = op(at);
+    if (err == ErrOtherCluster && !at.trailPath.empty()) {
+      if (++clusters > kMaxClusters) return ELOOP;
+      TRACE(LibHdfsApiSupport, DEBUG, "%s goes on at %s", way.c_str(), at.trailPath.c_str());
+      ClientUse next(connectPath(at.trailPath, &err));
+      if (!next) return err ? err : ErrOtherCluster;
+      way = PathIn(*next, at.trailPath);
+      use = std::move(next);
+      forgot = false;
+      continue;
+    }
+    if ((err == ESTALE || (err == ENOENT && at.usedCaches)) && !forgot) {
+      std::string_view parent, name;
+      if (SplitPath(way, &parent, &name)) {
+        at.client.names().DeletePathFromCache(at.client.GetRootFid(), parent);
+      }
+      ForgetPath(at.client, way);
+      forgot = true;
+      continue;
+    }
+    if (other) *other = std::move(use);
+    return err;
+  }
+}
+
+}  // namespace vexa::fs
