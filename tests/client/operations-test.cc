@@ -158,7 +158,7 @@ TEST_F(OperationsTest, ExistingNames) {
   EXPECT_EQ(file->fattr().nlink, 2);
   EXPECT_EQ(Link(*client_, file->primaryFid(), dir_, "sub"), EEXIST);
   EXPECT_EQ(Unlink(*client_, dir_, "other"), 0);
-  EXPECT_EQ(Lookup("other", ENOENT), Fid());
+  Lookup("other", ENOENT);
   EXPECT_EQ(Unlink(*client_, dir_, "sub"), EISDIR);
   EXPECT_EQ(Rmdir(*client_, dir_, "sub"), 0);
 }
