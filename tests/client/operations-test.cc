@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <deque>
 #include <functional>
 #include <set>
 #include <thread>
@@ -351,17 +352,51 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
 
 // ---- Listings and removal of trees
 
-TEST_F(OperationsTest, FortyThousandEntries) {
-  constexpr int kEntries = 40'000, kThreads = 8;
-  std::vector<std::thread> threads;
-  for (int t = 0; t < kThreads; ++t) {
-    threads.emplace_back([&, t] {
-      for (int i = t; i < kEntries; i += kThreads) Create(dir_, "entry" + std::to_string(i));
-    });
-  }
-  for (std::thread& t : threads) t.join();
-  threads.clear();
+// Makes files on the asynchronous road, 64 at a time.
+void MakeFiles(VexClient& client, const Fid& dir, int count) {
+  struct Shared {
+    VexClient& client;
+    const Fid dir;
+    const int count;
+    std::atomic<int> started{0};
+    std::atomic<int> made{0};
+    Mutex mtx{};
+    CondVar ended{};
+    int numEnded VEXA_GUARDED_BY(mtx) = 0;
+  } shared{client, dir, count};
+  struct Maker {
+    explicit Maker(Shared& s) : shared(s), op(s.dir, "") {}
 
+    Shared& shared;
+    CreateOp op;
+
+    void Next() {
+      const int i = shared.started++;
+      if (i < shared.count) {
+        op.name = "entry" + std::to_string(i);
+        CallFileServerAsync(shared.client, &op, &Made, this);
+        return;
+      }
+      MutexLock lock(shared.mtx);
+      ++shared.numEnded;
+      shared.ended.NotifyAll();
+    }
+    static void Made(void* maker, int err) {
+      auto* const self = static_cast<Maker*>(maker);
+      if (err == 0) ++self->shared.made;
+      self->Next();
+    }
+  };
+  std::deque<Maker> makers;
+  for (int i = 0; i < 64; ++i) makers.emplace_back(shared).Next();
+  MutexLock lock(shared.mtx);
+  while (shared.numEnded < 64) shared.ended.Wait(shared.mtx);
+  EXPECT_EQ(shared.made, count);
+}
+
+TEST_F(OperationsTest, FortyThousandEntries) {
+  constexpr int kEntries = 40'000;
+  MakeFiles(*client_, dir_, kEntries);
   cluster_->Log();
   std::vector<VexClntFileAttr> entries;
   ASSERT_EQ(Readdir(*client_, dir_, {.path = path_}, &entries), 0);
@@ -389,10 +424,15 @@ TEST_F(OperationsTest, FortyThousandEntries) {
   EXPECT_EQ(ReaddirLite(*client_, &some, 5), 0);
   EXPECT_EQ(some.entries[0].name, entries[10].name);
 
+}
+
+TEST_F(OperationsTest, RemovesPageByPage) {
+  MakeFiles(*client_, dir_, 3000);
   EXPECT_EQ(RmdirsBatched(*client_, dir_, nullptr), 0);
-  some.cookie = 0;
-  EXPECT_EQ(ReaddirLite(*client_, &some, 0), 0);
-  EXPECT_TRUE(some.entries.empty());
+  EXPECT_GT(Requests(ReaddirProc), 1u);
+  ReaddirOp left(dir_);
+  EXPECT_EQ(ReaddirLite(*client_, &left, 0), 0);
+  EXPECT_TRUE(left.entries.empty() && left.eod);
 }
 
 // Links in the tree, and a directory that is swapped for a link while it is removed, lead to things
