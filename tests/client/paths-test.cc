@@ -1,0 +1,377 @@
+// Whole operations on paths against the local cluster, foremost that no file's data is lost.
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <map>
+#include <set>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/open.h"
+#include "fs/client/fileclient/cc/readdir.h"
+#include "fs/common/clock.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+class PathsTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    client_ = connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
+  static void TearDownTestSuite() {
+    ReleaseClient(client_, WhenUnused::kPurge);
+    delete cluster_;
+  }
+
+  // Paths in the tests begin below a directory of their own.
+  void SetUp() override {
+    static int number = 0;
+    base_ = "/test" + std::to_string(++number);
+    Mkdir("");
+  }
+  void TearDown() override { cluster_->Heal(); }
+
+  std::string At(const std::string& path) const { return base_ + path; }
+  void Mkdir(const std::string& path) {
+    VexClntFileAttr attr;
+    attr.mode = 0755;
+    ASSERT_EQ(mkdirs(client_, At(path), attr, nullptr), 0) << path;
+  }
+  // The size tells a file from the others, wherever it goes.
+  void MakeFile(const std::string& path, uint64_t size) {
+    std::string_view parent, name;
+    const std::string full = At(path);
+    ASSERT_TRUE(SplitPath(full, &parent, &name));
+    WalkResult dir;
+    ASSERT_EQ(LookupFid(*client_, parent, {}, &dir), 0);
+    CreateOp op(dir.fid, std::string(name));
+    op.attr.mode = 0644;
+    ASSERT_EQ(CallFileServer(*client_, &op), 0);
+    op.inode.reset();
+    Resize(path, size);
+  }
+  int Resize(const std::string& path, uint64_t size) {
+    VexClntFileAttr attr;
+    attr.mask = TruncateBit;
+    attr.fileSize = size;
+    return setattr(client_, At(path), attr);
+  }
+
+  // All that there is: files with their sizes, links with their targets.
+  std::map<std::string, std::string> Tree(const std::string& path = "") {
+    std::map<std::string, std::string> tree;
+    std::vector<VexClntFileAttr> entries;
+    EXPECT_EQ(readdirplus(client_, At(path), {}, &entries), 0) << path;
+    for (const VexClntFileAttr& entry : entries) {
+      const std::string name = path + '/' + entry.name;
+      if (entry.isDirectory()) {
+        tree[name] = "dir";
+        tree.merge(Tree(name));
+      } else if (entry.isSymboliclink()) {
+        EXPECT_EQ(readlink(client_, At(name), &tree[name]), 0);
+      } else {
+        tree[name] = std::to_string(entry.fileSize);
+      }
+    }
+    return tree;
+  }
+
+  static test::LocalCluster* cluster_;
+  static VexClient* client_;
+  std::string base_;
+};
+test::LocalCluster* PathsTest::cluster_ = nullptr;
+VexClient* PathsTest::client_ = nullptr;
+
+using TreeMap = std::map<std::string, std::string>;
+
+// ---- Rename
+
+TEST_F(PathsTest, RenameLosesNothing) {
+  const struct {
+    const char* from;
+    const char* to;
+    int expected;
+    const char* ends;            // where the file /f (1 byte) is afterwards
+    const char* replaced = nullptr;  // what went, and may
+  } rows[] = {
+      {"/f", "/new", 0, "/new"},
+      {"/f", "/f", 0, "/f"},
+      {"/f", "/d/../f", 0, "/f"},
+      {"/f", "/same", 0, "/same", nullptr},  // a second name of /f: see below
+      {"/f", "/g", 0, "/g", "2"},
+      {"/f", "/d", 0, "/d/f"},
+      {"/f", "/d/", 0, "/d/f"},
+      {"/f", "/toDir", 0, "/d/f"},
+      {"/f", "/toDir/x", 0, "/d/x"},
+      {"/f", "/toG", 0, "/toG"},
+      {"/f", "/loose", 0, "/loose"},
+      {"/f", "/none/x", ENOENT, "/f"},
+      {"/f", "/g/x", ENOTDIR, "/f"},
+      {"/f", "", 0, "/f"},
+      {"/none", "/g", ENOENT, "/f"},
+      {"/none", "/none", ENOENT, "/f"},
+      {"/d", "/d", 0, "/f"},
+      {"/d", "/d/sub", EINVAL, "/f"},
+      {"/d", "/g", ENOTDIR, "/f"},
+      {"/toG", "/g", 0, "/f", "2"},
+      {"/toDir/../f", "/d/h", 0, "/d/h", "3"},
+  };
+  for (const auto& row : rows) {
+    SetUp();
+    SCOPED_TRACE(std::string(row.from) + " to " + row.to);
+    Mkdir("/d/sub");
+    MakeFile("/f", 1);
+    MakeFile("/g", 2);
+    MakeFile("/d/h", 3);
+    ASSERT_EQ(createSymlink(client_, "g", At("/toG"), false), 0);
+    ASSERT_EQ(createSymlink(client_, At("/d"), At("/toDir"), false), 0);
+    ASSERT_EQ(createSymlink(client_, "nowhere", At("/loose"), false), 0);
+    if (row.to == std::string("/same")) {
+      ASSERT_EQ(createHardlink(client_, At("/f"), At("/same")), 0);
+    }
+    EXPECT_EQ(rename(client_, At(row.from), At(row.to)), row.expected);
+    const TreeMap tree = Tree();
+    std::multiset<std::string> sizes;
+    for (const auto& [path, what] : tree) sizes.insert(what);
+    for (const char* size : {"1", "2", "3"}) {
+      const bool mayGo = row.replaced && std::string(row.replaced) == size;
+      EXPECT_EQ(sizes.count(size) == 0, mayGo) << size;
+    }
+    ASSERT_TRUE(tree.contains(row.ends));
+    EXPECT_EQ(tree.at(row.ends), "1");
+    // What is remembered agrees.
+    VexClntFileAttr attr;
+    EXPECT_EQ(lookupattr(client_, At(row.ends), &attr, nullptr), 0);
+    EXPECT_EQ(attr.fileSize, 1u);
+  }
+  EXPECT_EQ(rename(client_, "/", "/x"), EINVAL);
+}
+
+// Servers that refuse to replace a file, and what can fail on the way.
+TEST_F(PathsTest, RenameOntoAFileThatServersKeep) {
+  constexpr int kSeveral = 10;
+  const struct {
+    const char* what;
+    std::vector<test::Fault> faults;  // beside the first refusal
+    int expected;
+    TreeMap tree;
+  } rows[] = {
+      {"it goes aside", {}, 0, {{"/g", "1"}}},
+      {"can't go aside", {{.times = 1, .status = EACCES}}, EACCES, {{"/f", "1"}, {"/g", "2"}}},
+      {"it comes back",
+       {{.skip = 1, .times = 1, .status = EACCES}},
+       EACCES,
+       {{"/f", "1"}, {"/g", "2"}}},
+      {"it can't come back",
+       {{.skip = 1, .times = kSeveral, .status = EACCES}},
+       EACCES,
+       {{"/f", "1"}, {"", "2"}}},
+      {"lost while it goes aside", {{.reply = false, .close = true}}, 0, {{"/g", "1"}}},
+      {"lost in the middle", {{.skip = 1, .reply = false, .close = true}}, 0, {{"/g", "1"}}},
+  };
+  clk::TestTime time;
+  time.SkipSleeps();
+  for (const auto& row : rows) {
+    SetUp();
+    SCOPED_TRACE(row.what);
+    MakeFile("/f", 1);
+    MakeFile("/g", 2);
+    cluster_->Inject({.program = FileServerProgramId, .procedure = RenameProc, .status = EEXIST});
+    for (test::Fault fault : row.faults) {
+      fault.program = FileServerProgramId;
+      fault.procedure = RenameProc;
+      cluster_->Inject(fault);
+    }
+    EXPECT_EQ(rename(client_, At("/f"), At("/g")), row.expected);
+    cluster_->Heal();
+    TreeMap tree = Tree();
+    if (row.tree.contains("")) {  // under some name of its own
+      for (auto it = tree.begin(); it != tree.end(); ++it) {
+        if (it->second != "2") continue;
+        EXPECT_NE(it->first, "/g");
+        auto node = tree.extract(it);
+        node.key() = "";
+        tree.insert(std::move(node));
+        break;
+      }
+    }
+    EXPECT_EQ(tree, row.tree);
+  }
+}
+
+TEST_F(PathsTest, RenameWithALostReply) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  MakeFile("/f", 1);
+  MakeFile("/g", 2);
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true});
+  EXPECT_EQ(rename(client_, At("/f"), At("/g")), 0);
+  EXPECT_EQ(Tree(), (TreeMap{{"/g", "1"}}));
+}
+
+// ---- The others
+
+TEST_F(PathsTest, Remove) {
+  Mkdir("/d/sub");
+  MakeFile("/d/f", 1);
+  MakeFile("/d/sub/g", 2);
+  MakeFile("/h", 3);
+  ASSERT_EQ(createSymlink(client_, "d", At("/link"), false), 0);
+  EXPECT_EQ(remove(client_, At("/d"), false), ENOTEMPTY);
+  EXPECT_EQ(remove(client_, At("/link/f"), false), 0);
+  EXPECT_EQ(remove(client_, At("/none"), false), ENOENT);
+  EXPECT_EQ(remove(client_, "/", true), EINVAL);
+  EXPECT_EQ(removeRecursive(client_, At("/h")), EINVAL);
+  EXPECT_EQ(remove(client_, At("/link"), true), 0);
+  EXPECT_EQ(Tree(),
+            (TreeMap{{"/d", "dir"}, {"/d/sub", "dir"}, {"/d/sub/g", "2"}, {"/h", "3"}}));
+  EXPECT_EQ(removeRecursive(client_, At("/d")), 0);
+  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/h", "3"}}));
+  EXPECT_EQ(remove(client_, At("/d"), true), 0);
+  EXPECT_EQ(lookupattr(client_, At("/d"), nullptr, nullptr), ENOENT);
+}
+
+TEST_F(PathsTest, TruncateAndSetattr) {
+  MakeFile("/f", 100);
+  ASSERT_EQ(createSymlink(client_, "f", At("/link"), false), 0);
+  EXPECT_EQ(truncate(client_, At("/f"), 101), EPERM);
+  EXPECT_EQ(truncate(client_, At("/link"), 50), 0);
+  EXPECT_EQ(truncate(client_, At("/f"), 50), 0);
+  EXPECT_EQ(truncate(client_, At(""), 0), EISDIR);
+  int err = 0;
+  {
+    const InodeRef open = Open(*client_, At("/f"), nullptr, true, nullptr, &err);
+    EXPECT_EQ(truncate(client_, At("/f"), 10), EBUSY);
+  }
+  EXPECT_EQ(Tree(), (TreeMap{{"/f", "50"}, {"/link", "f"}}));
+
+  // A mode is that of the target, times are the link's own.
+  VexClntFileAttr attr;
+  attr.mask = ModeBit;
+  attr.mode = 0600;
+  EXPECT_EQ(setattr(client_, At("/link"), attr), 0);
+  attr.mask = MtimeBit;
+  attr.mtime = 5000;
+  EXPECT_EQ(setattr(client_, At("/link"), attr), 0);
+  VexClntFileAttr file, link;
+  EXPECT_EQ(lookupattr(client_, At("/f"), &file, nullptr), 0);
+  EXPECT_EQ(lookupattr(client_, At("/link"), &link, nullptr), 0);
+  EXPECT_EQ(file.mode & 0777, 0600u);
+  EXPECT_NE(file.mtime, 5000u);
+  EXPECT_TRUE(link.isSymboliclink());
+  EXPECT_EQ(link.mtime, 5000u);
+}
+
+TEST_F(PathsTest, OpenAndCreate) {
+  MakeFile("/f", 100);
+  int err = 0;
+  EXPECT_FALSE(open(client_, INPUT_STREAM, At(""), &err));
+  EXPECT_EQ(err, EINVAL);
+  EXPECT_FALSE(open(client_, INPUT_STREAM, At("/none"), &err));
+  EXPECT_EQ(err, ENOENT);
+  const auto close = [](std::unique_ptr<InodePlus> stream) {
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(stream->closeFile(true), 0);
+  };
+  close(open(client_, INPUT_STREAM, At("/f"), &err));
+
+  CreateArgs args;
+  args.attr.mode = 0640;
+  EXPECT_FALSE(create(client_, At("/f"), args, &err));
+  EXPECT_EQ(err, EEXIST);
+  args.overwrite = true;
+  EXPECT_FALSE(create(client_, At(""), args, &err));
+  EXPECT_EQ(err, EISDIR);
+  uint64_t bytes = 0;
+  args.nameSizeInBytes = &bytes;
+  close(create(client_, At("/f"), args, &err));
+  EXPECT_GT(bytes, 0u);
+  close(create(client_, At("/a/b/g"), args, &err));
+  args.isDevice = true;
+  args.attr.filesubType = FSTDevPipe;
+  EXPECT_FALSE(create(client_, At("/pipe"), args, &err));
+  EXPECT_EQ(err, 0);
+  EXPECT_EQ(Tree(), (TreeMap{{"/a", "dir"}, {"/a/b", "dir"}, {"/a/b/g", "0"}, {"/f", "0"},
+                             {"/pipe", "0"}}));
+}
+
+TEST_F(PathsTest, Links) {
+  Mkdir("/d");
+  MakeFile("/f", 1);
+  EXPECT_EQ(createSymlink(client_, "", At("/l"), true), EINVAL);
+  EXPECT_EQ(createSymlink(client_, "x", At("/none/l"), false), ENOENT);
+  EXPECT_EQ(createSymlink(client_, "../f", At("/new/l"), true), 0);
+  EXPECT_EQ(createHardlink(client_, At("/f"), At("/d")), 0);
+  EXPECT_EQ(createHardlink(client_, At("/f"), At("/d/f")), EEXIST);
+  EXPECT_EQ(createHardlink(client_, At("/f"), At("/d/g")), 0);
+  EXPECT_EQ(createHardlink(client_, At("/d"), At("/e")), EISDIR);
+  EXPECT_EQ(createHardlink(client_, At("/f"), At("/f/x")), ENOTDIR);
+  EXPECT_EQ(createHardlink(client_, At("/none"), At("/e")), ENOENT);
+  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/d/f", "1"}, {"/d/g", "1"}, {"/f", "1"},
+                             {"/new", "dir"}, {"/new/l", "../f"}}));
+}
+
+TEST_F(PathsTest, BlocksOfAFile) {
+  MakeFile("/f", 300'000);
+  std::vector<std::vector<std::string>> hosts;
+  EXPECT_EQ(getBlockInfo(client_, At("/f"), 0, 300'000, true, &hosts), 0);
+  ASSERT_EQ(hosts.size(), 2u);  // the first 64 KiB, and a hole
+  EXPECT_FALSE(hosts[0].empty());
+  EXPECT_EQ(hosts[0], hosts[1]);
+  EXPECT_EQ(getBlockInfo(client_, At("/f"), 100, 1000, true, &hosts), 0);
+  EXPECT_EQ(hosts.size(), 1u);
+  EXPECT_EQ(getBlockInfo(client_, At("/f"), 300'000, 1, true, &hosts), EINVAL);
+  EXPECT_EQ(getBlockInfo(client_, At("/f"), -1, 1, true, &hosts), EINVAL);
+  EXPECT_EQ(getBlockInfo(client_, At("/none"), 0, 1, true, &hosts), ENOENT);
+}
+
+// Somebody else's changes are noticed, though the path is remembered.
+TEST_F(PathsTest, RememberedPathsThatAreOld) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const auto refresh = [&] {
+    Mkdir("/d");
+    if (lookupattr(client_, At("/d/f"), nullptr, nullptr)) MakeFile("/d/f", 1);
+    EXPECT_EQ(lookupattr(client_, At("/d/f"), nullptr, nullptr), 0);
+    EXPECT_EQ(rename(other, At("/d"), At("/old")), 0);
+    EXPECT_EQ(remove(other, At("/old"), true), 0);
+    VexClntFileAttr attr;
+    attr.mode = 0755;
+    EXPECT_EQ(mkdirs(other, At("/d/f"), attr, nullptr), 0);
+  };
+  VexClntFileAttr attr;
+  std::vector<VexClntFileAttr> entries;
+  refresh();
+  EXPECT_EQ(lookupattr(client_, At("/d/f"), &attr, nullptr), 0);
+  EXPECT_TRUE(attr.isDirectory());
+  EXPECT_EQ(remove(client_, At("/d"), true), 0);
+  refresh();
+  EXPECT_EQ(readdirplus(client_, At("/d"), {}, &entries), 0);
+  EXPECT_EQ(entries.size(), 1u);
+  EXPECT_EQ(remove(client_, At("/d"), true), 0);
+  refresh();
+  EXPECT_EQ(remove(client_, At("/d/f"), false), 0);
+  EXPECT_EQ(remove(client_, At("/d"), false), 0);
+  refresh();
+  EXPECT_EQ(rename(client_, At("/d/f"), At("/x")), 0);
+  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/x", "dir"}}));
+  ReleaseClient(other, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs
