@@ -31,7 +31,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
   struct Entry {
     Fid fid;
     User uid;
-    int touched;
+    int made;
   };
   clk::TestTime time;
   FidCache cache;
@@ -40,7 +40,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
   int now = 0, hits = 0;
   const auto live = [&](const std::string& path) {
     const auto it = model.find(path);
-    if (it != model.end() && now - it->second.touched >= 3) model.erase(it);
+    if (it != model.end() && now - it->second.made >= 3) model.erase(it);
     return model.contains(path);
   };
   for (int i = 0; i < 20'000; ++i) {
@@ -59,7 +59,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
         for (auto it = model.begin(); it != model.end();) {
           const auto entry = it++;
           if (!entry->first.starts_with(path)) continue;
-          if (now - entry->second.touched < 3) expected.insert(entry->second.fid);
+          if (now - entry->second.made < 3) expected.insert(entry->second.fid);
           model.erase(entry);
         }
         for (const Fid& purged : cache.PurgeFidCacheEntries({path, "x"})) {
@@ -86,7 +86,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
       case 9:
         cache.CreateFidCacheEntry(path, given, uid);
         if (live(path) && Answers(model[path].uid, uid) && model[path].fid == given) {
-          model[path].touched = now;
+          model[path].made = now;
         } else {
           model[path] = {given, uid, now};
         }
@@ -97,7 +97,6 @@ TEST(FidCacheTest, AgreesWithAModel) {
         if (expected) {
           ++hits;
           ASSERT_EQ(fid, model[path].fid);
-          model[path].touched = now;
         } else {
           model.erase(path);
         }

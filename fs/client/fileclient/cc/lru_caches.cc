@@ -2,13 +2,23 @@
 
 #include <algorithm>
 
+#include "fs/common/clock.h"
+
 namespace vexa::fs {
+
+const FidCache::Entry* FidCache::Shard::Find(std::string_view path) {
+  // Those that are used stay when room is needed.
+  const Entry* const entry = table.FindAndRenew(path);
+  if (!entry || clk::MonoMs() - entry->madeMs < kLifetimeMs) return entry;
+  table.Remove(path);
+  return nullptr;
+}
 
 bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, User uid) {
   if (dontCache_) return false;
   Shard& shard = ShardOf(path);
   MutexLock lock(shard.mutex);
-  const Entry* entry = shard.table.FindAndRenew(path);
+  const Entry* entry = shard.Find(path);
   if (!entry) return false;
   if (uid && entry->uid && *uid != *entry->uid) {
     // Whoever asks now will soon bring an answer of their own.
@@ -24,17 +34,18 @@ void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, User u
   Shard& shard = ShardOf(path);
   MutexLock lock(shard.mutex);
   if (path.size() >= kMaxCachedText) return;
-  const Entry* entry = shard.table.FindAndRenew(path);
+  const Entry* entry = shard.Find(path);
   const bool answersUser = entry && (!uid || !entry->uid || *uid == *entry->uid);
-  if (answersUser && entry->fid == fid) return;
-  shard.table.Put(path, Entry{fid, uid});
+  // One that answers everybody goes on doing so.
+  if (answersUser && entry->fid == fid) uid = entry->uid;
+  shard.table.Put(path, Entry{fid, uid, clk::MonoMs()});
 }
 
 bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   if (dontCache_) return false;
   Shard& shard = ShardOf(path);
   MutexLock lock(shard.mutex);
-  const Entry* entry = shard.table.Find(path);
+  const Entry* entry = shard.Find(path);
   if (!entry) return false;
   if (fid) *fid = entry->fid;
   return shard.table.Remove(path);

@@ -18,8 +18,9 @@ namespace vexa::fs {
 // Paths and volume names from this length on aren't kept.
 constexpr size_t kMaxCachedText = 4096;
 
-// Path -> file id, for 3 seconds after the last use. An entry answers only the user that it was
-// made for, and everybody when it was made for none.
+// Path -> file id, for 3 seconds after a server said so: using an entry doesn't make it younger, for
+// others may move what it leads to. An entry answers only the user that it was made for, and
+// everybody when it was made for none.
 class FidCache {
  public:
   using User = std::optional<uint32_t>;
@@ -36,9 +37,11 @@ class FidCache {
   std::vector<Fid> PurgeFidCacheEntries(const std::vector<std::string_view>& prefixes);
 
  private:
+  static constexpr int64_t kLifetimeMs = 3000;
   struct Entry {
     Fid fid;
     User uid;
+    int64_t madeMs = 0;
   };
 
   static constexpr size_t kShards = 16;  // threads that look up different paths rarely meet
@@ -46,7 +49,9 @@ class FidCache {
   struct alignas(64) Shard {
     Mutex mutex;
     AgingMap<std::string, Entry, StringHash> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
-                                                                          3000};
+                                                                          kLifetimeMs};
+    // Null, and removed, when it is too old.
+    const Entry* Find(std::string_view path) VEXA_REQUIRES(mutex);
   };
   Shard& ShardOf(std::string_view path) { return shards_[StringHash()(path) / 64 % kShards]; }
 

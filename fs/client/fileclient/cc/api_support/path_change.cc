@@ -35,7 +35,8 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
       TRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
             STRERROR(err), err);
     }
-    ForgetPath(at.client, at.path);
+    ForgetPath(at.client, at.path, found.attr.isDirectory());
+    at.client.itab().Invalidate(found.fid);
     return err;
   });
 }
@@ -62,6 +63,7 @@ struct Place {
   std::string path = {};
   Fid dir = {};
   std::string name = {};
+  bool isDirectory = true;  // or may be one: see ForgetPath
 
   int Find(VexClient* start, std::string_view startPath) {
     const int err = RunOnPath(
@@ -120,12 +122,13 @@ int Replace(const Place& from, const Fid& file, const Place& to, const Fid& old)
   return err;
 }
 
-int RenamePlace(const Place& from, Place& to) {
+int RenamePlace(Place& from, Place& to) {
   VexClient& client = *from.client;
   if (from.name.empty()) return EINVAL;
   if (client.itab().IsMarkedForDelete(from.dir)) return ENOENT;
   WalkResult source;
   if (const int err = from.Look(false, &source)) return err;
+  from.isDirectory = source.attr.isDirectory();
 
   WalkResult old;
   bool isDirectory = to.name.empty();
@@ -149,6 +152,7 @@ int RenamePlace(const Place& from, Place& to) {
     if (err && err != ENOENT) return err;
     if (err == 0 && old.fid == source.fid) return 0;
   }
+  to.isDirectory = from.isDirectory || isDirectory;
   if (client.itab().IsMarkedForDelete(to.dir)) return ENOENT;
   const int err = Move(client, source.fid, from.dir, from.name, to.dir, to.name);
   const bool replaces = err == EEXIST && !isDirectory && old.attr.isRegular();
@@ -164,8 +168,8 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
     if (const int err = target.Find(client, to)) return err;
     if (source.client->clusterId() != target.client->clusterId()) return EXDEV;
     const int err = RenamePlace(source, target);
-    ForgetPath(*source.client, source.path);
-    ForgetPath(*target.client, target.path);
+    ForgetPath(*source.client, source.path, source.isDirectory);
+    ForgetPath(*target.client, target.path, target.isDirectory);
     if ((err == ENOENT || err == ESTALE) && again) {
       // The directories may have been remembered.
       std::string_view parent, name;

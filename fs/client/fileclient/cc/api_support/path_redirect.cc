@@ -28,8 +28,12 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   return err;
 }
 
-void ForgetPath(VexClient& client, std::string_view path) {
-  client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
+void ForgetPath(VexClient& client, std::string_view path, bool isDirectory) {
+  if (isDirectory) {
+    client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
+  } else {
+    client.names().DeletePathFromCache(client.GetRootFid(), path);
+  }
 }
 
 // What connectPath has connected to needs only the path there.

@@ -40,7 +40,7 @@ using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
               ClientUse* other = nullptr);
 
-// What is remembered of the path, and of all below it.
-void ForgetPath(VexClient& client, std::string_view path);
+// What is remembered of the path, and for a directory also of all below it, which takes longer.
+void ForgetPath(VexClient& client, std::string_view path, bool isDirectory = true);
 
 }  // namespace vexa::fs
