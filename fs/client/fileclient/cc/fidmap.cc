@@ -18,8 +18,9 @@ namespace vexa::fs {
 
 // ---- Layout
 
-FileLayout LayoutOf(const Inode& inode) {
-  const VexClntFileAttr attr = inode.fattr();
+FileLayout LayoutOf(const Inode& inode) { return LayoutOf(inode.fattr()); }
+
+FileLayout LayoutOf(const VexClntFileAttr& attr) {
   if (attr.fileType == FTFilelet) return {};  // a chunk by itself
   return {.chunkSize = attr.chunkSize, .dataInPrimaryFid = attr.dataInPrimaryFid};
 }

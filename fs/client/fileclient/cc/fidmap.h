@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/waitlist.h"
@@ -25,6 +26,7 @@ struct FileLayout {
   uint64_t chunkSize = 0;  // 0: the data isn't divided
   bool dataInPrimaryFid = true;
 };
+FileLayout LayoutOf(const VexClntFileAttr& attr);
 FileLayout LayoutOf(const Inode& inode);
 
 struct ChunkSlice {

@@ -1,56 +1,76 @@
-// What a client does a little later: it sends buffers that nobody has added to for some seconds,
-// and updates of file times that would otherwise follow every read and write.
+// What a client does a little later: it sends buffers that nobody has filled for some seconds, and
+// updates of file times that would otherwise follow every read and write.
 #pragma once
+
+#include <atomic>
+#include <list>
+#include <map>
+#include <utility>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
-class VexClntWriteBuffer;
-
 enum InodeDeferredOpType : int { SETMTIME = 1, SETATIME = 2 };
 
-// One for each client, which owns it. Its thread looks once a second.
+// One for each client, which owns it. Its thread, one of the client's, looks once a second.
 //
 // The two locks are never held together. idleListLock_ may be taken under InodeWrites::mtx_.
 class IdleFlusherList {
  public:
-  explicit IdleFlusherList(VexClient* client);
-  ~IdleFlusherList();
+  explicit IdleFlusherList(VexClient* client) : client_(client) {}
 
   void StartIdleFlusherThread();
-  // Sends everything that is left, then ends the thread. Before the client's inodes go.
+  // Sends everything that is left. After the thread has ended, and before the client's inodes go.
   void StopAndFlush();
 
-  // ---- Open buffers
-  void Append(VexClntWriteBuffer* buffer);
-  // False when the thread has taken it already and is about to queue it.
-  bool Remove(VexClntWriteBuffer* buffer);
+  // ---- Files with written data that the servers don't have
 
-  // ---- Updates of times, sent as the user who caused them
-  // At most one of a type waits for a file; another one is dropped.
-  void EnqueueInodeDeferredOp(InodeRef inode, InodeDeferredOpType type, IdentityRef user);
-  // Sends the waiting one now, if any, or waits for the thread that does. Before a sync or close.
+  // From its first buffer until the last one has arrived.
+  void Append(InodeWrites* writes);
+  void Remove(InodeWrites* writes);
+  // Buffers keep their inodes, and so the client, until they are back in the pool.
+  void BufferTaken() { numBuffers_.fetch_add(1, std::memory_order_relaxed); }
+  void BufferGone() { numBuffers_.fetch_sub(1, std::memory_order_release); }
+
+  // ---- Updates of times, sent as the user who caused them. At most one of a type waits for a file
+
+  void EnqueueInodeDeferredOp(Inode* inode, InodeDeferredOpType type, IdentityRef user);
+  // Sends the waiting one now, if any, and waits for one that is on its way. Before a sync or
+  // close.
   void RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type);
 
  private:
-  struct InodeDeferredOp;
+  using OpKey = std::pair<const Inode*, InodeDeferredOpType>;
+  struct InodeDeferredOp {
+    InodeRef inode;
+    InodeDeferredOpType type;
+    IdentityRef user;
+    int64_t dueMs;
+  };
+  using OpList = std::list<InodeDeferredOp>;
 
-  void RunIdleFlusher();
+  void FlushIdle(int64_t nowMs);
+  void RunDueOps(int64_t nowMs);
+  // Takes the operation out, runs it without the lock, and takes the lock again.
+  void Process(OpList::iterator op) VEXA_REQUIRES(inodeDeferredOpListLock_);
 
   VexClient* const client_;
+  std::atomic<int> numBuffers_{0};
 
   Mutex idleListLock_;
-  VexClntWriteBuffer* head_ VEXA_GUARDED_BY(idleListLock_) = nullptr;  // oldest first
-  VexClntWriteBuffer* tail_ VEXA_GUARDED_BY(idleListLock_) = nullptr;
+  LinkedList<InodeWrites, &InodeWrites::pendingLink_> pending_ VEXA_GUARDED_BY(idleListLock_);
 
   Mutex inodeDeferredOpListLock_;
-  InodeDeferredOp* opHead_ VEXA_GUARDED_BY(inodeDeferredOpListLock_) = nullptr;
-  InodeDeferredOp* opTail_ VEXA_GUARDED_BY(inodeDeferredOpListLock_) = nullptr;
+  OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // those that wait, oldest first
+  std::map<OpKey, OpList::iterator> waiting_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+  OpList running_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
   WaitList opDone_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
 };
 

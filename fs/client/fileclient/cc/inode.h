@@ -173,6 +173,11 @@ class InodeRef {
     return *this;
   }
   ~InodeRef() { reset(); }
+  // One more, for an inode that somebody holds.
+  static InodeRef Share(Inode* held) {
+    held->ref_.fetch_add(1, std::memory_order_relaxed);
+    return InodeRef(held);
+  }
 
   void reset();
   // Hands the reference to somebody who counts by himself.

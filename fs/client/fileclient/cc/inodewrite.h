@@ -7,20 +7,20 @@
 
 #include <atomic>
 
+#include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/client/fileclient/cc/wbuffer.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
-class VexClntWriteBuffer;
-
 struct WriteArgs {
   uint64_t startOff = 0;
-  // Cut at pages of the file: see fillIov.
-  const iovec* iov = nullptr;
+  const iovec* iov = nullptr;  // cut as the caller likes
   int numIov = 0;
   uint32_t length = 0;
   bool flushInline = false;  // send it now, from the caller's memory
@@ -34,12 +34,14 @@ struct WriteArgs {
 // data is compressed, copied or sent.
 class InodeWrites : public InodeExtension {  // Inode::kWrites
  public:
-  explicit InodeWrites(Inode* inode);
-  ~InodeWrites() override;
+  explicit InodeWrites(Inode* inode) : InodeExtension(inode) {}
 
   // Takes the data; it reaches the server later. Bytes taken, which is all, or a negative errno.
   // Slows the writer down when too much is on its way.
-  int64_t WriteBuffered(VexClient& client, const WriteArgs& args);
+  int64_t WriteBuffered(const WriteArgs& args);
+  // Goes on behind the first `done` bytes, which it counts on. 0, an errno, or EINPROGRESS when
+  // the next step would have to wait and the caller can't.
+  int WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done);
 
   // Sends what lies below the offset, 0 meaning everything, and waits until it has arrived.
   // Returns the file's write error.
@@ -47,41 +49,71 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Only queues it.
   void FlushBuffersNoWait();
 
-  // Before a read: what was written to this range has arrived afterwards. Returns the inode's data
-  // version from before.
+  // Before a read: what was written to this range, last byte included, has arrived afterwards.
+  // Returns the inode's data version from before.
   Inode::DataVersion CheckIfReadOverlapsWrite(uint64_t start, uint64_t end);
   // False when that would have to wait. Cheap without buffers. Any thread, scheduler queues too.
   bool TryCheckIfReadOverlapsWrite(uint64_t start, uint64_t end, Inode::DataVersion* version);
 
   // The first failure of a flush. It stays: later writes and flushes get it as well.
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
-  bool HasPendingBuffers();
+  bool HasPendingBuffers() const { return inode_->wbufCount.load() != 0; }
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
  private:
   friend class IdleFlusherList;
   friend class VexClntWriteBuffer;
 
+  struct Range {
+    uint64_t start = 0;
+    uint64_t end = 0;  // behind the last byte
+    bool Meets(const VexClntWriteBuffer& buffer) const {
+      return buffer.start_ < end && start < buffer.end_;
+    }
+  };
+
+  // The buffer that takes these bytes: the open one, or else `fresh`, which may be null. From now
+  // on readers and later writers know of them.
+  VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const IdentityRef& user,
+                            VexClntWriteBuffer* fresh) VEXA_REQUIRES(mtx_);
+  bool CanTake(const VexClntWriteBuffer& open, const Range& range, const ChunkSlice& slice,
+               const IdentityRef& user) VEXA_REQUIRES(mtx_);
+  // The writer has put them in.
+  void End(VexClntWriteBuffer* buffer, bool lastOfWrite);
+  int SendInline(VexClntWriteBuffer* buffer);
+
+  // No more data: queues it, or holds it until older ones have arrived.
+  void Complete(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
+  // Whether buffers up to this age, itself not included, meet the range. Makes them leave.
+  bool PushOut(const Range& range, uint64_t age) VEXA_REQUIRES(mtx_);
+  // Until those that there are now have arrived.
+  void Await(const Range& range) VEXA_REQUIRES(mtx_);
+  bool IsThrottled() const;
+  void Throttle();
+
   // A flusher is done with the buffer.
   void MarkBufferClean(VexClntWriteBuffer* buffer, int err);
-  // Open for too long: queues it unless a writer has done so meanwhile.
-  void FlushIdle(VexClntWriteBuffer* buffer);
 
   std::atomic<int> wbufErr_{0};
+  std::atomic<int64_t> openedMs_{0};   // of the open buffer; 0: there is none
+  ListLink<InodeWrites> pendingLink_;  // IdleFlusherList
 
   Mutex mtx_;
-  VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one
-  VexClntWriteBuffer* wMin_ VEXA_GUARDED_BY(mtx_) = nullptr;  // queued ones, lowest first
-  VexClntWriteBuffer* wMax_ VEXA_GUARDED_BY(mtx_) = nullptr;
-  WaitList clean_ VEXA_GUARDED_BY(mtx_);  // woken whenever a buffer has arrived
+  // All that haven't arrived, the oldest first.
+  LinkedList<VexClntWriteBuffer, &VexClntWriteBuffer::link_> buffers_ VEXA_GUARDED_BY(mtx_);
+  VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one of them
+  int numHeld_ VEXA_GUARDED_BY(mtx_) = 0;
+  uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
+  uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // none of them reaches further
+  WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has
 };
 
 // ---- Asynchronous forms ----------------------------------------------------------------------
 // The completion runs exactly once, on the caller's queue, with the result of the blocking form.
 
 struct BufferedWriteWA;  // async/filewrite.h
-void WriteBufferedAsync(VexClient& client, Inode* inode, const WriteArgs& args, DispatchCallback cb,
-                        void* arg, BufferedWriteWA* wa);
+void WriteBufferedAsync(Inode* inode, const WriteArgs& args, DispatchCallback cb, void* arg,
+                        BufferedWriteWA* wa);
 
 struct FlushBuffersWA;  // async/filewrite.h
 void FlushBuffersAsync(Inode* inode, uint64_t flushToPos, DispatchCallback cb, void* arg,

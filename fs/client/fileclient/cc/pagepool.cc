@@ -265,36 +265,49 @@ uint64_t Shmem::GetShmOff(const void* p) const {
 // ---- Pages for a transfer
 
 void StagingPages::Alloc(int count) {
-  if (!AllocShm(count)) AllocHeap(count);
+  Free();
+  More(count);
+}
+
+void StagingPages::More(int count) {
+  const size_t former = iov_.size();
+  iov_.resize(former + static_cast<size_t>(count));
+  iovec* const added = iov_.data() + former;
+  if (numShm_ == former && shmem.AllocIov(added, count)) {
+    numShm_ = iov_.size();
+  } else {
+    AllocRegIov(added, count);
+  }
 }
 
 void StagingPages::AllocHeap(int count) {
   Free();
   iov_.resize(static_cast<size_t>(count));
-  fromShm_ = false;
   AllocRegIov(iov_.data(), count);
 }
 
 bool StagingPages::AllocShm(int count) {
   Free();
   iov_.resize(static_cast<size_t>(count));
-  fromShm_ = shmem.AllocIov(iov_.data(), count);
-  if (!fromShm_) iov_.clear();
-  return fromShm_;
+  if (shmem.AllocIov(iov_.data(), count)) {
+    numShm_ = iov_.size();
+    return true;
+  }
+  iov_.clear();
+  return false;
 }
 
 void StagingPages::Free() {
   if (iov_.empty()) return;
-  if (fromShm_) {
-    shmem.FreeIov(iov(), size());
-  } else {
-    FreeRegIov(iov(), size());
-  }
+  const int numShm = static_cast<int>(numShm_);
+  if (numShm > 0) shmem.FreeIov(iov(), numShm);
+  if (numShm < size()) FreeRegIov(iov() + numShm, size() - numShm);
   iov_.clear();
+  numShm_ = 0;
 }
 
 void StagingPages::FreeLater() {
-  if (iov_.empty() || !fromShm_) {
+  if (numShm_ == 0) {
     Free();
     return;
   }

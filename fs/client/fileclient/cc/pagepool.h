@@ -86,14 +86,15 @@ class StagingPages {
   StagingPages() = default;
   ~StagingPages() { Free(); }
   StagingPages(StagingPages&& other) noexcept
-      : iov_(std::exchange(other.iov_, {})), fromShm_(other.fromShm_) {}
+      : iov_(std::exchange(other.iov_, {})), numShm_(std::exchange(other.numShm_, 0)) {}
   StagingPages& operator=(StagingPages&& other) noexcept {
     std::swap(iov_, other.iov_);
-    std::swap(fromShm_, other.fromShm_);
+    std::swap(numShm_, other.numShm_);
     return *this;
   }
 
   void Alloc(int count);  // frees the former ones
+  void More(int count);   // beside the former ones
   // From one of them only. Without enough in the segment: false, and no pages.
   void AllocHeap(int count);
   bool AllocShm(int count);
@@ -104,11 +105,11 @@ class StagingPages {
 
   iovec* iov() { return iov_.data(); }
   int size() const { return static_cast<int>(iov_.size()); }
-  bool fromShm() const { return fromShm_; }
+  bool fromShm() const { return !iov_.empty() && numShm_ == iov_.size(); }
 
  private:
   std::vector<iovec> iov_;
-  bool fromShm_ = false;
+  size_t numShm_ = 0;  // the first ones are from the segment
 };
 
 // Describes a buffer as one piece for each page of the file that it covers.

@@ -2,79 +2,81 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
+#include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/writequeue.h"
 #include "fs/client/fileclient/cc/writerpc.h"
-#include "fs/common/fid.h"
+#include "fs/common/linkedlist.h"
 
 namespace vexa::fs {
 
 // ---- When a buffer is full, without I/O ------------------------------------------------------
 
 struct BufferFill {
-  Fid fid;                 // of the chunk
+  uint64_t chunkIdx = 0;
+  bool inPrimaryFid = false;
   uint64_t endOffset = 0;  // in the chunk, behind the last byte
   uint32_t fileBytes = 0;
   uint32_t wireLen = 0;
-  int numPieces = 0;
-  uint32_t unalignedBytes = 0;  // of a block of 8 KiB that isn't complete yet
 };
-// Whether the buffer has to go before these bytes can be added.
-bool FlushRequired(const BufferFill& fill, const Fid& fid, uint64_t offset, uint32_t length);
+constexpr uint32_t kMaxBufferedBytes = 512 * 1024;
+
+// Whether the buffer has to go before these bytes, of one cluster, can be added.
+// `endsAtBlocks`: blocks of 8 KiB may not be completed later.
+bool FlushRequired(const BufferFill& fill, const ChunkSlice& slice, bool endsAtBlocks);
+// Whether there is no use in waiting for more.
+bool IsFull(const BufferFill& fill);
 
 // ----------------------------------------------------------------------------------------------
 
-// States, and who may touch it:
-//   open      InodeWrites, under its lock: the one buffer of the file that takes more data
-//   queued    the write queue, then one flusher; from now on the data doesn't change
-//   clean     nobody: Free gives it back to the pool
+// Where it is, and who may touch it:
+//   kFilling  a writer, without any lock
+//   kOpen     InodeWrites: the one buffer of the file that takes more data
+//   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
+//   kQueued   the write queue, then one flusher; or a writer who sends it himself
+// InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {
  public:
-  static constexpr uint32_t ClusterSize = 65536;  // added at a time
-  static constexpr uint32_t kMaxFileBytes = 524288;
-
-  // From the pool. `fid` and `offset` say where in which chunk the data begins.
-  static VexClntWriteBuffer* Allocate(Inode* inode, const Fid& fid, uint64_t offset,
-                                      uint64_t offsetInPrimary, IdentityRef user);
-
-  // Bytes that follow what is there; they don't cross a cluster of the chunk. True when the buffer
-  // should go now.
-  bool AddCluster(const iovec* iov, int numIov, uint32_t length, bool lastOfWrite);
+  // Takes one from the pool for data that begins there, written by this user. Null with an errno
+  // when he can't be told to servers, or the chunk can't be had; or EINPROGRESS when somebody has
+  // to be asked and the caller can't wait.
+  static VexClntWriteBuffer* Allocate(Inode* inode, uint64_t pos, const ChunkSlice& slice,
+                                      IdentityRef user, bool mayWait, int* err);
+  ~VexClntWriteBuffer() override;
 
   // Sends it, once more after ESTALE with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 
-  uint64_t startPos() const { return offsetInPrimary_; }
-  uint64_t endPos() const;  // behind the last byte
-  bool IsEmpty() const { return startPos() == endPos(); }
-  const BufferFill& fill() const { return fill_; }
-
  private:
   friend class InodeWrites;
-  friend class IdleFlusherList;
+  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued };
 
   VexClntWriteBuffer();
+  BufferFill fill() const;
+  int Send();
 
   InodeRef inode_;  // keeps the file until the data has arrived
   IdentityRef user_;
-  Fid fid_;
-  uint64_t offset_ = 0;
-  uint64_t offsetInPrimary_ = 0;
-  BufferFill fill_;
+  std::unique_ptr<CredentialsMsg> creds_;
+  Fid fid_;  // of the chunk
+  uint64_t chunkIdx_ = 0;
+  bool inPrimaryFid_ = false;
   WriteBlocks blocks_;
-  uint8_t* prebuf_ = nullptr;  // the incomplete block at the end; made when there is one
 
-  enum State : uint8_t { kOpen, kQueued, kClean } state_ = kOpen;
-  VexClntWriteBuffer* next_ = nullptr;  // of the file's buffers, by position
-  VexClntWriteBuffer* prev_ = nullptr;
-  VexClntWriteBuffer* idleNext_ = nullptr;  // IdleFlusherList
-  VexClntWriteBuffer* idlePrev_ = nullptr;
+  // Guarded by InodeWrites::mtx_.
+  State state_ = kFilling;
+  bool wanted_ = false;      // somebody waits for it: no more data after this
+  bool mayOverlap_ = false;  // an older one, when it was made
+  uint64_t age_ = 0;         // the number of buffers that the file had before
+  uint64_t start_ = 0;       // in the file, as will be when the writer is done
+  uint64_t end_ = 0;
   int64_t openedMs_ = 0;
-  bool inIdleFlusherList_ = false;
+  ListLink<VexClntWriteBuffer> link_;
 };
 
 }  // namespace vexa::fs

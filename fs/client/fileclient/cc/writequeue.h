@@ -2,11 +2,11 @@
 // that take them in turn. Jobs, which may wait for flushes, have threads of their own.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/identity.h"
 #include "fs/common/mutex.h"
 
 struct JNIEnv_;
@@ -22,7 +22,7 @@ class WriteBuffer {
  public:
   virtual ~WriteBuffer() = default;
 
-  // Sends the data; runs on a flusher. 0 or an errno.
+  // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
   // The queue is done with it and won't touch it again.
   virtual void Free(JniEnvSlot env) = 0;
@@ -37,12 +37,12 @@ class WriteQueue {
  public:
   static constexpr int kFull = 1000;
 
-  // Starts the flushers, once; later calls do nothing.
+  // How many flushers there may be; they come when there is work for them. The first call counts.
   void Init(int numThreads);
 
   // Never blocks. True when the queue is full: call Wait before queueing more.
   bool Enq(WriteBuffer* buffer);
-  bool IsFull();
+  bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
   // Until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
 
@@ -67,9 +67,12 @@ class WriteQueue {
   CondVar qfullCond_;
   WriteBuffer* qHead_ VEXA_GUARDED_BY(qMtx_) = nullptr;
   WriteBuffer* qTail_ VEXA_GUARDED_BY(qMtx_) = nullptr;
-  int numQueued_ VEXA_GUARDED_BY(qMtx_) = 0;
-  bool started_ VEXA_GUARDED_BY(qMtx_) = false;
+  std::atomic<int> numQueued_{0};  // changed under the lock
+  int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
+  int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
+  int threadAvail_ VEXA_GUARDED_BY(qMtx_) = 0;
+  int qfullWaiters_ VEXA_GUARDED_BY(qMtx_) = 0;
 };
-extern WriteQueue g_WriteQueue;
+extern WriteQueue& g_WriteQueue;
 
 }  // namespace vexa::fs

@@ -5,36 +5,55 @@
 
 #include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/pagepool.h"
 
 namespace vexa::fs {
 
+// Hands out the bytes of a caller's pieces in their order. He has as many as are asked for.
+class IovReader {
+ public:
+  explicit IovReader(const iovec* iov) : iov_(iov) {}
+
+  // The next bytes, as far as they lie together and no more than `max`.
+  iovec Next(size_t max);
+  void Copy(uint8_t* to, size_t length);
+
+ private:
+  const iovec* iov_;
+  size_t offset_ = 0;  // in the first one
+};
+
 // The data of a request as it goes over the wire: blocks of up to 8 KiB of the file, each with a
-// checksum, compressed where that pays.
+// checksum, compressed where that pays. They follow each other in the file.
 class WriteBlocks {
  public:
   static constexpr uint32_t kMaxWireLen = 128 * 1024;
-  static constexpr int kMaxPieces = 64;
+  static constexpr uint32_t kClusterSize = 64 * 1024;
 
-  explicit WriteBlocks(uint8_t compressorType) : compressorType_(compressorType) {}
-
-  // Appends bytes of the file. `offset` is that in the chunk; the pieces don't cross pages of the
-  // file. They are copied, or compressed, into pages of our own; with `byReference` uncompressed
-  // ones are sent from where they lie. False when there is no room.
-  bool Add(uint64_t offset, const iovec* iov, int numIov, uint32_t length, bool compress,
-           bool byReference);
+  // Empties it, for data of this CompressionType and place in the chunk.
+  void Start(uint8_t compressorType, uint64_t offset);
+  // Appends bytes of the file: within a cluster, all blocks are compressed or none is. They are
+  // copied, or compressed, into pages of our own; with `byReference` they are sent from where they
+  // lie unless they are compressed.
+  void Add(IovReader* data, uint32_t length, bool compress, bool byReference);
   void Clear();
+  // Before Clear: a server may still read the pages.
+  void HoldPages() { holdPages_ = true; }
 
-  // Fills the request's list of blocks and its length.
+  // Fills the request's list of blocks, its place and length.
   void Describe(WriteFileRequest* request) const;
+  // Tells a server of this host where the data lies. False when it isn't all in the segment.
+  bool DescribeShared(WriteFileRequest* request) const;
   // Whether the data is still what the checksums say, after a server said otherwise.
   bool VerifyCRCWriteReq() const;
 
   const std::vector<iovec>& pieces() const { return pieces_; }
   uint32_t wireLen() const { return wireLen_; }
   uint32_t fileBytes() const { return fileBytes_; }
+  uint64_t offset() const { return offset_; }  // of the first byte, in the chunk
+  uint64_t end() const { return offset_ + fileBytes_; }
   uint8_t compressorType() const { return compressorType_; }
-  bool allPagesFromShm() const;
 
  private:
   struct Block {
@@ -42,26 +61,34 @@ class WriteBlocks {
     uint32_t crc = 0;
     bool compressed = false;
     bool compressFailed = false;
-    uint16_t firstPiece = 0;
   };
-  const uint8_t compressorType_;
+
+  bool AddCompressed(IovReader data, uint32_t length);
+  void AddPlain(IovReader* data, uint32_t length, bool compressFailed, bool byReference);
+  void AddPiece(void* start, size_t length);
+  // From the `used_`th byte of our pages on; there are at least `length`.
+  uint8_t* Room(uint32_t length);
+
+  uint8_t compressorType_ = 0;
+  bool holdPages_ = false;
+  uint64_t offset_ = 0;
   uint32_t wireLen_ = 0;
   uint32_t fileBytes_ = 0;
-  uint64_t firstOffset_ = 0;
+  uint32_t used_ = 0;
   std::vector<Block> blocks_;
   std::vector<iovec> pieces_;
   StagingPages pages_;
 };
 
-// Chooses between shared memory, RDMA and the network for each try. A success refreshes the file's
-// attributes and, when its last chunk was written, its modification time.
+// Chooses between shared memory and the network for each try. A success refreshes the file's
+// attributes and, where its own server doesn't notice the write, has its time updated later.
 class WriteChunkOp : public FileServerOp {
  public:
-  Inode* inode = nullptr;        // the caller holds it
-  Fid fid;                       // of the chunk
-  uint64_t offset = 0;           // in the chunk
-  uint64_t offsetInPrimary = 0;  // in the file
+  Inode* inode = nullptr;  // the caller holds it
+  Fid fid;                 // of the chunk
+  uint64_t offsetInPrimary = 0;
   WriteBlocks* blocks = nullptr;
+  const CredentialsMsg* creds = nullptr;
 
  protected:
   int Prepare(VexClient& client) override;
@@ -70,8 +97,10 @@ class WriteChunkOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 
  private:
+  int Encrypt(WriteFileRequest* request);
+
   StagingPages encrypted_;
-  bool triedBefore_ = false;
+  bool local_ = false;
 };
 
 }  // namespace vexa::fs

@@ -1,0 +1,54 @@
+// Writes of a stream, and what makes them last. Pages that a stream has cached notice a write by
+// the inode's data version.
+
+#include <cerrno>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodewrite.h"
+#include "fs/client/fileclient/cc/stream.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+int64_t InodePlus::pwrite(uint64_t pos, const void* buffer, uint32_t length) {
+  if (!Enter()) return -EBADF;
+  const iovec iov = {const_cast<void*>(buffer), length};
+  const int64_t written = inode_->writes().WriteBuffered({.startOff = pos,
+                                                          .iov = &iov,
+                                                          .numIov = 1,
+                                                          .length = length,
+                                                          .flushInline = flushInline,
+                                                          .user = user_});
+  if (written < 0) {
+    TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode_->name()->c_str(),
+          strerror(static_cast<int>(-written)), -written);
+  }
+  Leave();
+  return written;
+}
+
+int64_t InodePlus::write(const void* buffer, uint32_t length) {
+  MutexLock lock(streamMtx_);
+  const int64_t written = pwrite(curPos_, buffer, length);
+  if (written > 0) curPos_ += static_cast<uint64_t>(written);
+  return written;
+}
+
+int InodePlus::flushBuffers() {
+  if (!Enter()) return EBADF;
+  const ActAs user(user_ ? user_ : ThreadUser());
+  const int err = inode_->extension(Inode::kWrites) ? inode_->writes().FlushBuffers() : 0;
+  Leave();
+  return err;
+}
+
+int InodePlus::flushToDisk(const SyncOptions& options) {
+  if (!Enter()) return EBADF;
+  const ActAs user(user_ ? user_ : ThreadUser());
+  const int err = SyncFileAndConfirm(*inode_->client(), inode_.get(), options);
+  Leave();
+  return err;
+}
+
+}  // namespace vexa::fs
