@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <filesystem>
 #include <set>
@@ -111,18 +112,21 @@ size_t NumThreads() {
   return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
 }
 
-// Clients come and go without leaving threads behind; leaks of memory show under ASan.
+// Clients come and go without leaving threads or memory behind.
 TEST_F(ConnectTest, ConnectsAThousandTimes) {
   int err = 0;
-  size_t threads = 0;
+  size_t threads = 0, bytes = 0;
   for (int i = 0; i < 1000; ++i) {
     VexClient* const client = connectCluster("local", {.newInstance = i % 10 == 0}, &err);
     ASSERT_NE(client, nullptr) << err;
     EXPECT_NE(client->GetRootFid().cid, 0u);
     ReleaseClient(client, WhenUnused::kPurge);
-    if (i == 100) threads = NumThreads();
+    if (i != 100) continue;
+    threads = NumThreads();
+    bytes = mallinfo2().uordblks;
   }
   EXPECT_LE(NumThreads(), threads + 2);
+  EXPECT_LT(mallinfo2().uordblks, bytes + 900 * 64);
 }
 
 TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
@@ -154,6 +158,11 @@ TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
   EXPECT_EQ(connectCluster("local", {}, &err), used);
   ReleaseClient(used);
   ReleaseClient(used, WhenUnused::kPurge);
+}
+
+// Last: most programs end without a word.
+TEST_F(ConnectTest, ProcessEndsWhileConnected) {
+  EXPECT_NE(connectCluster("local", {}, nullptr), nullptr);
 }
 
 }  // namespace

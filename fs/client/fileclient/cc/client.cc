@@ -100,12 +100,10 @@ int VexClient::Init() {
                                      [this](const HiddenFile& file) { UnlinkHidden(*this, file); });
   names_ = std::make_unique<NameCaches>(itab_.get(), dontCache,
                                         dontCache || options_.disableDirentCache);
-#if __has_include("fs/client/fileclient/cc/fidmap.cc")  // it hasn't landed yet
   fidmap_ = std::make_unique<Fidmap>(this);
-#endif
 
   if (const int err = FindClusterRoot()) return err;
-#if __has_include("fs/client/fileclient/cc/idleflusher.cc")
+#if __has_include("fs/client/fileclient/cc/idleflusher.cc")  // it hasn't landed yet
   idleFlusher_ = std::make_unique<IdleFlusherList>(this);
   idleFlusher_->StartIdleFlusherThread();
 #endif

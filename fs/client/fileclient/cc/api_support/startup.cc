@@ -139,10 +139,7 @@ void ApplyClientOptions(const VexClientInitParams& params) {
 
 // Memory and threads for file data.
 int StartFileData(const VexClientInitParams& params) {
-#if __has_include("fs/client/fileclient/cc/readahead.cc")  // it hasn't landed yet
   g_raList.Start(params.maxRAThreads == 0 ? 16 : std::min(params.maxRAThreads, 64));
-#endif
-#if __has_include("fs/client/fileclient/cc/pagepool.cc")
   static bool haveShmem = false;
   if (!haveShmem) {
     const ShmemSizes sizes = getEnvShMemVariables(params.memPoolSize);
@@ -155,8 +152,7 @@ int StartFileData(const VexClientInitParams& params) {
     if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
     haveShmem = true;
   }
-#endif
-#if __has_include("fs/client/fileclient/cc/writequeue.cc")
+#if __has_include("fs/client/fileclient/cc/writequeue.cc")  // it hasn't landed yet
   const int writers = params.numWriters ? params.numWriters
                       : params.overriddenDefaultNumberOfThreads
                           ? params.overriddenDefaultNumberOfThreads
