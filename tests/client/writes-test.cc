@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <random>
@@ -15,6 +16,8 @@
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
+#include "fs/client/fileclient/cc/sync.h"
+#include "fs/client/fileclient/cc/wbuffer.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
@@ -27,6 +30,45 @@ namespace vexa::fs {
 namespace {
 
 constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
+
+TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
+  struct Case {
+    const char* what;
+    BufferFill fill;
+    ChunkSlice slice;
+    bool endsAtBlocks = false;
+    bool expected = false;
+  };
+  const BufferFill fill = {.chunkIdx = 3, .endOffset = 70'000, .fileBytes = 100, .wireLen = 100};
+  const Case cases[] = {
+      {"the next bytes", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}},
+      {"another chunk", fill, {.chunkIdx = 4, .offset = 70'000, .length = 5}, false, true},
+      {"the primary id", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5, .inPrimaryFid = true},
+       false, true},
+      {"a gap", fill, {.chunkIdx = 3, .offset = 70'001, .length = 5}, false, true},
+      {"an overlap", fill, {.chunkIdx = 3, .offset = 69'999, .length = 5}, false, true},
+      {"the rest of a block", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}, true, true},
+      {"a second cluster",
+       {.endOffset = 131'072, .fileBytes = 65'536, .wireLen = 65'536},
+       {.offset = 131'072, .length = 65'536}},
+      {"a third one",
+       {.endOffset = 196'608, .fileBytes = 131'072, .wireLen = 131'072},
+       {.offset = 196'608, .length = 1},
+       false,
+       true},
+      {"the 64th block of packed ones",
+       {.endOffset = 63 * 8192, .fileBytes = 63 * 8192, .wireLen = 60'000},
+       {.offset = 63 * 8192, .length = 8192}},
+      {"the 65th",
+       {.endOffset = 64 * 8192, .fileBytes = 64 * 8192, .wireLen = 60'000},
+       {.offset = 64 * 8192, .length = 1},
+       false,
+       true},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(FlushRequired(c.fill, c.slice, c.endsAtBlocks), c.expected) << c.what;
+  }
+}
 
 class WritesTest : public testing::Test {
  protected:
@@ -88,6 +130,115 @@ TEST_F(WritesTest, FromFrontToBack) {
       }
     }
   }
+}
+
+// Writers on several streams of one file, each in stripes of its own that share pages with those of
+// the others, while now and then somebody writes over all of them; readers and flushes in between.
+// In the end, and whenever somebody reads, the file is what a plain array would be.
+TEST_F(WritesTest, AgreesWithAnArray) {
+  constexpr uint32_t kStripe = 3000, kThreads = 6, kSize = 40 * kThreads * kStripe;
+  for (const int variant : {0, 1, 2, 3}) {
+    g_clientSettings.configuredLocalIO = variant % 2 == 1;
+    const InodeRef file = test::NewFile(
+        *client_, {.chunkSize = 256 * kKiB,
+                   .dataInPrimaryFid = variant != 3,
+                   .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
+    std::string model(kSize, '\0');
+    SharedMutex whole;
+    cluster_->Inject({.procedure = FileWriteMCProc, .every = 7, .times = -1, .delayMs = 3});
+    cluster_->Inject({.procedure = FileWriteMCProc, .every = 50, .times = 4, .status = ESTALE});
+    cluster_->Inject({.procedure = FileWriteMCProc, .skip = 300, .close = true});
+    std::vector<std::thread> threads;
+    for (uint32_t t = 0; t < kThreads; ++t) {
+      threads.emplace_back([&, t] {
+        std::minstd_rand random(variant * 100 + t + 1);
+        InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+        for (int i = 0; i < 400; ++i) {
+          const uint32_t what = random() % 40;
+          if (what == 0) {
+            WriteLock lock(whole);
+            const uint32_t pos = random() % kSize, length = random() % (kSize - pos) + 1;
+            const std::string bytes = test::SomeBytes(length, random());
+            ASSERT_EQ(stream.pwrite(pos, bytes.data(), length), length);
+            model.replace(pos, length, bytes);
+            continue;
+          }
+          ReadLock lock(whole);
+          const uint32_t stripe = random() % (kSize / kStripe / kThreads) * kThreads + t;
+          const uint32_t skip = random() % kStripe, length = random() % (kStripe - skip) + 1;
+          const uint32_t pos = stripe * kStripe + skip;
+          if (what < 30) {
+            const std::string bytes = test::SomeBytes(length, random());
+            ASSERT_EQ(stream.pwrite(pos, bytes.data(), length), length);
+            std::copy(bytes.begin(), bytes.end(), &model[pos]);
+          } else if (what < 39) {
+            std::string bytes(length, '\0');
+            const int64_t n = what % 2 ? stream.pread(pos, bytes.data(), length)
+                                       : stream.readll(pos, bytes.data(), length);
+            // Behind the present end of the file there is nothing.
+            ASSERT_GE(n, 0);
+            ASSERT_EQ(model.compare(pos, n, bytes, 0, n), 0) << pos << " " << length << " " << n;
+          } else {
+            ASSERT_EQ(stream.flushBuffers(), 0);
+          }
+        }
+        EXPECT_EQ(stream.closeFile(true), 0);
+      });
+    }
+    for (std::thread& t : threads) t.join();
+    cluster_->Heal();
+    model.resize(file->fileSize());
+    EXPECT_TRUE(Content(file) == model) << variant;
+  }
+}
+
+TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .delayMs = 300});
+  stream.pwrite(0, a.data(), 8192);
+  stream.pwrite(4096, b.data(), 8192);
+  stream.pwrite(1 << 20, c.data(), 8192);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  std::vector<uint64_t> offsets;
+  for (const WriteFileRequest& request : Requests()) offsets.push_back(request.offset());
+  // The third one doesn't wait with the second.
+  EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));
+  stream.closeFile(true);
+}
+
+TEST_F(WritesTest, FailureReachesAllWhoDepend) {
+  const std::string bytes(10'000, 'x');
+  for (const int how : {0, 1, 2}) {
+    const InodeRef file = test::NewFile(*client_);
+    InodePlus stream(file, OUTPUT_STREAM, nullptr), other(file, OUTPUT_STREAM, nullptr);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.write(bytes.data(), 10'000), 10'000);
+    if (how == 0) {
+      EXPECT_EQ(stream.flushBuffers(), EDQUOT);
+    } else if (how == 1) {
+      EXPECT_EQ(stream.flushToDisk({}), EDQUOT);
+    } else {
+      EXPECT_EQ(SyncFile(*client_, file.get()), EDQUOT);
+    }
+    EXPECT_EQ(stream.write(bytes.data(), 10'000), -EDQUOT);
+    EXPECT_EQ(stream.Tell(), 10'000u);
+    EXPECT_EQ(other.flushBuffers(), EDQUOT);
+    EXPECT_EQ(stream.closeFile(true), EDQUOT);
+    EXPECT_EQ(other.closeFile(true), EDQUOT);
+  }
+}
+
+TEST_F(WritesTest, UnknownUserFailsAlone) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stranger(file, OUTPUT_STREAM, std::make_shared<Identity>(Identity{.uid = 987654}));
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stranger.write("x", 1), -EINVAL);
+  EXPECT_EQ(stream.write("y", 1), 1);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(stranger.closeFile(true), 0);
 }
 
 }  // namespace

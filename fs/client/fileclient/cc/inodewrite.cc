@@ -59,7 +59,7 @@ InodeWrites& Inode::writes() {
 int64_t InodeWrites::WriteBuffered(const WriteArgs& args) {
   uint32_t done = 0;
   const int err = WriteSome(args, true, &done);
-  return err ? -err : done;
+  return err ? -int64_t{err} : int64_t{done};
 }
 
 int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) {

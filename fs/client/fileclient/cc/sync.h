@@ -2,10 +2,14 @@
 // the thread's user and return 0 or an errno.
 #pragma once
 
+#include <string>
+
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/inode.h"
 
 namespace vexa::fs {
+
+class AdviseFileRequest;
 
 struct SyncOptions {
   // Of the file's first chunk:
@@ -27,7 +31,7 @@ int SyncFileAndConfirm(VexClient& client, Inode* inode, const SyncOptions& optio
 int SyncFileAndConfirm(VexClient& client, const Fid& fid, const SyncOptions& options);
 
 // A file in a container, without a name. The server removes it after two hours unless it is
-// confirmed. `parent` and `creds` may be null.
+// confirmed. `parent` may be null, and `creds`, the owner's, too.
 int CreateDanglingWithTimeout(VexClient& client, uint32_t cid, FileSubType subType,
                               uint64_t chunkSize, const Fid* parent, const CredentialsMsg* creds,
                               Fid* fid);
@@ -37,8 +41,16 @@ int DeleteDangling(VexClient& client, const Fid& fid, uint64_t minSnapId);
 // ---- What servers should know, or may forget -------------------------------------------------
 
 enum class Advice : int { kWillNeed = 3, kDontNeed = 4 };
-// A length of 0 means to the end of the file. What fails is only traced.
-int AdviseFile(VexClient& client, Inode* inode, Advice advice, uint64_t start, uint64_t length);
+struct AdviseOptions {
+  bool adviseFid = false;  // the data with the file's own id, whatever its layout
+  std::string accessToken = {};  // for data in a tier
+  uint64_t tokenExpiryTime = 0;
+};
+// A length of 0 means to the end of the file. What fails is only traced, except credentials.
+int AdviseFile(VexClient& client, Inode* inode, Advice advice, uint64_t start, uint64_t length,
+               const AdviseOptions& options = {});
+// Sends advice for several ranges, which the request names, to the server of a container.
+int AdviseFidForRanges(VexClient& client, uint32_t rwCid, AdviseFileRequest* request);
 
 // Gives back the storage of clusters of 64 KiB, first and last included.
 int PunchHole(VexClient& client, const Fid& fid, uint32_t first, uint32_t last,
