@@ -81,25 +81,20 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMs) {
   if (wa->doNotTimeout || wa->callBinding->doNotTimeout_) return;
-  // By the clock, not by era(), which stands still while this thread is held up.
-  wa->timeoutEra = CurrentTick() + 1 + (timeoutMs + kTickMs - 1) / kTickMs;
+  wa->timeoutEra = era() + 1 + (timeoutMs + kTickMs - 1) / kTickMs;
   wheel_[wa->timeoutEra % kWheelSlots].PushBack(wa);
 }
 
-uint64_t RpcBindingInstance::CurrentTick() const {
-  return static_cast<uint64_t>(clk::MonoMs() - wheelStartMs_) / kTickMs;
-}
-
 void RpcBindingInstance::StartCallTimer() {
-  if (wheelStartMs_ != 0) return;
-  wheelStartMs_ = clk::MonoMs();
+  if (nextTick_ != 0) return;
+  nextTick_ = era();
   GlobalDispatch::AddTimed(kTickMs, &RunCallTimer, this, 0, &callTimerWA_);
 }
 
 void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   auto* const self = static_cast<RpcBindingInstance*>(rbi);
-  const uint64_t next = self->era();
-  const uint64_t now = self->CurrentTick();
+  const uint64_t next = self->nextTick_;
+  const uint64_t now = era();
   self->wheelLate_ = !self->wheelLate_ && now > next + kLateTicks;
   if (self->wheelLate_) {
     // Replies may have arrived in time and wait in the sockets: they are read first.
@@ -119,7 +114,7 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
       due.PushBack(wa);
     }
   }
-  self->rpcStartEra_.store(now + 1, std::memory_order_relaxed);
+  self->nextTick_ = now + 1;
   // One time-out can end others of these.
   while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
 

@@ -20,6 +20,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/common/clock.h"
 #include "fs/common/cpuq.h"
 #include "fs/common/hashtable.h"
 #include "fs/common/ipaddr.h"
@@ -476,7 +477,8 @@ class RpcBindingInstance {
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.
   void StartCallTimer();
-  uint64_t era() const { return rpcStartEra_.load(std::memory_order_relaxed); }
+  // Time in ticks of the wheel.
+  static uint64_t era() { return static_cast<uint64_t>(clk::MonoMs()) / kTickMs; }
 
   // ---- rpcbinding-send.cc
 
@@ -508,7 +510,6 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
-  uint64_t CurrentTick() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);
@@ -529,12 +530,11 @@ class RpcBindingInstance {
   int activeCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
 
   std::atomic<uint32_t> nextEpoch_;
-  std::atomic<uint64_t> rpcStartEra_{0};  // ticks of the wheel
 
   // The server thread's.
   RpcWACallChain callsTab_[kCallsTabSize];
   RpcWAWheelSlot wheel_[kWheelSlots];
-  int64_t wheelStartMs_ = 0;  // 0: it doesn't run
+  uint64_t nextTick_ = 0;  // of the wheel; 0: it doesn't run
   bool wheelLate_ = false;
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first

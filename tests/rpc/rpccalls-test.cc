@@ -20,6 +20,7 @@
 #include "fs/rpc/rpcthr.h"
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
+#include "tests/support/rawclient.h"
 
 namespace vexa::fs {
 namespace {
@@ -330,6 +331,97 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   ASSERT_TRUE(sockets[first].ReadRequest(&header));
   sockets[first].Answer(header);
   EXPECT_EQ(0, large.Wait());
+}
+
+TEST(RpcCalls, IdleBindingConnectsAnew) {
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  RpcBinding::inactiveThreshold100Millis_ = 600;
+  RpcHeader header;
+  Call one(binding);
+  Socket socket = peer.Accept();
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  socket.Answer(header);
+  EXPECT_EQ(0, one.Wait());
+  const uint32_t epoch = header.epoch();
+
+  time.Advance(61000);
+  Call other(binding);
+  EXPECT_FALSE(socket.ReadRequest(&header));
+  Socket again = peer.Accept();
+  ASSERT_TRUE(again.ReadRequest(&header));
+  EXPECT_NE(epoch, header.epoch());
+  again.Answer(header);
+  EXPECT_EQ(0, other.Wait());
+  RpcBinding::inactiveThreshold100Millis_ = 0;
+}
+
+TEST(RpcCalls, RemovedHostIsLeftAlone) {
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port(), 0, 2);
+  const auto remove = [](uint32_t ip) {
+    RpcWorkArea wa;
+    Latch latch(1);
+    struct Result {
+      Latch& latch;
+      int err;
+    } result{latch, -1};
+    const auto done = [](void* arg, int err) {
+      static_cast<Result*>(arg)->err = err;
+      static_cast<Result*>(arg)->latch.Done();
+    };
+    RpcBinding::RemoveConnFromBinding(IpAddr(ip), 0, done, &result, &wa);
+    latch.Wait();
+    return result.err;
+  };
+  EXPECT_EQ(ENOENT, remove(0x0a090909));
+  EXPECT_EQ(0, remove(INADDR_LOOPBACK));
+
+  Call call(binding);
+  Socket socket = peer.Accept();
+  sockaddr_in own = {};
+  socklen_t len = sizeof(own);
+  ASSERT_EQ(0, getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&own), &len));
+  EXPECT_EQ(INADDR_LOOPBACK + 1, ntohl(own.sin_addr.s_addr));
+  RpcHeader header;
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  socket.Answer(header);
+  EXPECT_EQ(0, call.Wait());
+  EXPECT_EQ(0, remove(INADDR_LOOPBACK + 1));
+  Call next(binding);
+  EXPECT_EQ(ECONNRESET, next.Wait());
+}
+
+// Remembers who called last.
+class Visitors : public RpcProgram {
+ public:
+  Visitors() : RpcProgram(1500) {}
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
+                      const void*) override {
+    last = binding;
+    binding->RejectCall(context);
+  }
+  std::atomic<RpcBinding*> last{nullptr};
+};
+
+TEST(RpcCalls, BindingsOfCallersAreUsedAgainAfterLong) {
+  static Visitors visitors;
+  BindingTo(1);
+  RpcServer& server = *RpcServer::Get(0, 0);
+  server.ExportProgram(&visitors, GlobalDispatch::CpuQ_Rpc);
+  const auto visit = [&server] {
+    test::RawClient client(server.listenPort());
+    test::RawClient::Reply reply;
+    EXPECT_TRUE(client.Call(1500, 1, "", "", &reply));
+    return visitors.last.load();
+  };
+  clk::TestTime time;
+  RpcBinding* const first = visit();
+  EXPECT_NE(first, visit());
+  time.Advance(901000);
+  while (visit() != first) {
+  }
 }
 
 }  // namespace

@@ -240,7 +240,7 @@ TEST_F(FrameTest, AnnouncesTheNextSessionKeyWhenDue) {
   MakeSecure();
   binding_.connectState_ = ConnectState::Connected;
   binding_.sessionKeyServer_ = true;
-  binding_.renewalEra_ = 1;
+  binding_.renewalEra_ = RpcBindingInstance::era() + 1000;
   EXPECT_FALSE(Format().hdr.has_nextsessionkey());
 
   binding_.renewalEra_ = 0;
