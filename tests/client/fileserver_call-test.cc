@@ -31,10 +31,12 @@ class AttrOp : public FileServerOp {
 
   int prepareErr = 0;
   int finished = 0;
+  bool mayBlock = false;  // where it was prepared
   uint32_t mode = 0;
 
  protected:
   int Prepare(VexClient& client) override {
+    mayBlock = AsyncTaskExecutor::MayBlockHere();
     if (prepareErr) return prepareErr;
     if (update_) {
       auto& request = Messages<SetattrRequest, SetattrResponse>();
@@ -198,6 +200,19 @@ TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
   AttrOp nowhere({4711, 1, 1}, false);
   EXPECT_EQ(Call(*client, &nowhere, kFromQueue), ENOENT);
   EXPECT_EQ(cluster->Requests(FileServerProgramId).size(), 3u);
+}
+
+// Looking up a user can take a question to another host, which a queue's thread mustn't wait for.
+TEST_F(FileServerCallTest, QueuesDontLookUpUsers) {
+  auto user = std::make_shared<Identity>();
+  user->uid = 1;  // daemon; his groups aren't given
+  AttrOp op(client->GetRootFid(), false);
+  op.user = user;
+  EXPECT_TRUE(client->MustAskForUser(user.get()));
+  EXPECT_EQ(Call(*client, &op, kFromQueue), 0);
+  EXPECT_TRUE(op.mayBlock);
+  EXPECT_EQ(Call(*client, &op, kFromQueue), 0);  // now he is known
+  EXPECT_FALSE(op.mayBlock);
 }
 
 TEST_F(FileServerCallTest, CountsRequests) {

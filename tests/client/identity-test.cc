@@ -87,6 +87,12 @@ TEST_F(IdentityTest, ThreadUser) {
     EXPECT_EQ(owner.uid(), c.user.uid);
     EXPECT_EQ(owner.gid(), c.gids[0]);
   }
+  // Threads that mustn't wait can find out beforehand.
+  const IdentityRef learned = User({.uid = 1}), other = User({.uid = 2});
+  EXPECT_FALSE(client.MustAskForUser(learned.get()));
+  EXPECT_TRUE(client.MustAskForUser(other.get()));
+  EXPECT_FALSE(client.MustAskForUser(nullptr));
+
   // The client's own user has the groups that the client knows, and the caller's address.
   ActAs user(User({.uid = getuid(), .gids = {1, 2, 3}, .clientIp = 77}));
   CredentialsMsg creds;

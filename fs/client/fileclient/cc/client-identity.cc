@@ -143,6 +143,14 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   return 0;
 }
 
+bool VexClient::MustAskForUser(const Identity* user) {
+  const ClientIdentityRef self = identity();
+  if (ActsForItself(*self, user)) return false;
+  const bool complete = !user->gids.empty() &&
+                        (!self->scopedImpersonation || !user->encryptedImpersonationMsg.empty());
+  return !complete && !uidCache_->Knows(user->uid);
+}
+
 int VexClient::AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner) {
   Identity user;
   if (FindUser(name, &user) != 0) return EINVAL;

@@ -34,9 +34,7 @@ class VolumeCache;
 
 // Whom the credentials of a request name.
 struct CredsFor {
-  // Null: the thread's user. Without a wait only if its groups are known: asynchronous operations
-  // give one that has them.
-  IdentityRef user = {};
+  IdentityRef user = {};                 // null: the thread's
   const char* username = nullptr;        // instead of `user`
   SetattrMsg* owner = nullptr;           // receives uid and gid: the owner of what is created
   const uint64_t* clusterOps = nullptr;  // rights to claim beside the user's own
@@ -107,8 +105,10 @@ class VexClient {
   // ---- For whom it acts
 
   // Fills `creds`. 0; EINVAL for a user who can't be resolved; ENOENT when the ticket doesn't
-  // cover the user. The request must not be sent then. May ask the ZUVE: see CredsFor::user.
+  // cover the user. The request must not be sent then. Waits for what isn't known of the user:
   int AddCredentials(CredentialsMsg* creds, const CredsFor& who = {});
+  // ... true when it will, for one who isn't named. For threads that must not wait.
+  bool MustAskForUser(const Identity* user);
   // The uid that these credentials will carry: caches keep entries by it.
   int GetCallerUid(uint32_t* uid, const CredsFor& who = {});
 
@@ -141,8 +141,6 @@ class VexClient {
   bool closeInProgress() const { return closeInProgress_.load(std::memory_order_acquire); }
 
  private:
-  friend class ClientRegistry;  // api_support/connect.h
-
   int Init();
   int FindClusterRoot();
   int PopulateServerTicketAndKey();

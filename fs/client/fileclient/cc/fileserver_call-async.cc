@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fileserver_engine.h"
 #include "fs/common/workerpool.h"
@@ -14,8 +15,8 @@
 namespace vexa::fs {
 
 // The operation owns it and keeps it for its next call. In each state one thread or queue has it:
-//   Start → Try → (worker: FindServer) → Send → RPC layer → Replied → (worker: Report) → timer →
-//   Try, and Complete at the end.
+//   Start → (worker: Prepare) → Try → (worker: FindServer) → Send → RPC layer → Replied → (worker:
+//   Report) → timer → Try, and Complete at the end.
 struct CallWA {
   WADebugInfo dbgInfo;
   GlobalDispatchWA globWA;
@@ -48,14 +49,25 @@ struct CallWA {
   }
 
   void Start() {
+    // Credentials may take a question about the user.
+    if (!AsyncTaskExecutor::MayBlockHere() && client->MustAskForUser(user.get())) {
+      RunOnWorker<&CallWA::PrepareOnWorker>();
+      return;
+    }
     const ActAs actAs(user);
+    if (Prepare()) Try(0);
+  }
+  void PrepareOnWorker(int) {
+    if (Prepare()) Post<&CallWA::Try>();
+  }
+  bool Prepare() {
     if (const int err = FileServerEngine::Prepare(op, *client)) {
       Post<&CallWA::Complete>(err);
-      return;
+      return false;
     }
     call.emplace(FileServerEngine::CallOf(op, *client));
     call->tries.hard = client->mountMode().IsHard() && !call->route.forceSoftMount;
-    Try(0);
+    return true;
   }
 
   void Try(int) {

@@ -31,6 +31,11 @@ class UidCache {
 
   // Null when the user is unknown or can't be had just now.
   std::shared_ptr<const UserInfo> getUser(uint32_t uid);
+  // Whether getUser would answer without asking anybody.
+  bool Knows(uint32_t uid) {
+    std::shared_ptr<const UserInfo> user;
+    return Lookup(uid, &user);
+  }
   // Empty when there is none. A user that came without one is asked for anew.
   std::string getEncryptedImpersonationMsg(uint32_t uid);
 
