@@ -103,10 +103,8 @@ int VexClient::Init() {
   fidmap_ = std::make_unique<Fidmap>(this);
 
   if (const int err = FindClusterRoot()) return err;
-#if __has_include("fs/client/fileclient/cc/idleflusher.cc")  // it hasn't landed yet
   idleFlusher_ = std::make_unique<IdleFlusherList>(this);
   idleFlusher_->StartIdleFlusherThread();
-#endif
   threads_->StartMonitorThread();
   return 0;
 }

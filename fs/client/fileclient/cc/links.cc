@@ -87,7 +87,6 @@ int Readlink(VexClient& client, const Fid& fid, std::string* target) {
   ReadlinkOp op(fid);
   if (const int err = CallFileServer(client, &op)) return err;
   *target = std::move(op.target);
-#if __has_include("fs/client/fileclient/cc/times.cc")  // it hasn't landed yet
   if (op.atimeUpdateNeeded) {
     UpdateAtimeOp update(fid);
     if (const int err = CallFileServer(client, &update)) {
@@ -95,7 +94,6 @@ int Readlink(VexClient& client, const Fid& fid, std::string* target) {
             fid.uniq, err);
     }
   }
-#endif
   return 0;
 }
 

@@ -182,9 +182,7 @@ int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome) {
     return EINVAL;
   }
   if (!args.inode) return 0;
-#if __has_include("fs/client/fileclient/cc/times.cc")  // it hasn't landed yet
   CheckAndUpdateAtime(client, args.inode, args.user);
-#endif
   if (args.inode->isOffloaded) return EOPNOTSUPP;  // this library has no support for tiers yet
   return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
 }

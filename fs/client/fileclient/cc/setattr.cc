@@ -64,11 +64,9 @@ bool SkipOwnerAccessCheck(VexClient& client, uint32_t mask) {
 
 // What was written to an open file so far has arrived afterwards, or has failed for good.
 static void Flush(VexClient& client, const Fid& fid) {
-#if __has_include("fs/client/fileclient/cc/inodewrite.cc")  // it hasn't landed yet
   const InodeRef inode = client.itab().Lookup(fid);
   InodeWrites* const writes = inode ? inode->writesIfAny() : nullptr;
   if (writes) writes->FlushBuffers();
-#endif
 }
 
 int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool checkOwner,

@@ -75,9 +75,7 @@ int InodePlus::closeFile(bool flush) {
   int err = 0;
   // Without a flush, buffers reach the servers a little later: they hold the file themselves.
   if (flush && inode_->extension(Inode::kWrites)) err = inode_->writes().FlushBuffers();
-#if __has_include("fs/client/fileclient/cc/idleflusher.cc")  // it hasn't landed yet
   inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
-#endif
   inode_.reset();
   return err;
 }

@@ -152,14 +152,12 @@ int StartFileData(const VexClientInitParams& params) {
     if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
     haveShmem = true;
   }
-#if __has_include("fs/client/fileclient/cc/writequeue.cc")  // it hasn't landed yet
   const int writers = params.numWriters ? params.numWriters
                       : params.overriddenDefaultNumberOfThreads
                           ? params.overriddenDefaultNumberOfThreads
                       : params.aggregateWrites ? 8
                                                : 64;
   g_WriteQueue.Init(writers);
-#endif
   return 0;
 }
 
