@@ -1,26 +1,57 @@
-// What the handles of the C file API are inside the library. Their public side is hdfs.h.
+// What the handles of the C file API are inside the library, and what its functions share. Their
+// public side is hdfs.h. A mount uses the same handles.
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/stream.h"
 
 namespace vexa::fs {
 
 enum hdfsHandleType : int { C_CLIENT = 0, FUSE = 1 };
 
+}  // namespace vexa::fs
+
 // A connection. Any thread may use it; each call installs its user on the calling thread.
-struct hdfsFSInternal {
-  VexClient* clnt = nullptr;  // one of its users: see ReleaseClient
-  IdentityRef user;
-  hdfsHandleType type = C_CLIENT;  // a mount installs the user of each request itself
+struct hdfs_internal {
+  vexa::fs::VexClient* clnt = nullptr;  // one of its users: see ReleaseClient
+  vexa::fs::IdentityRef user = {};      // the client's own, or whom the connection acts for
+  vexa::fs::hdfsHandleType type = vexa::fs::C_CLIENT;  // a mount installs each request's user itself
 };
 
-struct hdfsFileInternal {
-  std::unique_ptr<InodePlus> file;
+struct hdfsFile_internal {
+  std::unique_ptr<vexa::fs::InodePlus> file;
   bool directRead = false;
 };
+
+namespace vexa::fs {
+
+// A handle for somebody who is connected: it takes his place as a user of the client. `user` null
+// and `uid` -1 stand for the client's own user. Null with errno; the caller stays connected then.
+hdfsFS GetFSFromClient(VexClient* client, const char* user, uid_t uid);
+void SetFSHandleType(hdfsFS fs, hdfsHandleType type);
+
+// The client, with the handle's user installed on the calling thread. Null, with a trace and
+// EINVAL, without a handle.
+VexClient* GetVexClntFromFS(hdfsFS fs);
+
+// ---- Ends of a call
+
+// Sets errno and returns -1.
+int Fail(int err);
+// 0, or as Fail.
+inline int Result(int err) { return err ? Fail(err) : 0; }
+// What the caller gave can't be right: traces the reason, then EINVAL.
+int Refuse(const char* why);
+
+// ---- Paths of callers, made absolute. 0, or -1 with a trace and errno.
+
+int FromUri(const char* uri, std::string* path);
+// For calls that take no URI.
+int FromPath(const char* path, std::string* absolute);
 
 }  // namespace vexa::fs

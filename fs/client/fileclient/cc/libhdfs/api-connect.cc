@@ -1,0 +1,177 @@
+// Connections of the C file API, and settings of the process.
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/id_names.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/uid_cache.h"
+#include "fs/client/fileclient/cc/zuve_queries.h"
+#include "fs/common/security.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/security.pb.h"
+
+struct hdfsBuilder {
+  bool forceNewInstance = false;
+  const char* nn = nullptr;
+  tPort port = 0;
+};
+
+namespace vexa::fs {
+
+constexpr auto kNoUid = static_cast<uid_t>(-1);
+
+int Fail(int err) {
+  errno = err;
+  return -1;
+}
+
+int Refuse(const char* why) {
+  TRACE(LibHdfsApi, ERROR, "%s", why);
+  return Fail(EINVAL);
+}
+
+// ---- Whom a handle acts for
+
+static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
+  const ClientIdentityRef self = client.identity();
+  if (!self->impersonationEnabled || (!name && uid == kNoUid)) {
+    *user = self->user;
+    return 0;
+  }
+  if (name) {
+    if (uid != kNoUid) return EINVAL;
+    CredentialsMsg creds;
+    if (const int err = client.AddCredentials(&creds, {.username = name})) return err;
+    *user = MakeIdentity(creds);
+    return 0;
+  }
+  if (!client.resolveUserAtZUVE()) return EINVAL;
+  auto found = std::make_shared<Identity>();
+  UserInfo info;
+  if (const int err = GetUserInfoFromZUVE(client, nullptr, uid, &found->uid, &info)) return err;
+  found->gids = std::move(info.gids);
+  found->encryptedImpersonationMsg = std::move(info.encryptedImpersonationMsg);
+  *user = std::move(found);
+  return 0;
+}
+
+hdfsFS GetFSFromClient(VexClient* client, const char* user, uid_t uid) {
+  auto fs = std::make_unique<hdfs_internal>();
+  fs->clnt = client;
+  if (const int err = FindUser(*client, user, uid, &fs->user)) {
+    TRACE(LibHdfsApi, ERROR, "Unable to add creds of user %s / uid %d, to the client",
+          user ? user : "[]", static_cast<int>(uid));
+    errno = err;
+    return nullptr;
+  }
+  return fs.release();
+}
+
+void SetFSHandleType(hdfsFS fs, hdfsHandleType type) {
+  if (fs) fs->type = type;
+}
+
+VexClient* GetVexClntFromFS(hdfsFS fs) {
+  if (!fs) {
+    Refuse("NULL fs");
+    return nullptr;
+  }
+  if (fs->type != FUSE) SetThreadUser(fs->user);
+  return fs->clnt;
+}
+
+static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_t uid,
+                            bool newInstance) {
+  int err = 0;
+  VexClient* const client = connectCluster(host, port, {.newInstance = newInstance}, &err);
+  if (!client) {
+    TRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
+          host ? host : "(nil)", port);
+    errno = err;
+    return nullptr;
+  }
+  const hdfsFS fs = GetFSFromClient(client, user, uid);
+  if (!fs) {
+    err = errno;
+    ReleaseClient(client, newInstance ? WhenUnused::kPurge : WhenUnused::kKeep);
+    errno = err;
+  }
+  return fs;
+}
+
+}  // namespace vexa::fs
+
+using namespace vexa::fs;
+
+// ---- Connecting ------------------------------------------------------------------------------
+
+hdfsFS hdfsConnect(const char* host, tPort port) {
+  return GetFileSystem(host, port, nullptr, kNoUid, false);
+}
+
+hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user) {
+  return GetFileSystem(host, port, user, kNoUid, false);
+}
+
+hdfsFS hdfsConnectAsUid(const char* host, tPort port, uid_t uid) {
+  return GetFileSystem(host, port, nullptr, uid, false);
+}
+
+hdfsFS hdfsConnectNewInstance(const char* host, tPort port) {
+  return GetFileSystem(host, port, nullptr, kNoUid, true);
+}
+
+hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user) {
+  return GetFileSystem(host, port, user, kNoUid, true);
+}
+
+int hdfsDisconnect(hdfsFS fs) {
+  if (!fs) return Refuse("NULL fs");
+  fs->clnt->uidCache().resetCache();
+  apiCommonClearIdTables();
+  ReleaseClient(fs->clnt);
+  delete fs;
+  return 0;
+}
+
+hdfsBuilder* hdfsNewBuilder() { return new hdfsBuilder; }
+
+void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) { bld->forceNewInstance = true; }
+
+void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) { bld->nn = nn; }
+
+void hdfsBuilderSetNameNodePort(hdfsBuilder* bld, tPort port) { bld->port = port; }
+
+void hdfsBuilderSetUserName(hdfsBuilder*, const char*) {}
+
+void hdfsBuilderSetKerbTicketCachePath(hdfsBuilder*, const char*) {}
+
+int hdfsBuilderConfSetStr(hdfsBuilder*, const char*, const char*) { return 0; }
+
+hdfsFS hdfsBuilderConnect(hdfsBuilder* bld) {
+  return GetFileSystem(bld->nn, bld->port, nullptr, kNoUid, bld->forceNewInstance);
+}
+
+void hdfsFreeBuilder(hdfsBuilder* bld) { delete bld; }
+
+// ---- Settings of the process -----------------------------------------------------------------
+
+int hdfsSetTicketAndKeyFile(const char* fname) {
+  return fname ? Security::GetSecurityInstance()->SetTicketAndKeyFile(fname) : EINVAL;
+}
+
+int hdfsSetRpcTimeout(int seconds) { return SetRpcTimeoutSec(seconds); }
+
+int hdfsSetThreads(int threads) {
+  if (threads <= 0) {
+    fprintf(stderr, "number of threads should be greater than 0 \n");
+    return Fail(EINVAL);
+  }
+  return setWriterThreads(threads);
+}

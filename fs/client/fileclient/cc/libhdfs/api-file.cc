@@ -1,0 +1,240 @@
+// Open files of the C file API.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/setattr.h"
+#include "fs/client/fileclient/cc/xattrs.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+namespace {
+
+constexpr int kBlockSizeUnit = 65536;
+
+using Stream = std::unique_ptr<InodePlus>;
+
+bool IsOpen(hdfsFile file) { return file && file->file; }
+bool CanRead(hdfsFile file) { return file->file->type() & INPUT_STREAM; }
+bool CanWrite(hdfsFile file) { return file->file->type() & OUTPUT_STREAM; }
+
+// Those that a call gives back in one number.
+tSize Bytes(int64_t result) {
+  return result < 0 ? Fail(static_cast<int>(-result)) : static_cast<tSize>(result);
+}
+
+// Also when the name is a link, which leads to the file that is meant.
+int Empty(Inode& file) {
+  if (file.fileSize() == 0) return 0;
+  VexClntFileAttr attr;
+  attr.mask = TruncateBit;
+  return SetAttr(*file.client(), file.primaryFid(), attr, true, true, nullptr);
+}
+
+Stream OpenToWrite(VexClient* client, const std::string& path, int flags, CreateArgs args,
+                   int* err) {
+  const bool append = flags & O_APPEND;
+  args.overwrite = !append;
+  Stream stream = vexa::fs::create(client, path, args, err);
+  if (*err != EEXIST) return stream;
+  stream = vexa::fs::open(client, args.type, path, err);
+  if (!stream) return nullptr;
+  if (append) {
+    stream->Seek(stream->inode()->fileSize());
+  } else if ((*err = Empty(*stream->inode()))) {
+    stream->closeFile(false);
+    return nullptr;
+  }
+  return stream;
+}
+
+}  // namespace
+
+int getVexaAccessBits(int flags) {
+  if (flags & O_RDWR) return AccessRead | AccessModify;
+  return flags & O_WRONLY ? AccessModify : AccessRead;
+}
+
+hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short replication,
+                              tSize blocksize, tSize* nameSizeInBytes, int) {
+  VexClient* const client = GetVexClntFromFS(fs);
+  std::string full;
+  if (!client) return nullptr;
+  if (!path || !*path) return Refuse("NULL or Invalid path"), nullptr;
+  if (blocksize < 0) return Refuse("blocksize cannot be negative"), nullptr;
+  if (blocksize % kBlockSizeUnit) {
+    return Refuse("blocksize should be either 0 or a multiple of 65536"), nullptr;
+  }
+  if (FromUri(path, &full) != 0) return nullptr;
+
+  int err = 0;
+  Stream stream;
+  if ((flags & O_ACCMODE) == O_RDONLY) {
+    stream = vexa::fs::open(client, INPUT_STREAM, full, &err);
+  } else {
+    uint64_t nameSize = 0;
+    CreateArgs args = {.type = flags & O_WRONLY ? OUTPUT_STREAM : READ_WRITE_STREAM,
+                       .nameSizeInBytes = nameSizeInBytes ? &nameSize : nullptr};
+    args.attr.mode = getModeBits(0777);
+    args.attr.replication = replication;
+    args.attr.chunkSize = blocksize ? static_cast<uint64_t>(blocksize) : CoreSite().chunkSize();
+    if (args.attr.chunkSize) args.attr.mask = ChunkSizeBit;
+    stream = OpenToWrite(client, full, flags, args, &err);
+    if (nameSizeInBytes) *nameSizeInBytes = static_cast<tSize>(nameSize);
+  }
+  if (stream) {
+    // The file may lie in another cluster.
+    const Inode& inode = *stream->inode();
+    err = hasAccess(*inode.client(), inode.primaryFid(), getVexaAccessBits(flags));
+    if (!err) return new hdfsFile_internal{.file = std::move(stream)};
+    TRACE(LibHdfsApi, ERROR, "Open failed for file %s, err %d", path, err);
+    stream->closeFile(false);
+  }
+  errno = err;
+  return nullptr;
+}
+
+hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
+                       tSize blocksize, tSize* nameSizeInBytes) {
+  return hdfsOpenFileInternal(fs, path, flags, bufferSize, replication, blocksize, nameSizeInBytes,
+                              0777);
+}
+
+hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
+                      tSize blocksize) {
+  return hdfsOpenFile2(fs, path, flags, bufferSize, replication, blocksize, nullptr);
+}
+
+int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  const int err = file->file->closeFile(true);
+  delete file;
+  return Result(err);
+}
+
+// ---- Reading ---------------------------------------------------------------------------------
+
+namespace {
+
+int CheckRead(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (!CanRead(file)) return Refuse("For a read operation, file->type should be INPUT_STREAM");
+  if (!buffer) return Refuse("NULL buffer");
+  return length < 0 ? Refuse("length cannot be negative") : 0;
+}
+
+// Nothing was read where the file should have data: its end was an old one. Then the pages and
+// attributes that say so have gone.
+bool EndWasOld(InodePlus& stream, uint64_t pos) {
+  Inode& inode = *stream.inode();
+  if (pos >= inode.fileSize() || stream.flushBuffers() != 0) return false;
+  inode.incrVersion(0);
+  return true;
+}
+
+}  // namespace
+
+tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {
+  if (CheckRead(fs, file, buffer, length) != 0) return -1;
+  if (length == 0) return 0;
+  InodePlus& stream = *file->file;
+  const auto count = static_cast<uint32_t>(length);
+  int64_t bytes = stream.read(buffer, count);
+  if (bytes == 0 && EndWasOld(stream, stream.Tell())) bytes = stream.read(buffer, count);
+  return Bytes(bytes);
+}
+
+tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length) {
+  if (CheckRead(fs, file, buffer, length) != 0) return -1;
+  if (position < 0) return Refuse("position cannot be negative");
+  InodePlus& stream = *file->file;
+  const auto pos = static_cast<uint64_t>(position);
+  const auto count = static_cast<uint32_t>(length);
+  int64_t bytes = stream.pread(pos, buffer, count);
+  if (bytes == 0 && count && EndWasOld(stream, pos)) bytes = stream.pread(pos, buffer, count);
+  return Bytes(bytes);
+}
+
+int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
+  if (!IsOpen(file) || !stats) return Refuse("Invalid file object");
+  *stats = new hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
+                                  .totalLocalBytesRead = file->file->localBytesRead(),
+                                  .totalShortCircuitBytesRead = 0,
+                                  .totalZeroCopyBytesRead = 0};
+  return 0;
+}
+
+int64_t hdfsReadStatisticsGetRemoteBytesRead(const hdfsReadStatistics* stats) {
+  return stats ? static_cast<int64_t>(stats->totalBytesRead - stats->totalLocalBytesRead)
+               : Refuse("NULL stats");
+}
+
+void hdfsFileFreeReadStatistics(hdfsReadStatistics* stats) { delete stats; }
+
+// ---- Writing ---------------------------------------------------------------------------------
+
+static int CheckWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (!CanWrite(file)) return Refuse("For a write operation, file->type should be OUTPUT_STREAM");
+  if (!buffer) return Refuse("NULL buffer");
+  return length < 0 ? Refuse("length cannot be negative") : 0;
+}
+
+tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
+  if (CheckWrite(fs, file, buffer, length) != 0) return -1;
+  return Bytes(file->file->write(buffer, static_cast<uint32_t>(length)));
+}
+
+tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length) {
+  if (CheckWrite(fs, file, buffer, length) != 0) return -1;
+  if (position < 0) return Refuse("position cannot be negative");
+  return Bytes(file->file->pwrite(static_cast<uint64_t>(position), buffer,
+                                  static_cast<uint32_t>(length)));
+}
+
+int hdfsFlush(hdfsFS fs, hdfsFile file) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (!CanWrite(file)) return Refuse("For a flush operation, file->type should be OUTPUT_STREAM");
+  return Result(file->file->flushBuffers());
+}
+
+int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
+  VexClient* const client = GetVexClntFromFS(fs);
+  if (!client) return Fail(EBADF);
+  if (newlength < 0) return Refuse("length cannot be negative");
+  std::string full;
+  if (FromUri(path, &full) != 0) return -1;
+  errno = vexa::fs::truncate(client, full, static_cast<uint64_t>(newlength));
+  return errno ? -1 : 1;
+}
+
+// ---- Position and size -----------------------------------------------------------------------
+
+int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (desiredPos < 0) return Refuse("desiredPos cannot be negative");
+  return Result(file->file->Seek(static_cast<uint64_t>(desiredPos)));
+}
+
+tOffset hdfsTell(hdfsFS fs, hdfsFile file) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  return static_cast<tOffset>(file->file->Tell());
+}
+
+int hdfsAvailable(hdfsFS fs, hdfsFile file) {
+  if (!GetVexClntFromFS(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  return static_cast<int>(file->file->inode()->fileSize());
+}
