@@ -2,6 +2,7 @@
 // one connection. Both talk to the local cluster.
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <thread>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "fs/common/ipaddr.h"
 #include "fs/common/mutex.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/cluster/echo.h"
 #include "tests/rpc/unfinished.h"
@@ -60,8 +62,26 @@ double Median(std::vector<double> values) {
   return values[values.size() / 2];
 }
 
+const std::string body(100, 'x');
+
+// A small call there and back.
+void Call(RpcBinding* binding) {
+  const iovec iov = {const_cast<char*>(body.data()), body.size()};
+  std::string reply;
+  const auto take = [](void* arg, uint32_t len, const uint8_t* bytes) {
+    static_cast<std::string*>(arg)->assign(reinterpret_cast<const char*>(bytes), len);
+  };
+  if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
+                                    .procedure = Echo::kBodyAndData,
+                                    .request = {.iov = &iov, .iovlen = 1},
+                                    .rawReply = take,
+                                    .rawReplyArg = &reply}) ||
+      reply.size() != body.size()) {
+    abort();
+  }
+}
+
 void SmallCalls(RpcBinding* binding, uint16_t port) {
-  const std::string body(100, 'x');
   test::RawClient raw(port);
   Mutex mtx;
   const auto plain = [&] {
@@ -69,21 +89,7 @@ void SmallCalls(RpcBinding* binding, uint16_t port) {
     test::RawClient::Reply reply;
     if (!raw.Call(Echo::kProgram, Echo::kBodyAndData, body, "", &reply)) abort();
   };
-  const auto ours = [&] {
-    const iovec iov = {const_cast<char*>(body.data()), body.size()};
-    std::string reply;
-    const auto take = [](void* arg, uint32_t len, const uint8_t* bytes) {
-      static_cast<std::string*>(arg)->assign(reinterpret_cast<const char*>(bytes), len);
-    };
-    if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
-                                      .procedure = Echo::kBodyAndData,
-                                      .request = {.iov = &iov, .iovlen = 1},
-                                      .rawReply = take,
-                                      .rawReplyArg = &reply}) ||
-        reply.size() != body.size()) {
-      abort();
-    }
-  };
+  const auto ours = [&] { Call(binding); };
   for (const int threads : {1, 8, 64}) {
     std::vector<double> rates, tails, speeds;
     Measure(threads, ours);
@@ -100,15 +106,80 @@ void SmallCalls(RpcBinding* binding, uint16_t port) {
   }
 }
 
-int Main() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  if (RpcThr::Initialize({.processName = "bench"}, 1) <= 0) return 1;
-  const uint16_t port = cluster.Port("fs1");
+void SealedCalls(RpcBinding* sealed, RpcBinding* plain) {
+  for (const int threads : {1, 8}) {
+    char what[64];
+    snprintf(what, sizeof(what), "sealed small calls, %d threads", threads);
+    bench::Compare(
+        what, "plain ones", kCallsPerRound, [&] { Measure(threads, [&] { Call(sealed); }); },
+        [&] { Measure(threads, [&] { Call(plain); }); }, "M/s");
+  }
+}
+
+// Data of replies, with eight calls under way on one connection.
+void BulkData(RpcBinding* binding, uint16_t port) {
+  constexpr int kOutstanding = 8;
+  test::RawClient raw(port);
+  for (const uint32_t length : {64u << 10, 256u << 10, 1u << 20}) {
+    const int each = static_cast<int>((256u << 20) / length / kOutstanding);
+    Ipv4AddrMsg request;
+    request.set_addr(length);
+    const std::string body = request.SerializeAsString();
+    const auto ours = [&] {
+      std::vector<std::thread> threads;
+      for (int t = 0; t < kOutstanding; ++t) {
+        threads.emplace_back([&] {
+          std::vector<char> data(length);
+          iovec iov = {data.data(), length};
+          Ipv4AddrMsg reply;
+          for (int i = 0; i < each; ++i) {
+            if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
+                                              .procedure = Echo::kRead,
+                                              .request = {.msg = &request},
+                                              .reply = &reply,
+                                              .iov = &iov,
+                                              .iovlen = 1})) {
+              abort();
+            }
+          }
+        });
+      }
+      for (std::thread& thread : threads) thread.join();
+    };
+    test::RawClient::Reply reply;
+    const auto plain = [&] {
+      for (int i = 0; i < kOutstanding; ++i) raw.Send(Echo::kProgram, Echo::kRead, body);
+      for (int i = 0; i < each * kOutstanding; ++i) {
+        if (!raw.Receive(&reply)) abort();
+        if (i < (each - 1) * kOutstanding) raw.Send(Echo::kProgram, Echo::kRead, body);
+      }
+    };
+    char what[64];
+    snprintf(what, sizeof(what), "data of %u KiB, 8 calls", length >> 10);
+    bench::Compare(what, "blocking socket",
+                   size_t{length} * static_cast<size_t>(each) * kOutstanding, ours, plain);
+  }
+}
+
+RpcBinding* BindingTo(uint16_t port, const char* cluster) {
   RpcBindingRequest request;
   IpAddr(0x7f000001).toIPAddress(request.add_ip());
   request.set_port(port);
-  SmallCalls(RpcBinding::GetBindingTo(request), port);
+  request.set_clustername(cluster);
+  request.set_issecure(strcmp(cluster, "sealed") == 0);
+  return RpcBinding::GetBindingTo(request);
+}
+
+int Main() {
+  test::LocalCluster plain, sealed({"--secure", "--name=sealed"});
+  setenv("VEXA_HOME", sealed.home().c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", (sealed.home() + "/ticket").c_str(), 1);
+  if (RpcThr::Initialize({.processName = "bench"}, 1) <= 0) return 1;
+  const uint16_t port = plain.Port("fs1");
+  RpcBinding* const binding = BindingTo(port, "local");
+  SmallCalls(binding, port);
+  SealedCalls(BindingTo(sealed.Port("fs1"), "sealed"), binding);
+  BulkData(binding, port);
   return 0;
 }
 
