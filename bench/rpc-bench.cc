@@ -1,5 +1,6 @@
 // Blocking remote calls beside a plain client on a blocking socket, whose callers take turns on
 // one connection. Both talk to the local cluster.
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -16,6 +17,16 @@
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
+
+static std::atomic<long> allocations{0};
+
+void* operator new(size_t size) {
+  allocations.fetch_add(1, std::memory_order_relaxed);
+  if (void* const memory = malloc(size)) return memory;
+  abort();
+}
+void operator delete(void* memory) noexcept { free(memory); }
+void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -79,6 +90,27 @@ void Call(RpcBinding* binding) {
       reply.size() != body.size()) {
     abort();
   }
+}
+
+void Allocations(RpcBinding* binding) {
+  Ipv4AddrMsg request, reply;
+  request.set_addr(100);
+  char data[100];
+  iovec iov = {data, sizeof(data)};
+  const auto call = [&] {
+    if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
+                                      .procedure = Echo::kRead,
+                                      .request = {.msg = &request},
+                                      .reply = &reply,
+                                      .iov = &iov,
+                                      .iovlen = 1})) {
+      abort();
+    }
+  };
+  for (int i = 0; i < 100; ++i) call();
+  const long before = allocations;
+  for (int i = 0; i < 1000; ++i) call();
+  printf("allocations of a call: %.2f\n", static_cast<double>(allocations - before) / 1000);
 }
 
 void SmallCalls(RpcBinding* binding, uint16_t port) {
@@ -177,6 +209,7 @@ int Main() {
   if (RpcThr::Initialize({.processName = "bench"}, 1) <= 0) return 1;
   const uint16_t port = plain.Port("fs1");
   RpcBinding* const binding = BindingTo(port, "local");
+  Allocations(binding);
   SmallCalls(binding, port);
   SealedCalls(BindingTo(sealed.Port("fs1"), "sealed"), binding);
   BulkData(binding, port);
