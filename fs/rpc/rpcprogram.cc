@@ -82,6 +82,13 @@ void RpcCallContext::ShrinkSlab() {
   RPCLOG(0, "RpcCallContext Shrink: Released memory %d avail\n", released);
 }
 
+void RpcCallContext::CountSlab(int instance, int serverIndex, int* active, int* avail) {
+  ContextPool& pool = PoolOf(instance, serverIndex);
+  MutexLock lock(pool.mtx);
+  *active = pool.slab.activeCount();
+  *avail = pool.slab.availCount();
+}
+
 void RpcCallContext::ForEachActive(int instance, int serverIndex,
                                    const std::function<bool(const RpcCallContext&)>& visit) {
   ContextPool& pool = PoolOf(instance, serverIndex);

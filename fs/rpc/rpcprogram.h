@@ -125,6 +125,7 @@ class RpcCallContext : public RpcCallInfo {
   void Free();
   // Frees the idle contexts of all pools.
   static void ShrinkSlab();
+  static void CountSlab(int instance, int serverIndex, int* active, int* avail);
   // Calls in progress, the oldest first, until `visit` returns false.
   static void ForEachActive(int instance, int serverIndex,
                             const std::function<bool(const RpcCallContext&)>& visit);

@@ -11,6 +11,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/programs.h"
+#include "fs/rpc/zuverpcstats.h"
 
 namespace vexa::fs {
 namespace {
@@ -94,6 +95,11 @@ struct AsyncExchange {
     }
     cb(cbarg, err);
   }
+  static void CountSlab(int* active, int* avail) {
+    MutexLock lock(mtx);
+    *active = slab.activeCount();
+    *avail = slab.availCount();
+  }
 
  private:
   static Mutex mtx;
@@ -119,6 +125,25 @@ DispatchQueue& QueueOf(int serverIndex) {
 }
 
 std::atomic<RpcThr::UpCall> upCall_{nullptr};
+
+std::atomic<ZUVERpcStats*> zuveRpcStats_{nullptr};
+
+void Count(const RpcCallContext& context, StatCounter ZUVERpcStats::Procedure::*counter,
+           uint64_t amount = 1) {
+  ZUVERpcStats* const stats = zuveRpcStats_.load(std::memory_order_acquire);
+  if (!stats) return;
+  ZUVERpcStats::Procedure* const table = stats->stats[context.serverId_];
+  (table[0].*counter).fetch_add(amount, std::memory_order_relaxed);
+  // Peers may send any procedure number. The higher ones count in the totals only.
+  const int procedure = context.procedureId;
+  if (procedure == 0 || procedure >= ZUVERpcStats::kProcedures) return;
+  (table[procedure].*counter).fetch_add(amount, std::memory_order_relaxed);
+}
+
+void CountReply(const RpcCallContext& context) {
+  Count(context, &ZUVERpcStats::Procedure::timeTaken,
+        static_cast<uint64_t>(clk::MonoMs() - context.arrTime_));
+}
 
 void ServePrograms(int serverIndex, void* jvm) {
   void* env = nullptr;
@@ -265,7 +290,9 @@ RpcCallContext* RpcThr::FetchNewCall(int serverIndex) {
   DispatchQueue& queue = QueueOf(serverIndex);
   MutexLock lock(queue.dispMtx);
   while (queue.calls.Empty()) queue.dispCond.Wait(queue.dispMtx);
-  return static_cast<RpcCallContext*>(queue.calls.PopFront()->arg);
+  auto* const context = static_cast<RpcCallContext*>(queue.calls.PopFront()->arg);
+  Count(*context, &ZUVERpcStats::Procedure::numRpcs);
+  return context;
 }
 
 int RpcThr::GetData(RpcCallContext* context, iovec* iov, int iovlen) {
@@ -276,6 +303,7 @@ int RpcThr::GetData(RpcCallContext* context, iovec* iov, int iovlen) {
 }
 
 int RpcThr::SendReply(RpcCallContext* context, const RpcMessage& reply) {
+  CountReply(*context);
   RpcBinding* const binding = BindingOf(context);
   return RunAndWait(binding, [&](DispatchCallback cb, void* arg, RpcWorkArea* wa) {
     binding->SendReply(context, reply, cb, arg, wa);
@@ -284,11 +312,43 @@ int RpcThr::SendReply(RpcCallContext* context, const RpcMessage& reply) {
 
 void RpcThr::SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
                        void* arg) {
+  CountReply(*context);
   AsyncExchange* const exchange = AsyncExchange::Alloc(cb, arg);
   BindingOf(context)->SendReply(context, reply, &AsyncExchange::Done, exchange, &exchange->wa);
 }
 
-void RpcThr::RejectCall(RpcCallContext* context) { BindingOf(context)->RejectCall(context); }
+void RpcThr::CountBusy(const RpcCallContext* context) {
+  Count(*context, &ZUVERpcStats::Procedure::numRejects);
+}
+
+void RpcThr::RejectCall(RpcCallContext* context) {
+  Count(*context, &ZUVERpcStats::Procedure::numRejects);
+  BindingOf(context)->RejectCall(context);
+}
+
+void RpcThr::InitZUVERpcStats(void* segment) {
+  zuveRpcStats_.store(
+      reinterpret_cast<ZUVERpcStats*>(static_cast<uint8_t*>(segment) + ZUVERpcStats::kOffset),
+      std::memory_order_release);
+}
+
+void RpcThr::CopyRpcSlabInfo() {
+  ZUVERpcStats* const stats = zuveRpcStats_.load(std::memory_order_acquire);
+  if (!stats) return;
+  const auto fill = [](ZUVERpcStats::SlabStat* stat, int active, int avail, size_t size) {
+    stat->activeCount = static_cast<uint64_t>(active);
+    stat->availCount = static_cast<uint64_t>(avail);
+    stat->unitSize = size;
+  };
+  int active, avail;
+  for (int i = 0; i < kServersPerInstance; ++i) {
+    RpcCallContext::CountSlab(0, i, &active, &avail);
+    fill(&stats->slabs[0][i], active, avail, sizeof(RpcCallContext));
+  }
+  // One pool serves all servers.
+  AsyncExchange::CountSlab(&active, &avail);
+  fill(&stats->slabs[1][0], active, avail, sizeof(AsyncExchange));
+}
 
 // ================ This host
 

@@ -57,6 +57,8 @@ class RpcThr {
   static int SendReply(RpcCallContext* context, const RpcMessage& reply);
   static void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
                         void* arg);
+  // Before a reply that only says that the host is busy.
+  static void CountBusy(const RpcCallContext* context);
   static void RejectCall(RpcCallContext* context);
   // The context of a call tells its binding, too.
   static RpcBinding* BindingOf(const RpcCallContext* context);
@@ -68,6 +70,11 @@ class RpcThr {
   using UpCall = void (*)(uint32_t serverIndex, uint64_t binding, uint64_t context, int program,
                           int procedure, const uint8_t* msg, int msgLen);
   static void SetUpCall(UpCall upCall);
+
+  // Counts these calls in ZUVERpcStats, which are a part of that segment, from now on.
+  static void InitZUVERpcStats(void* segment);
+  // Brings the figures about memory in there up to date.
+  static void CopyRpcSlabInfo();
 
   // ---- Addresses of this host, as RpcAddresses has them
 

@@ -12,6 +12,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcevent.h"
+#include "fs/rpc/zuverpcstats.h"
 #include "tests/cluster/echo.h"
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
@@ -216,6 +217,7 @@ class Mirror : public RpcProgram {
         EXPECT_EQ(0, RpcThr::SendReply(context, {.msg = &reply}));
         break;
       case kReject:
+      default:
         RpcThr::RejectCall(context);
         break;
       case kRelease:
@@ -273,6 +275,25 @@ TEST_F(RpcThrTest, ServesPrograms) {
   EXPECT_EQ(ETIMEDOUT, RpcThr::SendRequest(local, {.program = 1200,
                                                    .procedure = Mirror::kRelease,
                                                    .request = {.msg = &request}}));
+}
+
+TEST_F(RpcThrTest, CountsServedCalls) {
+  static Mirror mirror(1202);
+  RpcThr::ExportProgram(&mirror);
+  alignas(8) static char segment[ZUVERpcStats::kOffset + sizeof(ZUVERpcStats)];
+  RpcThr::InitZUVERpcStats(segment);
+  const auto& stats = *reinterpret_cast<const ZUVERpcStats*>(segment + ZUVERpcStats::kOffset);
+  test::RawClient client(RpcServer::Get(0, 0)->listenPort());
+  test::RawClient::Reply reply;
+  ASSERT_TRUE(client.Call(1202, Mirror::kAnswerOnly, "", "", &reply));
+  ASSERT_TRUE(client.Call(1202, Mirror::kReject, "", "", &reply));
+  ASSERT_TRUE(client.Call(1202, 65535, "", "", &reply));
+  EXPECT_EQ(3u, stats.stats[0][0].numRpcs);
+  EXPECT_EQ(2u, stats.stats[0][0].numRejects);
+  EXPECT_EQ(1u, stats.stats[0][Mirror::kAnswerOnly].numRpcs);
+  EXPECT_EQ(1u, stats.stats[0][Mirror::kReject].numRejects);
+  RpcThr::CopyRpcSlabInfo();
+  EXPECT_EQ(sizeof(RpcCallContext), stats.slabs[0][0].unitSize);
 }
 
 TEST_F(RpcThrTest, ServerThreadMustNotWaitForItself) {
