@@ -9,7 +9,7 @@
 #include <set>
 #include <thread>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/common/clock.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
@@ -105,6 +105,35 @@ TEST_F(ConnectTest, ClusterThatRefuses) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, EACCES);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+// What a program writes is there for others, though it closes neither well nor in order.
+TEST_F(ConnectTest, ClientSendsWhatIsLeftWhenItGoes) {
+  int err = 0;
+  std::string data(300'000, 'x');
+  for (size_t i = 0; i < data.size(); i += 1000) data[i] = static_cast<char>('a' + i / 1000 % 26);
+  VexClient* client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  auto out = create(client, "/some/dir/file", {}, &err);
+  ASSERT_NE(out, nullptr) << err;
+  EXPECT_EQ(out->write(data.data(), static_cast<uint32_t>(data.size())),
+            static_cast<int64_t>(data.size()));
+  EXPECT_EQ(out->closeFile(false), 0);
+  out.reset();
+  ReleaseClient(client, WhenUnused::kPurge);
+
+  client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  auto in = open(client, INPUT_STREAM, "/some/dir/file", &err);
+  ASSERT_NE(in, nullptr) << err;
+  std::string read(data.size() + 1, '\0');
+  EXPECT_EQ(in->read(read.data(), static_cast<uint32_t>(read.size())),
+            static_cast<int64_t>(data.size()));
+  read.pop_back();
+  EXPECT_TRUE(read == data);
+  EXPECT_EQ(in->closeFile(true), 0);
+  in.reset();
+  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 size_t NumThreads() {
