@@ -28,28 +28,48 @@ namespace {
 
 constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
 
-TEST(ReadAheadWindow, FetchesTwoPiecesAhead) {
-  using Pieces = std::array<uint64_t, 2>;
+// What the window gives a reader who goes on at `pos`, as start and end.
+std::vector<std::pair<uint64_t, uint64_t>> GoOn(ReadAheadWindow* window, uint64_t pos,
+                                                uint64_t chunkSize) {
+  std::vector<std::pair<uint64_t, uint64_t>> pieces;
+  window->MoveTo(pos);
+  for (ReadAheadWindow::Range piece; (piece = window->Next(chunkSize)).length > 0;) {
+    pieces.emplace_back(piece.start, piece.start + piece.length);
+  }
+  return pieces;
+}
+
+TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
+  constexpr uint64_t kChunk = 3 * kMiB + 512 * kKiB;
   ReadAheadWindow window(true);
-  const auto next = [&window](uint64_t pos, uint64_t chunk) {
-    const Pieces pieces = window.Next(pos, chunk);
-    for (const uint64_t piece : pieces) {
-      if (piece) window.Queued(piece);
+  uint64_t ahead = 0;
+  for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) {
+    for (const auto& [start, end] : GoOn(&window, pos, kChunk)) {
+      EXPECT_GE(pos, 512 * kKiB);
+      EXPECT_EQ(start, ahead ? ahead : 576 * kKiB);  // without a gap
+      EXPECT_LE(end, pos + kMiB + 64 * kKiB);
+      EXPECT_EQ(start / kChunk, (end - 1) / kChunk);
+      ahead = end;
     }
-    return pieces;
-  };
-  const uint64_t chunk = 2 * kMiB;
-  EXPECT_EQ(next(0, chunk), Pieces());
-  EXPECT_EQ(next(256 * kKiB, chunk), Pieces());
-  EXPECT_EQ(next(512 * kKiB, chunk), (Pieces{768 * kKiB, 1024 * kKiB}));
-  EXPECT_EQ(next(576 * kKiB, chunk), Pieces());
-  EXPECT_EQ(next(1024 * kKiB, chunk), (Pieces{1280 * kKiB, 1536 * kKiB}));
-  EXPECT_EQ(next(1536 * kKiB, chunk), (Pieces{1792 * kKiB, 0}));  // the chunk ends there
-  EXPECT_EQ(next(2048 * kKiB, chunk), Pieces());
-  EXPECT_EQ(next(2560 * kKiB, chunk), (Pieces{2816 * kKiB, 3072 * kKiB}));
+    if (pos >= 512 * kKiB) {
+      EXPECT_GT(ahead, pos + 512 * kKiB);
+    }
+  }
+  // After a jump he has to prove himself again.
+  EXPECT_TRUE(GoOn(&window, 40 * kMiB, kChunk).empty());
+  EXPECT_TRUE(GoOn(&window, 40 * kMiB + 8192, kChunk).empty());
 
   ReadAheadWindow off(false);
-  for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) EXPECT_EQ(off.Next(pos, 0), Pieces());
+  for (uint64_t pos = 0; pos < 2 * kMiB; pos += 8192) EXPECT_TRUE(GoOn(&off, pos, 0).empty());
+}
+
+TEST(ReadAheadWindow, SizesOfFills) {
+  ReadAheadWindow window(true);
+  window.MoveTo(0);
+  EXPECT_EQ(window.FillSize(100), 100u);
+  EXPECT_EQ(window.FillSize(kMiB), 512 * kKiB);
+  for (uint64_t pos = 8192; pos <= 4 * 8192; pos += 8192) window.MoveTo(pos);
+  EXPECT_EQ(window.FillSize(100), 64 * kKiB);  // small steps, one after the other
 }
 
 class StreamReadTest : public testing::Test {

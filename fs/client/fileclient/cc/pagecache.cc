@@ -21,9 +21,9 @@ void FreePrivatePage(Page* page) {
   delete page;
 }
 
-bool IsPageFresh(const Page& page, const Inode::DataVersion& now, int64_t nowMs) {
-  if (page.state != Page::kValid || nowMs - page.filledMs > kFreshMs) return false;
-  return (page.pageId + 1) * kPageSize <= now.minSeen || page.version == now.version;
+bool IsPageFresh(const Page& page, const ReadStart& start) {
+  if (page.state != Page::kValid || start.ms - page.filledMs > kFreshMs) return false;
+  return (page.pageId + 1) * kPageSize <= start.data.minSeen || page.version >= start.data.version;
 }
 
 PageCache::PageCache(int numPages)
@@ -47,7 +47,7 @@ void PageCache::Unlist(Page* page) {
   page->isListed = false;
 }
 
-Page* PageCache::Take(int64_t nowMs, bool forReadAhead) {
+Page* PageCache::Take(const ReadStart& start, bool forReadAhead) {
   Page* page = nullptr;
   if (numUsed_ > kKeptAfterUse || (numUsed_ > 0 && pages_.size() >= numPages_)) {
     page = used_.PopFront();
@@ -55,25 +55,24 @@ Page* PageCache::Take(int64_t nowMs, bool forReadAhead) {
   } else if (pages_.size() < numPages_) {
     page = pages_.emplace_back(std::make_unique<Page>()).get();
     page->base = AllocOnePage();
-  } else if (!ahead_.Empty() && (!forReadAhead || nowMs - ahead_.Front()->filledMs > kFreshMs)) {
+  } else if (!ahead_.Empty() && (!forReadAhead || start.ms - ahead_.Front()->filledMs > kFreshMs)) {
     page = ahead_.PopFront();
   }
   if (page) Unlist(page);
   return page;
 }
 
-void PageCache::TakeRun(uint64_t offset, uint32_t length, const Inode::DataVersion& now,
-                        bool forReadAhead, PageRun* run) {
-  const int64_t nowMs = clk::MonoMs();
+void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
+                        PageRun* run) {
   const int wanted = std::min(PagesIn(offset, length), PageRun::kMax);
   run->firstPageId = PageOf(offset);
   for (run->count = 0; run->count < wanted; ++run->count) {
     const uint64_t pageId = run->firstPageId + static_cast<uint64_t>(run->count);
     if (Page* const old = Lookup(pageId)) {
-      if (old->state == Page::kFilling || IsPageFresh(*old, now, nowMs)) break;
+      if (old->state == Page::kFilling || IsPageFresh(*old, start)) break;
       Unlist(old);
     }
-    Page* const page = Take(nowMs, forReadAhead);
+    Page* const page = Take(start, forReadAhead);
     if (!page) break;
     page->pageId = pageId;
     page->state = Page::kFilling;
@@ -85,25 +84,24 @@ void PageCache::TakeRun(uint64_t offset, uint32_t length, const Inode::DataVersi
   }
 }
 
-PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const Inode::DataVersion& now,
+PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const ReadStart& start,
                                 Page** page, PageRun* run) {
   Page* const present = Lookup(PageOf(offset));
   *page = present;
   if (present && present->state == Page::kFilling) return Next::kWait;
-  if (present && IsPageFresh(*present, now, clk::MonoMs())) {
+  if (present && IsPageFresh(*present, start)) {
     if (present->ref++ == 0) {
       if (used_.Contains(present)) --numUsed_;
       LinkedList<Page, &Page::lruLink>::Unlink(present);
     }
     return Next::kUse;
   }
-  TakeRun(offset, length, now, false, run);
+  TakeRun(offset, length, start, false, run);
   return run->count > 0 ? Next::kFill : Next::kNoRoom;
 }
 
-bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const Inode::DataVersion& now,
-                           PageRun* run) {
-  TakeRun(offset, length, now, true, run);
+bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run) {
+  TakeRun(offset, length, start, true, run);
   return run->count > 0;
 }
 
@@ -138,11 +136,6 @@ void PageCache::Release(Page* page, bool used) {
     ahead_.PushBack(page);
   }
   freed_.WakeAll();
-}
-
-void PageCache::Drop(Page* page) {
-  MutexLock lock(cacheMtx_);
-  Release(page, true);
 }
 
 }  // namespace vexa::fs

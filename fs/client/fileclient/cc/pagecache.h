@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/pagepool.h"
 #include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/common/clock.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
@@ -38,9 +39,17 @@ struct Page {
 Page* NewPrivatePage(uint64_t pageId);
 void FreePrivatePage(Page* page);
 
-// Whether a page may still be used: for 3 seconds, and only while nobody here has changed it. So
-// writes need not tell any cache.
-bool IsPageFresh(const Page& page, const Inode::DataVersion& now, int64_t nowMs);
+// When a read began.
+struct ReadStart {
+  explicit ReadStart(const Inode& inode) : data(inode.dataVersion()), ms(clk::MonoMs()) {}
+
+  Inode::DataVersion data;
+  int64_t ms;
+};
+
+// Whether a page may still be used: for 3 seconds, and only if nobody here had changed it when the
+// read began. So writes need not tell any cache.
+bool IsPageFresh(const Page& page, const ReadStart& start);
 
 // Consecutive pages that one request fills.
 struct PageRun {
@@ -73,19 +82,19 @@ class PageCache {
     kNoRoom,  // wait for freed(); then ask again
   };
   // What a reader of this range has to do next.
-  Next Find(uint64_t offset, uint32_t length, const Inode::DataVersion& now, Page** page,
-            PageRun* run) VEXA_REQUIRES(cacheMtx_);
+  Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
+      VEXA_REQUIRES(cacheMtx_);
   // The same for reading ahead: only pages that are absent, and without pushing out others that
   // wait for their reader. False when there is none.
-  bool TakeAbsent(uint64_t offset, uint32_t length, const Inode::DataVersion& now, PageRun* run)
+  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
 
   // Ends a fill: `bytes` of the run were read, or a negative errno. Wakes all who wait. The one who
   // filled it keeps his reference on the first `numKept` pages.
   void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before, int numKept);
 
-  // Gives a reference back.
-  void Drop(Page* page);
+  // Gives back a reference.
+  void Drop(Page* page) VEXA_REQUIRES(cacheMtx_) { Release(page, true); }
 
   WaitList& freed() VEXA_REQUIRES(cacheMtx_) { return freed_; }
 
@@ -97,8 +106,8 @@ class PageCache {
   Page* Lookup(uint64_t pageId) VEXA_REQUIRES(cacheMtx_);
   void Unlist(Page* page) VEXA_REQUIRES(cacheMtx_);
   // A page that nobody needs; null when there is none.
-  Page* Take(int64_t nowMs, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
-  void TakeRun(uint64_t offset, uint32_t length, const Inode::DataVersion& now, bool forReadAhead,
+  Page* Take(const ReadStart& start, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
+  void TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
                PageRun* run) VEXA_REQUIRES(cacheMtx_);
   void Release(Page* page, bool used) VEXA_REQUIRES(cacheMtx_);
 

@@ -13,42 +13,42 @@ namespace vexa::fs {
 
 namespace {
 
-constexpr uint32_t kPieces = 2;
-constexpr uint32_t kAhead = kPieces * ReadAheadWindow::kPiece;
-constexpr uint32_t kFill = 64 * 1024;          // while reading ahead does the rest
-constexpr uint32_t kFillWithout = 512 * 1024;  // while it doesn't
+constexpr uint32_t kPiece = 512 * 1024;
+constexpr uint32_t kAhead = 2 * kPiece;  // the furthest
+constexpr uint32_t kFill = 64 * 1024;    // for what is missing nevertheless
+constexpr int kStart = 64;               // pages in sequence before it is worth while
+constexpr int kSmallSteps = 4;           // pages in sequence that show a reader in small steps
 
 }  // namespace
 
-std::array<uint64_t, 2> ReadAheadWindow::Next(uint64_t pos, uint64_t chunkSize) {
-  std::array<uint64_t, 2> pieces = {};
-  const uint64_t page = PageOf(pos);
-  if (page == prevPage_ + 1) {
-    hits_ = std::min(hits_ + 1, 1 << 16);
-    inSequence_ = std::min(inSequence_ + 1, 1 << 16);
-  } else if (page != prevPage_) {
+void ReadAheadWindow::MoveTo(uint64_t pos) {
+  const uint64_t page = PageOf(pos), former = PageOf(pos_);
+  pos_ = pos;
+  if (page == former) return;
+  if (page == former + 1) {
+    inSequence_ = std::min(inSequence_ + 1, kStart);
+  } else {
     inSequence_ = 0;
+    raPos_ = 0;
   }
-  prevPage_ = page;
-  if (!enabled_ || hits_ <= 2 || pos % kFill != 0) return pieces;
+}
 
-  const uint64_t inChunk = chunkSize ? pos % chunkSize : pos;
-  const bool farBehind = hits_ > 10 && raPos_ > pos + kAhead;  // the reader went back
-  if (farBehind || (chunkSize && inChunk == 0)) raPos_ = pos;
-  // The start of a chunk is often all that is wanted.
-  if (pos < raPos_ || inChunk < kAhead) return pieces;
-  for (uint32_t i = 0; i < kPieces; ++i) {
-    const uint64_t start = pos + (i + 1) * kPiece;
-    const bool staysInChunk = chunkSize == 0 || (start + kPiece - 1) / chunkSize == pos / chunkSize;
-    if (staysInChunk) pieces[i] = start;
-  }
-  return pieces;
+ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize) {
+  if (!enabled_ || inSequence_ < kStart) return {};
+  // What the reader lacks right now, he fetches himself.
+  if (raPos_ < pos_) raPos_ = (pos_ / kFill + 1) * kFill;
+  if (raPos_ > pos_ + kAhead - kPiece) return {};
+  uint64_t length = kPiece - raPos_ % kPiece;
+  if (chunkSize) length = std::min(length, chunkSize - raPos_ % chunkSize);
+  const Range piece = {raPos_, static_cast<uint32_t>(length)};
+  raPos_ += length;
+  return piece;
 }
 
 uint32_t ReadAheadWindow::FillSize(uint32_t length) const {
-  // One who reads in small steps wants the next pages, too.
-  if (inSequence_ >= 4) length = std::max(length, kFill);
-  return std::min(length, enabled_ ? kFill : kFillWithout);
+  if (raPos_ > pos_) return kFill;
+  if (inSequence_ >= kSmallSteps) length = std::max(length, kFill);
+  return std::min(length, kPiece);
 }
 
 // ---- The threads

@@ -2,7 +2,6 @@
 // be wanted next; a few threads of the process fill them.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -13,26 +12,30 @@ namespace vexa::fs {
 // How much to read at once, and when to read ahead: without I/O, for one thread at a time.
 class ReadAheadWindow {
  public:
-  static constexpr uint32_t kPiece = 256 * 1024;  // of reading ahead
+  struct Range {
+    uint64_t start = 0;
+    uint32_t length = 0;
+  };
 
   // Whether reading ahead is worth while for the file.
-  explicit ReadAheadWindow(bool enabled) : enabled_(enabled), hits_(enabled ? 3 : 0) {}
+  explicit ReadAheadWindow(bool enabled) : enabled_(enabled) {}
 
-  // The reader goes on at `pos`. Returns where pieces of kPiece bytes are to be fetched ahead: none
-  // mostly, else one or two; the others are 0. They never leave a chunk.
-  std::array<uint64_t, 2> Next(uint64_t pos, uint64_t chunkSize);
-  // The piece there has really been queued.
-  void Queued(uint64_t start) { raPos_ = start; }
+  // The reader goes on at `pos`.
+  void MoveTo(uint64_t pos);
+  // What to fetch ahead of him now; empty mostly. Ask again until it is: there can be several
+  // pieces. None leaves its chunk.
+  Range Next(uint64_t chunkSize);
+  // There was no room for that piece.
+  void Refused(const Range& piece) { raPos_ = piece.start; }
 
   // Bytes to fetch at once when a page is missing and the reader wants `length`.
   uint32_t FillSize(uint32_t length) const;
 
  private:
   const bool enabled_;
-  uint64_t prevPage_ = 0;
+  uint64_t pos_ = 0;
   uint64_t raPos_ = 0;  // up to where pieces have been queued
-  int hits_;            // steps to the next page; they aren't forgotten after a jump
-  int inSequence_ = 0;  // the same since the last jump
+  int inSequence_ = 0;  // pages since the last jump
 };
 
 // One piece of work. Whatever it works on has to stay until it is done.

@@ -52,14 +52,14 @@ void InodePlus::Fill(const PageRun& run, int numKept) {
   cache().Filled(run, bytes, before, numKept);
 }
 
-Page* InodePlus::GetPage(uint64_t pos, uint32_t length) {
+Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former) {
   PageCache& cache = this->cache();
+  PageRun run;
+  MutexLock lock(cache.lock());
+  if (former) cache.Drop(former);
   for (;;) {
-    const Inode::DataVersion now = inode_->dataVersion();
     Page* page;
-    PageRun run;
-    MutexLock lock(cache.lock());
-    switch (cache.Find(pos, length, now, &page, &run)) {
+    switch (cache.Find(pos, length, start, &page, &run)) {
       case PageCache::Next::kUse:
         return page;
       case PageCache::Next::kWait:
@@ -100,7 +100,7 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
   if (start >= inode_->fileSize() || !Enter()) return false;
   auto work = std::make_unique<StreamAhead>(this);
   work->user = user;
-  const Inode::DataVersion now = inode_->dataVersion();
+  const ReadStart now(*inode_);
   PageCache& cache = this->cache();
   {
     MutexLock lock(cache.lock());
@@ -122,28 +122,35 @@ void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityR
 int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
                               ReadAheadWindow* window) {
   const ActAs user(user_ ? user_ : ThreadUser());
+  const uint64_t chunkSize = window ? inode_->chunkSize() : 0;
+  const ReadStart start(*inode_);
+  Page* page = nullptr;
   uint32_t done = 0;
-  int err = 0;
   while (done < length) {
     const uint64_t at = pos + done;
     uint32_t fill = length - done;
     if (window) {
-      for (const uint64_t piece : window->Next(at, inode_->chunkSize())) {
-        if (piece && QueueReadAhead(piece, ReadAheadWindow::kPiece, ThreadUser())) {
-          window->Queued(piece);
-        }
+      window->MoveTo(at);
+      for (ReadAheadWindow::Range piece; (piece = window->Next(chunkSize)).length > 0;) {
+        if (QueueReadAhead(piece.start, piece.length, ThreadUser())) continue;
+        window->Refused(piece);
+        break;
       }
       fill = window->FillSize(fill);
     }
-    Page* const page = GetPage(at, fill);
-    const uint32_t start = OffsetInPage(at);
-    const uint32_t left = page->validLen > start ? page->validLen - start : 0;
+    page = GetPage(at, fill, start, page);
+    const uint32_t inPage = OffsetInPage(at);
+    const uint32_t left = page->validLen > inPage ? page->validLen - inPage : 0;
     const uint32_t part = std::min(left, length - done);
-    memcpy(static_cast<uint8_t*>(buffer) + done, page->base + start, part);
-    err = page->error;
-    cache().Drop(page);
     if (part == 0) break;  // an error, or the end of the file
+    memcpy(static_cast<uint8_t*>(buffer) + done, page->base + inPage, part);
     done += part;
+  }
+  if (!page) return 0;
+  const int err = page->error;
+  {
+    MutexLock lock(cache().lock());
+    cache().Drop(page);
   }
   if (err) {
     TRACE(LibHdfsApi, ERROR, "Read on file %s for page %lu failed with error %d",

@@ -19,6 +19,7 @@ class PageCache;
 struct Page;
 struct PageRun;
 struct ReadArgs;
+struct ReadStart;
 
 enum hdfsStreamType : int {
   UNINITIALIZED = 0,
@@ -83,8 +84,9 @@ class InodePlus {
 
   // Without read-ahead when `window` is null.
   int64_t ReadCached(uint64_t pos, void* buffer, uint32_t length, ReadAheadWindow* window);
-  // The page that holds a byte, referenced. Fills up to `length` bytes if need be.
-  Page* GetPage(uint64_t pos, uint32_t length);
+  // The page that holds a byte, referenced; `former` goes back. Fills up to `length` bytes if need
+  // be.
+  Page* GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
   // Pages that are the caller's to fill; he keeps his reference on the first `numKept`. Waits.
   void Fill(const PageRun& run, int numKept);
   // From the servers, after what was written here before has reached them. Waits.

@@ -43,13 +43,14 @@ class StreamUse : public SlabWA {
   PageCache& cache() { return stream->cache(); }
   // Gives back what a read has handed out, or was about to.
   static void Drop(InodePlus* stream, Page** pages, int count) {
-    for (int i = 0; i < count; ++i) {
-      if (pages[i]->isPrivate) {
-        FreePrivatePage(pages[i]);
-      } else {
-        stream->cache().Drop(pages[i]);
-      }
+    // Private ones come last, and may be all there are.
+    int i = 0;
+    if (count > 0 && !pages[0]->isPrivate) {
+      PageCache& cache = stream->cache();
+      MutexLock lock(cache.lock());
+      for (; i < count && !pages[i]->isPrivate; ++i) cache.Drop(pages[i]);
     }
+    for (; i < count; ++i) FreePrivatePage(pages[i]);
   }
   // `arg` is this: the completion frees it.
   void Post(DispatchCallback next, int result) {
@@ -205,7 +206,7 @@ bool Add(ReadVWA* wa, Page* page) {
   const uint32_t valid = page->validLen > start ? page->validLen - start : 0;
   const uint32_t part = std::min(valid, wa->what.length - wa->done);
   if (part == 0) {
-    wa->cache().Drop(page);
+    StreamUse::Drop(wa->stream, &page, 1);
     return false;
   }
   wa->pages[wa->numPages] = page;
@@ -259,7 +260,7 @@ void RunRead(void* arg, int bytes) {
     if (more && bytes >= 0) {
       more = Add(wa, wa->run.pages[i]);
     } else {
-      wa->cache().Drop(wa->run.pages[i]);
+      StreamUse::Drop(wa->stream, &wa->run.pages[i], 1);
     }
   }
   if (bytes < 0 || !more) {
@@ -281,12 +282,12 @@ void FillRun(ReadVWA* wa) {
 void Step(void* arg, int) {
   ReadVWA* const wa = Cast(arg);
   PageCache& cache = wa->cache();
+  const ReadStart start(*wa->stream->inode());
   for (;;) {
-    const Inode::DataVersion now = wa->stream->inode()->dataVersion();
     const uint64_t at = wa->what.pos + wa->done;
     Page* page;
     MutexLock lock(cache.lock());
-    switch (cache.Find(at, wa->what.length - wa->done, now, &page, &wa->run)) {
+    switch (cache.Find(at, wa->what.length - wa->done, start, &page, &wa->run)) {
       case PageCache::Next::kWait:
         page->filled.Add(&wa->waiter, &Step, static_cast<StreamUse*>(wa));
         return;
@@ -302,7 +303,7 @@ void Step(void* arg, int) {
       case PageCache::Next::kUse:
         lock.Unlock();
         if (const int err = page->error) {
-          cache.Drop(page);
+          StreamUse::Drop(wa->stream, &page, 1);
           wa->Post(&Finish, -err);
           return;
         }
