@@ -180,6 +180,12 @@ bool CidCache::IsMirror(uint32_t cid, int* err) {
   return entry && entry->isMirror;
 }
 
+bool CidCache::TryIsMirror(uint32_t cid) {
+  MutexLock lock(cidMtx_);
+  const CidCacheEntry* const entry = Find(cid);
+  return entry && entry->isMirror;
+}
+
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
   MutexLock lock(cidMtx_);
   const CidCacheEntry* const entry = Find(cid);
