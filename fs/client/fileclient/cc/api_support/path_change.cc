@@ -35,7 +35,7 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
       TRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
             STRERROR(err), err);
     }
-    ForgetPath(at.client, at.path, found.attr.isDirectory());
+    ForgetPath(at.client, at.path, found.attr.isRegular());
     at.client.itab().Invalidate(found.fid);
     return err;
   });
@@ -63,7 +63,7 @@ struct Place {
   std::string path = {};
   Fid dir = {};
   std::string name = {};
-  bool isDirectory = true;  // or may be one: see ForgetPath
+  bool isFile = false;
 
   int Find(VexClient* start, std::string_view startPath) {
     const int err = RunOnPath(
@@ -83,14 +83,13 @@ struct Place {
     return err;
   }
 
-  // What the name leads to now.
+  // What the name leads to now; without an id when there is nothing.
   int Look(bool resolveLast, WalkResult* found) const {
-    return LookupFid(*client, name,
-                     {.startFid = &dir,
-                      .resolveLast = resolveLast,
-                      .needAttrs = true,
-                      .skipCache = true},
-                     found);
+    const LookupOptions options = {
+        .startFid = &dir, .resolveLast = resolveLast, .needAttrs = true, .skipCache = true};
+    const int err = LookupFid(*client, name, options, found);
+    if (err) found->fid = {};
+    return err;
   }
 };
 
@@ -128,7 +127,7 @@ int RenamePlace(Place& from, Place& to) {
   if (client.itab().IsMarkedForDelete(from.dir)) return ENOENT;
   WalkResult source;
   if (const int err = from.Look(false, &source)) return err;
-  from.isDirectory = source.attr.isDirectory();
+  from.isFile = source.attr.isRegular();
 
   WalkResult old;
   bool isDirectory = to.name.empty();
@@ -152,7 +151,7 @@ int RenamePlace(Place& from, Place& to) {
     if (err && err != ENOENT) return err;
     if (err == 0 && old.fid == source.fid) return 0;
   }
-  to.isDirectory = from.isDirectory || isDirectory;
+  to.isFile = from.isFile && !isDirectory && (old.fid == Fid() || old.attr.isRegular());
   if (client.itab().IsMarkedForDelete(to.dir)) return ENOENT;
   const int err = Move(client, source.fid, from.dir, from.name, to.dir, to.name);
   const bool replaces = err == EEXIST && !isDirectory && old.attr.isRegular();
@@ -168,8 +167,8 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
     if (const int err = target.Find(client, to)) return err;
     if (source.client->clusterId() != target.client->clusterId()) return EXDEV;
     const int err = RenamePlace(source, target);
-    ForgetPath(*source.client, source.path, source.isDirectory);
-    ForgetPath(*target.client, target.path, target.isDirectory);
+    ForgetPath(*source.client, source.path, source.isFile);
+    ForgetPath(*target.client, target.path, target.isFile);
     if ((err == ENOENT || err == ESTALE) && again) {
       // The directories may have been remembered.
       std::string_view parent, name;

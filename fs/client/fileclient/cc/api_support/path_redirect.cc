@@ -28,11 +28,11 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   return err;
 }
 
-void ForgetPath(VexClient& client, std::string_view path, bool isDirectory) {
-  if (isDirectory) {
-    client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
-  } else {
+void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
+  if (isFile) {
     client.names().DeletePathFromCache(client.GetRootFid(), path);
+  } else {
+    client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
   }
 }
 

@@ -40,7 +40,8 @@ using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
               ClientUse* other = nullptr);
 
-// What is remembered of the path, and for a directory also of all below it, which takes longer.
-void ForgetPath(VexClient& client, std::string_view path, bool isDirectory = true);
+// What is remembered of the path; and, which takes longer, of what begins with it, unless it is a
+// file. Links lead on.
+void ForgetPath(VexClient& client, std::string_view path, bool isFile = false);
 
 }  // namespace vexa::fs
