@@ -60,7 +60,7 @@ struct Names {
         caches.UpdateDirentCache(at, name, child, NO_LNK, 0);
         at = child;
       }
-      caches.CreateFidCacheEntry(known[i], at, 0);
+      caches.CreateFidCacheEntry(known[i], at, 0, true);
     }
   }
   auto Lookup(const std::vector<std::string>& paths) {

@@ -1,5 +1,5 @@
-// Random operations by four users, on the local cluster and on a plain model in memory: both have to
-// answer the same and to end up with the same tree. The model knows what POSIX systems do, and
+// Random operations by four users, on the local cluster and on a plain model in memory: both have
+// to answer the same and to end up with the same tree. The model knows what POSIX systems do, and
 // nothing of caches, requests or servers.
 
 #include <gtest/gtest.h>
@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <random>
 #include <sstream>
 
@@ -28,9 +29,7 @@
 namespace vexa::fs {
 namespace {
 
-constexpr struct {
-  uint32_t uid, gid;
-} kUsers[] = {{0, 0}, {1001, 100}, {1002, 100}, {1003, 200}};
+constexpr struct { uint32_t uid, gid; } kUsers[] = {{0, 0}, {1001, 100}, {1002, 100}, {1003, 200}};
 
 struct Answer {
   int err = 0;
@@ -49,7 +48,7 @@ struct Node {
   uint32_t mode = 0, uid = 0, gid = 0;
   uint64_t size = 0;
   std::string target = {};
-  Node* parent = nullptr;                            // of a directory
+  Node* parent = nullptr;                                 // of a directory
   std::vector<std::pair<std::string, Node*>> names = {};  // in the order in which they came
 
   Node** Find(const std::string& name) {
@@ -77,6 +76,14 @@ class Model {
       if (node->type == Node::kDir) text += Dump(node, path + '/' + name);
     }
     return text;
+  }
+
+  std::vector<std::string> Names(const std::string& path) const {
+    std::vector<std::string> result;
+    Node* dir;
+    if (Walk(path, true, &dir) != 0) return result;
+    for (const auto& [name, node] : dir->names) result.push_back(name);
+    return result;
   }
 
   Answer Look(const std::string& path) {
@@ -211,8 +218,8 @@ class Model {
 
  private:
   Node* Make(Node::Type type, uint32_t mode) {
-    nodes_.push_back(std::make_unique<Node>(Node{
-        .type = type, .mode = mode, .uid = kUsers[user].uid, .gid = kUsers[user].gid}));
+    nodes_.push_back(std::make_unique<Node>(
+        Node{.type = type, .mode = mode, .uid = kUsers[user].uid, .gid = kUsers[user].gid}));
     return nodes_.back().get();
   }
   bool May(const Node& node, uint32_t rights) const {
@@ -410,9 +417,11 @@ class Real {
     if (attr.isSymboliclink()) {
       EXPECT_EQ(Readlink(*client_, attr.fid, &target), 0) << path;
     }
-    text << (attr.isDirectory() ? 'd' : attr.isSymboliclink() ? 'l' : 'f') << std::oct << attr.mode
-         << ' ' << std::dec << attr.uid << ' ' << (attr.isRegular() ? attr.fileSize : 0) << ' '
-         << target;
+    text << (attr.isDirectory()      ? 'd'
+             : attr.isSymboliclink() ? 'l'
+                                     : 'f')
+         << std::oct << attr.mode << ' ' << std::dec << attr.uid << ' '
+         << (attr.isRegular() ? attr.fileSize : 0) << ' ' << target;
     return text.str();
   }
 
@@ -433,6 +442,9 @@ class NamespaceModelTest : public testing::Test {
     ReleaseClient(client_, WhenUnused::kPurge);
     delete cluster_;
   }
+
+  void Run(uint32_t seed, const struct Weather& weather);
+  void Compare(Model& model, Real& real, const std::string& path);
 
   static test::LocalCluster* cluster_;
   static VexClient* client_;
@@ -513,34 +525,103 @@ class Steps {
 };
 
 IdentityRef UserOf(int user) {
-  return std::make_shared<Identity>(
-      Identity{.uid = kUsers[user].uid, .gids = {kUsers[user].gid}});
+  return std::make_shared<Identity>(Identity{.uid = kUsers[user].uid, .gids = {kUsers[user].gid}});
 }
 
-TEST_F(NamespaceModelTest, AnswersAgree) {
-  for (uint32_t seed = 1; seed <= 20; ++seed) {
-    Model model;
-    Real real(client_);
-    Steps steps(seed);
-    std::string history, before;
-    for (int i = 0; i < 500; ++i) {
-      model.user = static_cast<int>(steps.Random(std::size(kUsers)));
-      const Step step = steps.Next();
-      before = model.Dump();
-      const Answer expected = step.model(model);
-      const ActAs user(UserOf(model.user));
-      const Answer got = step.real(real);
-      if (expected.err == 0) {
-        history += "user " + std::to_string(model.user) + ": " + step.text + '\n';
-      }
-      ASSERT_EQ(got, expected) << "seed " << seed << ", user " << model.user << ": " << step.text
-                               << "\nin\n"
-                               << before << "after\n"
-                               << history;
-    }
-    const ActAs root(UserOf(0));
-    ASSERT_EQ(removeRecursive(client_, "/"), 0);
+struct Weather {
+  bool cold = false;   // nothing is remembered from one step to the next
+  bool loses = false;  // requests or replies are lost, and servers restart
+};
+
+// A request that was applied and is sent again may find its own traces.
+bool IsRepeated(const Answer& got, const Answer& expected) {
+  return expected.err == 0 && (got.err == ENOENT || got.err == EEXIST);
+}
+
+class Storm {
+ public:
+  Storm(test::LocalCluster* cluster, Steps* steps) : cluster_(cluster), steps_(steps) {}
+  ~Storm() {
+    cluster_->Heal();
+    if (!stopped_.empty()) cluster_->Start(stopped_);
   }
+
+  // True when the next step may notice.
+  bool Blow() {
+    cluster_->Heal();
+    if (steps_->Random(50) == 0) {
+      if (!stopped_.empty()) cluster_->Start(stopped_);
+      stopped_ = steps_->Random(2) ? "" : steps_->Random(2) ? "fs0" : "fs1";
+      if (!stopped_.empty()) cluster_->Stop(stopped_);
+      return true;
+    }
+    if (steps_->Random(4) != 0) return false;
+    cluster_->Inject({.program = FileServerProgramId,
+                      .skip = static_cast<int>(steps_->Random(4)),
+                      .apply = steps_->Random(4) != 0,
+                      .reply = false,
+                      .close = true});
+    return true;
+  }
+
+ private:
+  test::LocalCluster* const cluster_;
+  Steps* const steps_;
+  std::string stopped_;
+};
+
+void NamespaceModelTest::Run(uint32_t seed, const Weather& weather) {
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  Model model;
+  Real real(client_);
+  Steps steps(seed);
+  std::string history;
+  clk::TestTime time;
+  if (weather.loses) time.SkipSleeps();
+  client_->mountMode().Set(weather.loses);  // then it tries until it gets an answer
+  std::optional<Storm> storm;
+  if (weather.loses) storm.emplace(cluster_, &steps);
+  for (int i = 0; i < 500; ++i) {
+    const bool mayRepeat = storm && storm->Blow();
+    if (weather.cold) time.Advance(6000);
+    model.user = static_cast<int>(steps.Random(std::size(kUsers)));
+    const Step step = steps.Next();
+    const std::string before = model.Dump();
+    const Answer expected = step.model(model);
+    const ActAs user(UserOf(model.user));
+    const Answer got = step.real(real);
+    if (mayRepeat && IsRepeated(got, expected)) continue;
+    history += "user " + std::to_string(model.user) + ": " + step.text + '\n';
+    ASSERT_EQ(got, expected) << "in\n" << before << "after\n" << history;
+  }
+  storm.reset();
+  const ActAs root(UserOf(0));
+  model.user = 0;
+  Compare(model, real, "");
+  ASSERT_EQ(removeRecursive(client_, "/"), 0);
+}
+
+void NamespaceModelTest::Compare(Model& model, Real& real, const std::string& path) {
+  for (const std::string& name : model.Names(path)) {
+    const std::string below = path + '/' + name;
+    const Answer expected = model.Look(below);
+    ASSERT_EQ(real.Look(below), expected) << below;
+    if (expected.what[0] != 'd') continue;
+    ASSERT_EQ(real.List(below), model.List(below)) << below;
+    Compare(model, real, below);
+  }
+}
+
+TEST_F(NamespaceModelTest, WarmCaches) {
+  for (uint32_t seed = 1; seed <= 10; ++seed) Run(seed, {});
+}
+
+TEST_F(NamespaceModelTest, ColdCaches) {
+  for (uint32_t seed = 101; seed <= 104; ++seed) Run(seed, {.cold = true});
+}
+
+TEST_F(NamespaceModelTest, LostRepliesAndRestarts) {
+  for (uint32_t seed = 201; seed <= 205; ++seed) Run(seed, {.loses = true});
 }
 
 }  // namespace

@@ -64,8 +64,7 @@ class OperationsTest : public testing::Test {
   }
   Fid Lookup(const std::string& name, int expected = 0, bool skipCache = false) {
     WalkResult found;
-    const LookupOptions options = {
-        .startFid = &dir_, .resolveLast = false, .skipCache = skipCache};
+    const LookupOptions options = {.startFid = &dir_, .resolveLast = false, .skipCache = skipCache};
     EXPECT_EQ(LookupFid(*client_, name, options, &found), expected) << name;
     return found.fid;
   }
@@ -166,9 +165,9 @@ TEST_F(OperationsTest, ExistingNames) {
 
 TEST_F(OperationsTest, Trees) {
   Fid fid;
-  ASSERT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {.attr = WithMode(0500)}, &fid,
-                                  nullptr),
-            0);
+  ASSERT_EQ(
+      TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {.attr = WithMode(0500)}, &fid, nullptr),
+      0);
   VexClntFileAttr attr;
   EXPECT_EQ(GetAttr(*client_, fid, &attr), 0);
   EXPECT_EQ(attr.mode & 0777, 0500u);
@@ -181,10 +180,9 @@ TEST_F(OperationsTest, Trees) {
   EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {}, &again, nullptr), 0);
   EXPECT_EQ(again, fid);
   ASSERT_EQ(createSymlink(*client_, dir_, "a", "link", nullptr), 0);
-  EXPECT_EQ(
-      TraverseAndCreateDirs(*client_, path_ + "/link/x", "", {.attr = WithMode(0755)}, &fid,
-                            nullptr),
-      0);
+  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/link/x", "", {.attr = WithMode(0755)}, &fid,
+                                  nullptr),
+            0);
   EXPECT_EQ(Lookup("a/x", 0, true), fid);
 
   const MkdirsOptions only = {.attr = WithMode(0755), .createIntermediate = false};
@@ -192,17 +190,18 @@ TEST_F(OperationsTest, Trees) {
   Create(dir_, "file");
   EXPECT_EQ(TraverseAndCreateDirs(*client_, path_, "file", {}, &fid, nullptr), ENOTDIR);
   EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/file/x", "y", {}, &fid, nullptr), ENOTDIR);
-  EXPECT_EQ(TraverseAndCreateDirs(*client_, "/" + std::string(4090, 'x'), "1234", {}, &fid, nullptr),
-            EINVAL);
+  EXPECT_EQ(
+      TraverseAndCreateDirs(*client_, "/" + std::string(4090, 'x'), "1234", {}, &fid, nullptr),
+      EINVAL);
 
   // Somebody else removes a directory that is remembered.
   const Fid old = Lookup("a/x");
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   ASSERT_EQ(Rmdir(*other, Lookup("a"), "x"), 0);
   ReleaseClient(other, WhenUnused::kPurge);
-  EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/x", "y", {.attr = WithMode(0755)}, &fid,
-                                  nullptr),
-            0);
+  EXPECT_EQ(
+      TraverseAndCreateDirs(*client_, path_ + "/a/x", "y", {.attr = WithMode(0755)}, &fid, nullptr),
+      0);
   EXPECT_NE(Lookup("a/x", 0, true), old);
 }
 
@@ -213,9 +212,9 @@ TEST_F(OperationsTest, OneReplyLost) {
   Create(dir_, "gone");
   Create(dir_, "old");
   Fid empty;
-  ASSERT_EQ(TraverseAndCreateDirs(*client_, path_, "empty", {.attr = WithMode(0755)}, &empty,
-                                  nullptr),
-            0);
+  ASSERT_EQ(
+      TraverseAndCreateDirs(*client_, path_, "empty", {.attr = WithMode(0755)}, &empty, nullptr),
+      0);
   const InodeRef file = Create(dir_, "file");
   const Fid fid = file->primaryFid();
   const auto remove = [&](const char* name, bool isDirectory) {
@@ -274,10 +273,8 @@ TEST_F(OperationsTest, OneReplyLost) {
   };
   for (const auto& c : cases) {
     cluster_->Log();
-    cluster_->Inject({.program = FileServerProgramId,
-                      .procedure = c.procedure,
-                      .reply = false,
-                      .close = true});
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = c.procedure, .reply = false, .close = true});
     EXPECT_EQ(c.call(), c.expected) << c.what;
     EXPECT_EQ(Requests(c.procedure), 2u) << c.what;
   }
@@ -423,7 +420,6 @@ TEST_F(OperationsTest, FortyThousandEntries) {
   EXPECT_FALSE(some.eod);
   EXPECT_EQ(ReaddirLite(*client_, &some, 5), 0);
   EXPECT_EQ(some.entries[0].name, entries[10].name);
-
 }
 
 TEST_F(OperationsTest, RemovesPageByPage) {

@@ -106,7 +106,7 @@ TEST_F(PathsTest, RenameLosesNothing) {
     const char* from;
     const char* to;
     int expected;
-    const char* ends;            // where the file /f (1 byte) is afterwards
+    const char* ends;                // where the file /f (1 byte) is afterwards
     const char* replaced = nullptr;  // what went, and may
   } rows[] = {
       {"/f", "/new", 0, "/new"},
@@ -239,8 +239,7 @@ TEST_F(PathsTest, Remove) {
   EXPECT_EQ(remove(client_, "/", true), EINVAL);
   EXPECT_EQ(removeRecursive(client_, At("/h")), EINVAL);
   EXPECT_EQ(remove(client_, At("/link"), true), 0);
-  EXPECT_EQ(Tree(),
-            (TreeMap{{"/d", "dir"}, {"/d/sub", "dir"}, {"/d/sub/g", "2"}, {"/h", "3"}}));
+  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/d/sub", "dir"}, {"/d/sub/g", "2"}, {"/h", "3"}}));
   EXPECT_EQ(removeRecursive(client_, At("/d")), 0);
   EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/h", "3"}}));
   EXPECT_EQ(remove(client_, At("/d"), true), 0);
@@ -307,8 +306,9 @@ TEST_F(PathsTest, OpenAndCreate) {
   args.attr.filesubType = FSTDevPipe;
   EXPECT_FALSE(create(client_, At("/pipe"), args, &err));
   EXPECT_EQ(err, 0);
-  EXPECT_EQ(Tree(), (TreeMap{{"/a", "dir"}, {"/a/b", "dir"}, {"/a/b/g", "0"}, {"/f", "0"},
-                             {"/pipe", "0"}}));
+  EXPECT_EQ(
+      Tree(),
+      (TreeMap{{"/a", "dir"}, {"/a/b", "dir"}, {"/a/b/g", "0"}, {"/f", "0"}, {"/pipe", "0"}}));
 }
 
 TEST_F(PathsTest, Links) {
@@ -323,8 +323,12 @@ TEST_F(PathsTest, Links) {
   EXPECT_EQ(createHardlink(client_, At("/d"), At("/e")), EISDIR);
   EXPECT_EQ(createHardlink(client_, At("/f"), At("/f/x")), ENOTDIR);
   EXPECT_EQ(createHardlink(client_, At("/none"), At("/e")), ENOENT);
-  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/d/f", "1"}, {"/d/g", "1"}, {"/f", "1"},
-                             {"/new", "dir"}, {"/new/l", "../f"}}));
+  EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"},
+                             {"/d/f", "1"},
+                             {"/d/g", "1"},
+                             {"/f", "1"},
+                             {"/new", "dir"},
+                             {"/new/l", "../f"}}));
 }
 
 TEST_F(PathsTest, BlocksOfAFile) {

@@ -41,6 +41,11 @@ bool HasStamp(const FileTimeMsg& time, uint64_t stamp) {
   return time.sec() == stamp / 10000 && time.husec() == stamp % 10000;
 }
 
+void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid) {
+  NameCaches& names = client.names();
+  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(client.GetRootFid(), path, uid));
+}
+
 LinkType LinkTypeOf(const VexClntFileAttr& attr) {
   return attr.isSymboliclink() ? SYM_LNK : attr.isVolLink() ? VOL_LNK : NO_LNK;
 }
@@ -119,7 +124,7 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   }
   const LinkType link = LinkTypeOf(attr);
   if (link != VOL_LNK) client.names().UpdateDirentCache(parent, name, attr.fid, link, uid);
-  if (!path.empty() && link == NO_LNK) client.names().CreateFidCacheEntry(path, attr.fid, uid);
+  if (!path.empty() && link == NO_LNK) RememberPath(client, path, attr.fid, uid);
   return err;
 }
 
@@ -245,7 +250,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     if (!options.startFid && !name.empty() && !isLink && client.GetCallerUid(&uid) == 0) {
       std::string path(parent);
       if (!path.ends_with('/')) path += '/';
-      client.names().CreateFidCacheEntry(path.append(name), found.fid, uid);
+      RememberPath(client, path.append(name), found.fid, uid);
     }
     return 0;
   }

@@ -43,6 +43,13 @@ void LookupCache::RemovePath(const Fid& start, std::string_view path) {
   }
 }
 
+void LookupCache::Clear() {
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    shard.table.RemoveIf([](const Key&, const Entry&) { return true; });
+  }
+}
+
 std::optional<LookupCache::Entry> LookupCache::Find(const KeyRef& key, User uid) {
   Shard& shard = ShardOf(key);
   MutexLock lock(shard.mutex);

@@ -28,6 +28,8 @@ class LookupCache {
   // Removes the entries of all components that a slash follows; the last one stays.
   void RemovePath(const Fid& start, std::string_view path);
 
+  void Clear();
+
   // Resolves as much of the path as is known: `fid` is what the last resolved component leads to,
   // `rest` the part of `path` behind it, without leading slashes. False, and nothing is stored,
   // when not even the first component is known, or when the path crosses more than 32 volumes.

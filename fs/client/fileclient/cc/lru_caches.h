@@ -18,8 +18,8 @@ namespace vexa::fs {
 // Paths and volume names from this length on aren't kept.
 constexpr size_t kMaxCachedText = 4096;
 
-// Path -> file id, for 3 seconds after a server said so: using an entry doesn't make it younger, for
-// others may move what it leads to. An entry answers only the user that it was made for, and
+// Path -> file id, for 3 seconds after a server said so: using an entry doesn't make it younger,
+// for others may move what it leads to. An entry answers only the user that it was made for, and
 // everybody when it was made for none.
 class FidCache {
  public:

@@ -17,14 +17,22 @@ std::string_view WithoutLeadingSlashes(std::string_view path) {
 NameCaches::NameCaches(InodeTab* itab, bool dontCache, bool disableDirentCache)
     : itab_(itab), disableDirentCache_(disableDirentCache) {
   fidCache_.Init(dontCache);
+  linkedPaths_.Init(dontCache);
 }
 
 bool NameCaches::GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid) {
-  return fidCache_.GetFidFromCache(path, fid, uid);
+  return fidCache_.GetFidFromCache(path, fid, uid) || linkedPaths_.GetFidFromCache(path, fid, uid);
 }
 
-void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid) {
-  fidCache_.CreateFidCacheEntry(path, fid, uid);
+void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid,
+                                     bool isPlain) {
+  (isPlain ? fidCache_ : linkedPaths_).CreateFidCacheEntry(path, fid, uid);
+}
+
+bool NameCaches::IsPlain(const Fid& root, std::string_view path, uint32_t uid) {
+  Found found;
+  return path.find("//") == path.npos &&
+         (path == "/" || (LookupDirentCache(root, path, uid, &found) && found.rest.empty()));
 }
 
 bool NameCaches::LookupDirentCache(const Fid& start, std::string_view path, uint32_t uid,
@@ -43,10 +51,11 @@ void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const 
 
 void NameCaches::RemoveEntry(const Fid& dir, std::string_view name) {
   direntCache_.Remove(dir, name);
+  linkedPaths_.PurgeFidCacheEntries({""});
 }
 
 void NameCaches::DeletePathFromCache(const Fid& start, std::string_view path) {
-  fidCache_.DeleteFidCacheEntry(path);
+  if (!fidCache_.DeleteFidCacheEntry(path)) linkedPaths_.DeleteFidCacheEntry(path);
   // The slash behind it makes the last name go as well.
   direntCache_.RemovePath(start, std::string(WithoutLeadingSlashes(path)) + '/');
 }
@@ -54,6 +63,12 @@ void NameCaches::DeletePathFromCache(const Fid& start, std::string_view path) {
 void NameCaches::PurgeFidCacheEntries(const Fid& root, const std::vector<std::string_view>& paths) {
   for (std::string_view path : paths) DeletePathFromCache(root, path);
   for (const Fid& fid : fidCache_.PurgeFidCacheEntries(paths)) itab_->Invalidate(fid);
+}
+
+void NameCaches::ForgetAll() {
+  fidCache_.PurgeFidCacheEntries({""});
+  linkedPaths_.PurgeFidCacheEntries({""});
+  direntCache_.Clear();
 }
 
 }  // namespace vexa::fs

@@ -25,7 +25,11 @@ class NameCaches {
   // some what it leads to.
 
   bool GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid);
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid, bool isPlain);
+  // No link, ".." or double slash on the way: only then does the text of a path tell whether it
+  // leads through a name that is removed or renamed. Other paths are forgotten when any name is.
+  // Asks what is remembered of directories; false when that doesn't tell.
+  bool IsPlain(const Fid& root, std::string_view path, uint32_t uid);
 
   // ---- Directory entries
 
@@ -39,6 +43,7 @@ class NameCaches {
   // An entry as a server showed it. For a volume link (VOL_LNK) `child` is the root of the volume.
   void UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
                          uint32_t uid);
+  // The name has gone, or leads elsewhere.
   void RemoveEntry(const Fid& dir, std::string_view name);
 
   // ---- Both
@@ -50,13 +55,18 @@ class NameCaches {
   // are in use.
   void PurgeFidCacheEntries(const Fid& root, const std::vector<std::string_view>& paths);
 
+  // After the rights in a directory have changed, for users may have come through it to places that
+  // they can't reach any more. Cheap: only what was learned since the last time is lost.
+  void ForgetAll();
+
   // For the client's monitor thread.
   void ScanStaleEntries() { direntCache_.ScanStaleEntries(); }
 
  private:
   InodeTab* const itab_;
   const bool disableDirentCache_;
-  FidCache fidCache_;
+  FidCache fidCache_;     // plain paths
+  FidCache linkedPaths_;  // all others
   LookupCache direntCache_;
 };
 

@@ -144,8 +144,8 @@ int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size) {
   GetattrResponse reply;
   fid.CopyTo(request.mutable_node());
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  const int err = CallFileServer(
-      client, {.procId = GetattrProc, .fid = fid, .name = "GetattrProc"}, request, &reply);
+  const int err = CallFileServer(client, {.procId = GetattrProc, .fid = fid, .name = "GetattrProc"},
+                                 request, &reply);
   if (!err) *size = reply.attr().size();
   return err;
 }
@@ -265,8 +265,8 @@ InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
                  const KnownServers& servers, int* err) {
   client.cidCache().AddEntriesForCid(dir.cid, servers.ips, servers.ports, "OpenFid");
   WalkResult found;
-  *err = LookupFid(client, name, {.startFid = &dir, .resolveLast = false, .needAttrs = true},
-                   &found);
+  *err =
+      LookupFid(client, name, {.startFid = &dir, .resolveLast = false, .needAttrs = true}, &found);
   if (*err) {
     TraceFailedLookup(name, *err);
     return {};

@@ -266,7 +266,9 @@ void PathWalk::Finish(const PathWalkComponentResult& last) {
   result_.attr.fid = result_.fid;
   need_ = options_.needAttrs && !last.has_attr() ? Need::kAttributes : Need::kNothing;
   if (BeginsAtRoot() && !endsInLink_) {
-    options_.names->CreateFidCacheEntry(path_, result_.fid, options_.uid);
+    options_.names->CreateFidCacheEntry(
+        path_, result_.fid, options_.uid,
+        options_.names->IsPlain(options_.root, path_, options_.uid));
   }
 }
 

@@ -20,6 +20,16 @@ constexpr uint32_t kMaxReplyBytes = 1 << 20;
 
 bool IsDots(const VexClntFileAttr& entry) { return entry.name == "." || entry.name == ".."; }
 
+bool MaySearch(const CredentialsMsg& user, const AttrMsg& dir) {
+  if (user.uid() == 0) return true;
+  if (!dir.has_mode() || dir.hasace()) return false;
+  const auto& gids = user.gids();
+  const int shift = user.uid() == dir.uid()                                        ? 6
+                    : std::find(gids.begin(), gids.end(), dir.gid()) != gids.end() ? 3
+                                                                                   : 0;
+  return dir.mode() >> shift & 1;
+}
+
 }  // namespace
 
 int ReaddirOp::Prepare(VexClient& client) {
@@ -30,7 +40,7 @@ int ReaddirOp::Prepare(VexClient& client) {
   request.set_dircount(maxEntries);
   request.set_bytecount(maxBytes);
   request.set_needrespattrschild(needAttrs);
-  request.set_needrespattrsparent(false);
+  request.set_needrespattrsparent(true);
   if (dirOnlyAttrs) request.set_dironlyattrs(true);
   if (lite) request.set_readdirpluslite(true);
   if (showHidden) request.set_showhidden(true);
@@ -42,6 +52,7 @@ int ReaddirOp::Finish(VexClient& client, int err) {
   if (err) return err;
   auto& reply = Reply<ReaddirResponse>();
   eod = reply.eod();
+  maySearch = MaySearch(Request<ReaddirRequest>().creds(), reply.parentattr());
   if (reply.ent().empty()) return eod ? 0 : EPROTO;
   entries.reserve(static_cast<size_t>(reply.ent_size()));
   for (ReaddirEnt& ent : *reply.mutable_ent()) {
@@ -87,6 +98,7 @@ int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& option
   uint32_t uid = 0;
   if (options.path.empty() || client.GetCallerUid(&uid) != 0) pathsToKeep = 0;
   std::string path = options.path;
+  const bool isPlain = pathsToKeep != 0 && client.names().IsPlain(client.GetRootFid(), path, uid);
   if (!path.ends_with('/')) path += '/';
   const size_t dirLength = path.size();
 
@@ -98,10 +110,10 @@ int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& option
     op.maxBytes = std::min(op.maxBytes * 4, kMaxReplyBytes);
     std::erase_if(op.entries, IsDots);
     for (const VexClntFileAttr& entry : op.entries) {
-      if (pathsToKeep == 0) break;
+      if (pathsToKeep == 0 || !op.maySearch) break;
       if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
       path.resize(dirLength);
-      client.names().CreateFidCacheEntry(path += entry.name, entry.fid, uid);
+      client.names().CreateFidCacheEntry(path += entry.name, entry.fid, uid, isPlain);
       --pathsToKeep;
     }
     ResolveVolumeLinks(client, dir, options.showVols, &op.entries);

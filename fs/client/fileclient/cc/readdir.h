@@ -29,6 +29,8 @@ class ReaddirOp : public FileServerOp {
 
   std::vector<VexClntFileAttr> entries;  // those of the last page are replaced
   bool eod = false;                      // the directory ends here
+  // The user who lists the entries may also use their names. False when that isn't sure.
+  bool maySearch = false;
 
  protected:
   int Prepare(VexClient& client) override;

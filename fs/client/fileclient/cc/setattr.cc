@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -54,6 +55,7 @@ int SetAttrOp::Finish(VexClient& client, int err) {
   attr = {};
   GetAttrFromMsg(reply.attr(), &attr);
   attr.fid = fid;
+  if (mask_ & (UserBit | GroupBit | ModeBit) && attr.isDirectory()) client.names().ForgetAll();
   return 0;
 }
 

@@ -112,8 +112,8 @@ int Replace(const Place& from, const Fid& file, const Place& to, const Fid& old)
       ".renamed." + std::to_string(old.cinum) + '.' + std::to_string(old.uniq);
   if (const int err = Move(client, old, to.dir, to.name, to.dir, aside)) return err;
   const int err = Move(client, file, from.dir, from.name, to.dir, to.name);
-  const int last = err ? Move(client, old, to.dir, aside, to.dir, to.name)
-                       : Unlink(client, to.dir, aside);
+  const int last =
+      err ? Move(client, old, to.dir, aside, to.dir, to.name) : Unlink(client, to.dir, aside);
   if (last) {
     TRACE(LibHdfsApiSupport, ERROR, "rename: the former %s stays as %s beside it, error %s(%d)",
           to.path.c_str(), aside.c_str(), STRERROR(last), last);
@@ -218,10 +218,7 @@ int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& att
   return RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = (attr.mask & ModeBit) != 0}, &found)) return err;
-    if (const int err = SetAttr(at.client, found.fid, attr, true, true, nullptr)) return err;
-    // Who may walk there has changed.
-    if (attr.mask & (UserBit | GroupBit | ModeBit)) ForgetPath(at.client, at.path);
-    return 0;
+    return SetAttr(at.client, found.fid, attr, true, true, nullptr);
   });
 }
 

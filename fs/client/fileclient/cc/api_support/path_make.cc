@@ -20,10 +20,9 @@ int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr
     std::string_view parent = at.path, name;
     SplitPath(at.path, &parent, &name);  // without a last name the whole path is made
     Fid fid;
-    const int err =
-        TraverseAndCreateDirs(at.client, parent, name,
-                              {.attr = attr, .containerBytes = nameSizeInBytes}, &fid,
-                              &at.trailPath);
+    const int err = TraverseAndCreateDirs(at.client, parent, name,
+                                          {.attr = attr, .containerBytes = nameSizeInBytes}, &fid,
+                                          &at.trailPath);
     if (err && err != ErrOtherCluster) {
       TRACE(LibHdfsApiSupport, ERROR, "mkdirs failed for %s, error %s(%d)", at.path.c_str(),
             STRERROR(err), err);

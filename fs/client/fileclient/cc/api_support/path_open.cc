@@ -35,8 +35,7 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
   Fid dir;
   MkdirsOptions options = {.attr = args.attr};
   options.attr.canCompress = true;
-  if (const int err =
-          TraverseAndCreateDirs(at.client, parent, "", options, &dir, &at.trailPath)) {
+  if (const int err = TraverseAndCreateDirs(at.client, parent, "", options, &dir, &at.trailPath)) {
     if (!at.trailPath.empty()) at.trailPath.append("/").append(name);
     return err;
   }

@@ -29,10 +29,17 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
 }
 
 void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
-  if (isFile) {
-    client.names().DeletePathFromCache(client.GetRootFid(), path);
+  NameCaches& names = client.names();
+  const Fid root = client.GetRootFid();
+  std::string_view parent = path, name;
+  uint32_t uid = 0;
+  SplitPath(path, &parent, &name);
+  if (client.GetCallerUid(&uid) != 0 || !names.IsPlain(root, parent, uid)) {
+    names.ForgetAll();  // it may be remembered by another path
+  } else if (isFile) {
+    names.DeletePathFromCache(root, path);
   } else {
-    client.names().PurgeFidCacheEntries(client.GetRootFid(), {path});
+    names.PurgeFidCacheEntries(root, {path});
   }
 }
 
