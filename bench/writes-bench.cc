@@ -1,0 +1,172 @@
+// Writes of open files beside a bare connection that moves the same bytes in requests of the same
+// size, as many at a time.
+#include <malloc.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "bench/ratio.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/stream.h"
+#include "fs/common/compressor.h"
+#include "tests/rpc/unfinished.h"
+#include "tests/support/cluster.h"
+#include "tests/support/storedfile.h"
+
+static thread_local size_t allocations = 0;
+
+void* operator new(size_t size) {
+  ++allocations;
+  if (void* const memory = malloc(size)) return memory;
+  abort();
+}
+void operator delete(void* memory) noexcept { free(memory); }
+void operator delete(void* memory, size_t) noexcept { free(memory); }
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint32_t kFileSize = 64 << 20;
+constexpr uint32_t kRequest = 128 << 10;
+
+// Takes requests of kRequest bytes and answers each with four.
+class BareServer {
+ public:
+  BareServer() {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    bind(listener, reinterpret_cast<sockaddr*>(&address), length);
+    listen(listener, 4);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+    if (fork() == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const int peer = accept(listener, nullptr, nullptr);
+      NoDelay(peer);
+      std::vector<char> memory(kFileSize, 'x');
+      for (size_t at = 0; recv(peer, &memory[at], kRequest, MSG_WAITALL) == kRequest;
+           at = (at + kRequest) % kFileSize) {
+        if (send(peer, "done", 4, MSG_NOSIGNAL) != 4) break;
+      }
+      _exit(0);
+    }
+    close(listener);
+    socket_ = socket(AF_INET, SOCK_STREAM, 0);
+    if (connect(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0) _exit(1);
+    NoDelay(socket_);
+  }
+
+  // So many bytes, with up to `outstanding` requests that aren't answered.
+  void Move(size_t bytes, int outstanding) {
+    const size_t requests = bytes / kRequest;
+    for (size_t sent = 0, answered = 0; answered < requests;) {
+      if (sent < requests && sent - answered < static_cast<size_t>(outstanding)) {
+        const char* const from = &memory_[sent * kRequest % kFileSize];
+        for (size_t done = 0; done < kRequest;) {
+          done += static_cast<size_t>(send(socket_, from + done, kRequest - done, MSG_NOSIGNAL));
+        }
+        ++sent;
+      } else {
+        char reply[4];
+        if (recv(socket_, reply, 4, MSG_WAITALL) != 4) _exit(1);
+        ++answered;
+      }
+    }
+  }
+
+ private:
+  static void NoDelay(int fd) {
+    const int on = 1;
+    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  }
+
+  std::vector<char> memory_ = std::vector<char>(kFileSize, 'x');
+  int socket_ = -1;
+};
+
+const std::string& Data() {
+  static const std::string data = test::SomeBytes(kFileSize);
+  return data;
+}
+
+void WriteAll(const InodeRef& file, uint32_t step) {
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  for (uint32_t done = 0; done < kFileSize; done += step) {
+    if (stream.write(&Data()[done], step) != step) printf("a write failed\n");
+  }
+  if (const int err = stream.closeFile(true)) printf("error %d\n", err);
+}
+
+template <typename F>
+void InThreads(int count, F f) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(f, i);
+  for (std::thread& t : threads) t.join();
+}
+
+void Run() {
+  BareServer bare;  // before there are threads
+  test::LocalCluster cluster;
+  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  if (!client) return;
+  std::vector<InodeRef> plain, packed;
+  for (int i = 0; i < 8; ++i) {
+    plain.push_back(test::NewFile(*client));
+    packed.push_back(test::NewFile(*client, {.compressor = CompressionType::LZ4}));
+  }
+
+  for (const bool local : {false, true}) {
+    g_clientSettings.configuredLocalIO = local;
+    printf("%s\n", local ? "Through shared memory" : "Over the network");
+    for (const uint32_t step : {4 << 10, 64 << 10, 1 << 20}) {
+      const std::string name = "one writer, steps of " + std::to_string(step >> 10) + " KiB";
+      bench::Compare(
+          name.c_str(), "bare, 8 x 128 KiB", kFileSize, [&] { WriteAll(plain[0], step); },
+          [&] { bare.Move(kFileSize, 8); });
+    }
+    bench::Compare(
+        "eight writers", "bare, 8 x 128 KiB", 8ul * kFileSize,
+        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); },
+        [&] { bare.Move(8ul * kFileSize, 8); });
+    bench::Compare(
+        "eight writers of LZ4", "plain ones", 8ul * kFileSize,
+        [&] { InThreads(8, [&](int i) { WriteAll(packed[i], 1 << 20); }); },
+        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
+  }
+
+  InodePlus stream(plain[0], OUTPUT_STREAM, nullptr);
+  constexpr size_t kWrites = 100'000;
+  size_t before = 0;
+  for (size_t i = 0; i < 2 * kWrites; ++i) {
+    if (i == kWrites) before = allocations;
+    stream.write(&Data()[i * 100], 100);
+  }
+  printf("allocations for each write of 100 bytes: %.4f\n",
+         static_cast<double>(allocations - before) / kWrites);
+  stream.closeFile(true);
+}
+
+}  // namespace
+}  // namespace vexa::fs
+
+int main() {
+  vexa::fs::Run();
+  fflush(stdout);
+  _exit(0);
+}
