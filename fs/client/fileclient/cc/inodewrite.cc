@@ -69,13 +69,14 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
   const bool isInline = args.flushInline || clientInitParams->flushInline;
   if (isInline && !mayWait) return EINPROGRESS;
 
+  const IdentityRef user = args.user ? args.user : ThreadUser();
+  const ActAs as(user);
   const VexClntFileAttr attr = inode_->fattr();
   if (attr.mode & kSetIdBits) {
     if (!mayWait) return EINPROGRESS;
     DropSetIdBits(inode_, attr.mode);
   }
   const FileLayout layout = LayoutOf(attr);
-  const IdentityRef user = args.user ? args.user : ThreadUser();
   IovReader data(args.iov);
   for (uint32_t skip = *done; skip > 0;) skip -= static_cast<uint32_t>(data.Next(skip).iov_len);
 

@@ -109,7 +109,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 };
 
 // ---- Asynchronous forms ----------------------------------------------------------------------
-// The completion runs exactly once, on the caller's queue, with the result of the blocking form.
+// The completion runs exactly once, on the caller's queue and not before the function has returned,
+// with the result of the blocking form. What `args` points to stays until then.
 
 struct BufferedWriteWA;  // async/filewrite.h
 void WriteBufferedAsync(Inode* inode, const WriteArgs& args, DispatchCallback cb, void* arg,

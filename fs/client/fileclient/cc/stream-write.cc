@@ -4,12 +4,36 @@
 #include <cerrno>
 #include <cstring>
 
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/stream.h"
+#include "fs/client/fileclient/cc/sync.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
+
+static void TraceFailure(const Inode& inode, int64_t written) {
+  if (written >= 0) return;
+  TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode.name()->c_str(),
+        strerror(static_cast<int>(-written)), -written);
+}
+
+int64_t InodePlus::WriteHere(WriteArgs args) {
+  MutexLock lock(streamMtx_);
+  args.startOff = curPos_;
+  const int64_t written = inode_->writes().WriteBuffered(args);
+  if (written > 0) curPos_ += static_cast<uint64_t>(written);
+  TraceFailure(*inode_, written);
+  return written;
+}
+
+int64_t InodePlus::write(const void* buffer, uint32_t length) {
+  if (!Enter()) return -EBADF;
+  const iovec iov = {const_cast<void*>(buffer), length};
+  const int64_t written = WriteHere(
+      {.iov = &iov, .numIov = 1, .length = length, .flushInline = flushInline, .user = user_});
+  Leave();
+  return written;
+}
 
 int64_t InodePlus::pwrite(uint64_t pos, const void* buffer, uint32_t length) {
   if (!Enter()) return -EBADF;
@@ -20,24 +44,13 @@ int64_t InodePlus::pwrite(uint64_t pos, const void* buffer, uint32_t length) {
                                                           .length = length,
                                                           .flushInline = flushInline,
                                                           .user = user_});
-  if (written < 0) {
-    TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode_->name()->c_str(),
-          strerror(static_cast<int>(-written)), -written);
-  }
+  TraceFailure(*inode_, written);
   Leave();
-  return written;
-}
-
-int64_t InodePlus::write(const void* buffer, uint32_t length) {
-  MutexLock lock(streamMtx_);
-  const int64_t written = pwrite(curPos_, buffer, length);
-  if (written > 0) curPos_ += static_cast<uint64_t>(written);
   return written;
 }
 
 int InodePlus::flushBuffers() {
   if (!Enter()) return EBADF;
-  const ActAs user(user_ ? user_ : ThreadUser());
   const int err = inode_->extension(Inode::kWrites) ? inode_->writes().FlushBuffers() : 0;
   Leave();
   return err;

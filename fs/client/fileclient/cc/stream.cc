@@ -73,8 +73,13 @@ int InodePlus::closeFile(bool flush) {
   delete pageCache_.exchange(nullptr);
   const ActAs user(user_ ? user_ : ThreadUser());
   int err = 0;
-  // Without a flush, buffers reach the servers a little later: they hold the file themselves.
-  if (flush && inode_->extension(Inode::kWrites)) err = inode_->writes().FlushBuffers();
+  if (inode_->extension(Inode::kWrites)) {
+    if (flush) {
+      err = inode_->writes().FlushBuffers();
+    } else {
+      inode_->writes().FlushBuffersNoWait();  // buffers hold the file themselves
+    }
+  }
   inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
   inode_.reset();
   return err;

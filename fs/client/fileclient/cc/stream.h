@@ -19,6 +19,7 @@ class PageCache;
 struct Page;
 struct PageRun;
 struct ReadArgs;
+struct WriteArgs;
 struct ReadStart;
 
 enum hdfsStreamType : int {
@@ -75,6 +76,7 @@ class InodePlus {
 
  private:
   friend class StreamUse;    // the asynchronous reads and writes
+  friend class StreamWrite;  // one of these
   friend class StreamAhead;  // a fill on a thread of g_raList
 
   // Counts an operation in; false when the stream is closing. Leave() is the last touch.
@@ -91,6 +93,8 @@ class InodePlus {
   void Fill(const PageRun& run, int numKept);
   // From the servers, after what was written here before has reached them. Waits.
   int64_t ReadSettled(const ReadArgs& args, Inode::DataVersion* before);
+  // At the position, which moves. Waits.
+  int64_t WriteHere(WriteArgs args);
   // False when there is no room, or nothing to fetch.
   bool QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user);
 

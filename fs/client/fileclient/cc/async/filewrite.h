@@ -1,32 +1,33 @@
-// Work areas of asynchronous writes and flushes: see inodewrite.h. What need not wait is done on
-// the caller's queue; the rest goes on a thread that may.
+// Work areas of asynchronous writes and flushes: see inodewrite.h. What need not wait is done at
+// once; the rest goes on a thread that may.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/executor.h"
-#include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
 
 namespace vexa::fs {
 
-struct BufferedWriteWA : SlabWA {
-  AsyncTask task;
-  VexClient* client = nullptr;
+struct BufferedWriteWA {
   Inode* inode = nullptr;  // the caller holds it
-  WriteArgs args;          // the data stays where it is until the completion
-  int qid = 0;             // of the caller
+  WriteArgs args;
+  uint32_t done = 0;
   DispatchCallback cb = nullptr;
-
-  void Reset() { args = {}; }
+  void* cbarg = nullptr;
+  int qid = 0;  // of the caller
+  int instance = 0;
+  AsyncTask task;
+  GlobalDispatchWA globWA;
 };
 
-struct FlushBuffersWA : SlabWA {
-  AsyncTask task;
-  Inode* inode = nullptr;
+struct FlushBuffersWA {
+  Inode* inode = nullptr;  // the caller holds it
   uint64_t flushToPos = 0;
-  int qid = 0;
   DispatchCallback cb = nullptr;
-
-  void Reset() {}
+  void* cbarg = nullptr;
+  int qid = 0;
+  int instance = 0;
+  AsyncTask task;
+  GlobalDispatchWA globWA;
 };
 
 }  // namespace vexa::fs
