@@ -12,8 +12,11 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
+#include "fs/client/fileclient/cc/setattr.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
 #include "fs/client/fileclient/cc/sync.h"
@@ -132,6 +135,16 @@ TEST_F(WritesTest, FromFrontToBack) {
   }
 }
 
+// In pieces of any size, without waiting.
+int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
+  const size_t size = bytes.size();
+  const iovec iov[] = {{&bytes[0], size / 3}, {&bytes[0], 0}, {&bytes[size / 3], size - size / 3}};
+  SyncWrapper done;
+  writeAsync(stream, pos, iov, 3, static_cast<uint32_t>(size), nullptr, &SyncWrapper::Signal,
+             &done);
+  return done.Wait();
+}
+
 // Writers on several streams of one file, each in stripes of its own that share pages with those of
 // the others, while now and then somebody writes over all of them; readers and flushes in between.
 // In the end, and whenever somebody reads, the file is what a plain array would be.
@@ -168,8 +181,10 @@ TEST_F(WritesTest, AgreesWithAnArray) {
           const uint32_t skip = random() % kStripe, length = random() % (kStripe - skip) + 1;
           const uint32_t pos = stripe * kStripe + skip;
           if (what < 30) {
-            const std::string bytes = test::SomeBytes(length, random());
-            ASSERT_EQ(stream.pwrite(pos, bytes.data(), length), length);
+            std::string bytes = test::SomeBytes(length, random());
+            ASSERT_EQ(what % 2 ? stream.pwrite(pos, bytes.data(), length)
+                               : WriteAsync(&stream, pos, bytes),
+                      length);
             std::copy(bytes.begin(), bytes.end(), &model[pos]);
           } else if (what < 39) {
             std::string bytes(length, '\0');
@@ -231,6 +246,22 @@ TEST_F(WritesTest, FailureReachesAllWhoDepend) {
   }
 }
 
+TEST_F(WritesTest, AsynchronousWritesAtThePosition) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  std::string content;
+  for (uint32_t i = 0; i < 20; ++i) {
+    std::string bytes = test::SomeBytes(9000, i);
+    EXPECT_EQ(WriteAsync(&stream, ~0ull, bytes), 9000);
+    content += bytes;
+  }
+  EXPECT_EQ(stream.Tell(), content.size());
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  EXPECT_TRUE(Content(file) == content);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(WriteAsync(&stream, 0, content), -EBADF);
+}
+
 TEST_F(WritesTest, UnknownUserFailsAlone) {
   const InodeRef file = test::NewFile(*client_);
   InodePlus stranger(file, OUTPUT_STREAM, std::make_shared<Identity>(Identity{.uid = 987654}));
@@ -239,6 +270,129 @@ TEST_F(WritesTest, UnknownUserFailsAlone) {
   EXPECT_EQ(stream.write("y", 1), 1);
   EXPECT_EQ(stream.closeFile(true), 0);
   EXPECT_EQ(stranger.closeFile(true), 0);
+}
+
+TEST_F(WritesTest, SyncReachesEveryChunk) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  for (const uint64_t pos : {0u, 100 * kKiB, 3 * kMiB}) EXPECT_EQ(stream.pwrite(pos, "x", 1), 1);
+  const auto synced = [](int procedure) {
+    return cluster_->Requests(FileServerProgramId, procedure).size();
+  };
+  // The file's own id, and two chunks of four: between them is a hole.
+  cluster_->Log();
+  VexClntFileAttr after;
+  EXPECT_EQ(stream.flushToDisk({.rangeSync = true, .minOff = 5, .maxOff = 9, .after = &after}), 0);
+  EXPECT_EQ(after.fileSize, 3 * kMiB + 1);
+  ASSERT_EQ(synced(SyncFileAndConfirmProc), 3u);
+  const auto last = cluster_->Requests(FileServerProgramId, SyncFileAndConfirmProc)
+                        .back()
+                        .As<SyncFileAndConfirmRequest>();
+  EXPECT_EQ(Fid(last.fid()), file->primaryFid());
+  EXPECT_EQ(last.maxoff(), 9u);
+  EXPECT_EQ(SyncFile(*client_, file.get()), 0);
+  EXPECT_EQ(synced(SyncFileProc), 3u);
+
+  cluster_->Inject({.procedure = SyncFileAndConfirmProc, .skip = 1, .status = EIO});
+  EXPECT_EQ(stream.flushToDisk({}), EIO);
+  cluster_->Inject({.procedure = SyncFileProc, .skip = 2, .status = EIO});
+  EXPECT_EQ(SyncFile(*client_, file.get()), EIO);
+  EXPECT_EQ(stream.closeFile(true), 0);
+}
+
+TEST_F(WritesTest, FilesWithoutAName) {
+  const uint32_t cid = client_->GetRootFid().cid;
+  Fid kept, dropped;
+  ASSERT_EQ(CreateDanglingWithTimeout(*client_, cid, FSTRegSpill, 0, nullptr, nullptr, &kept), 0);
+  ASSERT_EQ(CreateDanglingWithTimeout(*client_, cid, FSTRegNoParent, 0, nullptr, nullptr, &dropped),
+            0);
+  EXPECT_EQ(CreateConfirm(*client_, kept), 0);
+  EXPECT_EQ(DeleteDangling(*client_, dropped, 0), 0);
+  EXPECT_EQ(SyncFileAndConfirm(*client_, kept, {}), 0);
+  EXPECT_EQ(SyncFileAndConfirm(*client_, dropped, {}), ESTALE);
+}
+
+TEST_F(WritesTest, HolesAndAdvice) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  std::string content = test::SomeBytes(400'000);
+  EXPECT_EQ(stream.write(content.data(), 400'000), 400'000);
+  char byte;
+  EXPECT_EQ(stream.readll(200'000, &byte, 1), 1);
+  VexClntFileAttr after;
+  EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 1, &after), EINVAL);
+  EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 3, &after), 0);
+  std::fill_n(content.begin() + 2 * 65536, 2 * 65536, '\0');
+  EXPECT_TRUE(Content(file) == content);
+  EXPECT_EQ(stream.readll(200'000, &byte, 1), 1);
+  EXPECT_EQ(byte, 0);
+
+  cluster_->Log();
+  EXPECT_EQ(AdviseFile(*client_, file.get(), Advice::kWillNeed, 60'000, 0), 0);
+  const auto advice = cluster_->Requests(FileServerProgramId, AdviseFileProc);
+  ASSERT_EQ(advice.size(), 1u);
+  EXPECT_EQ(advice[0].As<AdviseFileRequest>().count(), 340'000u);
+  EXPECT_EQ(AdviseFile(*client_, file.get(), Advice::kDontNeed, 400'000, 5), 0);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, AdviseFileProc).size(), 1u);
+  stream.closeFile(true);
+}
+
+// What nobody asks for happens some seconds later, as the user who caused it.
+TEST_F(WritesTest, IdleDataAndTimesFollow) {
+  clk::TestTime time;
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB});
+  VexClntFileAttr attr;
+  attr.mask = ModeBit | UserBit;
+  attr.mode = 06777;
+  attr.uid = 4242;
+  ASSERT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  const auto user = std::make_shared<Identity>(Identity{.uid = 4242, .gids = {4243}});
+  InodePlus stream(file, OUTPUT_STREAM, user);
+  cluster_->Log();
+  EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 1), 1);
+  EXPECT_EQ(stream.pwrite(kMiB, "x", 1), 1);  // makes the other one leave
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  time.Advance(4000);
+  EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, FileWriteMCProc));
+  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.creds().uid(), 4242u);
+
+  // Only the last chunk's server tells the file's own.
+  time.Advance(4000);
+  EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, SetattrSUProc));
+  EXPECT_EQ(stream.closeFile(true), 0);
+  const auto updates = cluster_->Requests(FileServerProgramId, SetattrSUProc);
+  ASSERT_EQ(updates.size(), 2u);
+  const auto first = updates[0].As<SetattrRequest>(), second = updates[1].As<SetattrRequest>();
+  EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // nobody runs as its owner what others wrote
+  EXPECT_TRUE(second.sattr().setservermtime());
+  EXPECT_EQ(second.creds().uid(), 4242u);
+}
+
+TEST_F(WritesTest, AccessTimeOnceAnHour) {
+  clk::TestTime time;
+  const InodeRef file = test::NewFile(*client_);
+  test::Store(*client_, file.get(), 0, "x");
+  AttrMsg old;
+  old.set_atimeupdateneeded(true);
+  file->UpdateTimesFromMsg(old);
+  GetattrResponse stillOld;
+  stillOld.mutable_attr()->set_atimeupdateneeded(true);
+  cluster_->Inject({.procedure = GetattrProc, .times = -1, .merge = stillOld.SerializeAsString()});
+  cluster_->Log();
+  const auto read = [&] {
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    char byte;
+    EXPECT_EQ(stream.pread(0, &byte, 1), 1);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    return cluster_->Requests(FileServerProgramId, UpdateAtimeProc).size();
+  };
+  EXPECT_EQ(read(), 1u);
+  file->UpdateTimesFromMsg(old);
+  time.Advance(3500'000);
+  EXPECT_EQ(read(), 1u);
+  file->UpdateTimesFromMsg(old);
+  time.Advance(200'000);
+  EXPECT_EQ(read(), 2u);
 }
 
 }  // namespace
