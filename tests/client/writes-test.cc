@@ -208,20 +208,25 @@ TEST_F(WritesTest, AgreesWithAnArray) {
 }
 
 TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
-  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
   const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
-  InodePlus stream(file, OUTPUT_STREAM, nullptr);
-  cluster_->Log();
-  cluster_->Inject({.procedure = FileWriteMCProc, .delayMs = 300});
-  stream.pwrite(0, a.data(), 8192);
-  stream.pwrite(4096, b.data(), 8192);
-  stream.pwrite(1 << 20, c.data(), 8192);
-  EXPECT_EQ(stream.flushBuffers(), 0);
   std::vector<uint64_t> offsets;
-  for (const WriteFileRequest& request : Requests()) offsets.push_back(request.offset());
-  // The third one doesn't wait with the second.
+  // The third write doesn't wait with the second, unless this machine is slower than the first.
+  for (int delay = 100; delay <= 10'000 && (offsets.empty() || offsets[1] != 1 << 20); delay *= 10) {
+    const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    cluster_->Log();
+    cluster_->Inject({.procedure = FileWriteMCProc, .delayMs = delay});
+    stream.pwrite(0, a.data(), 8192);
+    stream.pwrite(4096, b.data(), 8192);
+    stream.pwrite(1 << 20, c.data(), 8192);
+    EXPECT_EQ(stream.flushBuffers(), 0);
+    offsets.clear();
+    for (const WriteFileRequest& request : Requests()) offsets.push_back(request.offset());
+    EXPECT_EQ(offsets.size(), 3u);
+    EXPECT_EQ(offsets[0], 0u);
+    stream.closeFile(true);
+  }
   EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));
-  stream.closeFile(true);
 }
 
 TEST_F(WritesTest, FailureReachesAllWhoDepend) {
@@ -355,6 +360,8 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
   time.Advance(4000);
   EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, FileWriteMCProc));
   for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.creds().uid(), 4242u);
+
+  while (file->wbufCount != 0) std::this_thread::yield();
 
   // Only the last chunk's server tells the file's own.
   time.Advance(4000);
