@@ -93,6 +93,37 @@ struct ClientStats {
 };
 static_assert(sizeof(ClientStats) == 632);
 
+// The node itself; a service of the platform keeps these up to date.
+struct NodeStats {
+  struct {
+    StatCounter diskCount, readOps, readKBytes, writeOps, writeKBytes;
+  } disk;
+  struct {
+    StatCounter totalMB, usedMB, cached, shared, buffers, swapTotal, swapFree;
+  } mem;
+  struct {
+    StatCounter bytesIn[8], bytesOut[8], pktsIn[8], pktsOut[8];  // of each interface
+  } netw;
+  struct {
+    StatCounter totalMapSlots, runningMaps, totalReduceSlots, runningReducers;
+  } tt;
+  struct {
+    StatCounter servercapacitysizemb, serveravailablesizemb, serverusedsizemb, totalvexadisks,
+        faileddisks;
+  } fsadd;
+  struct {
+    StatCounter load_one_perc, load_five_perc, load_fifteen_perc, proc_run;
+  } load;
+  StatCounter swap[2];
+  struct {
+    StatCounter flags, unused;
+  } localdisk;
+  struct {
+    StatCounter cpuCount, uptime, idle, user, nice, sys, wio;
+  } cpu;
+};
+static_assert(sizeof(NodeStats) == 544 && offsetof(NodeStats, cpu) == 488);
+
 // The start of every segment. The library leaves the sections that are plain bytes here to the
 // servers that fill them.
 class Stats {
@@ -120,16 +151,15 @@ class Stats {
   ClientStats client;
   uint8_t gateway[72];
   uint8_t sorngateway[408];
-  uint8_t disk[40], mem[56], netw[256], tt[32], fsadd[40], load[32], swap[16], localdisk[16];
-  uint8_t cpu[56];
+  NodeStats node;
   RpcStats rpc;
   uint8_t fs[1872], alloc[64], cache[152], cleaner[168], io[152], log[64], btree[80], resync[104];
   uint8_t db[896], dbrepl[112], ondrel[56], tier[40], vcdStats[64], hb[88];
   uint8_t zelk[272];
 };
 static_assert(sizeof(Stats) == 6504);
-static_assert(offsetof(Stats, client) == 480 && offsetof(Stats, rpc) == 2136 &&
-              offsetof(Stats, zelk) == 6232);
+static_assert(offsetof(Stats, client) == 480 && offsetof(Stats, node) == 1592 &&
+              offsetof(Stats, rpc) == 2136 && offsetof(Stats, zelk) == 6232);
 
 // The record that this process publishes as a server of its node; null in plain clients.
 extern std::atomic<Stats*> serverStats;

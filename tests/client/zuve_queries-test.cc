@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/async/diskstatus.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -31,6 +32,7 @@ class ZuveQueriesTest : public testing::Test {
     time = new clk::TestTime;
     cluster = new test::LocalCluster;
     setenv("VEXA_HOME", cluster->home().c_str(), 1);
+    clientInitParams->shuffleZuveBindings = false;  // the master is the first to be asked
     int err = 0;
     client = connectCluster("local", {}, &err);
     ASSERT_NE(client, nullptr) << err;

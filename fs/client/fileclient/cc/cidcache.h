@@ -174,6 +174,12 @@ class CidCache {
   // To the trace, after a failed request.
   void DumpCidInfo(uint32_t cid);
 
+  // ---- For operators (fs/client/util/client_debug.h): false for what there isn't
+
+  bool FillCidInfo(uint32_t cid, clientdebug::GetCidInfoResponse* info);
+  bool ResetCidCacheEntry(uint32_t cid);     // the next request asks the ZUVE
+  bool InvalidateServerEntry(uint32_t row);  // it isn't used any more
+
  protected:
   // What the cache asks of its neighbours, beside getContainerInfo. Tests have their own.
   virtual int ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,

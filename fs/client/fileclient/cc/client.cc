@@ -8,12 +8,14 @@
 #include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/client_node.h"
 #include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/client_ticket.h"
 #include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/idleflusher.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/lru_caches.h"
+#include "fs/client/fileclient/cc/mem_guard.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/policies.h"
 #include "fs/client/fileclient/cc/remove.h"
@@ -102,7 +104,13 @@ int VexClient::Init() {
                                         dontCache || options_.disableDirentCache);
   fidmap_ = std::make_unique<Fidmap>(this);
 
+  memGuard_ = std::make_unique<MemGuard>();
+  node_ = std::make_unique<ClientNode>(this);
+
   if (const int err = FindClusterRoot()) return err;
+  if (!options_.rootCidServer) {
+    if (const int err = memGuard_->Init()) return err;
+  }
   idleFlusher_ = std::make_unique<IdleFlusherList>(this);
   idleFlusher_->StartIdleFlusherThread();
   threads_->StartMonitorThread();

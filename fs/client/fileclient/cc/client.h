@@ -27,7 +27,9 @@
 namespace vexa::fs {
 
 struct PolicyCaches;  // policies.h
+class ClientNode;     // client_node.h
 class ClientThreads;  // client_threads.h
+class MemGuard;       // mem_guard.h
 class ClientTicket;   // client_ticket.h
 class PathCache;      // lru_caches.h
 class VolumeCache;
@@ -81,6 +83,8 @@ class VexClient {
   Fidmap& fidmap() { return *fidmap_; }
   IdleFlusherList& idleFlusher() { return *idleFlusher_; }
   ClientThreads& threads() { return *threads_; }
+  MemGuard& memGuard() { return *memGuard_; }
+  ClientNode& node() { return *node_; }
   ClientTicket* ticket() { return ticket_.get(); }  // null on clusters without security
   MountMode& mountMode() { return mountMode_; }
 
@@ -181,6 +185,8 @@ class VexClient {
   std::unique_ptr<NameCaches> names_;
   std::unique_ptr<Fidmap> fidmap_;
   std::unique_ptr<IdleFlusherList> idleFlusher_;
+  std::unique_ptr<MemGuard> memGuard_;
+  std::unique_ptr<ClientNode> node_;
   std::unique_ptr<ClientTicket> ticket_;
   std::unique_ptr<ClientThreads> threads_;
 };

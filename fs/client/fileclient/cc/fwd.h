@@ -46,6 +46,11 @@ enum IPType : int;
 enum ServerKeyType : int;
 enum VolLinkAttributeType : int;
 
+namespace clientdebug {
+class GetCidInfoResponse;
+class GetZuveInfoResponse;
+}  // namespace clientdebug
+
 namespace zuve {
 class ClusterInfoRequest;
 class ClusterInfoResponse;

@@ -44,6 +44,7 @@ class ServerTable {
   ServerIdx RowFor(const std::vector<RpcBinding*>& bindings, const std::string& hostname,
                    bool exactly);
   ServerIdx RowOf(const RpcBinding* binding) const;
+  int count() const { return count_; }
 
  private:
   static constexpr int kBlock = 64;

@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
@@ -284,6 +285,30 @@ int ZuveClient::PersistUnreachableZuves(std::vector<ZuveAddress> zuves, int addi
   if (!err) err = hostStats_->ExecuteLocally(request, &reply);
   if (err) TRACE(Cidcache, WARN, "ZuveInfoUpdate failed scheduled in hoststats, err %d", err);
   return err ? -1 : 0;
+}
+
+bool ZuveClient::FillZuveInfo(int index, clientdebug::GetZuveInfoResponse* info) {
+  const int64_t now = clk::MonoMs(), wallNow = clk::WallMs();
+  MutexLock lock(zuveMtx_);
+  const auto describe = [&, zuves = zuves_.data()](int i, clientdebug::ZuveEntryInfo* zuve) {
+    const Slot& slot = zuves[i];
+    const int64_t ageMs = now - slot.invalidSinceMs;
+    zuve->set_index(i);
+    if (slot.invalidSinceMs == 0 || ageMs >= kInvalidMs) zuve->set_valid(1);
+    zuve->set_invalidtime(slot.invalidSinceMs ? static_cast<uint64_t>(wallNow - ageMs) : 0);
+    zuve->set_port(slot.binding->port());
+    slot.binding->firstIp_.toIpAddrMsg(zuve->mutable_hostipaddr());
+  };
+  const int count = static_cast<int>(zuves_.size());
+  if (index < 0 || index >= count) return index == 0;
+  if (index > 0) {
+    describe(index, info->add_zuveinfo());
+    return true;
+  }
+  if (masterZuveIdx_ >= 0) describe(masterZuveIdx_, info->mutable_masterzuveinfo());
+  if (curZuve_ != 0) describe(curZuve_, info->mutable_curzuveinfo());
+  for (int i = 0; i < count; ++i) describe(i, info->add_zuveinfo());
+  return true;
 }
 
 int64_t ZuveClient::ZuveInfoFileModTime() { return unreachable_->ModTime(); }

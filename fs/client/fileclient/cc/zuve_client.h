@@ -147,6 +147,8 @@ class ZuveClient {
 
   int numZuveBindings();
   std::string DebugString();
+  // For operators: one place in the list, or with 0 the whole. False when there is none such.
+  bool FillZuveInfo(int index, clientdebug::GetZuveInfoResponse* info);
 
   template <typename Reply>
   static int StatusOf(const MessageLite& reply) {

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/uid_cache.h"
 #include "fs/client/fileclient/cc/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/writequeue.h"
+#include "fs/client/util/client_debug.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/modules.h"
@@ -205,6 +206,7 @@ int init(const InitArgs& given) {
     args.numListenThreads = 1;
   }
   if (const int err = Start(args, *clientInitParams)) return err;
+  if (EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) ExportClientDebugProgram();
 
   const std::string& workingDir = CoreSite().workingDir;
   if (!workingDir.empty()) {
