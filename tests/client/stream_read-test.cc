@@ -299,5 +299,45 @@ TEST_F(StreamReadTest, ThreadsShareAStream) {
   EXPECT_EQ(stream.closeFile(false), EBADF);
 }
 
+// Whoever reads after a write has returned sees it, on all ways and through any stream.
+TEST_F(StreamReadTest, ReadersSeeWhatWasWritten) {
+  constexpr uint32_t kRegion = 10'000, kRegions = 40;  // in units of 8 bytes: 1250 words
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 256 * kKiB});
+  InodePlus writer(file, OUTPUT_STREAM, nullptr);
+  std::atomic<uint64_t> written[kRegions] = {};
+  std::vector<uint64_t> words(kRegion / 8, 1);
+  for (uint32_t i = 0; i < kRegions; ++i) {
+    ASSERT_EQ(writer.pwrite(i * kRegion, words.data(), kRegion), kRegion);
+    written[i] = 1;
+  }
+  std::atomic<bool> done = false;
+  std::vector<std::thread> threads;
+  for (uint32_t t = 0; t < 4; ++t) {
+    threads.emplace_back([&, t] {
+      InodePlus stream(file, INPUT_STREAM, nullptr);
+      std::minstd_rand random(t + 1);
+      std::vector<uint64_t> seen(kRegion / 8);
+      while (!done) {
+        const uint32_t region = random() % kRegions;
+        const uint64_t least = written[region];
+        ASSERT_EQ(Read(&stream, t, region * kRegion, reinterpret_cast<char*>(seen.data()), kRegion),
+                  kRegion);
+        ASSERT_GE(*std::min_element(seen.begin(), seen.end()), least) << "way " << t;
+      }
+      EXPECT_EQ(stream.closeFile(false), 0);
+    });
+  }
+  std::minstd_rand random(9);
+  for (uint64_t n = 2; n < 3000; ++n) {
+    const uint32_t region = random() % kRegions;
+    std::fill(words.begin(), words.end(), n);
+    ASSERT_EQ(writer.pwrite(region * kRegion, words.data(), kRegion), kRegion);
+    written[region] = n;
+  }
+  done = true;
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(writer.closeFile(true), 0);
+}
+
 }  // namespace
 }  // namespace vexa::fs
