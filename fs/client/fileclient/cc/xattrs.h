@@ -49,7 +49,9 @@ int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name);
 // Rights as file servers know them.
 enum AccessBits : int {
   AccessRead = 1,
+  AccessLookup = 2,  // of a directory
   AccessModify = 4,
+  AccessExecute = 32,
 };
 
 class PermissionOp : public FileServerOp {

@@ -1,0 +1,121 @@
+// What the calls of a mount share inside the library: the frame of an asynchronous call, and the
+// conversions between the daemon's records and ours. Their public side is libhdfs/fuse_types.h.
+//
+// An asynchronous call is a class whose object is its work area:
+//
+//   struct MkdirLLWA : FuseCall<MkdirLLWA> {
+//     static constexpr char kName[] = "mkdirll";
+//     MkdirOp op;
+//     FuseFid* child = nullptr;
+//
+//     void Run(int) { Send<&MkdirLLWA::Made>(&op); }
+//     void Made(int err) {
+//       if (!err) *child = FuseFidOf(op.child);
+//       Finish(err);
+//     }
+//   };
+//
+//   void mkdir_async_ll(hdfsFS fs, FuseFid* dir, const char* name, FuseFid* child, void* creds,
+//                       CallbackFunc* cb, void* cbArg, void*) {
+//     MkdirLLWA* const wa = MkdirLLWA::Take(fs, dir && name && child, creds, cb, cbArg);
+//     if (!wa) return;
+//     wa->op.parent = FidOf(*dir);
+//     wa->op.name = name;
+//     wa->child = child;
+//     wa->Start(wa->op.parent);
+//   }
+#pragma once
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_types.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+// ---- Callers ---------------------------------------------------------------------------------
+
+// The client; null, with EINVAL in errno, without a handle or a client in it.
+VexClient* FuseClient(hdfsFS fs);
+
+// What get_client_creds made. Null for null.
+IdentityRef FuseUser(const void* creds);
+
+// ---- Asynchronous calls ----------------------------------------------------------------------
+
+// Its steps run on the queue of the file or directory that Start names, and so keep their order.
+template <typename Self>
+class FuseCall : public AsyncOp<Self> {
+ public:
+  // Finished ones that are kept for the next call. A class that sets it has a Reset that makes an
+  // object as good as new.
+  static constexpr int kKeep = 0;
+  void Reset() {}
+
+  // The work area of a new call. With bad arguments null; the callback has run then, with EINVAL.
+  static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg) {
+    VexClient* const client = FuseClient(fs);
+    if (!client || !argsAreValid) {
+      cb(cbArg, EINVAL);
+      return nullptr;
+    }
+    Self* const wa = Slab().Allocate();
+    wa->Begin(*client, cb, cbArg, 0, creds ? FuseUser(creds) : ThreadUser());
+    return wa;
+  }
+
+  // Runs Self::Run(0), there.
+  void Start(const Fid& home, CodeLine at = CodeLine::Here()) {
+    this->SetQueue(GetBrennCpuQid(home));
+    this->template Post<&Self::Run>(0, at);
+  }
+
+ protected:
+  // Ends the call: gives back the work area, then calls back.
+  void Finish(int err) {
+    const DispatchCallback cb = this->cb_;
+    void* const arg = this->cbarg;
+    Slab().Free(static_cast<Self*>(this));
+    cb(arg, err);
+  }
+
+ private:
+  static CWASlab<Self>& Slab() {
+    static auto& slab = *new CWASlab<Self>(Self::kName, Self::kKeep);
+    return slab;
+  }
+};
+
+// ---- Records ---------------------------------------------------------------------------------
+
+inline Fid FidOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
+inline FuseFid FuseFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
+
+extern "C" {
+
+void convertToFidMsg(FidMsg* fidmsg, FuseFid fid);
+void convertToFid(FuseFid* fid, const FidMsg* fidmsg);
+
+// ENOENT for attributes whose id is no file's; then all is filled but mode, links and device.
+int fuseCreateStatFileInfo(VexClntFileAttr* fattr, struct stat* stbuf);
+void fusePopulateStatMode(VexClntFileAttr* fattr, struct stat* stbuf);
+int fuseConvertToFuseFileAttrs(VexClntFileAttr* fattr, FuseFileAttr* attr);
+// Takes what `mask` selects, bits of BitMask.
+void fuseConvertToVexClntAttrs(FuseFileAttr* attr, int mask, VexClntFileAttr* fattr);
+
+// One entry of a listing, under the last component of `name`. The first form writes at the cursors
+// and moves them on: a byte with the length, the name and a zero at `fileName`.
+int fillFileInfo(VexClient* unused, const char* name, VexClntFileAttr* fattr, struct stat* statBuf,
+                 char** fileName, uint64_t** offsets);
+int fillFileInfoEntries(const char* name, VexClntFileAttr* fattr, ReadDirEntry* entry);
+
+// Rights: R_OK, W_OK and X_OK, or flags of open, and what file servers call them.
+int posix2vexa_access(int mask, bool isDirectory);
+int vexa2posix_access(int allowed, bool isDirectory);
+int fuseGetVexaAccessBits(int flags);
+
+}  // extern "C"
+
+}  // namespace vexa::fs
