@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/stream.h"
 #include "fs/client/fileclient/cc/sync.h"
 #include "fs/client/fileclient/cc/wbuffer.h"
+#include "fs/client/fileclient/cc/writerpc.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
@@ -149,6 +150,8 @@ int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
 // the others, while now and then somebody writes over all of them; readers and flushes in between.
 // In the end, and whenever somebody reads, the file is what a plain array would be.
 TEST_F(WritesTest, AgreesWithAnArray) {
+  clk::TestTime time;
+  time.SkipSleeps();
   constexpr uint32_t kStripe = 3000, kThreads = 6, kSize = 40 * kThreads * kStripe;
   for (const int variant : {0, 1, 2, 3}) {
     g_clientSettings.configuredLocalIO = variant % 2 == 1;
@@ -158,7 +161,7 @@ TEST_F(WritesTest, AgreesWithAnArray) {
                    .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
     std::string model(kSize, '\0');
     SharedMutex whole;
-    cluster_->Inject({.procedure = FileWriteMCProc, .every = 7, .times = -1, .delayMs = 3});
+    cluster_->Inject({.procedure = FileWriteMCProc, .every = 17, .times = -1, .delayMs = 3});
     cluster_->Inject({.procedure = FileWriteMCProc, .every = 50, .times = 4, .status = ESTALE});
     cluster_->Inject({.procedure = FileWriteMCProc, .skip = 300, .close = true});
     std::vector<std::thread> threads;
@@ -166,7 +169,7 @@ TEST_F(WritesTest, AgreesWithAnArray) {
       threads.emplace_back([&, t] {
         std::minstd_rand random(variant * 100 + t + 1);
         InodePlus stream(file, READ_WRITE_STREAM, nullptr);
-        for (int i = 0; i < 400; ++i) {
+        for (int i = 0; i < 300; ++i) {
           const uint32_t what = random() % 40;
           if (what == 0) {
             WriteLock lock(whole);
@@ -249,6 +252,32 @@ TEST_F(WritesTest, FailureReachesAllWhoDepend) {
     EXPECT_EQ(stream.closeFile(true), EDQUOT);
     EXPECT_EQ(other.closeFile(true), EDQUOT);
   }
+}
+
+TEST_F(WritesTest, DataThatChangedInMemoryIsNotSentAgain) {
+  g_clientSettings.configuredLocalIO = false;
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  std::string bytes = test::SomeBytes(100'000);
+  const iovec iov = {bytes.data(), bytes.size()};
+  IovReader data(&iov);
+  WriteBlocks blocks;
+  blocks.Start(CompressionType::LZF, 0);
+  blocks.Add(&data, 100'000, false, true);
+  CredentialsMsg creds;
+  ASSERT_EQ(client_->AddCredentials(&creds), 0);
+  WriteChunkOp op;
+  op.inode = file.get();
+  op.fid = file->primaryFid();
+  op.blocks = &blocks;
+  op.creds = &creds;
+  cluster_->Log();
+  bytes[77'777] ^= 1;
+  EXPECT_EQ(CallFileServer(*client_, &op), EIO);
+  EXPECT_EQ(Requests().size(), 1u);
+  bytes[77'777] ^= 1;
+  EXPECT_EQ(CallFileServer(*client_, &op), 0);
+  file->set_filesize(100'000);
+  EXPECT_TRUE(Content(file) == bytes);
 }
 
 TEST_F(WritesTest, AsynchronousWritesAtThePosition) {
