@@ -142,6 +142,15 @@ TEST(ClusterGroups, Files) {
   for (const auto& entry : std::filesystem::directory_iterator(cluster.home() + "/conf")) {
     EXPECT_EQ(entry.path().string().find(".tmp"), std::string::npos) << entry.path();
   }
+
+  // Somebody wants a cluster that only the group knows.
+  group.clear_ccconfs();
+  group.add_ccconfs()->set_clustername("newer");
+  group.mutable_ccconfs(0)->set_zuveips("127.0.0.1:1");
+  answer();
+  EXPECT_EQ(connectCluster("newer", 0, {}, &err), nullptr);  // nobody is there
+  EXPECT_NE(ccp.load()->LookupCluster("newer"), nullptr);
+
   RemoveGlobalNsClusters();
   EXPECT_FALSE(std::filesystem::exists(list));
   ReleaseClient(client, WhenUnused::kPurge);

@@ -8,9 +8,11 @@
 
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/cluster_groups.h"
 #include "fs/client/fileclient/cc/fcclusterconf.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/proto/zuve.pb.h"
 
 namespace vexa::fs {
 
@@ -22,11 +24,12 @@ int StartLibrary(const ConnectArgs& args) {
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
 
-// The list may have grown in the file, and DNS may know more.
+// The list may have grown in the file, and DNS may know more. So may the default cluster.
 template <typename Lookup>
-ClusterConfEntry* FindOrLearn(const char* name, Lookup lookup) {
+ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup lookup) {
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
+  if (askDefaultCluster) UpdateClustersFromGNS();
   clusters.RefreshClusters();
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
   clusters.LookupClusterInDns(name);
@@ -64,6 +67,22 @@ VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
   return options;
 }
 
+int UpdateClustersFromGNS() {
+  const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
+  if (!cluster) return -1;
+  int err = 0;
+  VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
+  if (!client) {
+    TRACE(LibHdfsFCClusterConf, WARN,
+          "UpdateClustersFromGNS: failed to get default clnt object %d ", err);
+    return -1;
+  }
+  zuve::ClusterGroupListResponse reply;
+  err = GetCGInfoAndUpdateGlobalConf(*client, &reply);
+  ReleaseClient(client);
+  return err;
+}
+
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err) {
   int ignored;
   if (!err) err = &ignored;
@@ -72,7 +91,7 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
   const auto lookup = [&](FCClusterConfParser& clusters) {
     return clusters.LookupCluster(cluster);
   };
-  return Connect(FindOrLearn(cluster, lookup), args, err);
+  return Connect(FindOrLearn(cluster, false, lookup), args, err);
 }
 
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
@@ -83,7 +102,7 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (IsDefault(host)) return Connect(clusters.GetDefaultClusterEntry(), args, err);
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(host, port); };
-  const ClusterConfEntry* cluster = FindOrLearn(host, lookup);
+  const ClusterConfEntry* cluster = FindOrLearn(host, true, lookup);
   if (!cluster && port != 0) cluster = clusters.AddCluster(host, port);
   return Connect(cluster, args, err);
 }

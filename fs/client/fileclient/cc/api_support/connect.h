@@ -25,6 +25,11 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
 // By one of its ZUVE servers, which needn't be known yet. With port 0 the host is the cluster's
 // name, and "default" the first cluster of the list.
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err);
+
+// Has the default cluster tell the clusters of its group: they are found once the cluster list is
+// read again. 0, -1 without a default cluster that can be asked, or an errno. The library has to
+// have started.
+int UpdateClustersFromGNS();
 VexClient* connectPath(std::string_view uri, int* err);
 // For tables: "host:port,host,...", or "default".
 VexClient* connectVexaDBCluster(const char* hosts, int* err);
