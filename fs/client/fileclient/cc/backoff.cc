@@ -18,7 +18,7 @@ bool MountMode::IsHard() const {
   return hard_.load(std::memory_order_relaxed) && !softTries && ReplicaTarget::Current() < 0;
 }
 
-void MountMode::ZuveSaidTryAgain() {
+void MountMode::MakeHard() {
   if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);
 }
 

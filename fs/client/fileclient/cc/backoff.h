@@ -16,8 +16,9 @@ class MountMode {
   bool IsHard() const;
 
   void Set(bool hard) { hard_.store(hard, std::memory_order_relaxed); }
-  // The ZUVE asks for patience: hard from now on, unless the settings forbid it.
-  void ZuveSaidTryAgain();
+  // Unless the settings forbid it: once the cluster has been reached, or when the ZUVE asks for
+  // patience.
+  void MakeHard();
 
  private:
   std::atomic<bool> hard_{false};

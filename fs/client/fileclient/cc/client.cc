@@ -137,6 +137,7 @@ int VexClient::FindClusterRoot() {
     if (const int err = volumes_->GetClusterRoot(ClusterDefaults().clusterrootname(), &root)) {
       return err;
     }
+    mountMode_.MakeHard();
     rootCid = root.fid.cid;
     if (const int err = PopulateServerTicketAndKey()) {
       TRACE(Client, ERROR, "Error %d returned during population of server ticket and key.", err);

@@ -146,7 +146,7 @@ int ZuveClient::Call(const ZuveRequest& request, bool patient) {
 ZuveVerdict ZuveClient::Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError,
                               bool patient, ZuveTries* tries) {
   const int status = rpcError ? 0 : request.status(*request.reply);
-  if (status == ESRCH) mountMode_->ZuveSaidTryAgain();
+  if (status == ESRCH) mountMode_->MakeHard();
   const ZuveVerdict verdict =
       JudgeZuveReply(rpcError, status, request.rules, patient && mountMode_->IsHard(), tries);
 

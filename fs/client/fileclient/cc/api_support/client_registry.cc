@@ -39,7 +39,7 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
     });
     if (it == entries_.end()) break;
     if (VexClient* const client = (*it)->client.get()) {
-      ++(*it)->numConnected;
+      if ((*it)->numConnected++ == 0) client->mountMode().MakeHard();  // see DestroyUnused
       return client;
     }
     changed_.Wait(mtx_);
