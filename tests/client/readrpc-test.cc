@@ -53,16 +53,15 @@ class ReadRpcTest : public testing::TestWithParam<bool> {
         .iov = iov.data(),
         .numIov = fillIov(iov.data(), static_cast<int>(iov.size()), bytes->data(), start, length),
         .memo = memo};
-    int64_t result;
-    if (GetParam()) {
-      SyncWrapper done;
-      FileRead(*client_, &args, &outcome_, &SyncWrapper::Signal, &done);
-      result = done.Wait();
-    } else {
-      result = ReadRPC(*client_, args, &outcome_);
-    }
+    const int64_t result = Read(args);
     bytes->resize(static_cast<size_t>(std::max<int64_t>(result, 0)));
     return result;
+  }
+  static int64_t Read(const ReadArgs& args) {
+    if (!GetParam()) return ReadRPC(*client_, args, &outcome_);
+    SyncWrapper done;
+    FileRead(*client_, &args, &outcome_, &SyncWrapper::Signal, &done);
+    return done.Wait();
   }
   static std::vector<ReadFileRequest> Requests() {
     std::vector<ReadFileRequest> requests;
@@ -126,6 +125,29 @@ TEST_P(ReadRpcTest, OneRequestForEachChunk) {
   EXPECT_EQ(requests[1].offset(), 0u);
   EXPECT_EQ(requests[1].count(), 3u);
   EXPECT_TRUE(requests[0].isremote());
+}
+
+// Opens the file on the way.
+TEST_P(ReadRpcTest, ByIdAndByName) {
+  InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  test::Store(*client_, file.get(), 0, "content");
+  const Fid fid = file->primaryFid();
+  const std::string name = test::LastName();
+  for (const bool byName : {false, true}) {
+    char bytes[100];
+    iovec iov = {bytes, sizeof bytes};
+    InodeRef opened;
+    const ReadArgs args = {.length = sizeof bytes,
+                           .iov = &iov,
+                           .numIov = 1,
+                           .fid = byName ? client_->GetRootFid() : fid,
+                           .name = byName ? name : "",
+                           .opened = &opened};
+    EXPECT_EQ(Read(args), 7);
+    EXPECT_EQ(std::string(bytes, 7), "content");
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(opened.get(), file.get());
+  }
 }
 
 TEST_P(ReadRpcTest, TriesAgainWhereThatHelps) {

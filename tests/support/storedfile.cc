@@ -81,14 +81,17 @@ class StoreOp : public fs::FileServerOp {
   iovec iov_ = {};
 };
 
+std::atomic<int> numFiles{0};
+
 }  // namespace
 
+std::string LastName() { return "stored" + std::to_string(numFiles); }
+
 fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as) {
-  static std::atomic<int> number{0};
   fs::CreateRequest request;
   const fs::Fid root = client.GetRootFid();
   root.CopyTo(request.mutable_parent());
-  request.set_name("stored" + std::to_string(++number));
+  request.set_name("stored" + std::to_string(++numFiles));
   request.set_needrespattrs(true);
   request.mutable_sattr()->set_chunksize(as.chunkSize);
   request.mutable_sattr()->set_datainprimaryfid(as.dataInPrimaryFid);
