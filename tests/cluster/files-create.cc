@@ -161,7 +161,7 @@ int FileServer::MountVolume(const Call& call, const fs::VolMountRequest& request
   // The way up from the volume's root leads through the mount point.
   int ignored;
   tree_.Find({volume->root, kRootInode, kRootUniq}, &ignored)->parent = request.parent();
-  places_->SetMountDir(volume->name, request.parent());
+  places_->SetMount(volume->name, request.parent(), response->child());
   return 0;
 }
 

@@ -124,7 +124,7 @@ int FileServer::UnmountVolume(const Call& call, const fs::VolUnmountRequest& req
       parent && parent->entries ? tree_.Lookup(*parent, request.name(), &error) : nullptr;
   const std::string volume = node ? node->attr.volname() : "";
   error = RemoveVolumeLink(request);
-  if (error == 0) places_->SetMountDir(volume, {});
+  if (error == 0) places_->SetMount(volume, {}, {});
   return error;
 }
 

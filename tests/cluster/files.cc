@@ -100,8 +100,8 @@ int FileServer::Snapshot(const Call& call, const fs::SnapVolumeV2Request& reques
   fs::MutexLock lock(tree_.mutex);
   const auto [made, fresh] =
       snapshots_.emplace(std::pair(volume->root, request.snapname()), request.verifier());
-  // A request that comes again is told by its verifier.
-  if (!fresh) return request.has_verifier() && made->second == request.verifier() ? 0 : EEXIST;
+  response->mutable_snapshotinfo()->set_verifier(made->second);
+  if (!fresh) return EEXIST;
   tree_.TakeSnapshot(*volume, request.snapname());
   return 0;
 }

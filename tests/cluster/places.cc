@@ -14,6 +14,7 @@ Volume Places::AddVolume(const std::string& name, int containers) {
     if (older.name != name) continue;
     older.name += ".old";
     std::swap(volume.mountDir, older.mountDir);
+    std::swap(volume.mountPoint, older.mountPoint);
   }
   for (int i = 0; i < containers; ++i) {
     const uint32_t id = nextContainer_++;
@@ -52,10 +53,12 @@ std::vector<Volume> Places::Volumes() const {
   return all;
 }
 
-void Places::SetMountDir(const std::string& volume, const fs::Fid& dir) {
+void Places::SetMount(const std::string& volume, const fs::Fid& dir, const fs::Fid& point) {
   fs::WriteLock lock(mutex_);
   for (auto& [id, candidate] : volumes_) {
-    if (candidate.name == volume) candidate.mountDir = dir;
+    if (candidate.name != volume) continue;
+    candidate.mountDir = dir;
+    candidate.mountPoint = point;
   }
 }
 

@@ -18,7 +18,8 @@ struct Volume {
   uint32_t root = 0;                 // container with the root directory, which is (root, 16, 2)
   std::vector<uint32_t> containers;  // all of them
   uint64_t quotaMb = 0;
-  fs::Fid mountDir;  // the directory with the volume's mount point; none: not mounted
+  fs::Fid mountPoint;  // the entry by which another volume shows it; none: not mounted
+  fs::Fid mountDir;    // the directory with that entry
 };
 
 struct Container {
@@ -54,7 +55,8 @@ class Places {
   // Volume of a container.
   std::optional<Volume> VolumeOf(uint32_t container) const VEXA_EXCLUDES(mutex_);
   std::vector<Volume> Volumes() const VEXA_EXCLUDES(mutex_);
-  void SetMountDir(const std::string& volume, const fs::Fid& dir) VEXA_EXCLUDES(mutex_);
+  void SetMount(const std::string& volume, const fs::Fid& dir, const fs::Fid& point)
+      VEXA_EXCLUDES(mutex_);
 
   std::optional<Container> Find(uint32_t container) const VEXA_EXCLUDES(mutex_);
   Role RoleOf(const std::string& server, uint32_t container) const VEXA_EXCLUDES(mutex_);

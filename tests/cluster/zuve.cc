@@ -40,9 +40,9 @@ bool DescribeGateway(const Places& places, fs::GatewayInfo* info) {
 void DescribeProperties(const Volume& volume, fs::zuve::VolumeProperties* properties) {
   properties->set_volumename(volume.name);
   properties->set_volumequotasizemb(volume.quotaMb);
-  const bool mounted = volume.mountDir.cid != 0;
+  const bool mounted = volume.mountPoint.cid != 0;
   properties->set_mounted(mounted);
-  if (mounted) volume.mountDir.CopyTo(properties->mutable_mountdirfid());
+  if (mounted) volume.mountPoint.CopyTo(properties->mutable_mountdirfid());
   properties->set_ismirrorvol(false);
 }
 

@@ -1,21 +1,23 @@
 // Security policies. A file carries the number of a composite policy, which stands for a list of
 // policies; the cluster's policy server knows names, numbers and composites. The functions wait;
-// they act for the thread's user and return 0 or an errno.
+// they act for the thread's user and return 0 or an errno. For callers that can't wait:
+// AsyncTaskExecutor::Run.
+//
+// Where a text holds several names they stand between commas; empty ones are skipped.
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/policy_caches.h"
-#include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
 
+// One for each client. A list of policies is a key as it stands: in another order it is another.
 struct PolicyCaches {
   PolicyNameToIdCache nameToId;
   PolicyIdToNameCache idToName;
@@ -23,50 +25,27 @@ struct PolicyCaches {
   PolicyIdToCompositeIdCache idsToComposite;
 };
 
-// Attribute by which policies are read and set: "security.vexa.policy".
-bool IsSecurityPolicyOp(std::string_view xattrName);
+// ---- What names, numbers and composites mean. After an error the result holds what was found
+// before it.
 
-// ---- Shared with the asynchronous road: what a lookup still has to ask, and what replies mean --
-
-// Names between commas; empty ones are skipped. EINVAL for one that is too long.
-int SplitPolicyNames(std::string_view names, std::vector<std::string>* list);
-// One question for the policy server; Take puts the answer into the caches.
-class PolicyQuery {
- public:
-  enum Kind { kIdOfName, kNameOfId, kIdsOfComposite, kCompositeOfIds };
-  PolicyQuery(Kind kind, std::string name, PolicyIds ids);
-  ~PolicyQuery();
-
-  // From the caches; otherwise Request() has to be sent.
-  bool AnswerFromCaches(PolicyCaches& caches);
-  int Prepare(VexClient& client, ZuveRequest* request);
-  int Take(VexClient& client, int err);
-
-  std::string name;  // the answer, as far as it is one
-  PolicyIds ids;
-  uint32_t failedPolicyId = 0;  // that the server refused
-
- private:
-  const Kind kind_;
-  std::unique_ptr<MessageLite> request_;
-  std::unique_ptr<MessageLite> reply_;
-};
-
-// ----------------------------------------------------------------------------------------------
-
-int FillSecurityPolicyIds(VexClient& client, const std::vector<std::string>& names, PolicyIds* ids);
+int FillSecurityPolicyIds(VexClient& client, std::string_view names, PolicyIds* ids);
 int FillSecurityPolicyNames(VexClient& client, const PolicyIds& ids,
                             std::vector<std::string>* names);
+// ENODATA for composite 0: no policy.
 int FillCompositePolicyIds(VexClient& client, uint32_t compositePolicyId, PolicyIds* ids);
 
-// The number for this list of policies, made if need be. A refusal is recorded in the audit of the
-// file for which it was asked.
-int CreateCompositePolicy(VexClient& client, const Fid& fid, const PolicyIds& ids,
-                          uint32_t* compositePolicyId, uint32_t* failedPolicyId);
+// ---- The policies of a file
 
+// Attribute by which they are read and set as text: "security.vexa.policy".
+bool IsSecurityPolicyOp(std::string_view xattrName);
+
+// ENODATA for a file without any.
+int GetSecurityPolicyNames(VexClient& client, const Fid& fid, std::string* names);
+// Replaces them all. No text, or a blank, takes them away.
+int SetSecurityPolicy(VexClient& client, const Fid& fid, std::string_view names);
+// The same by number. `failedPolicyId`, which may be null, tells which one the server refused; 0
+// when it wasn't about one. Refusals are recorded in the audit of the file.
 int SetSecurityPolicy(VexClient& client, const Fid& fid, const PolicyIds& ids,
                       uint32_t* failedPolicyId);
-int SetSecurityPolicy(VexClient& client, const Fid& fid, std::string_view names);
-int GetSecurityPolicyNames(VexClient& client, const Fid& fid, std::string* names);
 
 }  // namespace vexa::fs

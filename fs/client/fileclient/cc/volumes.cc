@@ -155,7 +155,8 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
             &reply)) {
       return err;
     }
-    found.insert(0, reply.pathname());
+    // The root of a volume adds nothing to the path.
+    if (reply.pathname() != "/") found.insert(0, reply.pathname());
     if (found.size() >= kMaxPath) {
       TRACE(Client, ERROR, "mount path longer than %zu characters", kMaxPath);
       return ENAMETOOLONG;
@@ -168,9 +169,11 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
     }
     if (volume.isClusterRoot) break;
     // A mount entry has a name, or it would be its own mount point.
-    if (reply.pathname().empty() && at != fid) return EPROTO;
+    if (reply.pathname().size() <= 1 && at != fid) return EPROTO;
     at = volume.mountDir;
+    if (at.cid == 0) return ENOENT;
   }
+  if (found.empty()) found = "/";
   if (useCache) client.pathCache().CreatePathCacheEntry(fid, found);
   *path = std::move(found);
   return 0;
@@ -185,9 +188,9 @@ int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes) {
   ContainerStatResponse reply;
   request.set_cid(fid.cid);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  const int err = CallFileServer(
-      client, {.procId = ContainerStatProc, .fid = fid, .name = "ContainerStatProc"}, request,
-      &reply);
+  const int err =
+      CallFileServer(client, {.procId = ContainerStatProc, .fid = fid, .name = "ContainerStatProc"},
+                     request, &reply);
   if (!err) *bytes = reply.nblocks() * kBlock;
   return err;
 }

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/policies.h"
 #include "fs/common/trace.h"
@@ -92,38 +93,52 @@ int XAttrOp::Finish(VexClient& client, int err) {
   return 0;
 }
 
-bool IsSecurityPolicyOp(std::string_view xattrName) { return xattrName == "security.vexa.policy"; }
+// ---- Calls, by which policies look like an attribute -------------------------------------------
 
-// ---- The blocking calls ----------------------------------------------------------------------
+static bool IsAboutPolicies(const XAttrOp& op) {
+  return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);
+}
+
+int CallXAttr(VexClient& client, XAttrOp* op) {
+  if (!IsAboutPolicies(*op)) return CallFileServer(client, op);
+  const ActAs user(op->user ? op->user : ThreadUser());
+  if (op->kind == XAttrOp::kGet) return GetSecurityPolicyNames(client, op->fid, &op->value);
+  return SetSecurityPolicy(client, op->fid, op->kind == XAttrOp::kSet ? op->value : "");
+}
+
+void CallXAttrAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg) {
+  if (IsAboutPolicies(*op)) {
+    AsyncTaskExecutor::Run([&client, op] { return CallXAttr(client, op); }, cb, arg);
+  } else {
+    CallFileServerAsync(client, op, cb, arg);
+  }
+}
 
 int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value) {
-  if (IsSecurityPolicyOp(name)) return GetSecurityPolicyNames(client, fid, value);
   XAttrOp op(XAttrOp::kGet, fid, name);
-  const int err = CallFileServer(client, &op);
+  const int err = CallXAttr(client, &op);
   if (!err) *value = std::move(op.value);
   return err;
 }
 
 int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string_view value,
              const Fid* hintAce) {
-  if (IsSecurityPolicyOp(name)) return SetSecurityPolicy(client, fid, value);
   XAttrOp op(XAttrOp::kSet, fid, name);
   op.value = value;
   if (hintAce) op.aceFid = *hintAce;
-  return CallFileServer(client, &op);
+  return CallXAttr(client, &op);
 }
 
 int ListXAttr(VexClient& client, const Fid& fid, std::vector<std::string>* names) {
   XAttrOp op(XAttrOp::kList, fid, {});
-  const int err = CallFileServer(client, &op);
+  const int err = CallXAttr(client, &op);
   if (!err) *names = std::move(op.names);
   return err;
 }
 
 int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name) {
-  if (IsSecurityPolicyOp(name)) return SetSecurityPolicy(client, fid, "");
   XAttrOp op(XAttrOp::kRemove, fid, name);
-  return CallFileServer(client, &op);
+  return CallXAttr(client, &op);
 }
 
 }  // namespace vexa::fs

@@ -4,6 +4,7 @@
 
 #include "fs/common/cpuq.h"
 #include "fs/common/workerpool.h"
+#include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
 
@@ -25,6 +26,37 @@ void AsyncTaskExecutor::SubmitTask(void* task, int err) {
   auto* const submitted = static_cast<AsyncTask*>(task);
   submitted->err = err;
   SubmitTask(submitted);
+}
+
+namespace {
+
+struct FunctionTask {
+  std::function<int()> function;
+  DispatchCallback cb;
+  void* arg;
+  int qid = MyCpuQid();
+  AsyncTask task = {};
+
+  static void Run(void* arg, int) {
+    auto* const self = static_cast<FunctionTask*>(arg);
+    const int err = self->function();
+    GlobalDispatch::ExecuteAt(self->qid, &Done, self, err, &self->task.globWA);
+  }
+  static void Done(void* arg, int err) {
+    auto* const self = static_cast<FunctionTask*>(arg);
+    const DispatchCallback cb = self->cb;
+    void* const cbarg = self->arg;
+    delete self;
+    cb(cbarg, err);
+  }
+};
+
+}  // namespace
+
+void AsyncTaskExecutor::Run(std::function<int()> function, DispatchCallback cb, void* arg) {
+  auto* const call = new FunctionTask{.function = std::move(function), .cb = cb, .arg = arg};
+  call->task.Init(&FunctionTask::Run, call);
+  SubmitTask(&call->task);
 }
 
 bool AsyncTaskExecutor::MayBlockHere() { return MyCpuQid() == 0 && !neverBlockHere; }

@@ -3,6 +3,8 @@
 // none is free, so one step may wait for another.
 #pragma once
 
+#include <functional>
+
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
@@ -29,6 +31,11 @@ class AsyncTaskExecutor {
   static void SubmitTask(AsyncTask* task);
   // The same as the completion of another operation.
   static void SubmitTask(void* task, int err);
+
+  // The asynchronous form of a function that waits, for rare operations that would take many steps:
+  // `cb` gets its result, on the queue of the calling thread (on a worker when that serves none),
+  // and not before this has returned. The function runs as the calling thread's user.
+  static void Run(std::function<int()> function, DispatchCallback cb, void* arg);
 
   // Whether the calling thread may wait: false on scheduler queues, RPC servers and flushers.
   static bool MayBlockHere();
