@@ -29,9 +29,11 @@ struct Fid {
   auto operator<=>(const Fid&) const = default;
 
   struct Hash {
+    // Inodes and their last numbers often grow together, so neither may cancel the other out.
     size_t operator()(const Fid& f) const {
-      const uint64_t inode = uint64_t{f.cid} << 32 | f.cinum;
-      return (inode ^ f.uniq) * 0x9e3779b97f4a7c15 >> 7;
+      uint64_t bits = (uint64_t{f.cid} << 32 | f.cinum) + f.uniq * 0x9e3779b97f4a7c15;
+      bits = (bits ^ bits >> 32) * 0xd6e8feb86659fd93;
+      return bits ^ bits >> 32;
     }
   };
 };
