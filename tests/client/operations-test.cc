@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <deque>
 #include <functional>
 #include <set>
 #include <thread>
@@ -25,6 +24,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
+#include "tests/support/manyfiles.h"
 
 namespace vexa::fs {
 namespace {
@@ -349,51 +349,9 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
 
 // ---- Listings and removal of trees
 
-// Makes files on the asynchronous road, 64 at a time.
-void MakeFiles(VexClient& client, const Fid& dir, int count) {
-  struct Shared {
-    VexClient& client;
-    const Fid dir;
-    const int count;
-    std::atomic<int> started{0};
-    std::atomic<int> made{0};
-    Mutex mtx{};
-    CondVar ended{};
-    int numEnded VEXA_GUARDED_BY(mtx) = 0;
-  } shared{client, dir, count};
-  struct Maker {
-    explicit Maker(Shared& s) : shared(s), op(s.dir, "") {}
-
-    Shared& shared;
-    CreateOp op;
-
-    void Next() {
-      const int i = shared.started++;
-      if (i < shared.count) {
-        op.name = "entry" + std::to_string(i);
-        CallFileServerAsync(shared.client, &op, &Made, this);
-        return;
-      }
-      MutexLock lock(shared.mtx);
-      ++shared.numEnded;
-      shared.ended.NotifyAll();
-    }
-    static void Made(void* maker, int err) {
-      auto* const self = static_cast<Maker*>(maker);
-      if (err == 0) ++self->shared.made;
-      self->Next();
-    }
-  };
-  std::deque<Maker> makers;
-  for (int i = 0; i < 64; ++i) makers.emplace_back(shared).Next();
-  MutexLock lock(shared.mtx);
-  while (shared.numEnded < 64) shared.ended.Wait(shared.mtx);
-  EXPECT_EQ(shared.made, count);
-}
-
 TEST_F(OperationsTest, FortyThousandEntries) {
   constexpr int kEntries = 40'000;
-  MakeFiles(*client_, dir_, kEntries);
+  ASSERT_EQ(test::MakeFiles(*client_, dir_, kEntries), kEntries);
   cluster_->Log();
   std::vector<VexClntFileAttr> entries;
   ASSERT_EQ(Readdir(*client_, dir_, {.path = path_}, &entries), 0);
@@ -423,7 +381,7 @@ TEST_F(OperationsTest, FortyThousandEntries) {
 }
 
 TEST_F(OperationsTest, RemovesPageByPage) {
-  MakeFiles(*client_, dir_, 3000);
+  ASSERT_EQ(test::MakeFiles(*client_, dir_, 3000), 3000);
   EXPECT_EQ(RmdirsBatched(*client_, dir_, nullptr), 0);
   EXPECT_GT(Requests(ReaddirProc), 1u);
   ReaddirOp left(dir_);

@@ -237,6 +237,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
       }
     } else if (err) {
       if (trailPath) *trailPath = std::move(found.trailPath);
+      if (trailPath && err == ErrOtherCluster && !name.empty()) (*trailPath += '/').append(name);
       return err;
     }
     if (!err && !name.empty()) {
