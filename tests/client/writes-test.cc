@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
+#include "fs/client/fileclient/cc/open.h"
 #include "fs/client/fileclient/cc/setattr.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
@@ -402,6 +403,26 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
   EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // nobody runs as its owner what others wrote
   EXPECT_TRUE(second.sattr().setservermtime());
   EXPECT_EQ(second.creds().uid(), 4242u);
+}
+
+// Attributes that left the server before the data came there must not hide it.
+TEST_F(WritesTest, OldAttributesDontCutTheFile) {
+  const InodeRef file = test::NewFile(*client_);
+  std::atomic<bool> stop = false;
+  std::thread asks([&] {
+    VexClntFileAttr attr;
+    while (!stop) ASSERT_EQ(GetAttr(*client_, file->primaryFid(), &attr, true), 0);
+  });
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  for (int i = 0; i < 1000 && !HasFailure(); ++i) {
+    ASSERT_EQ(stream.pwrite(i, "x", 1), 1);
+    ASSERT_EQ(stream.flushBuffers(), 0);
+    char byte = 0;
+    ASSERT_EQ(stream.pread(i, &byte, 1), 1) << i;
+  }
+  stop = true;
+  asks.join();
+  stream.closeFile(true);
 }
 
 TEST_F(WritesTest, AccessTimeOnceAnHour) {

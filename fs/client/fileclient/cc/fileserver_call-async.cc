@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fileserver_engine.h"
+#include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpcbinding.h"
@@ -27,6 +28,7 @@ struct CallWA {
   std::optional<FileServerCall> call;  // once the operation is prepared
   IdentityRef user;
   int qid = 0;
+  int64_t beganNs = 0;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
 
@@ -138,6 +140,7 @@ struct CallWA {
     // The operation may start its next call in the completion, or go.
     const DispatchCallback done = cb;
     void* const arg = cbarg;
+    requestBeganNs = beganNs;
     done(arg, FileServerEngine::Finish(op, *client, err));
   }
 };
@@ -152,6 +155,7 @@ void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback c
   wa->client = &client;
   wa->user = op->user ? op->user : ThreadUser();
   wa->qid = MyCpuQid();
+  wa->beganNs = clk::MonoNs();
   wa->cb = cb;
   wa->cbarg = arg;
   wa->Start();

@@ -18,6 +18,10 @@
 #include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
+
+constinit thread_local int64_t requestBeganNs = 0;
+int64_t RequestBeganNs() { return requestBeganNs; }
+
 namespace {
 
 // The older form of the procedure while the servers don't know the newer one.
@@ -44,6 +48,7 @@ int Run(FileServerCall call) {
   CidCache& cidCache = client.cidCache();
   const SoftTries soft(route.forceSoftMount);
   call.tries.hard = client.mountMode().IsHard();
+  requestBeganNs = clk::MonoNs();
   for (;;) {
     call.server = cidCache.GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
     if (!call.server) {

@@ -138,6 +138,10 @@ int CallFileServer(VexClient& client, FileServerOp* op);
 // started the call (on a worker when that serves none), and not before this has returned.
 void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb, void* arg);
 
+// When the request began whose reply the calling thread has got last (clk::MonoNs). Attributes in a
+// reply can be as old as that: see Inode::SetAttrs.
+int64_t RequestBeganNs();
+
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);
 

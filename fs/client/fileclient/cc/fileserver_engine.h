@@ -45,6 +45,8 @@ struct FileServerCall {
   void Repair(const Verdict& verdict);
 };
 
+extern constinit thread_local int64_t requestBeganNs;
+
 class FileServerEngine {
  public:
   using Next = FileServerOp::Next;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -63,6 +64,8 @@ bool Inode::NeedsWireEncryption() const {
 void Inode::SizeGiven(uint64_t former) {
   if (wbufCount.load(std::memory_order_acquire) != 0) {
     fattr_.fileSize = std::max(fattr_.fileSize, former);
+  } else if (RequestBeganNs() < sizeSentNs_) {
+    fattr_.fileSize = former;
   }
   lastTouchedMs_ = clk::MonoMs();
   attrsForgotten_ = false;
@@ -95,8 +98,15 @@ uint64_t Inode::set_filesize(uint64_t size) {
   return fattr_.fileSize = std::max(fattr_.fileSize, size);
 }
 
+void Inode::BufferArrived() {
+  MutexLock lock(sizeLock_);
+  sizeSentNs_ = clk::MonoNs();
+  wbufCount.fetch_sub(1, std::memory_order_release);
+}
+
 void Inode::set_truncatedSize(uint64_t size) {
   MutexLock lock(sizeLock_);
+  sizeSentNs_ = clk::MonoNs();
   fattr_.fileSize = size;
 }
 

@@ -61,7 +61,8 @@ class Inode {
   bool NeedsWireEncryption() const;
 
   // Both from a server's reply; the second takes only what the message has. While written data is
-  // still on its way, the size never shrinks.
+  // still on its way, the size never shrinks; and it stays as it is when the request was made before
+  // data of ours arrived there, or before we cut the file.
   void SetAttrs(const VexClntFileAttr& attr);
   void SetAttrsFromMsg(const AttrMsg& msg);
   // Times only move forward. Nothing else is taken but whether the server wants an access time.
@@ -105,6 +106,8 @@ class Inode {
   InodeWrites* writesIfAny() const;
   // Buffers with data that the servers don't have yet. InodeWrites counts them.
   std::atomic<uint32_t> wbufCount{0};
+  // One of them has arrived.
+  void BufferArrived();
 
   // ---- Flags, each set by the layer that knows
 
@@ -145,6 +148,7 @@ class Inode {
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);
   DataVersion data_ VEXA_GUARDED_BY(sizeLock_);
+  int64_t sizeSentNs_ VEXA_GUARDED_BY(sizeLock_) = 0;  // when servers last learned one from us
   int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = kNever;  // when a server gave attributes
   bool attrsForgotten_ VEXA_GUARDED_BY(sizeLock_) = false;
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);

@@ -218,7 +218,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
   if (err && wbufErr() == 0) wbufErr_.store(err, std::memory_order_release);
   buffers_.Remove(buffer);
-  inode_->wbufCount.fetch_sub(1, std::memory_order_release);
+  inode_->BufferArrived();
   if (buffers_.Empty()) {
     maxEnd_ = 0;
     inode_->client()->idleFlusher().Remove(this);
