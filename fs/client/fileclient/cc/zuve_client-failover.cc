@@ -107,7 +107,7 @@ bool ZuveClient::ClusterListIsDue() {
 // Takes in the nodes that are new in the cluster list, if that has changed; with `force` also when
 // it wasn't read for ten minutes. True when there were any.
 bool ZuveClient::RereadZuveInfo(bool force) {
-  const std::string clusterList = GetClusterConfFile();
+  const std::string clusterList = ClusterConfFileInUse();
   const int64_t mtime = MtimeNs(clusterList);
   const int64_t now = clk::MonoMs();
   {

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 
 #include "fs/common/tracepoint.h"
@@ -21,6 +22,18 @@ std::string GetClusterConfFile() {
   const std::string path = VexaHome() + "/conf/vexa-clusters.conf";
   TRACE(LibHdfsApiSupport, DEBUG, "ClusterConf file being used is: %s", path.c_str());
   return path;
+}
+
+// Never freed: threads may still look when the process exits.
+static std::atomic<const std::string*> givenClusterConfFile{nullptr};
+
+std::string ClusterConfFileInUse() {
+  const std::string* const given = givenClusterConfFile.load(std::memory_order_acquire);
+  return given ? *given : GetClusterConfFile();
+}
+
+void SetClusterConfFile(const char* path) {
+  if (path) givenClusterConfFile.store(new std::string(path), std::memory_order_release);
 }
 
 int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path) {

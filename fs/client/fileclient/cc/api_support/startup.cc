@@ -12,6 +12,7 @@
 #include <limits>
 
 #include "baseutils/src/cc/unix_users.h"
+#include "fs/client/fileclient/cc/api_support/conf_paths.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/cluster_users.h"
@@ -197,6 +198,7 @@ int init(const InitArgs& given) {
 
   if (const int err = InitGT(nullptr, given.logFile, 64)) return err;
   if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) return ENOENT;
+  SetClusterConfFile(given.clusterConfFile);
   ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
 
   InitArgs args = given;
