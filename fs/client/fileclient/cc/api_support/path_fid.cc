@@ -72,6 +72,12 @@ int FindNamed(const VexClntFileAttr& attr, Fid* fid) {
 
 }  // namespace
 
+int GetSiNameFromFids(VexClient*, const Fid& table, const Fid&, std::string*) {
+  TRACE(LibHdfsApiSupport, ERROR, "Tables aren't supported: no index names for %u.%u.%u", table.cid,
+        table.cinum, table.uniq);
+  return EOPNOTSUPP;
+}
+
 int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path) {
   VexClntFileAttr attr;
   if (const int err = GetAttr(*client, fid, &attr)) return err;
