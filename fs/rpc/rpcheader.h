@@ -40,6 +40,7 @@ enum RpcFlag : uint32_t {
   kRpcAnonDontGrow = 0x20,  // requests: an anonymous one adds no addresses to a binding
   kRpcClearBody = 0x40,     // headers: the body of this sealed frame is clear. Never stored
   kRpcMatchPeerId = 0x80,   // requests: the peer's id has to agree
+  kRpcGateway = 0x100,      // the peer is a tiering gateway
   kRpcNotLocal = 0x200,     // requests: never answer with this process's own binding
 };
 

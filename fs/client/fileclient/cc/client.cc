@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/remove.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/uid_cache.h"
+#include "fs/client/fileclient/cc/volcache.h"
 #include "fs/client/fileclient/cc/volume_lookup.h"
 #include "fs/client/fileclient/cc/zuve_queries.h"
 #include "fs/common/clock.h"
@@ -98,6 +99,7 @@ int VexClient::Init() {
   policies_ = std::make_unique<PolicyCaches>();
   pathCache_ = std::make_unique<PathCache>();
   volumeCache_ = std::make_unique<VolumeCache>();
+  tiers_ = std::make_unique<VolCache>(this);
   itab_ = std::make_unique<InodeTab>(this,
                                      [this](const HiddenFile& file) { UnlinkHidden(*this, file); });
   names_ = std::make_unique<NameCaches>(itab_.get(), dontCache,

@@ -31,6 +31,7 @@ class ClientNode;     // client_node.h
 class ClientThreads;  // client_threads.h
 class MemGuard;       // mem_guard.h
 class ClientTicket;   // client_ticket.h
+class VolCache;       // volcache.h
 class PathCache;      // lru_caches.h
 class VolumeCache;
 
@@ -77,6 +78,7 @@ class VexClient {
   NameCaches& names() { return *names_; }
   PathCache& pathCache() { return *pathCache_; }
   VolumeCache& volumeCache() { return *volumeCache_; }
+  VolCache& tiers() { return *tiers_; }
   UidCache& uidCache() { return *uidCache_; }
   std::shared_ptr<UidCache> uidCacheRef() { return uidCache_; }
   PolicyCaches& policies() { return *policies_; }
@@ -181,6 +183,7 @@ class VexClient {
   std::unique_ptr<PolicyCaches> policies_;
   std::unique_ptr<PathCache> pathCache_;
   std::unique_ptr<VolumeCache> volumeCache_;
+  std::unique_ptr<VolCache> tiers_;
   std::unique_ptr<InodeTab> itab_;
   std::unique_ptr<NameCaches> names_;
   std::unique_ptr<Fidmap> fidmap_;
