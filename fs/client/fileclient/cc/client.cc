@@ -169,14 +169,24 @@ int VexClient::PopulateServerTicketAndKey() {
                                                     options_.clusterName);
 }
 
-Fid VexClient::GetRootFid() {
-  const int64_t now = clk::MonoMs();
+bool VexClient::RootIsFresh() {
+  if (options_.rootCidServer) return true;
   const int64_t lifetimeMs = int64_t{1000} * g_clientSettings.expireCidCacheInSecs;
+  const bool isOld = lifetimeMs != 0 && clk::MonoMs() - rootCidRefreshedMs_ > lifetimeMs;
+  return !isOld && !options_.dontCache;
+}
+
+bool VexClient::TryGetRootFid(Fid* root) {
   MutexLock lock(mtx_);
-  const bool isOld = lifetimeMs != 0 && now - rootCidRefreshedMs_ > lifetimeMs;
-  if (options_.rootCidServer || (!isOld && !options_.dontCache)) return VolumeRootFid(rootCid_);
+  *root = VolumeRootFid(rootCid_);
+  return RootIsFresh();
+}
+
+Fid VexClient::GetRootFid() {
+  MutexLock lock(mtx_);
+  if (RootIsFresh()) return VolumeRootFid(rootCid_);
   // The others go on with what is known.
-  rootCidRefreshedMs_ = now;
+  rootCidRefreshedMs_ = clk::MonoMs();
   lock.Unlock();
 
   VolumeRoot root;

@@ -101,6 +101,8 @@ class VexClient {
 
   // Asks the ZUVE again when it is old. Directory 16.2 of the root container.
   Fid GetRootFid();
+  // False when GetRootFid would have to ask. For threads that mustn't wait.
+  bool TryGetRootFid(Fid* root);
   static Fid VolumeRootFid(uint32_t rootCid) { return {rootCid, 16, 2}; }
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
@@ -149,6 +151,7 @@ class VexClient {
  private:
   int Init();
   int FindClusterRoot();
+  bool RootIsFresh() VEXA_REQUIRES(mtx_);
   int PopulateServerTicketAndKey();
 
   // AddCredentials, by whom they name.

@@ -258,16 +258,15 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
 }
 
 int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir) {
-  constexpr char kName[] = ".vexa_phantom_files_dir";
   if (!g_clientSettings.usePhantomFilesDir) return EOPNOTSUPP;
   const Fid root = VexClient::VolumeRootFid(anyOfVolume.cid);
   WalkResult found;
-  if (LookupFid(client, kName, {.startFid = &root, .resolveLast = false}, &found) == 0) {
+  if (LookupFid(client, kPhantomFilesDir, {.startFid = &root, .resolveLast = false}, &found) == 0) {
     *dir = found.fid;
     return 0;
   }
-  MkdirOp op(root, kName);
-  op.attr.mode = 01777;
+  MkdirOp op(root, kPhantomFilesDir);
+  op.attr.mode = kPhantomFilesDirMode;
   const int err = CallFileServer(client, &op);
   if (err && err != EEXIST) return err;  // somebody else may have been quicker
   *dir = op.child;

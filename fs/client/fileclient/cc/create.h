@@ -18,6 +18,7 @@ namespace vexa::fs {
 
 class CreateOp : public FileServerOp {
  public:
+  CreateOp() = default;
   CreateOp(const Fid& dir, std::string n) : parent(dir), name(std::move(n)) {}
 
   Fid parent;
@@ -43,6 +44,7 @@ class CreateOp : public FileServerOp {
 
 class MkdirOp : public FileServerOp {
  public:
+  MkdirOp() = default;
   MkdirOp(const Fid& dir, std::string n) : parent(dir), name(std::move(n)) {}
 
   Fid parent;
@@ -81,6 +83,8 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
 
 // Where a mount keeps files that were removed while they were open: a hidden directory in the root
 // of the volume. EOPNOTSUPP unless the settings want it.
+constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
+constexpr uint32_t kPhantomFilesDirMode = 01777;
 int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir);
 
 }  // namespace vexa::fs

@@ -12,6 +12,7 @@ namespace vexa::fs {
 
 class ReadlinkOp : public FileServerOp {
  public:
+  ReadlinkOp() = default;
   explicit ReadlinkOp(const Fid& f) : fid(f) {}
 
   Fid fid;
@@ -25,6 +26,7 @@ class ReadlinkOp : public FileServerOp {
 
 class SymlinkOp : public FileServerOp {
  public:
+  SymlinkOp() = default;
   SymlinkOp(const Fid& dir, std::string n, std::string t)
       : parent(dir), name(std::move(n)), target(std::move(t)) {}
 
@@ -41,6 +43,7 @@ class SymlinkOp : public FileServerOp {
 
 class HardLinkOp : public FileServerOp {
  public:
+  HardLinkOp() = default;
   HardLinkOp(const Fid& src, const Fid& dir, std::string n)
       : source(src), parent(dir), name(std::move(n)) {}
 

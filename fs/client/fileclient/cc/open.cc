@@ -65,6 +65,27 @@ int PathWalkOp::Finish(VexClient& client, int err) {
 
 // ---- Lookup
 
+PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
+                              const LookupOptions& options) {
+  return {.root = root,
+          .start = options.startFid ? *options.startFid : Fid(),
+          .clusterPath = client.clusterPath(),
+          .names = &client.names(),
+          .uid = uid,
+          .skipCache = options.skipCache,
+          .resolveLast = options.resolveLast,
+          .needAttrs = options.needAttrs,
+          .abortAtS3Bucket = options.abortAtS3Bucket};
+}
+
+int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root) {
+  VolumeLookup& volumes = client.volumes();
+  if (const uint32_t stale = walk.staleVolumeCid()) {
+    volumes.MarkVolumeStale(walk.volume().name, stale);
+  }
+  return volumes.GetCidForVolume(walk.volume(), root);
+}
+
 int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
               WalkResult* result) {
   *result = {};
@@ -82,15 +103,7 @@ int LookupFid(VexClient& client, std::string_view path, const LookupOptions& opt
     return result->err;
   }
 
-  PathWalk walk(path, {.root = client.GetRootFid(),
-                       .start = options.startFid ? *options.startFid : Fid(),
-                       .clusterPath = client.clusterPath(),
-                       .names = &client.names(),
-                       .uid = uid,
-                       .skipCache = options.skipCache,
-                       .resolveLast = options.resolveLast,
-                       .needAttrs = options.needAttrs,
-                       .abortAtS3Bucket = options.abortAtS3Bucket});
+  PathWalk walk(path, WalkOptions(client, client.GetRootFid(), uid, options));
   for (;;) {
     switch (walk.need()) {
       case PathWalk::Need::kNames: {
@@ -106,12 +119,8 @@ int LookupFid(VexClient& client, std::string_view path, const LookupOptions& opt
         break;
       }
       case PathWalk::Need::kVolumeRoot: {
-        VolumeLookup& volumes = client.volumes();
-        if (const uint32_t stale = walk.staleVolumeCid()) {
-          volumes.MarkVolumeStale(walk.volume().name, stale);
-        }
         VolumeRoot root;
-        const int err = volumes.GetCidForVolume(walk.volume(), &root);
+        const int err = FindVolume(client, walk, &root);
         walk.TakeVolumeRoot(err, root);
         break;
       }
@@ -164,10 +173,14 @@ int GetVolumeRootFidAndAttr(VexClient& client, const VolumeLink& link, Fid* fid,
     if (const int err = client.volumes().GetCidForVolume(link, &root)) return err;
     *fid = root.fid;
     const int err = attr ? GetAttr(client, root.fid, attr) : 0;
-    if ((err != ENOENT && err != ESTALE) || !root.fromVolCache || !again) return err;
-    // The volume lies elsewhere by now.
-    client.volumes().MarkVolumeStale(link.name, root.fid.cid);
+    if (!again || !VolumeHasMoved(client, link.name, root, err)) return err;
   }
+}
+
+bool VolumeHasMoved(VexClient& client, const std::string& name, const VolumeRoot& root, int err) {
+  if ((err != ENOENT && err != ESTALE) || !root.fromVolCache) return false;
+  client.volumes().MarkVolumeStale(name, root.fid.cid);
+  return true;
 }
 
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid) {
@@ -211,8 +224,8 @@ const char* TypeName(const VexClntFileAttr& attr) {
 }
 
 // The inode table was told of the attributes if it knew the file.
-InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool isRightType,
-                  std::string name, int* err) {
+InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType, std::string name,
+                int* err) {
   if (!isRightType) {
     TRACE(Client, ERROR, "Open failed for file %s, attempt to open a %s", name.c_str(),
           TypeName(attr));
@@ -244,8 +257,11 @@ void TraceFailedLookup(std::string_view path, int err) {
 InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err) {
   VexClntFileAttr attr;
   *err = GetAttr(client, fid, &attr, true);
-  if (*err) return {};
-  return OpenWith(client, attr, !failIfNotRegular || IsFile(attr), TextOf(attr.fid), err);
+  return *err ? InodeRef() : OpenWith(client, attr, failIfNotRegular, err);
+}
+
+InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err) {
+  return OpenAs(client, attr, !failIfNotRegular || IsFile(attr), TextOf(attr.fid), err);
 }
 
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
@@ -257,8 +273,8 @@ InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, boo
     if (trailPath) *trailPath = std::move(found.trailPath);
     return {};
   }
-  return OpenWith(client, found.attr, !failIfNotRegular || IsFile(found.attr), std::string(path),
-                  err);
+  return OpenAs(client, found.attr, !failIfNotRegular || IsFile(found.attr), std::string(path),
+                err);
 }
 
 InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
@@ -271,7 +287,7 @@ InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
     TraceFailedLookup(name, *err);
     return {};
   }
-  return OpenWith(client, found.attr, found.attr.isRegular(), name, err);
+  return OpenAs(client, found.attr, found.attr.isRegular(), name, err);
 }
 
 InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers& servers,

@@ -18,6 +18,7 @@ namespace vexa::fs {
 // Attributes from the server; refreshes the inode table.
 class GetAttrOp : public FileServerOp {
  public:
+  GetAttrOp() = default;
   explicit GetAttrOp(const Fid& f) : fid(f) {}
 
   Fid fid;  // a `uniq` of 0 is filled in from the reply
@@ -32,9 +33,10 @@ class GetAttrOp : public FileServerOp {
 // One step of a walk.
 class PathWalkOp : public FileServerOp {
  public:
+  PathWalkOp() = default;
   explicit PathWalkOp(PathWalk* w) : walk(w) {}
 
-  PathWalk* walk;                         // takes the answer, also a failure
+  PathWalk* walk = nullptr;               // takes the answer, also a failure
   const CredentialsMsg* creds = nullptr;  // sent as they are
 
  protected:
@@ -58,6 +60,12 @@ struct LookupOptions {
 int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
               WalkResult* result);
 
+// For those who drive a walk themselves, as `uid` and from the client's root.
+PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
+                              const LookupOptions& options);
+// What the walk needs of a volume.
+int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root);
+
 // From the inode table when it has usable ones, else from the server.
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead = false);
 // Asks the server, always.
@@ -69,6 +77,9 @@ VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
 // null.
 int GetVolumeRootFidAndAttr(VexClient& client, const VolumeLink& link, Fid* fid,
                             VexClntFileAttr* attr);
+// True when a remembered volume lies elsewhere by now, to judge by the error of a request there.
+// It isn't remembered any more then, and should be looked up once more.
+bool VolumeHasMoved(VexClient& client, const std::string& name, const VolumeRoot& root, int err);
 // The server's word for the root directory of a container.
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 
@@ -77,6 +88,8 @@ int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 // Null with an errno in `err`: EINVAL for what isn't a regular file or symbolic link, if only
 // those will do.
 InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err);
+// The same for attributes that the server has just given.
+InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err);
 // `trailPath`: see WalkResult; may be null.
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
               std::string* trailPath, int* err);

@@ -68,6 +68,25 @@ int ReaddirOp::Finish(VexClient& client, int err) {
   return 0;
 }
 
+void ReaddirOp::AskForMore() { maxBytes = std::min(maxBytes * 4, kMaxReplyBytes); }
+
+bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols,
+                    VexClntFileAttr* entry) {
+  if (err) {
+    TRACE(Client, INFO, "Failed to fetch attributes for volume %s, error %d for fid %u.%u.%u",
+          entry->volAttr->volName.c_str(), err, dir.cid, dir.cinum, dir.uniq);
+    return false;
+  }
+  root.name = std::move(entry->name);
+  root.offset = entry->offset;
+  if (showVols) {
+    root.fileType = FTVolLink;
+    root.volAttr = std::move(entry->volAttr);
+  }
+  *entry = std::move(root);
+  return true;
+}
+
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
                         std::vector<VexClntFileAttr>* entries) {
   std::erase_if(*entries, [&](VexClntFileAttr& entry) {
@@ -75,19 +94,7 @@ void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
     VexClntFileAttr root;
     Fid fid;
     const int err = GetVolumeRootFidAndAttr(client, VolumeLinkOf(entry, dir), &fid, &root);
-    if (err) {
-      TRACE(Client, INFO, "Failed to fetch attributes for volume %s, error %d for fid %u.%u.%u",
-            entry.volAttr->volName.c_str(), err, dir.cid, dir.cinum, dir.uniq);
-      return true;
-    }
-    root.name = std::move(entry.name);
-    root.offset = entry.offset;
-    if (showVols) {
-      root.fileType = FTVolLink;
-      root.volAttr = std::move(entry.volAttr);
-    }
-    entry = std::move(root);
-    return false;
+    return !TakeVolumeRoot(err, std::move(root), dir, showVols, &entry);
   });
 }
 
@@ -107,7 +114,7 @@ int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& option
   op.showHidden = options.showHidden;
   do {
     if (const int err = CallFileServer(client, &op)) return err;
-    op.maxBytes = std::min(op.maxBytes * 4, kMaxReplyBytes);
+    op.AskForMore();
     std::erase_if(op.entries, IsDots);
     for (const VexClntFileAttr& entry : op.entries) {
       if (pathsToKeep == 0 || !op.maySearch) break;

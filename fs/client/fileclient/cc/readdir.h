@@ -16,6 +16,7 @@ namespace vexa::fs {
 // links as links, with `volAttr`.
 class ReaddirOp : public FileServerOp {
  public:
+  ReaddirOp() = default;
   explicit ReaddirOp(const Fid& dir) : parent(dir) {}
 
   Fid parent;
@@ -31,6 +32,9 @@ class ReaddirOp : public FileServerOp {
   bool eod = false;                      // the directory ends here
   // The user who lists the entries may also use their names. False when that isn't sure.
   bool maySearch = false;
+
+  // Between two pages.
+  void AskForMore();
 
  protected:
   int Prepare(VexClient& client) override;
@@ -52,6 +56,9 @@ int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
 // the listing.
 int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
                  const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
+// The same for one entry, when its root has been looked up. False: leave it out.
+bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols,
+                    VexClntFileAttr* entry);
 // Gives volume links of a page the attributes of the root behind them; see ReaddirOptions.
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
                         std::vector<VexClntFileAttr>* entries);

@@ -2,15 +2,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <memory>
-#include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
-#include "fs/client/fileclient/cc/readdir.h"
+#include "fs/client/fileclient/cc/tree_removal.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -64,109 +62,40 @@ int Rmdir(VexClient& client, const Fid& parent, const std::string& name) {
 
 // ---- Trees
 
-namespace {
-
-// Goes through the tree without recursion, which a deep one would end.
-class TreeRemoval {
- public:
-  TreeRemoval(VexClient& client, bool keepGoing) : client_(client), keepGoing_(keepGoing) {}
-
-  int Run(const Fid& parent, const char* name) {
-    Fid dir = parent;
-    if (name) {
-      // What is remembered may by now be the directory of somebody else.
-      WalkResult found;
-      const LookupOptions options = {
-          .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
-      if (const int err = LookupFid(client_, name, options, &found)) return err;
-      if (!found.attr.isDirectory()) return ENOTDIR;
-      dir = found.fid;
+static int RemoveTree(VexClient& client, const Fid& parent, const char* name, bool keepGoing) {
+  Fid dir = parent;
+  if (name) {
+    WalkResult found;
+    if (const int err = LookupFid(client, name, TreeRemoval::WhatToLookUp(&parent), &found)) {
+      return err;
     }
-    Enter(dir, parent, name ? name : "");
-    for (;;) {
-      if (const int err = Empty()) {
-        if (!keepGoing_ || way_.size() == 1) return err;
-      }
-      // The directory at the end of the way is empty, as far as possible.
-      const std::unique_ptr<Level> done = std::move(way_.back());
-      way_.pop_back();
-      const int err = done->name.empty() ? 0 : Remove(done->parent, done->name, true);
-      if (way_.empty() || (err && !keepGoing_)) return err;
-    }
+    if (!found.attr.isDirectory()) return ENOTDIR;
+    dir = found.fid;
   }
-
- private:
-  struct Level {
-    explicit Level(const Fid& dir) : page(dir) {}
-
-    Fid parent;        // where its name is,
-    std::string name;  // which goes in the end
-    ReaddirOp page;
-    size_t next = 0;  // entry of the page
-  };
-
-  void Enter(const Fid& dir, const Fid& parent, std::string name) {
-    auto level = std::make_unique<Level>(dir);
-    level->parent = parent;
-    level->name = std::move(name);
-    level->page.needAttrs = !keepGoing_;
-    way_.push_back(std::move(level));
-  }
-
-  // Removes what is in the last directory of the way, which may grow by that; then goes on there.
-  int Empty() {
-    for (;;) {
-      Level& level = *way_.back();
-      if (level.next == level.page.entries.size()) {
-        if (level.page.eod) return 0;
-        if (const int err = CallFileServer(client_, &level.page)) return err;
-        level.next = 0;
-        continue;
-      }
-      const VexClntFileAttr& entry = level.page.entries[level.next++];
-      if (entry.name == "." || entry.name == "..") continue;
-      const Fid dir = level.page.parent;
-      if (entry.isDirectory()) {
-        Enter(entry.fid, dir, entry.name);
-      } else if (entry.isVolLink() && !keepGoing_) {
+  TreeRemoval removal(dir, parent, name ? name : "", keepGoing);
+  for (;;) {
+    switch (removal.need()) {
+      case TreeRemoval::Need::kRequest:
+        removal.TakeAnswer(CallFileServer(client, removal.request()));
+        break;
+      case TreeRemoval::Need::kVolumeRoot: {
         Fid root;
-        if (GetVolumeRootFidAndAttr(client_, VolumeLinkOf(entry, dir), &root, nullptr) == 0 &&
-            !IsOnTheWay(root)) {
-          Enter(root, dir, entry.name);
-        } else if (const int err = Remove(dir, entry.name, true)) {
-          return err;
-        }
-      } else if (const int err = Remove(dir, entry.name, false)) {
-        if (!keepGoing_) return err;
+        const int err = GetVolumeRootFidAndAttr(client, removal.volume(), &root, nullptr);
+        removal.TakeVolumeRoot(err, root);
+        break;
       }
+      case TreeRemoval::Need::kNothing:
+        return removal.result();
     }
   }
-
-  int Remove(const Fid& dir, const std::string& name, bool isDirectory) {
-    RemoveOp op(dir, name, isDirectory);
-    op.isKnown = true;
-    return CallFileServer(client_, &op);
-  }
-
-  // Volumes can be linked in a circle.
-  bool IsOnTheWay(const Fid& dir) const {
-    return std::any_of(way_.begin(), way_.end(),
-                       [&](const auto& level) { return level->page.parent == dir; });
-  }
-
-  VexClient& client_;
-  const bool keepGoing_;
-  std::vector<std::unique_ptr<Level>> way_;  // from the top to where it works
-};
-
-}  // namespace
+}
 
 int Rmdirs(VexClient& client, const Fid& parent, const char* name) {
-  return TreeRemoval(client, false).Run(parent, name);
+  return RemoveTree(client, parent, name, false);
 }
 
 int RmdirsBatched(VexClient& client, const Fid& parent, const char* name) {
-  return TreeRemoval(client, true).Run(parent, name);
+  return RemoveTree(client, parent, name, true);
 }
 
 // ---- Names that change
@@ -215,15 +144,19 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 
 // ---- Files that are removed while they are open
 
+std::string HiddenName(const std::string& name, const Fid& file) {
+  const std::string end = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
+                          std::to_string(static_cast<int32_t>(file.uniq));
+  std::string hidden = ".fuse" + name;
+  hidden.resize(std::min(hidden.size(), kMaxName - end.size()));
+  return hidden + end;
+}
+
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child) {
   if (name.empty()) return EINVAL;
   Fid dir;
   if (GetPhantomFilesDirFid(client, child, &dir) != 0) dir = parent;
-  const std::string end = '.' + std::to_string(static_cast<int32_t>(child.cinum)) + '.' +
-                          std::to_string(static_cast<int32_t>(child.uniq));
-  std::string hidden = ".fuse" + name;
-  hidden.resize(std::min(hidden.size(), kMaxName - end.size()));
-  hidden += end;
+  const std::string hidden = HiddenName(name, child);
   if (const int err = Rename(client, parent, name, dir, hidden)) {
     TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
           parent.cid, parent.cinum, parent.uniq, err);

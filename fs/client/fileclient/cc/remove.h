@@ -13,12 +13,13 @@ namespace vexa::fs {
 // hidden instead.
 class RemoveOp : public FileServerOp {
  public:
+  RemoveOp() = default;
   RemoveOp(const Fid& dir, std::string n, bool directory)
       : parent(dir), name(std::move(n)), isDirectory(directory) {}
 
   Fid parent;
   std::string name;
-  bool isDirectory;
+  bool isDirectory = false;
   // The name was there a moment ago: if it has gone after an answer was lost, this removed it.
   bool isKnown = false;
 
@@ -60,6 +61,7 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 
 // Removes the name of a file that is open: the file lives on under a hidden one until its last user
 // has gone (InodeTab::SetHiddenName).
+std::string HiddenName(const std::string& name, const Fid& file);
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
 // ... and then this removes the hidden name, as the user who removed the file, if it still leads to
 // that file. For InodeTab, which a client makes with it. Failures are only traced.

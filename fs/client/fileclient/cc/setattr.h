@@ -11,6 +11,7 @@ namespace vexa::fs {
 // flushed: SetAttr does it; asynchronous callers use FlushBuffersAsync.
 class SetAttrOp : public FileServerOp {
  public:
+  SetAttrOp() = default;
   explicit SetAttrOp(const Fid& f) : fid(f) {}
 
   Fid fid;

@@ -61,10 +61,11 @@ enum AccessBits : int {
 
 class PermissionOp : public FileServerOp {
  public:
+  PermissionOp() = default;
   PermissionOp(const Fid& f, int bits) : fid(f), asked(bits) {}
 
   Fid fid;
-  int asked;
+  int asked = 0;  // AccessBits
   int granted = 0;
   const CredentialsMsg* creds = nullptr;  // sent as they are
 

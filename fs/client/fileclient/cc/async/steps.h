@@ -18,7 +18,7 @@
 //
 // All asynchronous operations of the library keep this promise: the completion runs exactly once,
 // on the queue of the thread that started the operation, and not before the starting function has
-// returned. One that is done at once therefore posts its last step. The owner keeps the object
+// returned: Complete sees to that. The owner keeps the object
 // until the completion has started; that may start it anew or destroy it.
 #pragma once
 
@@ -52,6 +52,7 @@ class AsyncOp : public SlabWA {
     cbarg = arg;
     qid_ = qid;
     user_ = std::move(user);
+    hasStarted_ = false;
   }
 
   void SetQueue(int qid) { qid_ = qid; }
@@ -82,7 +83,13 @@ class AsyncOp : public SlabWA {
   }
 
   // The object may be gone afterwards.
-  void Complete(int err) { cb_(cbarg, err); }
+  void Complete(int err) {
+    if (hasStarted_) {
+      cb_(cbarg, err);
+    } else {
+      GlobalDispatch::ExecuteAt(qid_, cb_, cbarg, err, &globWA_);
+    }
+  }
 
   DispatchCallback cb_ = nullptr;
 
@@ -96,6 +103,7 @@ class AsyncOp : public SlabWA {
       return;
     }
     const ActAs user(op->user_);
+    op->hasStarted_ = true;
     (self->*kStep)(err);
   }
 
@@ -110,6 +118,7 @@ class AsyncOp : public SlabWA {
   VexClient* client_ = nullptr;
   IdentityRef user_;
   int qid_ = 0;
+  bool hasStarted_ = false;  // the function that started the operation has done its part
   GlobalDispatchWA globWA_;
   std::function<int()> work_;
   DispatchCallback afterWork_ = nullptr;
