@@ -49,8 +49,8 @@ IdentityRef FuseUser(const void* creds);
 template <typename Self>
 class FuseCall : public AsyncOp<Self> {
  public:
-  // Finished ones that are kept for the next call. A class that sets it has a Reset that makes an
-  // object as good as new.
+  // Finished ones that are kept for the next call; BaseWASlab::kAsConfigured for reads and writes.
+  // A class that sets it has a Reset that makes an object as good as new.
   static constexpr int kKeep = 0;
   void Reset() {}
 

@@ -2,13 +2,17 @@
 
 #include <atomic>
 
+#include "fs/client/fileclient/cc/api_support/options.h"
+
 namespace vexa::fs {
 
 // Slabs are only ever added.
 static std::atomic<BaseWASlab*> slabs{nullptr};
 
 BaseWASlab::BaseWASlab(const char* name, int maxFree)
-    : name_(name), next_(slabs.load()), maxFreeCount_(maxFree) {
+    : name_(name),
+      next_(slabs.load()),
+      maxFreeCount_(maxFree == kAsConfigured ? clientInitParams->maxRWClientSlabBufs : maxFree) {
   while (!slabs.compare_exchange_weak(next_, this)) {
   }
 }

@@ -33,6 +33,10 @@ struct LiveOp {
 // Any thread may call it. Lives as long as the process.
 class BaseWASlab {
  public:
+  // As many as the settings allow for reads and writes.
+  static constexpr int kAsConfigured = -1;
+
+  // `maxFree`: work areas that are kept for the next operations.
   BaseWASlab(const char* name, int maxFree);
 
   // What is under way in all slabs of the process, by slab the oldest first. Operations go on
@@ -72,7 +76,7 @@ class CWASlab : public BaseWASlab {
   static_assert(std::is_base_of_v<SlabWA, T>);
 
  public:
-  explicit CWASlab(const char* name, int maxFree = 64) : BaseWASlab(name, maxFree) {}
+  explicit CWASlab(const char* name, int maxFree = kAsConfigured) : BaseWASlab(name, maxFree) {}
 
   T* Allocate() {
     if (SlabWA* wa = TakeFree()) return static_cast<T*>(wa);
