@@ -141,16 +141,16 @@ void Run() {
     constexpr uint32_t kPiece = 128 << 10;
     InodePlus stream(plain[0], INPUT_STREAM, nullptr);
     bench::Compare(
-        "positional reads, 16 threads", "bare, 16 x 128 KiB", 2ul * kFileSize,
+        "positional reads, 16 threads", "bare, 16 x 128 KiB", 8ul * kFileSize,
         [&] {
           InThreads(16, [&](int i) {
             std::vector<char> buffer(kPiece);
-            for (uint32_t at = 0; at < kFileSize / 8; at += kPiece) {
+            for (uint32_t at = 0; at < kFileSize / 2; at += kPiece) {
               stream.pread((at + i * (kFileSize / 16)) % kFileSize, buffer.data(), kPiece);
             }
           });
         },
-        [&] { bare.Move(2ul * kFileSize, kPiece, 16); });
+        [&] { bare.Move(8ul * kFileSize, kPiece, 16); });
     stream.closeFile(false);
   }
 

@@ -35,7 +35,7 @@ class HeapPages {
     const int found = std::min(count, numFree_);
     for (int i = 0; i < found; ++i) {
       pages[i] = free_;
-      memcpy(&free_, free_, sizeof free_);
+      free_ = Next(free_);
     }
     numFree_ -= found;
     numPages_ += count - found;
@@ -47,7 +47,7 @@ class HeapPages {
     MutexLock lock(mtx_);
     const int kept = numPages_ <= kKept ? count : 0;
     for (int i = 0; i < kept; ++i) {
-      memcpy(pages[i], &free_, sizeof free_);
+      Next(pages[i]) = free_;
       free_ = pages[i];
     }
     numFree_ += kept;
@@ -68,8 +68,11 @@ class HeapPages {
  private:
   static constexpr int64_t kKept = 8192;
 
-  Mutex mtx_;                                      // innermost
-  uint8_t* free_ VEXA_GUARDED_BY(mtx_) = nullptr;  // each begins with the address of the next
+  // A free page begins with the address of the next one.
+  static uint8_t*& Next(uint8_t* page) { return *reinterpret_cast<uint8_t**>(page); }
+
+  Mutex mtx_;  // innermost
+  uint8_t* free_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int numFree_ VEXA_GUARDED_BY(mtx_) = 0;
   int64_t numPages_ VEXA_GUARDED_BY(mtx_) = 0;  // free and in use
   uint64_t maxCached_ VEXA_GUARDED_BY(mtx_) = 1 << 20;
