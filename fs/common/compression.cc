@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdio>
 
+#include "fs/common/security.h"
 #include "fs/common/thread.h"
 #include "fs/common/workerpool.h"
 #include "fs/common/xorcrc32.h"
@@ -156,6 +157,45 @@ int Compression::DoDecompress(void* arg, CompressorScratchMem* scratch) {
   const int rc = Compressor::Decompress(wa->compressionType, wa->iov, wa->nIov, wa->buf,
                                         static_cast<int>(wa->buflen), scratch);
   return rc < 0 ? -rc : 0;
+}
+
+void Compression::Encrypt(const Key* key, const uint8_t* in, uint32_t inLen, uint8_t* out,
+                          uint32_t outCapacity, int* encryptedLength, DispatchCallback cb,
+                          void* cbarg, SecurityWA* wa) {
+  wa->buffers[0] = {const_cast<uint8_t*>(in), inLen};
+  wa->buffers[1] = {out, outCapacity};
+  Encrypt(key, &wa->buffers[0], 1, &wa->buffers[1], 1, encryptedLength, cb, cbarg, wa);
+}
+
+void Compression::Decrypt(const Key* key, const uint8_t* in, uint32_t inLen, uint8_t* out,
+                          uint32_t outCapacity, int* decryptedLength, DispatchCallback cb,
+                          void* cbarg, SecurityWA* wa) {
+  wa->buffers[0] = {const_cast<uint8_t*>(in), inLen};
+  wa->buffers[1] = {out, outCapacity};
+  Decrypt(key, &wa->buffers[0], 1, &wa->buffers[1], 1, decryptedLength, cb, cbarg, wa);
+}
+
+void Compression::EncryptDecryptCommon(bool isEncrypt, const Key* key, const iovec* in, int numIn,
+                                       const iovec* out, int numOut, int* retlen,
+                                       DispatchCallback cb, void* cbarg, SecurityWA* wa) {
+  wa->isEncrypt = isEncrypt;
+  wa->key = key;
+  wa->inIov = in;
+  wa->inIovLen = numIn;
+  wa->outIov = out;
+  wa->outIovLen = numOut;
+  wa->retlen = retlen;
+  uint64_t len = 0;
+  for (int i = 0; i < numIn; ++i) len += in[i].iov_len;
+  Start(len <= MinLenForCtxSwitch, DoSeal, wa, cb, cbarg, wa);
+}
+
+int Compression::DoSeal(void* arg, CompressorScratchMem*) {
+  const SecurityWA* wa = static_cast<SecurityWA*>(arg);
+  return wa->isEncrypt ? Security::Encrypt(wa->key, wa->inIov, wa->inIovLen, wa->outIov,
+                                           wa->outIovLen, wa->retlen)
+                       : Security::Decrypt(wa->key, wa->inIov, wa->inIovLen, wa->outIov,
+                                           wa->outIovLen, wa->retlen);
 }
 
 void Compression::SerializeResponse(const google::protobuf::MessageLite* msg, uint8_t* buf,

@@ -24,6 +24,8 @@ class MessageLite;
 
 namespace vexa::fs {
 
+class Key;
+
 class CompressionWA {
  public:
   // The work. It may use the scratch memory; what it returns becomes the job's error.
@@ -56,6 +58,21 @@ class CompressionWA {
   uint32_t* actualLen = nullptr;
 };
 
+// Of sealing jobs.
+class SecurityWA : public CompressionWA {
+ private:
+  friend class Compression;
+
+  bool isEncrypt = false;
+  const Key* key = nullptr;
+  const iovec* inIov = nullptr;
+  int inIovLen = 0;
+  const iovec* outIov = nullptr;
+  int outIovLen = 0;
+  int* retlen = nullptr;
+  iovec buffers[2] = {};  // the vectors, when the caller has plain buffers
+};
+
 class Compression {
  public:
   static constexpr int kMaxThreads =
@@ -84,6 +101,22 @@ class Compression {
                               uint32_t outLen, uint32_t crc, DispatchCallback cb, void* cbarg,
                               CompressionWA* wa);
 
+  // See Security for the arguments.
+  void Encrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
+               int* encryptedLength, DispatchCallback cb, void* cbarg, SecurityWA* wa) {
+    EncryptDecryptCommon(true, key, in, numIn, out, numOut, encryptedLength, cb, cbarg, wa);
+  }
+  void Encrypt(const Key* key, const uint8_t* in, uint32_t inLen, uint8_t* out,
+               uint32_t outCapacity, int* encryptedLength, DispatchCallback cb, void* cbarg,
+               SecurityWA* wa);
+  void Decrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
+               int* decryptedLength, DispatchCallback cb, void* cbarg, SecurityWA* wa) {
+    EncryptDecryptCommon(false, key, in, numIn, out, numOut, decryptedLength, cb, cbarg, wa);
+  }
+  void Decrypt(const Key* key, const uint8_t* in, uint32_t inLen, uint8_t* out,
+               uint32_t outCapacity, int* decryptedLength, DispatchCallback cb, void* cbarg,
+               SecurityWA* wa);
+
   // Stores the size of the message in any case; ENOMEM when the buffer is too small for it.
   void SerializeResponse(const google::protobuf::MessageLite* msg, uint8_t* buf, uint32_t bufLen,
                          uint32_t* actualLen, DispatchCallback cb, void* cbarg, CompressionWA* wa);
@@ -95,9 +128,13 @@ class Compression {
   static int DoCompress(void* arg, CompressorScratchMem* scratch);
   static int DoDecompress(void* arg, CompressorScratchMem* scratch);
   static int DoSerialize(void* arg, CompressorScratchMem* scratch);
+  static int DoSeal(void* arg, CompressorScratchMem* scratch);
   static void ArmTimer(void* arg, int err);
   static void RunOnThread(void* arg, int err);
 
+  void EncryptDecryptCommon(bool isEncrypt, const Key* key, const iovec* in, int numIn,
+                            const iovec* out, int numOut, int* retlen, DispatchCallback cb,
+                            void* cbarg, SecurityWA* wa);
   void Start(bool atOnce, CompressionWA::Worker worker, void* workerArg, DispatchCallback cb,
              void* cbarg, CompressionWA* wa);
   // Counts the job as posted.

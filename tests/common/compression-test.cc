@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "fs/common/clock.h"
+#include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
 namespace {
@@ -90,15 +92,43 @@ void TryEveryJob(Compression* service) {
   EXPECT_EQ(service->InFlightOps(), 0u);
 }
 
+// Large enough for a thread, when there is one.
+void TrySealing(Compression* service, uint32_t size) {
+  std::vector<uint8_t> data(size, 3), sealed(size + Security::kOverhead), opened(size);
+  Key key;
+  Security::GenerateRandomKey(&key);
+  SecurityWA wa;
+  Outcome encrypted, decrypted, refused;
+  int len = 0;
+  service->Encrypt(&key, data.data(), size, sealed.data(), size + Security::kOverhead, &len,
+                   Outcome::Done, &encrypted, &wa);
+  ASSERT_EQ(encrypted.Wait(), 0);
+  ASSERT_EQ(len, static_cast<int>(sealed.size()));
+  const iovec in[] = {{sealed.data(), 100}, {sealed.data() + 100, sealed.size() - 100}};
+  const iovec out = {opened.data(), opened.size()};
+  service->Decrypt(&key, in, 2, &out, 1, &len, Outcome::Done, &decrypted, &wa);
+  EXPECT_EQ(decrypted.Wait(), 0);
+  EXPECT_EQ(len, static_cast<int>(size));
+  EXPECT_EQ(opened, data);
+  sealed[20] ^= 1;
+  service->Decrypt(&key, sealed.data(), static_cast<uint32_t>(sealed.size()), opened.data(), size,
+                   &len, Outcome::Done, &refused, &wa);
+  EXPECT_EQ(refused.Wait(), EIO);
+  EXPECT_EQ(service->InFlightOps(), 0u);
+}
+
 TEST(CompressionTest, EveryJobWithoutThreads) {
   Compression service;
   TryEveryJob(&service);
+  TrySealing(&service, 20000);
 }
 
 TEST(CompressionTest, EveryJobOnThreads) {
   static Compression service;
   StartThreads(&service, 2, 3);
   TryEveryJob(&service);
+  TrySealing(&service, 1000);
+  TrySealing(&service, 20000);
 }
 
 TEST(CompressionTest, ACallersJobsTakeTheThreadsInTurn) {
