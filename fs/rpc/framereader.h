@@ -7,6 +7,8 @@
 // Data behind a call stays in the socket until the call's program asks for it or has answered;
 // so long, nothing else is read from this connection.
 //
+// ONC callers send records instead of frames, which takes the same steps.
+//
 // Owned by its RpcSocket, on the server thread. A closed socket gives its reader up, so the reader
 // looks after each step whether it is still the one.
 #pragma once
@@ -30,6 +32,7 @@ class FrameReader {
 
   // Whether it has stopped before the data of this call. Then one of these goes on.
   bool HoldsDataOf(const RpcCallContext* context) const { return waiting_ == context; }
+  bool IsHeldUp() const { return waiting_ != nullptr; }
   void ReadDataInto(RpcWorkArea* wa);  // wa->in has room for it
   void DropData();
 
@@ -54,6 +57,14 @@ class FrameReader {
   bool ReadHeader();
   bool ReadBody();
   bool ReadData();
+
+  // ---- rpcserver-onc.cc: the same for records of ONC callers
+
+  bool IsOnc() const;
+  bool ReadRecordMark();
+  bool ReadOncCall();
+
+  // ---- rpcserver-intake.cc
 
   bool AcceptReplyHeader();
   void HandleRequest(const uint8_t* body, uint32_t dataLen);

@@ -12,10 +12,13 @@ namespace vexa::fs {
 
 class RpcConnection;
 class RdmaAccessInfo;
+class RdmaDumpServerInfoRequest;
+class RdmaDumpServerInfoResponse;
+class RdmaListEndPointRequest;
+class RdmaListEndPointResponse;
 class RdmaServer;
 class RpcBinding;
 class RpcWorkArea;
-struct RpcAdminWA;
 
 // Of an RDMA server that accompanies a listen port.
 struct rpc_rdma_attrs {
@@ -41,9 +44,13 @@ struct RdmaHelper {
   void (*InitRdmaServerFunc)(int iid, int serverId, uint64_t hostId, const uint32_t* ips,
                              int numIps, const rpc_rdma_attrs* attrs);
   RdmaServer* (*GetRdmaServerFunc)(int iid, int serverId);
-  // Reports for the admin program, whose work area they fill.
-  void (*DumpServerInfoFunc)(RpcAdminWA* wa, DispatchCallback cb, void* arg, RpcWorkArea* call);
-  void (*ListEndPointFunc)(RpcAdminWA* wa, DispatchCallback cb, void* arg, RpcWorkArea* call);
+  // Reports for the admin program, about the RDMA side of the server that `binding` belongs to.
+  void (*DumpServerInfoFunc)(const RpcBinding* binding, const RdmaDumpServerInfoRequest& request,
+                             RdmaDumpServerInfoResponse* response, DispatchCallback cb, void* arg,
+                             RpcWorkArea* wa);
+  void (*ListEndPointFunc)(const RpcBinding* binding, const RdmaListEndPointRequest& request,
+                           RdmaListEndPointResponse* response, DispatchCallback cb, void* arg,
+                           RpcWorkArea* wa);
   void (*RegisterMemoryFunc)(int iid, void* start, uint64_t len);
   void (*GetRdmaMemoryFunc)(int iid, void** start, uint64_t* len);
   // These four are queued; the slotNumber() of the connection tells them whether it still has the

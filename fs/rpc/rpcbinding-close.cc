@@ -236,15 +236,8 @@ void RpcBinding::RemoveConnFromBinding(const IpAddr& host, int serverIndex, Disp
 }
 
 bool RpcBindingInstance::BlackListHost(const IpAddr& host) {
-  std::vector<RpcConnection*> found;
-  {
-    MutexLock lock(wkBindingMtx);
-    for (RpcConnection* conn : wellKnownConnections_) {
-      for (; conn; conn = conn->wkNext_) {
-        if (conn->ip_.Equals(host)) found.push_back(conn);
-      }
-    }
-  }
+  std::vector<RpcConnection*> found = WellKnownConnections();
+  std::erase_if(found, [&host](const RpcConnection* conn) { return !conn->ip_.Equals(host); });
   RpcServer::Get(iid_, serverId_)->ForEachConnection([&](RpcConnection* conn) {
     if (!conn->wellKnown_ && conn->ip_.Equals(host)) found.push_back(conn);
   });

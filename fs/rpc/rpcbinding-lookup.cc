@@ -5,6 +5,7 @@
 // ends in one binding.
 #include <netinet/in.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <vector>
@@ -155,6 +156,23 @@ RpcBinding* RpcBindingInstance::LookupWKBinding(const IpAddr& ip, uint16_t port,
     return binding.peerId_ == 0 || peerId == 0;
   };
   return FindWellKnown(ip, port, natIp, listenPort, flags, samePeer);
+}
+
+std::vector<RpcConnection*> RpcBindingInstance::WellKnownConnections() {
+  std::vector<RpcConnection*> connections;
+  MutexLock lock(wkBindingMtx);
+  for (RpcConnection* conn : wellKnownConnections_) {
+    for (; conn; conn = conn->wkNext_) connections.push_back(conn);
+  }
+  return connections;
+}
+
+std::vector<RpcBinding*> RpcBindingInstance::WellKnownBindings() {
+  std::vector<RpcBinding*> bindings;
+  for (const RpcConnection* const conn : WellKnownConnections()) bindings.push_back(conn->binding_);
+  std::sort(bindings.begin(), bindings.end());
+  bindings.erase(std::unique(bindings.begin(), bindings.end()), bindings.end());
+  return bindings;
 }
 
 const char* RpcBindingInstance::GetClusterName(const char* name) {
@@ -395,7 +413,7 @@ RpcConnection* RpcBinding::CreateAnon(RpcSocket* socket, const IpAddr& ip, bool 
   return binding->Accept(socket, ip);
 }
 
-RpcConnection* RpcBinding::CreateAnonRdmaOnc(uint32_t, const IpAddr& ip, uint16_t listenPort,
+RpcConnection* RpcBinding::CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPort,
                                              uint16_t destPort, int serverIndex, int instance) {
   RpcServer& server = *RpcServer::Get(instance, serverIndex);
   RpcBinding* const binding = server.rbi().AllocRpcBinding();

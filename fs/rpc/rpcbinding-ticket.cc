@@ -1,5 +1,4 @@
 // Tickets change while connections live: users are shut out, and our own tickets are renewed.
-#include <algorithm>
 #include <cerrno>
 #include <vector>
 
@@ -160,19 +159,6 @@ void RpcBinding::RenewTicket() {
       0) {
     ticketAndKeyToUse_ = std::move(ticket);
   }
-}
-
-std::vector<RpcBinding*> RpcBindingInstance::WellKnownBindings() {
-  std::vector<RpcBinding*> bindings;
-  {
-    MutexLock lock(wkBindingMtx);
-    for (const RpcConnection* conn : wellKnownConnections_) {
-      for (; conn; conn = conn->wkNext_) bindings.push_back(conn->binding_);
-    }
-  }
-  std::sort(bindings.begin(), bindings.end());
-  bindings.erase(std::unique(bindings.begin(), bindings.end()), bindings.end());
-  return bindings;
 }
 
 }  // namespace vexa::fs

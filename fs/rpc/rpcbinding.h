@@ -33,7 +33,6 @@ namespace vexa::fs {
 
 class AuthenticationResp;
 class Key;
-class QueryBindingsRequest;
 class QueryBindingsResponse;
 class QueryContextsResponse;
 class RdmaEndPoint;
@@ -197,7 +196,13 @@ class RpcBinding {
 
   // ---- rpcbinding-report.cc
 
-  static void QueryBindings(const QueryBindingsRequest& request, int serverIndex,
+  struct ReportOptions {
+    IpAddr host;  // only bindings that have this address; empty: all
+    bool verbose = false;
+    bool clearErrors = false;  // only bindings that had errors; their count starts anew
+  };
+  // Describes the connections of a server's bindings.
+  static void QueryBindings(const ReportOptions& options, int serverIndex,
                             QueryBindingsResponse* response, DispatchCallback cb, void* arg,
                             RpcWorkArea* wa);
 
@@ -243,8 +248,8 @@ class RpcBinding {
   static RpcConnection* FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
                                                  ServerKeyType keyType);
   static RpcConnection* CreateAnon(RpcSocket* socket, const IpAddr& ip, bool isONC);
-  static RpcConnection* CreateAnonRdmaOnc(uint32_t sock, const IpAddr& ip, uint16_t listenPort,
-                                          uint16_t destPort, int serverIndex, int instance);
+  static RpcConnection* CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPort, uint16_t destPort,
+                                          int serverIndex, int instance);
 
   // ---- rpcbinding-connect.cc
 
@@ -457,7 +462,8 @@ class RpcBindingInstance {
   RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
                               uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon)
       VEXA_REQUIRES(wkBindingMtx);
-  std::vector<RpcBinding*> WellKnownBindings();  // rpcbinding-ticket.cc
+  std::vector<RpcConnection*> WellKnownConnections();
+  std::vector<RpcBinding*> WellKnownBindings();
   void AddToWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
   void RemoveFromWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
 

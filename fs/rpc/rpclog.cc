@@ -17,6 +17,11 @@ std::atomic<int> rpcLogLevel{0};
 
 void SetRpcLogStream(FILE* stream) { logStream.store(stream, std::memory_order_release); }
 
+FILE* GetRpcLogStream() {
+  FILE* const stream = logStream.load(std::memory_order_acquire);
+  return stream ? stream : stderr;
+}
+
 void RpcLogLine(int line, const char* format, ...) {
   const int64_t us = clk::WallUs();
   const time_t seconds = us / 1000000;
@@ -33,8 +38,7 @@ void RpcLogLine(int line, const char* format, ...) {
   vsnprintf(text + len, sizeof(text) - static_cast<size_t>(len), format, args);
   va_end(args);
 
-  FILE* const stream = logStream.load(std::memory_order_acquire);
-  fputs(text, stream ? stream : stderr);
+  fputs(text, GetRpcLogStream());
 }
 
 }  // namespace vexa::fs

@@ -16,6 +16,7 @@ extern std::atomic<int> rpcLogLevel;
 
 // By default standard error. A stream stays in use until the process ends.
 void SetRpcLogStream(FILE* stream);
+FILE* GetRpcLogStream();
 void RpcLogLine(int line, const char* format, ...) __attribute__((format(printf, 2, 3), cold));
 
 }  // namespace vexa::fs

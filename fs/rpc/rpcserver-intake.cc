@@ -136,9 +136,9 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
-      return ReadPrefix();
+      return IsOnc() ? ReadRecordMark() : ReadPrefix();
     case Header:
-      return ReadHeader();
+      return IsOnc() ? ReadOncCall() : ReadHeader();
     case Body:
       return ReadBody();
     case Data:

@@ -180,11 +180,12 @@ class RpcServer {
 
   // ---- rpcserver-onc.cc
 
-  // Takes a call that the RDMA transport received. False when nobody serves it; then work area and
-  // buffers stay the transport's.
-  static bool HandleDataArrivedOnRdmaOnc(int instance, int serverIndex, int sock, void* recvBuf,
-                                         uint32_t recvBufLen, void* replyBuf, uint32_t replyBufSize,
-                                         uint32_t rdmaHeaderSize, void* rdmaWA);
+  // Takes a call that the RDMA transport received on a connection from CreateAnonRdmaOnc. False
+  // when nobody serves it; then work area and buffers stay the transport's. Any thread.
+  static bool HandleDataArrivedOnRdmaOnc(RpcConnection* conn, const uint8_t* recvBuf,
+                                         uint32_t recvBufLen, uint8_t* replyBuf,
+                                         uint32_t replyBufSize, uint32_t rdmaHeaderSize,
+                                         void* rdmaWA);
 
  private:
   struct ProgramEntry {

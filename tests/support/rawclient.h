@@ -40,8 +40,9 @@ class RawClient {
   // Both, for one call at a time.
   bool Call(int program, int procedure, std::string_view body, std::string_view data, Reply* reply);
 
-  // Sends bytes as they are.
+  // Sends bytes as they are, and receives so many.
   bool Write(std::string_view bytes);
+  bool Read(char* bytes, size_t count);
 
   // The status that a message call ended with; -1 when there was no reply, or a rejection.
   template <typename Request, typename Response>
@@ -57,8 +58,6 @@ class RawClient {
   }
 
  private:
-  bool Read(char* bytes, size_t count);
-
   int socket_;
   uint32_t lastCall_ = 0;
   std::vector<uint32_t> addresses_;
