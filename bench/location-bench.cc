@@ -10,7 +10,6 @@
 #include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

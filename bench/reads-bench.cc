@@ -20,7 +20,6 @@
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
 #include "fs/common/compressor.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 

@@ -14,7 +14,6 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/cluster/echo.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

@@ -1,24 +1,256 @@
-// The program by which operators look into a running process. Its procedures are not there yet:
-// calls are refused.
+// The program by which operators look into a running process: they list connections and incoming
+// calls, drop the connections to a host, make the log of the RPC layer more verbose, and stop the
+// process. Any peer may ask; only the last takes rights.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/socketaddr.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/rpcadmin.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
 namespace {
 
+constexpr int kMaxConnectionsInReply = 1000;
+constexpr int kDefaultContextsInReply = 1000;
+constexpr int kMaxContextsInReply = 50000;  // a message has no room for more than twice as many
+constexpr uint64_t kHoldListingMs = 2000;
+constexpr size_t kMaxServiceName = 15;
+
+// One call, from its arrival until the answer has left.
+template <typename RequestType, typename ResponseType>
+struct AdminCall {
+  using Request = RequestType;
+
+  RpcBinding* binding;
+  RpcCallContext* context;
+  Request request = {};
+  ResponseType response = {};
+  RpcWorkArea wa = {};
+
+  void Reply(int status, DispatchCallback sent = &Delete) {
+    response.set_status(status);
+    binding->SendReply(context, {.msg = &response}, sent, this, &wa);
+  }
+  // The completion of what collects the response.
+  static void Done(void* call, int err) { static_cast<AdminCall*>(call)->Reply(err); }
+  static void Delete(void* call, int) { delete static_cast<AdminCall*>(call); }
+};
+
+using TraceCall = AdminCall<RpcTraceRequest, RpcTraceResponse>;
+using BindingsCall = AdminCall<QueryBindingsRequest, QueryBindingsResponse>;
+using RemoveCall = AdminCall<RemoveBindingRequest, RemoveBindingResponse>;
+using ContextsCall = AdminCall<QueryContextsRequest, QueryContextsResponse>;
+using ShutdownCall = AdminCall<RpcShutdownRequest, RpcShutdownResponse>;
+using RdmaInfoCall = AdminCall<RdmaDumpServerInfoRequest, RdmaDumpServerInfoResponse>;
+using RdmaListCall = AdminCall<RdmaListEndPointRequest, RdmaListEndPointResponse>;
+
+template <typename Request>
+IpAddr HostOf(const Request& request) {
+  IpAddr host;
+  if (request.has_host()) {
+    host.CopyFrom(static_cast<uint32_t>(request.host()));
+  } else if (request.has_hostipaddr()) {
+    host.CopyFrom(request.hostipaddr());
+  }
+  return host;
+}
+
+void CopyNumConnections(const QueryBindingsResponse& listing, int start,
+                        QueryBindingsResponse* page) {
+  const int count = listing.connections_size();
+  const int end = start + std::clamp(count - start, 0, kMaxConnectionsInReply);
+  for (int i = start; i < end; ++i) *page->add_connections() = listing.connections(i);
+  page->set_hasmore(end < count);
+  if (end < count) page->set_start(end);
+}
+
+// Runs on the server thread.
 class RpcAdminServer : public RpcProgram {
  public:
-  RpcAdminServer() : RpcProgram(RpcAdminServerProgramId) {}
+  explicit RpcAdminServer(RpcServer& server)
+      : RpcProgram(RpcAdminServerProgramId), server_(server) {}
 
-  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
-                      const void*) override {
-    binding->RejectCall(context);
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedureId,
+                      uint32_t msgLen, const void* msg) override {
+    const auto serve = [&]<typename Call>(void (RpcAdminServer::*handler)(Call*)) {
+      auto* const call = new Call{.binding = binding, .context = context};
+      if (call->request.ParseFromArray(msg, static_cast<int>(msgLen))) {
+        (this->*handler)(call);
+      } else {
+        RPCLOG(1, "rpcadmin: Unable to parse %s\n", call->request.GetTypeName().c_str());
+        call->Reply(EINVAL);
+      }
+    };
+    switch (procedureId) {
+      case TraceLevelProc:
+        return serve(&RpcAdminServer::DoTraceLevelProc);
+      case QueryBindingProc:
+        return serve(&RpcAdminServer::QueryBindingsProc);
+      case RemoveIpFromBindingProc:
+        return serve(&RpcAdminServer::RemoveBindingProc);
+      case QueryContextProc:
+        return serve(&RpcAdminServer::QueryContextsServe);
+      case RpcShutdownProc:
+        return serve(&RpcAdminServer::ShutdownServe);
+      case RdmaDumpServerInfoProc:
+        return serve(&RpcAdminServer::RdmaDumpServerInfoServe);
+      case RdmaListEndPointProc:
+        return serve(&RpcAdminServer::RdmaListEndPointServe);
+      default:
+        RPCLOG(0, "rpcadmin: Got a request for proc %d\n", procedureId);
+        binding->RejectCall(context);
+    }
   }
+
+ private:
+  void DoTraceLevelProc(TraceCall* call) {
+    if (call->request.level() >= 0) rpcLogLevel = static_cast<uint16_t>(call->request.level());
+    call->response.set_level(rpcLogLevel);
+    call->Reply(0);
+  }
+
+  void QueryBindingsProc(BindingsCall* call);
+  void SendNewListing(BindingsCall* call);
+  static void ForgetListing(void* self, int) {
+    auto* const server = static_cast<RpcAdminServer*>(self);
+    server->listing_.Clear();
+    server->listingState_ = Free;
+  }
+
+  void RemoveBindingProc(RemoveCall* call) {
+    const IpAddr host = HostOf(call->request);
+    RPCLOG(0, "rpcadmin: remove connection to %s \n", host.toString().c_str());
+    RpcBinding::RemoveConnFromBinding(host, server_.moduleIdx(), &RemoveCall::Done, call,
+                                      &call->wa);
+  }
+
+  void QueryContextsServe(ContextsCall* call) {
+    const int start = call->request.start();
+    const int count = call->request.count();
+    if (start < 0 || count < 0) return call->Reply(EINVAL);
+    RpcCallContext::QueryContexts(
+        start, count == 0 ? kDefaultContextsInReply : std::min(count, kMaxContextsInReply),
+        server_.moduleIdx(), &call->response, &ContextsCall::Done, call, &call->wa);
+  }
+
+  void ShutdownServe(ShutdownCall* call);
+  int MayShutdown(const ShutdownCall& call);
+
+  void RdmaDumpServerInfoServe(RdmaInfoCall* call) {
+    if (!g_RdmaHelper->DumpServerInfoFunc) return call->Reply(EOPNOTSUPP);
+    g_RdmaHelper->DumpServerInfoFunc(call->binding, call->request, &call->response,
+                                     &RdmaInfoCall::Done, call, &call->wa);
+  }
+  void RdmaListEndPointServe(RdmaListCall* call) {
+    if (!g_RdmaHelper->ListEndPointFunc) return call->Reply(EOPNOTSUPP);
+    g_RdmaHelper->ListEndPointFunc(call->binding, call->request, &call->response,
+                                   &RdmaListCall::Done, call, &call->wa);
+  }
+
+  RpcServer& server_;
+
+  // A listing that is too long for one reply is held for a moment, and its caller asks for the
+  // other pages. Until then nobody gets a new one.
+  enum { Free, Collecting, Held } listingState_ = Free;
+  QueryBindingsResponse listing_;
+  GlobalDispatchWA timerWA_;
 };
+
+void RpcAdminServer::QueryBindingsProc(BindingsCall* call) {
+  const QueryBindingsRequest& request = call->request;
+  if (request.start() != 0) {
+    if (listingState_ != Held || request.start() < 0) return call->Reply(EINVAL);
+    CopyNumConnections(listing_, request.start(), &call->response);
+    return call->Reply(0);
+  }
+  if (listingState_ != Free) return call->Reply(EAGAIN);
+  listingState_ = Collecting;
+  const auto collected = [](void* arg, int) {
+    auto* const call = static_cast<BindingsCall*>(arg);
+    static_cast<RpcAdminServer*>(call->context->program)->SendNewListing(call);
+  };
+  RpcBinding::QueryBindings(
+      {.host = HostOf(request), .verbose = request.verbose(), .clearErrors = request.clearerrors()},
+      server_.moduleIdx(), &listing_, collected, call, &call->wa);
+}
+
+void RpcAdminServer::SendNewListing(BindingsCall* call) {
+  CopyNumConnections(listing_, 0, &call->response);
+  if (listing_.connections_size() < kMaxConnectionsInReply) {
+    ForgetListing(this, 0);
+  } else {
+    listingState_ = Held;
+    GlobalDispatch::AddTimed(kHoldListingMs, &ForgetListing, this, 0, &timerWA_);
+  }
+  call->Reply(0);
+}
+
+void RpcAdminServer::ShutdownServe(ShutdownCall* call) {
+  const auto sent = [](void* arg, int) {
+    const std::unique_ptr<ShutdownCall> call(static_cast<ShutdownCall*>(arg));
+    if (call->response.status() == 0) {
+      RPCLOG(0, "STOPPING the %s process on ShutdownProc\n", call->request.servicename().c_str());
+    }
+    fflush(GetRpcLogStream());
+    if (call->response.status() == 0) _exit(0);
+  };
+  call->Reply(MayShutdown(*call), sent);
+}
+
+// Only root and the user whose process this is, on this host.
+int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
+  const RpcCallContext& context = *call.context;
+  const std::string& service = call.request.servicename();
+  if (!context.validCreds) {
+    RPCLOG(0, "rpcadmin failing shutdown: credentials are missing\n");
+    return EINVAL;
+  }
+  if (!context.isSecure) {
+    RPCLOG(0, "rpcadmin failing shutdown: not a secure cluster\n");
+    return EINVAL;
+  }
+  if (!call.request.has_servicename()) {
+    RPCLOG(0, "rpcadmin failing shutdown: service name is missing\n");
+    return EINVAL;
+  }
+  if (service.size() > kMaxServiceName || service != RpcServer::GetProcessName()) {
+    RPCLOG(0, "rpcadmin failing shutdown: service name mismatch %s %s\n", service.c_str(),
+           RpcServer::GetProcessName().c_str());
+    return EINVAL;
+  }
+  if (!context.creds->has_uid()) {
+    RPCLOG(0, "rpcadmin failing shutdown: uid is missing in creds\n");
+    return EINVAL;
+  }
+  const uint32_t uid = context.creds->uid();
+  if (uid != 0 && uid != geteuid()) {
+    RPCLOG(0, "rpcadmin failing shutdown: uid %u is not allowed\n", uid);
+    return EPERM;
+  }
+  // Callers can declare any address. The socket's is where they are.
+  const RpcSocket* const socket = context.conn->socket_;
+  IpAddr ip;
+  uint16_t port = 0;
+  const bool known = socket && GetPeer(socket->fd, &ip, &port);
+  if (!known || !server_.addresses().IsLocalIP(ip) || (call.binding->flags_ & kRpcExternal)) {
+    RPCLOG(0, "rpcadmin failing shutdown: non local request %s\n",
+           known ? SocketAddr(ip, port).toString().c_str() : "INVALID IP:PORT");
+    return EINVAL;
+  }
+  return 0;
+}
 
 }  // namespace
 
-std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer&) {
-  return std::make_unique<RpcAdminServer>();
+std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer& server) {
+  return std::make_unique<RpcAdminServer>(server);
 }
 
 }  // namespace vexa::fs

@@ -24,7 +24,6 @@
 #include "fs/proto/zuve.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/rpc/unfinished.h"
 
 namespace vexa::fs {
 namespace {

@@ -15,7 +15,6 @@
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

@@ -12,7 +12,6 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/file_attr.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

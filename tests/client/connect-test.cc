@@ -13,7 +13,6 @@
 #include "fs/common/clock.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

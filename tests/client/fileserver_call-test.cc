@@ -18,7 +18,6 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

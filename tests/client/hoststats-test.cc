@@ -9,7 +9,6 @@
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/programs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/network.h"
 

@@ -12,7 +12,6 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 

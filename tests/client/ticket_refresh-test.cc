@@ -13,7 +13,6 @@
 #include "fs/client/fileclient/cc/zuve_queries.h"
 #include "fs/common/clock.h"
 #include "fs/proto/zuve.pb.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

@@ -26,7 +26,6 @@
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

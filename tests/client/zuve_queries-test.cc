@@ -20,7 +20,6 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {

@@ -15,7 +15,6 @@
 #include "fs/common/cpuq.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/rawclient.h"
 
 namespace vexa::fs {

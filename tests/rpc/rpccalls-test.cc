@@ -18,7 +18,6 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

@@ -10,7 +10,6 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcserver.h"
-#include "tests/rpc/unfinished.h"
 
 namespace vexa::fs {
 namespace {

@@ -1,6 +1,7 @@
 // Sealed calls between two servers of this process, as between a client and a server.
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -11,9 +12,10 @@
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/rpcadmin.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/rpc/unfinished.h"
 
 namespace vexa::fs {
 namespace {
@@ -93,6 +95,19 @@ class RpcSecureTest : public testing::Test {
     *uid = reply.uid();
     return err;
   }
+  static int RefreshTickets() {
+    std::atomic<int> result{-1};
+    RpcBinding::RefreshTicketOnAllBinding(
+        kClient, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; }, &result);
+    while (result < 0) std::this_thread::yield();
+    return result;
+  }
+  // The next call is this user's.
+  static void Become(uint32_t uid, RpcBinding* binding) {
+    UseTicketOf(uid);
+    RpcThr::CloseBinding(binding);
+    RefreshTickets();  // not connected: takes the ticket only
+  }
 };
 
 TEST_F(RpcSecureTest, NoTicketNoCall) {
@@ -137,31 +152,42 @@ TEST_F(RpcSecureTest, CallersAreKnownWhileKeysChange) {
 
 TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   RpcBinding* const binding = Server();
-  const auto refresh = [] {
-    std::atomic<int> result{-1};
-    RpcBinding::RefreshTicketOnAllBinding(
-        kClient, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; }, &result);
-    while (result < 0) std::this_thread::yield();
-    return result.load();
-  };
   const auto caller = [binding] {
     uint32_t uid = 0;
     EXPECT_EQ(0, Call(binding, &uid));
     return uid;
   };
-  UseTicketOf(1);
-  RpcThr::CloseBinding(binding);
-  refresh();  // not connected: takes the ticket only
+  Become(1, binding);
   EXPECT_EQ(1u, caller());
   UseTicketOf(1);
-  EXPECT_EQ(0, refresh());
+  EXPECT_EQ(0, RefreshTickets());
   EXPECT_EQ(1u, caller());
 
   // Another user has to prove who he is: the server ends the connections.
   UseTicketOf(2);
-  EXPECT_EQ(EINVAL, refresh());
+  EXPECT_EQ(EINVAL, RefreshTickets());
   while (binding->isConnected()) std::this_thread::yield();
   EXPECT_EQ(2u, caller());
+}
+
+TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  RpcBinding* const binding = Server();
+  const std::string name = RpcServer::GetProcessName();
+  const auto stop = [binding](uint32_t uid, const std::string& service) {
+    Become(uid, binding);
+    RpcShutdownRequest request;
+    request.set_servicename(service);
+    RpcShutdownResponse reply;
+    EXPECT_EQ(0, RpcThr::SendRequest(binding, {.program = RpcAdminServerProgramId,
+                                               .procedure = RpcShutdownProc,
+                                               .request = {.msg = &request},
+                                               .reply = &reply}));
+    return reply.status();
+  };
+  EXPECT_EQ(EPERM, stop(4711, name));
+  EXPECT_EQ(EINVAL, stop(getuid(), name + "x"));
+  EXPECT_EXIT(stop(getuid(), name), testing::ExitedWithCode(0), "STOPPING");
 }
 
 }  // namespace

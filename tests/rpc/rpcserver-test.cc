@@ -14,7 +14,6 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/security.pb.h"
-#include "tests/rpc/unfinished.h"
 
 namespace vexa::fs {
 namespace {

@@ -14,7 +14,6 @@
 #include "fs/rpc/rpcevent.h"
 #include "fs/rpc/zuverpcstats.h"
 #include "tests/cluster/echo.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

@@ -1,12 +1,4 @@
-// Stands in for the admin program until that is there. Weak: the real function wins.
+// Nothing stands in for anything any more: this file goes as soon as no test includes it.
 #pragma once
 
 #include "fs/rpc/rpcserver.h"
-
-namespace vexa::fs {
-
-[[gnu::weak]] std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer&) {
-  return std::make_unique<RpcProgram>(RpcAdminServerProgramId);
-}
-
-}  // namespace vexa::fs
