@@ -47,8 +47,11 @@ TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
   const Case cases[] = {
       {"the next bytes", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}},
       {"another chunk", fill, {.chunkIdx = 4, .offset = 70'000, .length = 5}, false, true},
-      {"the primary id", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5, .inPrimaryFid = true},
-       false, true},
+      {"the primary id",
+       fill,
+       {.chunkIdx = 3, .offset = 70'000, .length = 5, .inPrimaryFid = true},
+       false,
+       true},
       {"a gap", fill, {.chunkIdx = 3, .offset = 70'001, .length = 5}, false, true},
       {"an overlap", fill, {.chunkIdx = 3, .offset = 69'999, .length = 5}, false, true},
       {"the rest of a block", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}, true, true},
@@ -117,7 +120,8 @@ TEST_F(WritesTest, FromFrontToBack) {
     for (const int compressor : {-1, int{CompressionType::LZF}, int{CompressionType::LZ4}}) {
       for (const uint32_t step : {777u, 64 * kKiB, kMiB}) {
         const std::string content = test::SomeBytes(3 * kMiB + 77);
-        const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB, .compressor = compressor});
+        const InodeRef file =
+            test::NewFile(*client_, {.chunkSize = kMiB, .compressor = compressor});
         InodePlus stream(file, OUTPUT_STREAM, nullptr);
         cluster_->Log();
         for (size_t done = 0; done < content.size(); done += step) {
@@ -155,10 +159,10 @@ TEST_F(WritesTest, AgreesWithAnArray) {
   constexpr uint32_t kStripe = 3000, kThreads = 6, kSize = 40 * kThreads * kStripe;
   for (const int variant : {0, 1, 2, 3}) {
     g_clientSettings.configuredLocalIO = variant % 2 == 1;
-    const InodeRef file = test::NewFile(
-        *client_, {.chunkSize = 256 * kKiB,
-                   .dataInPrimaryFid = variant != 3,
-                   .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
+    const InodeRef file =
+        test::NewFile(*client_, {.chunkSize = 256 * kKiB,
+                                 .dataInPrimaryFid = variant != 3,
+                                 .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
     std::string model(kSize, '\0');
     SharedMutex whole;
     cluster_->Inject({.procedure = FileWriteMCProc, .every = 17, .times = -1, .delayMs = 3});
@@ -214,19 +218,21 @@ TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
   const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
   std::vector<uint64_t> offsets;
   // The third write doesn't wait with the second, unless this machine is slower than the first.
-  for (int delay = 100; delay <= 10'000 && (offsets.empty() || offsets[1] != 1 << 20); delay *= 10) {
+  for (int delay = 100; delay <= 10'000 && (offsets.empty() || offsets[1] != 1 << 20);
+       delay *= 10) {
     const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
     InodePlus stream(file, OUTPUT_STREAM, nullptr);
     cluster_->Log();
     cluster_->Inject({.procedure = FileWriteMCProc, .delayMs = delay});
     stream.pwrite(0, a.data(), 8192);
+    file->writes().FlushBuffersNoWait();
+    ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
     stream.pwrite(4096, b.data(), 8192);
     stream.pwrite(1 << 20, c.data(), 8192);
     EXPECT_EQ(stream.flushBuffers(), 0);
     offsets.clear();
     for (const WriteFileRequest& request : Requests()) offsets.push_back(request.offset());
-    EXPECT_EQ(offsets.size(), 3u);
-    EXPECT_EQ(offsets[0], 0u);
+    ASSERT_EQ(offsets.size(), 3u);
     stream.closeFile(true);
   }
   EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));

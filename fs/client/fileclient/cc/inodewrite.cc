@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/idleflusher.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/pagepool.h"
 #include "fs/client/fileclient/cc/setattr.h"
 #include "fs/common/clock.h"
@@ -128,7 +129,8 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
 bool InodeWrites::CanTake(const VexClntWriteBuffer& open, const Range& range,
                           const ChunkSlice& slice, const IdentityRef& user) {
   const bool endsAtBlocks = !clientInitParams->aggregateWrites || clientInitParams->flushUnaligned;
-  if (FlushRequired(open.fill(), slice, endsAtBlocks) || !IsSameUser(open.user_, user)) return false;
+  if (FlushRequired(open.fill(), slice, endsAtBlocks) || !IsSameUser(open.user_, user))
+    return false;
   if (range.start >= maxEnd_) return true;
   // A younger buffer with the same bytes would overwrite them.
   for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
@@ -285,6 +287,26 @@ uint64_t InodeWrites::MaxBufPosition() {
     end = std::max(end, b->end_);
   }
   return end;
+}
+
+// ---- By id
+
+int FlushBuffers(VexClient& client, const Fid& fid) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  return inode && inode->writesIfAny() ? inode->writes().FlushBuffers() : 0;
+}
+
+int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  if (!inode) return 0;
+  const int err = inode->writesIfAny() ? inode->writes().FlushBuffers(size) : 0;
+  inode->incrVersion(size);
+  return err;
+}
+
+bool HasPendingBuffers(VexClient& client, const Fid& fid) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  return inode && inode->wbufCount.load() != 0;
 }
 
 }  // namespace vexa::fs

@@ -108,6 +108,14 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has
 };
 
+// ---- By id, for callers without an open file. Nothing to do, and 0, unless it is open here -----
+
+int FlushBuffers(VexClient& client, const Fid& fid);
+// What is cached from this offset on is out of date afterwards, and what was written before it has
+// arrived; 0 means all.
+int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size);
+bool HasPendingBuffers(VexClient& client, const Fid& fid);
+
 // ---- Asynchronous forms ----------------------------------------------------------------------
 // The completion runs exactly once, on the caller's queue and not before the function has returned,
 // with the result of the blocking form. What `args` points to stays until then.

@@ -42,7 +42,7 @@ int DeleteDangling(VexClient& client, const Fid& fid, uint64_t minSnapId);
 
 enum class Advice : int { kWillNeed = 3, kDontNeed = 4 };
 struct AdviseOptions {
-  bool adviseFid = false;  // the data with the file's own id, whatever its layout
+  bool adviseFid = false;        // the data with the file's own id, whatever its layout
   std::string accessToken = {};  // for data in a tier
   uint64_t tokenExpiryTime = 0;
 };

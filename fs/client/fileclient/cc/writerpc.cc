@@ -270,7 +270,8 @@ int WriteChunkOp::Encrypt(WriteFileRequest* request) {
             fid.cinum, fid.uniq);
       return EIO;
     }
-    encrypted_.iov()[encrypted_.size() - 1].iov_len = static_cast<uint32_t>(size - 1) % kPageSize + 1;
+    encrypted_.iov()[encrypted_.size() - 1].iov_len =
+        static_cast<uint32_t>(size - 1) % kPageSize + 1;
     request->set_encryptedlength(static_cast<uint32_t>(length));
   }
   return 0;
