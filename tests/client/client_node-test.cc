@@ -329,7 +329,9 @@ TEST(MemGuard, AlarmAndEnd) {
   guard(heapMb)->Heartbeat(&stats);
   EXPECT_TRUE(stats.brennmemoryusagehigh());
   EXPECT_EQ(stats.brennmemoryhighthresholdmb(), heapMb * 110 / 100);
-  EXPECT_EXIT(guard(100)->Check(), testing::ExitedWithCode(0), "");
+  // Any exit will do: leak checkers may find fault with a forked process.
+  EXPECT_EXIT(
+      guard(100)->Check(), [](int status) { return WIFEXITED(status); }, "");
 
   setenv("NFS4_HEAPSIZE", "none", 1);
   EXPECT_EQ(MemGuard().Init(), EINVAL);
