@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t kSnapshotsInode = 17;  // the directory that holds a volume's snapshots
 constexpr uint32_t kMaxReplyBytes = 1 << 20;
 
-bool IsDots(const VexClntFileAttr& entry) { return entry.name == "." || entry.name == ".."; }
+bool IsDots(const std::string& name) { return name == "." || name == ".."; }
 
 bool MaySearch(const CredentialsMsg& user, const AttrMsg& dir) {
   if (user.uid() == 0) return true;
@@ -34,7 +34,10 @@ bool MaySearch(const CredentialsMsg& user, const AttrMsg& dir) {
 
 int ReaddirOp::Prepare(VexClient& client) {
   route = {.procId = ReaddirProc, .fid = parent, .name = "ReaddirProc"};
-  auto& request = Messages<ReaddirRequest, ReaddirResponse>();
+  auto& request =
+      hasMessages_ ? Request<ReaddirRequest>() : Messages<ReaddirRequest, ReaddirResponse>();
+  hasMessages_ = append;
+  request.Clear();
   parent.CopyTo(request.mutable_parent());
   request.set_cookie(cookie);
   request.set_dircount(maxEntries);
@@ -48,23 +51,30 @@ int ReaddirOp::Prepare(VexClient& client) {
 }
 
 int ReaddirOp::Finish(VexClient& client, int err) {
-  entries.clear();
+  if (!append) entries.clear();
   if (err) return err;
   auto& reply = Reply<ReaddirResponse>();
   eod = reply.eod();
   maySearch = MaySearch(Request<ReaddirRequest>().creds(), reply.parentattr());
-  if (reply.ent().empty()) return eod ? 0 : EPROTO;
-  entries.reserve(static_cast<size_t>(reply.ent_size()));
+  const uint64_t before = cookie;
+  if (!reply.ent().empty()) cookie = reply.ent(reply.ent_size() - 1).cookie();
+  if (!eod && cookie == before) return EPROTO;
+
+  // Room that is never used costs nothing, and moving entries does.
+  const size_t needed = entries.size() + static_cast<size_t>(reply.ent_size());
+  if (needed > entries.capacity()) entries.reserve(append ? needed * 4 : needed);
   for (ReaddirEnt& ent : *reply.mutable_ent()) {
+    const bool isDots = IsDots(ent.name());
+    if (isDots && !dots) continue;
     VexClntFileAttr& entry = entries.emplace_back();
     if (ent.has_attr()) GetEntryFromMsg(ent.attr(), ent.node(), &entry);
-    entry.name = std::move(*ent.mutable_name());
+    entry.name = ent.name();
     entry.offset = ent.cookie();
-    if (parent.cinum == kSnapshotsInode && !IsDots(entry)) {
+    if (parent.cinum == kSnapshotsInode && !isDots) {
       client.cidCache().AddSnapMapEntry(ent.node().cid(), parent.cid);
     }
   }
-  cookie = entries.back().offset;
+  if (!append) ReaddirResponse().Swap(&reply);
   return 0;
 }
 
@@ -88,77 +98,106 @@ bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols
 }
 
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
-                        std::vector<VexClntFileAttr>* entries) {
-  std::erase_if(*entries, [&](VexClntFileAttr& entry) {
+                        std::vector<VexClntFileAttr>* entries, size_t first) {
+  const auto leadsNowhere = [&](VexClntFileAttr& entry) {
     if (!entry.isVolLink()) return false;
     VexClntFileAttr root;
     Fid fid;
     const int err = GetVolumeRootFidAndAttr(client, VolumeLinkOf(entry, dir), &fid, &root);
     return !TakeVolumeRoot(err, std::move(root), dir, showVols, &entry);
-  });
+  };
+  const auto begin = entries->begin() + static_cast<ptrdiff_t>(first);
+  entries->erase(std::remove_if(begin, entries->end(), leadsNowhere), entries->end());
 }
+
+// ---- Whole directories
+
+namespace {
+
+class Listing {
+ public:
+  Listing(VexClient& client, const Fid& dir, const ReaddirOptions& options)
+      : page(dir), client_(client), showVols_(options.showVols), path_(options.path) {
+    page.needAttrs = options.needAttrs;
+    page.showHidden = options.showHidden;
+    page.dots = false;
+    if (path_.empty() || client.GetCallerUid(&uid_) != 0) return;
+    pathsToKeep_ = kMaxPaths;
+    isPlain_ = client.names().IsPlain(client.GetRootFid(), path_, uid_);
+    if (!path_.ends_with('/')) path_ += '/';
+    dirLength_ = path_.size();
+  }
+
+  int Next() {
+    const size_t first = page.append ? page.entries.size() : 0;
+    if (const int err = CallFileServer(client_, &page)) return err;
+    page.AskForMore();
+    RememberPaths(first);
+    ResolveVolumeLinks(client_, page.parent, showVols_, &page.entries, first);
+    return 0;
+  }
+
+  ReaddirOp page;
+
+ private:
+  static constexpr size_t kMaxPaths = 4096;  // more would only push out what others need
+
+  void RememberPaths(size_t first) {
+    for (size_t i = first; i < page.entries.size() && pathsToKeep_ != 0 && page.maySearch; ++i) {
+      const VexClntFileAttr& entry = page.entries[i];
+      if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
+      path_.resize(dirLength_);
+      client_.names().CreateFidCacheEntry(path_ += entry.name, entry.fid, uid_, isPlain_);
+      --pathsToKeep_;
+    }
+  }
+
+  VexClient& client_;
+  const bool showVols_;
+  std::string path_;  // of the directory, then that of an entry
+  size_t dirLength_ = 0;
+  size_t pathsToKeep_ = 0;
+  bool isPlain_ = false;
+  uint32_t uid_ = 0;
+};
+
+}  // namespace
 
 int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
                  const std::function<bool(std::vector<VexClntFileAttr>& page)>& page) {
-  // More would only push out what others need.
-  size_t pathsToKeep = 4096;
-  uint32_t uid = 0;
-  if (options.path.empty() || client.GetCallerUid(&uid) != 0) pathsToKeep = 0;
-  std::string path = options.path;
-  const bool isPlain = pathsToKeep != 0 && client.names().IsPlain(client.GetRootFid(), path, uid);
-  if (!path.ends_with('/')) path += '/';
-  const size_t dirLength = path.size();
-
-  ReaddirOp op(dir);
-  op.needAttrs = options.needAttrs;
-  op.showHidden = options.showHidden;
+  Listing listing(client, dir, options);
   do {
-    if (const int err = CallFileServer(client, &op)) return err;
-    op.AskForMore();
-    std::erase_if(op.entries, IsDots);
-    for (const VexClntFileAttr& entry : op.entries) {
-      if (pathsToKeep == 0 || !op.maySearch) break;
-      if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
-      path.resize(dirLength);
-      client.names().CreateFidCacheEntry(path += entry.name, entry.fid, uid, isPlain);
-      --pathsToKeep;
-    }
-    ResolveVolumeLinks(client, dir, options.showVols, &op.entries);
-    if (!page(op.entries)) return 0;
-  } while (!op.eod);
+    if (const int err = listing.Next()) return err;
+  } while (page(listing.page.entries) && !listing.page.eod);
   return 0;
 }
 
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
             std::vector<VexClntFileAttr>* entries) {
-  return ReaddirPages(client, dir, options, [&](std::vector<VexClntFileAttr>& page) {
-    if (entries->empty()) {
-      entries->swap(page);
-    } else {
-      entries->insert(entries->end(), std::make_move_iterator(page.begin()),
-                      std::make_move_iterator(page.end()));
-    }
-    return true;
-  });
+  Listing listing(client, dir, options);
+  listing.page.append = true;
+  int err;
+  do {
+    err = listing.Next();
+  } while (!err && !listing.page.eod);
+  *entries = std::move(listing.page.entries);
+  return err;
 }
 
 int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count) {
-  std::vector<VexClntFileAttr> found;
-  int err = 0;
+  op->entries.clear();
+  op->dots = false;
+  op->append = true;
+  int err;
   do {
-    if (count) op->maxEntries = count - static_cast<uint32_t>(found.size());
+    if (count) op->maxEntries = count - static_cast<uint32_t>(op->entries.size());
     err = CallFileServer(client, op);
-    if (err) break;
-    std::erase_if(op->entries, IsDots);
-    found.insert(found.end(), std::make_move_iterator(op->entries.begin()),
-                 std::make_move_iterator(op->entries.end()));
-  } while (!op->eod && (count == 0 || found.size() < count));
-  if (count && found.size() > count) {
-    found.resize(count);
-    op->cookie = found.back().offset;
+  } while (!err && !op->eod && (count == 0 || op->entries.size() < count));
+  if (count && op->entries.size() > count) {
+    op->entries.resize(count);
+    op->cookie = op->entries.back().offset;
     op->eod = false;
   }
-  op->entries = std::move(found);
   return err;
 }
 

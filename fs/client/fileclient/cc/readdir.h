@@ -12,8 +12,8 @@
 
 namespace vexa::fs {
 
-// One page, for both roads. Entries come as the server gives them, "." and ".." included; volume
-// links as links, with `volAttr`.
+// One page, for both roads. Entries come as the server gives them: volume links as links, with
+// `volAttr`.
 class ReaddirOp : public FileServerOp {
  public:
   ReaddirOp() = default;
@@ -27,9 +27,12 @@ class ReaddirOp : public FileServerOp {
   bool dirOnlyAttrs = false;
   bool lite = false;  // the server may leave out what costs it time
   bool showHidden = false;
+  bool dots = true;  // with "." and ".."
+  bool append =
+      false;  // keep the entries of former pages. Faster, but keeps the reply's memory too
 
-  std::vector<VexClntFileAttr> entries;  // those of the last page are replaced
-  bool eod = false;                      // the directory ends here
+  std::vector<VexClntFileAttr> entries;
+  bool eod = false;  // the directory ends here
   // The user who lists the entries may also use their names. False when that isn't sure.
   bool maySearch = false;
 
@@ -39,6 +42,9 @@ class ReaddirOp : public FileServerOp {
  protected:
   int Prepare(VexClient& client) override;
   int Finish(VexClient& client, int err) override;
+
+ private:
+  bool hasMessages_ = false;
 };
 
 struct ReaddirOptions {
@@ -56,12 +62,14 @@ int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
 // the listing.
 int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
                  const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
-// The same for one entry, when its root has been looked up. False: leave it out.
+// Gives a volume link the attributes of the root behind it, when that has been looked up: see
+// ReaddirOptions. False: leave it out.
 bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols,
                     VexClntFileAttr* entry);
-// Gives volume links of a page the attributes of the root behind them; see ReaddirOptions.
+// Gives volume links among the entries, from the `first` on, the attributes of the root behind
+// them: see ReaddirOptions.
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
-                        std::vector<VexClntFileAttr>* entries);
+                        std::vector<VexClntFileAttr>* entries, size_t first = 0);
 // At most `count` entries behind the op's cookie, or all for 0, without looking behind links.
 int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count);
 
