@@ -344,6 +344,30 @@ TEST_F(PathsTest, BlocksOfAFile) {
   EXPECT_EQ(getBlockInfo(client_, At("/none"), 0, 1, true, &hosts), ENOENT);
 }
 
+TEST_F(PathsTest, FromIdsToPaths) {
+  Mkdir("/d");
+  MakeFile("/d/f", 1);
+  ASSERT_EQ(createSymlink(client_, "f", At("/d/link"), false), 0);
+  for (const char* path : {"/d", "/d/f"}) {
+    Fid fid;
+    std::string found;
+    ASSERT_EQ(lookupattr(client_, At(path), nullptr, &fid), 0);
+    EXPECT_EQ(GetPathFromFid(client_, fid, &found), 0);
+    EXPECT_EQ(found, At(path));
+  }
+  Fid link;
+  std::string path = "untouched";
+  ASSERT_EQ(lookupattr(client_, At("/d/link"), nullptr, &link), 0);
+  EXPECT_EQ(GetPathFromFid(client_, link, &path), EINVAL);
+  EXPECT_EQ(GetPathFromFid(client_, Fid(link.cid, 99999, 1), &path), ESTALE);
+  EXPECT_EQ(path, "untouched");
+  uint64_t bytes = 0;
+  EXPECT_EQ(getNameContainerSize(client_, At("/d"), &bytes), 0);
+  EXPECT_GT(bytes, 0u);
+  EXPECT_EQ(getNameContainerSize(client_, At("/none"), &bytes), ENOENT);
+  EXPECT_EQ(bytes, 0u);
+}
+
 // Somebody else's changes are noticed, though the path is remembered.
 TEST_F(PathsTest, RememberedPathsThatAreOld) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
