@@ -62,7 +62,7 @@ int ReaddirOp::Finish(VexClient& client, int err) {
 
   // Room that is never used costs nothing, and moving entries does.
   const size_t needed = entries.size() + static_cast<size_t>(reply.ent_size());
-  if (needed > entries.capacity()) entries.reserve(append ? needed * 4 : needed);
+  if (needed > entries.capacity()) entries.reserve(append ? needed * 2 : needed);
   for (ReaddirEnt& ent : *reply.mutable_ent()) {
     const bool isDots = IsDots(ent.name());
     if (isDots && !dots) continue;
