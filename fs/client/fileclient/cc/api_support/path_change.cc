@@ -58,15 +58,15 @@ namespace {
 
 // A name, or a directory without one.
 struct Place {
-  VexClient* client = nullptr;
-  ClientUse use = {};
-  std::string path = {};
+  VexClient* client = nullptr;  // of the cluster where the path leads
+  ClientUse use = {};           // keeps it
+  std::string path = {};        // in that client's cluster
   Fid dir = {};
   std::string name = {};
-  bool isFile = false;
+  bool isFile = false;  // see ForgetPath
 
   int Find(VexClient* start, std::string_view startPath) {
-    const int err = RunOnPath(
+    return RunOnPath(
         start, startPath,
         [&](PathTry& at) {
           client = &at.client;
@@ -80,7 +80,6 @@ struct Place {
           return error;
         },
         &use);
-    return err;
   }
 
   // What the name leads to now; without an id when there is nothing.
