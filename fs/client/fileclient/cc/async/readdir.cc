@@ -13,7 +13,6 @@ void ClientReaddirWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
 void ClientReaddirWA::Listed(int err) {
   if (err) return Complete(err);
   next_ = 0;
-  entries.reserve(entries.size() + op.entries.size());
   ResolveLinks();
 }
 
