@@ -157,6 +157,7 @@ int MkdirOp::Finish(VexClient& client, int err) {
   containerBytes = reply.containernumblocks() * kBlock;
   if (err && err != EEXIST) return err;
   if (!reply.has_child() || !reply.has_postchildattr()) {
+    if (err && client.isFuseClient) return err;  // the kernel needn't know what is there
     TRACE(Client, ERROR, "Mkdir failed for %s in fid %u.%u.%u, child/attrs not found in response",
           name.c_str(), parent.cid, parent.cinum, parent.uniq);
     return EINVAL;

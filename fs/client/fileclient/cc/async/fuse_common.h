@@ -54,11 +54,13 @@ class FuseCall : public AsyncOp<Self> {
   static constexpr int kKeep = 0;
   void Reset() {}
 
-  // The work area of a new call. With bad arguments null; the callback has run then, with EINVAL.
-  static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg) {
+  // The work area of a new call. With bad arguments null; the callback has run then, with
+  // `refusal`.
+  static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg,
+                    int refusal = EINVAL) {
     VexClient* const client = FuseClient(fs);
     if (!client || !argsAreValid) {
-      cb(cbArg, EINVAL);
+      cb(cbArg, refusal);
       return nullptr;
     }
     Self* const wa = Slab().Allocate();
