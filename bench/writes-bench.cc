@@ -120,14 +120,16 @@ void InThreads(int count, F f) {
 
 void Run() {
   BareServer bare;  // before there are threads
-  test::LocalCluster cluster;
+  test::LocalCluster cluster({"--secure"});
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
   VexClient* const client = connectCluster("local", {}, nullptr);
   if (!client) return;
-  std::vector<InodeRef> plain, packed;
+  std::vector<InodeRef> plain, packed, sealed;
   for (int i = 0; i < 8; ++i) {
     plain.push_back(test::NewFile(*client));
     packed.push_back(test::NewFile(*client, {.compressor = CompressionType::LZ4}));
+    sealed.push_back(test::NewFile(*client, {.sealed = true}));
   }
 
   for (const bool local : {false, true}) {
@@ -146,6 +148,11 @@ void Run() {
     bench::Compare(
         "eight writers of LZ4", "plain ones", 8ul * kFileSize,
         [&] { InThreads(8, [&](int i) { WriteAll(packed[i], 1 << 20); }); },
+        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
+    if (local) continue;  // nothing is encrypted there
+    bench::Compare(
+        "eight writers of encrypted files", "plain ones", 8ul * kFileSize,
+        [&] { InThreads(8, [&](int i) { WriteAll(sealed[i], 1 << 20); }); },
         [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
   }
 

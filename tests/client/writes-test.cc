@@ -389,6 +389,8 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
   const auto user = std::make_shared<Identity>(Identity{.uid = 4242, .gids = {4243}});
   InodePlus stream(file, OUTPUT_STREAM, user);
   cluster_->Log();
+  EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 0), 0);
+  EXPECT_EQ(cluster_->Requests().size(), 0u);
   EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 1), 1);
   EXPECT_EQ(stream.pwrite(kMiB, "x", 1), 1);  // makes the other one leave
   EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
