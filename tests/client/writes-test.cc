@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -163,6 +164,8 @@ TEST_F(WritesTest, AgreesWithAnArray) {
         test::NewFile(*client_, {.chunkSize = 256 * kKiB,
                                  .dataInPrimaryFid = variant != 3,
                                  .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
+    clientInitParams->flushUnaligned = variant == 1;
+    clientInitParams->aggregateWrites = variant != 2;
     std::string model(kSize, '\0');
     SharedMutex whole;
     cluster_->Inject({.procedure = FileWriteMCProc, .every = 17, .times = -1, .delayMs = 3});
@@ -173,6 +176,7 @@ TEST_F(WritesTest, AgreesWithAnArray) {
       threads.emplace_back([&, t] {
         std::minstd_rand random(variant * 100 + t + 1);
         InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+        stream.flushInline = t == 0;
         for (int i = 0; i < 300; ++i) {
           const uint32_t what = random() % 40;
           if (what == 0) {
@@ -212,6 +216,7 @@ TEST_F(WritesTest, AgreesWithAnArray) {
     model.resize(file->fileSize());
     EXPECT_TRUE(Content(file) == model) << variant;
   }
+  clientInitParams->aggregateWrites = true;
 }
 
 TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
