@@ -4,6 +4,7 @@
 #include <sys/shm.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 
@@ -132,8 +133,8 @@ int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen) {
     GT.store(gt, std::memory_order_release);
     return 0;
   }
-  // A slot must hold something, and four of them have to fit an entry.
-  const unsigned slot = maxstrlen < 16 ? 16 : maxstrlen > 504 ? 504 : maxstrlen / 8 * 8;
+  // A slot must hold something, and the largest entry has to fit the smallest buffer.
+  const unsigned slot = std::clamp(maxstrlen, 16u, 208u) / 8 * 8;
   auto own = std::make_unique<GTrace>(slot);
   if (const char* path = getenv("VEXA_GTRACE_DEFAULT_PATH")) logFile = path;
   if (const int err = own->Initialize(logFile)) {

@@ -1,17 +1,15 @@
 #include "fs/common/gtraceprogram.h"
 
-#include <fcntl.h>
 #include <strings.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <memory>
 #include <string>
 
 #include "fs/common/gtrace.h"
 #include "fs/common/modules.h"
+#include "fs/common/util.h"
 #include "fs/proto/gtrace.pb.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcthr.h"
@@ -26,29 +24,18 @@ constexpr const char* kModeNames[] = {"DEFAULT", "CONTINUOUS", "NULL"};
 
 bool Same(const std::string& text, const char* name) { return strcasecmp(text.c_str(), name) == 0; }
 
-// Lets the stream go on in another file; it stays as it is when that can't be opened.
-int Redirect(FILE* stream, const std::string& path) {
-  const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
-  if (fd < 0) return errno;
-  fflush(stream);
-  const int err = dup2(fd, fileno(stream)) < 0 ? errno : 0;
-  close(fd);
-  return err;
-}
-
 // The logs of a file server are rotated from outside: somebody moves the files and then asks for a
 // dump. Other processes have logs of their own.
 int ReopenLogs() {
   const RpcServer* const server = RpcServer::Get(0, 0);
   if (!server || !server->isBrenn()) return 0;
-  const char* const home = getenv("VEXA_HOME");
-  const std::string logs = std::string(home ? home : "/opt/vexa") + "/logs/brenn";
+  const std::string logs = VexaHome() + "/logs/brenn";
   if (MyInstance() != 0) {
-    return Redirect(GetRpcLogStream(), logs + "-" + std::to_string(MyInstance()) + ".err");
+    return RedirectStream(GetRpcLogStream(), logs + "-" + std::to_string(MyInstance()) + ".err");
   }
   int result = 0;
   const auto redirect = [&result](FILE* stream, const std::string& path) {
-    if (const int err = Redirect(stream, path)) result = err;
+    if (const int err = RedirectStream(stream, path)) result = err;
   };
   redirect(stdout, logs + ".out");
   redirect(stderr, logs + ".err");

@@ -81,6 +81,18 @@ int safe_itoa(int64_t value, char* buf, size_t len) {
   return static_cast<int>(n);
 }
 
+int RedirectStream(FILE* stream, const std::string& path) {
+  const int fd = open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+  if (fd < 0) return errno;
+  // Other threads may be writing to the stream: it keeps its descriptor.
+  fflush(stream);
+  const int old = fileno(stream);
+  const int closeOnExec = fcntl(old, F_GETFD) & FD_CLOEXEC ? O_CLOEXEC : 0;
+  const int err = dup3(fd, old, closeOnExec) < 0 ? errno : 0;
+  close(fd);
+  return err;
+}
+
 int CheckLogFileRollOver(const char* name, uint64_t maxSizeMb, int maxFiles, FILE* stream,
                          FILE* stream2) {
   if (!name) return 0;
@@ -94,16 +106,10 @@ int CheckLogFileRollOver(const char* name, uint64_t maxSizeMb, int maxFiles, FIL
   }
   rename(name, (base + "1").c_str());
 
-  // Other threads may be writing to the streams: they keep their descriptors.
-  const int fd = open(name, O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
-  if (fd < 0) return errno;
   int err = 0;
   for (FILE* s : {stream, stream2}) {
-    if (!s) continue;
-    fflush(s);
-    if (dup3(fd, fileno(s), O_CLOEXEC) < 0) err = errno;
+    if (const int failed = s ? RedirectStream(s, name) : 0) err = failed;
   }
-  close(fd);
   return err;
 }
 

@@ -47,6 +47,10 @@ bool GetHostIpStringFromProto(const IPAddress& msg, char* text, size_t len, int*
 // Returns the length written.
 int safe_itoa(int64_t value, char* buf, size_t len);
 
+// Lets a stream go on at the end of another file. It stays as it is when that can't be opened.
+// Returns an errno.
+int RedirectStream(FILE* stream, const std::string& path);
+
 // Once the log file has grown to maxSizeMb, renames it to NAME.1, an older NAME.1 to NAME.2 and so
 // on, so that maxFiles remain, and lets the streams go on in a new file. When that can't be opened
 // they go on in the old one. Not for two threads at once. Returns an errno.

@@ -102,7 +102,7 @@ class FrameReader {
   FramePrefix prefix_;
   RpcHeader hdr_;
   std::unique_ptr<Ticket> ticket_;
-  ServerKeyType keyType_{};
+  ServerKeyType keyType_ = ServerKey;
   bool knowsSessionKey_ = false;  // so does whoever sealed it
   RpcRejection reject_{};         // once the rest of it has been read past; 0: not
   RpcProgram* program_ = nullptr;

@@ -10,8 +10,8 @@
 
 namespace vexa::fs {
 
-// Up to four subnets, from a text such as "10.0.0.0/8, fd00::/16". Without any, it contains every
-// address.
+// Up to four subnets, from a text such as "10.0.0.0/8, fd00::/16". Without any, or with one of all
+// addresses ("0.0.0.0/0"), it contains every address.
 class SubnetList {
  public:
   static constexpr int MaxSubnets = 4;
@@ -22,6 +22,7 @@ class SubnetList {
 
   bool Contains(const IpAddr& ip) const;
   int count() const { return count_; }
+  bool valid() const { return everybody_ || count_ > 0; }  // the text had at least one subnet
   // Whether both are in the same subnet of the list.
   bool Share(const IpAddr& a, const IpAddr& b) const;
 
@@ -31,6 +32,7 @@ class SubnetList {
   IpAddr ip_[MaxSubnets];
   unsigned prefix_[MaxSubnets] = {};
   int count_ = 0;
+  bool everybody_ = false;
 };
 
 // The ports under which external peers reach the RPC servers of each instance; 0: none.

@@ -142,9 +142,13 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
       conn->CloseConnection(ETIMEDOUT);
       break;
     case RpcWorkArea::InDataRead:
-      // Later replies wait behind the rest of the data.
+      // Later replies wait behind the rest of the data, which may come on another connection than
+      // the one that the request took.
       LogTimeout(*wa, "reading data");
-      conn->CloseConnection(ETIMEDOUT);
+      if (conn->xmitQ_.Contains(wa)) conn->CloseConnection(ETIMEDOUT);
+      for (RpcConnection& reader : binding->peer_) {
+        if (reader.reading_ == wa) reader.CloseConnection(ETIMEDOUT);
+      }
       break;
     case RpcWorkArea::AtCompression:
     case RpcWorkArea::InDispatch:

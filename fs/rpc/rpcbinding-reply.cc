@@ -150,7 +150,7 @@ void RpcBinding::GetData(RpcCallContext* context, iovec* iov, int iovlen, Dispat
   uint64_t room = 0;
   for (int i = 0; i < iovlen; ++i) room += iov[i].iov_len;
   if (room < context->dataLen) {
-    RdmaDone(wa, EMSGSIZE);
+    RdmaDone(wa, EPROTO);
   } else if (context->state == RpcCallContext::HaveRequest) {
     // It came in one piece with the message.
     wa->in.Copy(context->decryptedMsg + context->decryptedMsgLen, context->dataLen);

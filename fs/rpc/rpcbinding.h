@@ -178,8 +178,8 @@ class RpcBinding {
   void ReleaseResources(RpcCallContext* context);
 
   // Reads the data that came with a call, context->dataLen bytes, before it is answered.
-  // EMSGSIZE when the buffers are smaller than that. `remoteIov` are the caller's own buffers,
-  // when he registered them for RDMA.
+  // EPROTO, and nothing is read, when the buffers are smaller than that. `remoteIov` are the
+  // caller's own buffers, when he registered them for RDMA.
   void GetData(RpcCallContext* context, iovec* iov, int iovlen, DispatchCallback cb, void* arg,
                RpcWorkArea* wa, const iovec* remoteIov = nullptr, int remoteIovLen = 0);
 

@@ -60,7 +60,13 @@ SubnetList::SubnetList(const char* text) {
       RPCLOG(0, "RpcServer: only the first %d subnets of \"%s\" are used\n", MaxSubnets, text);
       return;
     }
-    if (ip_[count_].parseSubnet(piece.c_str(), &prefix_[count_])) ++count_;
+    IpAddr ip;
+    if (ip_[count_].parseSubnet(piece.c_str(), &prefix_[count_])) {
+      ++count_;
+    } else if (piece.ends_with("/0") &&
+               ip.parseString(piece.substr(0, piece.size() - 2).c_str(), true)) {
+      everybody_ = true;
+    }
   }
 }
 
@@ -68,7 +74,7 @@ bool SubnetList::Contains(const IpAddr& ip) const {
   for (int i = 0; i < count_; ++i) {
     if (InSubnet(ip, i)) return true;
   }
-  return count_ == 0;
+  return everybody_ || count_ == 0;
 }
 
 bool SubnetList::Share(const IpAddr& a, const IpAddr& b) const {

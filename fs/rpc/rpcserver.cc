@@ -216,7 +216,7 @@ RpcProgram* RpcServer::LookupProgram(uint32_t programId) const {
 
 int RpcServer::InitWhiteList(const char* subnets) {
   auto list = std::make_unique<SubnetList>(subnets);
-  if (list->count() == 0) return EINVAL;
+  if (!list->valid()) return EINVAL;
   whitelist_ = std::move(list);
   return 0;
 }
@@ -224,7 +224,7 @@ int RpcServer::InitWhiteList(const char* subnets) {
 int RpcServer::AcceptONCRequestsOnlyFrom(const char* subnets) {
   const SubnetList list(subnets ? subnets : kThisHost);
   // An empty text lifts the limit, one that can't be read must not.
-  if (list.count() == 0 && subnets[strspn(subnets, " \t\r\n")] != '\0') return EINVAL;
+  if (!list.valid() && subnets[strspn(subnets, " \t\r\n")] != '\0') return EINVAL;
   MutexLock lock(acceptMtx_);
   acceptSubnets_ = list;
   return 0;

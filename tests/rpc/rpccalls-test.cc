@@ -202,13 +202,14 @@ class Socket {
     return Read(rest.data(), rest.size()) &&
            header->ParseFromArray(rest.data(), static_cast<int>(prefix.hdrLen));
   }
-  void Answer(RpcHeader header) {
+  // The frame also says that so much data follows it.
+  void Answer(RpcHeader header, uint32_t dataLen = 0) {
     header.set_request(false);
     const std::string text = header.SerializeAsString();
     FramePrefix prefix;
     prefix.hdrLen = static_cast<uint32_t>(text.size());
     prefix.hdrXor = ComputeXor(text.data(), text.size());
-    prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen;
+    prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen + dataLen;
     uint8_t bytes[FramePrefix::kPlainSize];
     prefix.Write(bytes, false);
     const std::string frame = std::string(bytes, bytes + sizeof(bytes)) + text;
@@ -330,6 +331,50 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   ASSERT_TRUE(sockets[first].ReadRequest(&header));
   sockets[first].Answer(header);
   EXPECT_EQ(0, large.Wait());
+}
+
+// Peers answer on whichever connection is free.
+TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port(), 0, 2);
+  Latch reading(1), ended(1);
+  RpcHeader header;
+  RpcThr::SendRequest(
+      binding,
+      {.program = kEcho,
+       .procedure = kBodyAndData,
+       .setupIov =
+           [](void* arg, int length, bool, int* iovlen, iovec** iov) {
+             static char room[100];
+             static iovec buffer = {room, sizeof(room)};
+             *iovlen = 1;
+             *iov = &buffer;
+             static_cast<Latch*>(arg)->Done();
+             return length == sizeof(room) ? 0 : EINVAL;
+           },
+       .setupIovArg = &reading,
+       .timeoutMs = 5000},
+      [](void* arg, int err) {
+        EXPECT_EQ(ETIMEDOUT, err);
+        static_cast<Latch*>(arg)->Done();
+      },
+      &ended);
+  Socket sockets[] = {peer.Accept(), peer.Accept()};
+  pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
+  ASSERT_LT(0, poll(fds, 2, -1));
+  Socket& asked = sockets[fds[0].revents ? 0 : 1];
+  Socket& answering = sockets[fds[0].revents ? 1 : 0];
+  ASSERT_TRUE(asked.ReadRequest(&header));
+  answering.Answer(header, 100);
+  reading.Wait();
+  time.Advance(6000);
+  ended.Wait();
+  EXPECT_FALSE(answering.ReadRequest(&header));
+  Call next(binding);
+  ASSERT_TRUE(asked.ReadRequest(&header));
+  asked.Answer(header);
+  EXPECT_EQ(0, next.Wait());
 }
 
 TEST(RpcCalls, IdleBindingConnectsAnew) {

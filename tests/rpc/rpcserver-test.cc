@@ -291,8 +291,11 @@ TEST(RpcServer, FiltersOncCallers) {
   EXPECT_TRUE(EndsSoon(sock));
   close(sock);
   EXPECT_TRUE(stays(running.port));
-  EXPECT_EQ(0, server.AcceptONCRequestsOnlyFrom(nullptr));
-  EXPECT_TRUE(stays(running.oncPort));
+  for (const char* const text : {static_cast<const char*>(nullptr), "0.0.0.0/0, 10.0.0.0/8", " "}) {
+    EXPECT_EQ(0, server.AcceptONCRequestsOnlyFrom("10.0.0.0/8"));
+    EXPECT_EQ(0, server.AcceptONCRequestsOnlyFrom(text));
+    EXPECT_TRUE(stays(running.oncPort));
+  }
 }
 
 }  // namespace

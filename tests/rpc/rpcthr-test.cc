@@ -207,7 +207,7 @@ class Mirror : public RpcProgram {
       case kPlain:
         if (!data.empty()) {
           iovec tooSmall = {data.data(), data.size() - 1};
-          EXPECT_EQ(EMSGSIZE, RpcThr::GetData(context, &tooSmall, 1));
+          EXPECT_EQ(EPROTO, RpcThr::GetData(context, &tooSmall, 1));
         }
         EXPECT_EQ(0, RpcThr::GetData(context, &iov, 1));
         EXPECT_EQ(0, RpcThr::SendReply(context, {.msg = &reply, .iov = &iov, .iovlen = 1}));
