@@ -86,7 +86,8 @@ class BareConnection {
   }
   static void Send(int fd, const void* bytes, size_t count) {
     for (size_t done = 0; done < count;) {
-      const ssize_t n = send(fd, static_cast<const char*>(bytes) + done, count - done, MSG_NOSIGNAL);
+      const ssize_t n =
+          send(fd, static_cast<const char*>(bytes) + done, count - done, MSG_NOSIGNAL);
       if (n <= 0) _exit(1);
       done += static_cast<size_t>(n);
     }

@@ -92,13 +92,16 @@ void FileData(hdfsFS fs, BareConnection* bare) {
 
 constexpr size_t kFiles = 10'000;
 
-std::string SmallFile(size_t i) { return "/small/" + std::to_string(i % 100) + '/' + std::to_string(i); }
+std::string SmallFile(size_t i) {
+  return "/small/" + std::to_string(i % 100) + '/' + std::to_string(i);
+}
 
 void OpenReadClose(hdfsFS fs, size_t first, size_t step) {
   char buffer[100];
   for (size_t i = first; i < kFiles; i += step) {
     hdfsFile file = hdfsOpenFile(fs, SmallFile(i).c_str(), O_RDONLY, 0, 0, 0);
-    Check(file && hdfsRead(fs, file, buffer, 100) == 100 && hdfsCloseFile(fs, file) == 0, "small file");
+    Check(file && hdfsRead(fs, file, buffer, 100) == 100 && hdfsCloseFile(fs, file) == 0,
+          "small file");
   }
 }
 

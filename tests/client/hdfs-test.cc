@@ -33,7 +33,8 @@ namespace {
 class HdfsTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster({"fs.vexa.hardmount=true", "fs.vexa.server.resolve.user=true"});
+    cluster_ =
+        new test::LocalCluster({"fs.vexa.hardmount=true", "fs.vexa.server.resolve.user=true"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
     const std::string proxies = cluster_->home() + "/conf/proxy";
@@ -64,16 +65,26 @@ uint32_t UidIn(const test::Request& request) {
 
 uint32_t UidOf(const test::Request& request) {
   switch (request.procedure) {
-    case GetattrProc: return UidIn<GetattrRequest>(request);
-    case SetattrSUProc: return UidIn<SetattrRequest>(request);
-    case PermissionProc: return UidIn<PermissionRequest>(request);
-    case ReaddirProc: return UidIn<ReaddirRequest>(request);
-    case CreateProc: return UidIn<CreateRequest>(request);
-    case UnlinkProc: return UidIn<UnlinkRequest>(request);
-    case PathWalkPlusProc: return UidIn<PathWalkPlusRequest>(request);
-    case FileReadMCProc: return UidIn<ReadFileRequest>(request);
-    case FileWriteMCProc: return UidIn<WriteFileRequest>(request);
-    case UpdateAtimeProc: return UidIn<SetattrRequest>(request);
+    case GetattrProc:
+      return UidIn<GetattrRequest>(request);
+    case SetattrSUProc:
+      return UidIn<SetattrRequest>(request);
+    case PermissionProc:
+      return UidIn<PermissionRequest>(request);
+    case ReaddirProc:
+      return UidIn<ReaddirRequest>(request);
+    case CreateProc:
+      return UidIn<CreateRequest>(request);
+    case UnlinkProc:
+      return UidIn<UnlinkRequest>(request);
+    case PathWalkPlusProc:
+      return UidIn<PathWalkPlusRequest>(request);
+    case FileReadMCProc:
+      return UidIn<ReadFileRequest>(request);
+    case FileWriteMCProc:
+      return UidIn<WriteFileRequest>(request);
+    case UpdateAtimeProc:
+      return UidIn<SetattrRequest>(request);
   }
   ADD_FAILURE() << "procedure " << request.procedure << " isn't in the table";
   return ~0u;
@@ -249,7 +260,8 @@ class Stress {
     if (!file.handle) {
       // Without O_APPEND it begins anew.
       const bool keep = file.exists && random() % 4;
-      file.handle = hdfsOpenFile(fs_, file.path.c_str(), O_RDWR | (keep ? O_APPEND : 0), 0, 0, 65536);
+      file.handle =
+          hdfsOpenFile(fs_, file.path.c_str(), O_RDWR | (keep ? O_APPEND : 0), 0, 0, 65536);
       Expect(file.handle != nullptr, "open", file);
       if (!keep) file.content.clear();
       file.exists = true;
@@ -271,7 +283,11 @@ class Stress {
       case 1:
         Expect(hdfsFlush(fs_, file.handle) == 0, "flush", file);
         return;
-      case 2: case 3: case 4: case 5: case 6:
+      case 2:
+      case 3:
+      case 4:
+      case 5:
+      case 6:
         if (length == 0) return;
         for (uint32_t i = 0; i < length; ++i) buffer[i] = static_cast<char>(random());
         Expect(hdfsPwrite(fs_, file.handle, pos, buffer, length) == static_cast<tSize>(length),
@@ -290,7 +306,8 @@ class Stress {
         Expect(n >= 0, "read", file);
         const std::string expected =
             pos < file.content.size() ? file.content.substr(pos, length) : std::string();
-        Expect(n < 0 || std::string(buffer, static_cast<size_t>(n)) == expected, "wrong bytes", file);
+        Expect(n < 0 || std::string(buffer, static_cast<size_t>(n)) == expected, "wrong bytes",
+               file);
       }
     }
   }

@@ -12,13 +12,14 @@ static int failures;
 static hdfsFS fs;
 static char longPath[5000]; /* "/aaa..." */
 
-#define EXPECT(condition)                                                               \
-  do {                                                                                  \
-    errno = 0;                                                                          \
-    if (!(condition)) {                                                                 \
-      printf("%s:%d: %s (errno %d, %s)\n", __FILE__, __LINE__, #condition, errno, strerror(errno)); \
-      ++failures;                                                                       \
-    }                                                                                   \
+#define EXPECT(condition)                                                         \
+  do {                                                                            \
+    errno = 0;                                                                    \
+    if (!(condition)) {                                                           \
+      printf("%s:%d: %s (errno %d, %s)\n", __FILE__, __LINE__, #condition, errno, \
+             strerror(errno));                                                    \
+      ++failures;                                                                 \
+    }                                                                             \
   } while (0)
 
 /* The call gives -1 or NULL, and leaves this error. */

@@ -41,12 +41,10 @@ int DoExternalAudit(VexClient& client, const Fid& fid, ExternalAuditRequest* req
   fid.CopyTo(request->mutable_fid());
   if (const int err = client.AddCredentials(request->mutable_creds())) return err;
   ExternalAuditResponse reply;
-  return CallFileServer(client,
-                        {.procId = ExternalAuditProc,
-                         .fid = fid,
-                         .isUpdate = true,
-                         .name = "ExternalAuditProc"},
-                        *request, &reply);
+  return CallFileServer(
+      client,
+      {.procId = ExternalAuditProc, .fid = fid, .isUpdate = true, .name = "ExternalAuditProc"},
+      *request, &reply);
 }
 
 }  // namespace vexa::fs

@@ -104,9 +104,8 @@ int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_
   std::string full, value;
   if (!client || FromUri(path, &full) != 0) return -1;
   if (!name) return Refuse("NULL name or value or value length");
-  const int err = OnFile(client, full, [&](VexClient& at, const Fid& fid) {
-    return GetXAttr(at, fid, name, &value);
-  });
+  const int err = OnFile(
+      client, full, [&](VexClient& at, const Fid& fid) { return GetXAttr(at, fid, name, &value); });
   if (err) return err;
   if (val && size < value.size()) return Fail(ERANGE);
   if (val) memcpy(val, value.data(), value.size());

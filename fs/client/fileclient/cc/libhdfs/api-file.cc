@@ -197,8 +197,8 @@ tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length) {
   if (CheckWrite(fs, file, buffer, length) != 0) return -1;
   if (position < 0) return Refuse("position cannot be negative");
-  return Bytes(file->file->pwrite(static_cast<uint64_t>(position), buffer,
-                                  static_cast<uint32_t>(length)));
+  return Bytes(
+      file->file->pwrite(static_cast<uint64_t>(position), buffer, static_cast<uint32_t>(length)));
 }
 
 int hdfsFlush(hdfsFS fs, hdfsFile file) {

@@ -84,7 +84,8 @@ hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries) {
   if (entries.size() > INT_MAX) return Fail(EOVERFLOW), nullptr;
   if (!full.ends_with('/')) full += '/';
   hdfsFileInfo* const infos = NewInfos(entries.size());
-  for (const VexClntFileAttr& entry : entries) Fill(full + entry.name, entry, &infos[(*numEntries)++]);
+  for (const VexClntFileAttr& entry : entries)
+    Fill(full + entry.name, entry, &infos[(*numEntries)++]);
   return infos;
 }
 
@@ -138,7 +139,8 @@ int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBy
 }
 
 int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes) {
-  return hdfsCreateDirectoryInternal(fs, path, nameSizeInBytes, static_cast<int>(getModeBits(0777)));
+  return hdfsCreateDirectoryInternal(fs, path, nameSizeInBytes,
+                                     static_cast<int>(getModeBits(0777)));
 }
 
 int hdfsCreateDirectory(hdfsFS fs, const char* path) {

@@ -20,7 +20,8 @@ enum hdfsHandleType : int { C_CLIENT = 0, FUSE = 1 };
 struct hdfs_internal {
   vexa::fs::VexClient* clnt = nullptr;  // one of its users: see ReleaseClient
   vexa::fs::IdentityRef user = {};      // the client's own, or whom the connection acts for
-  vexa::fs::hdfsHandleType type = vexa::fs::C_CLIENT;  // a mount installs each request's user itself
+  vexa::fs::hdfsHandleType type =
+      vexa::fs::C_CLIENT;  // a mount installs each request's user itself
 };
 
 struct hdfsFile_internal {

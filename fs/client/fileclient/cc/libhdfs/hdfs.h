@@ -33,14 +33,14 @@
 extern "C" {
 #endif
 
-typedef int32_t tSize;    /* bytes that one call moves */
-typedef int64_t tOffset;  /* a place in a file, or a size */
-typedef time_t tTime;     /* seconds since 1970 */
+typedef int32_t tSize;   /* bytes that one call moves */
+typedef int64_t tOffset; /* a place in a file, or a size */
+typedef time_t tTime;    /* seconds since 1970 */
 typedef uint16_t tPort;
 
-typedef struct hdfs_internal* hdfsFS;         /* a connection to a cluster, as some user */
-typedef struct hdfsFile_internal* hdfsFile;   /* an open file with its position */
-struct hdfsBuilder;                           /* what to connect to */
+typedef struct hdfs_internal* hdfsFS;       /* a connection to a cluster, as some user */
+typedef struct hdfsFile_internal* hdfsFile; /* an open file with its position */
+struct hdfsBuilder;                         /* what to connect to */
 
 typedef enum tObjectKind {
   kObjectKindFile = 'F', /* all that is no directory */
