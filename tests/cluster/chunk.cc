@@ -118,7 +118,7 @@ void Chunk::Expand(const Block& block, char* bytes) {
     Unpack(block.type, block.bytes, bytes);
     return;
   }
-  memcpy(bytes, block.bytes.data(), block.bytes.size());
+  std::copy(block.bytes.begin(), block.bytes.end(), bytes);
   memset(bytes + block.bytes.size(), 0, kBlockSize - block.bytes.size());
 }
 
