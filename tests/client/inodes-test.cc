@@ -176,7 +176,6 @@ TEST(InodeTabTest, AnswersForOpenFilesAndForTables) {
   }
   EXPECT_FALSE(tab.Lookup(file));
   EXPECT_TRUE(tab.FillFattrFromInodeCache(table, true, &attr));
-  EXPECT_FALSE(tab.IsOpen(table));
   uint64_t size;
   EXPECT_FALSE(tab.FileSizeFromCache(table, &size));
   tab.Invalidate(table);
@@ -192,7 +191,7 @@ TEST(InodeTabTest, ForgetsClosedTablesWhenThereAreTooMany) {
   }
   EXPECT_LE(tab.NumInodes(), 12'288u);
   EXPECT_GT(tab.NumInodes(), 12'000u);
-  for (const InodeRef& inode : open) EXPECT_TRUE(tab.IsOpen(inode->primaryFid()));
+  for (const InodeRef& inode : open) EXPECT_TRUE(tab.Lookup(inode->primaryFid()));
 }
 
 class Cache : public InodeExtension {

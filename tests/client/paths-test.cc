@@ -254,8 +254,10 @@ TEST_F(PathsTest, TruncateAndSetattr) {
   EXPECT_EQ(truncate(client_, At(""), 0), EISDIR);
   int err = 0;
   {
-    const InodeRef open = Open(*client_, At("/f"), nullptr, true, nullptr, &err);
+    const auto stream = vexa::fs::open(client_, INPUT_STREAM, At("/f"), &err);
+    ASSERT_TRUE(stream);
     EXPECT_EQ(truncate(client_, At("/f"), 10), EBUSY);
+    EXPECT_EQ(stream->closeFile(true), 0);
   }
   EXPECT_EQ(Tree(), (TreeMap{{"/f", "50"}, {"/link", "f"}}));
 

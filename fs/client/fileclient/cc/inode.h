@@ -115,6 +115,8 @@ class Inode {
   std::atomic<bool> wireEncryptionFromPolicies{false};
   std::atomic<bool> openedWithFileletFid{false};
   std::atomic<bool> isOffloaded{false};  // the data is in a tier
+  // Streams that have it open. Others hold it for moments only, data on its way for instance.
+  std::atomic<uint32_t> streams{0};
   // False when another client unlinks the hidden name of a removed file: see InodeTab.
   std::atomic<bool> primary{true};
   std::atomic<int64_t> lastAtimeCheckMs{0};

@@ -94,7 +94,7 @@ bool InodeTab::IsOpen(const Fid& fid) {
   Shard& shard = ShardOf(fid);
   MutexLock lock(shard.mutex);
   std::unique_ptr<Inode>* const found = shard.Find(fid);
-  return found && (*found)->ref_.load(std::memory_order_relaxed) != 0;
+  return found && (*found)->streams.load(std::memory_order_relaxed) != 0;
 }
 
 bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {

@@ -49,7 +49,7 @@ class InodeTab {
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
-  bool IsOpen(const Fid& fid);
+  bool IsOpen(const Fid& fid);  // in a stream
   // Of an open file; false for others. Newer than what servers say while there is written data.
   bool FileSizeFromCache(const Fid& fid, uint64_t* size);
 

@@ -23,9 +23,14 @@ InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
       type_(type),
       user_(user ? std::move(user) : ThreadUser()),
       readsAhead_(WantsReadAhead(*inode_, type)),
-      window_(readsAhead_) {}
+      window_(readsAhead_) {
+  ++inode_->streams;
+}
 
-InodePlus::~InodePlus() { delete pageCache_.load(std::memory_order_relaxed); }
+InodePlus::~InodePlus() {
+  delete pageCache_.load(std::memory_order_relaxed);
+  if (inode_) --inode_->streams;
+}
 
 bool InodePlus::Enter() {
   MutexLock lock(exitMtx_);
@@ -81,6 +86,7 @@ int InodePlus::closeFile(bool flush) {
     }
   }
   inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
+  --inode_->streams;
   inode_.reset();
   return err;
 }
