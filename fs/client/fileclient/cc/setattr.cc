@@ -89,6 +89,7 @@ int LocalTruncate(VexClient& client, const Fid& fid, uint64_t size) {
     inode->incrVersion(size);
     inode->set_truncatedSize(size);
   }
+  client.fidmap().ClearAllEntriesForFid(fid);
   return 0;
 }
 

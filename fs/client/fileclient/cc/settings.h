@@ -24,6 +24,7 @@ struct ClientSettings {
   std::atomic<bool> isNfs4Client{false};
   std::atomic<bool> usePhantomFilesDir{false};  // where removed files go that are still open
   std::atomic<bool> evenlySpreadData{false};
+  std::atomic<uint32_t> libIndex{0};  // of this library among those that the daemon has loaded
 };
 
 extern ClientSettings g_clientSettings;

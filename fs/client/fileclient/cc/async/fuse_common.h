@@ -60,6 +60,7 @@ class FuseCall : public AsyncOp<Self> {
                     int refusal = EINVAL) {
     VexClient* const client = FuseClient(fs);
     if (!client || !argsAreValid) {
+      errno = EINVAL;
       cb(cbArg, refusal);
       return nullptr;
     }
@@ -75,12 +76,14 @@ class FuseCall : public AsyncOp<Self> {
   }
 
  protected:
-  // Ends the call: gives back the work area, then calls back.
-  void Finish(int err) {
+  // Ends the call: gives back the work area, then calls back. Some callbacks get the same number
+  // for every error, `failure`; the error itself is in errno then, as with all of them.
+  void Finish(int err, int failure = 0) {
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
     Slab().Free(static_cast<Self*>(this));
-    cb(arg, err);
+    errno = err;
+    cb(arg, err && failure ? failure : err);
   }
 
  private:
