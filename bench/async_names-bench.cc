@@ -18,7 +18,6 @@
 #include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/vexa_thread_pool.h"
-#include "tests/rpc/unfinished.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 
