@@ -102,12 +102,12 @@ struct AsyncExchange {
   }
 
  private:
-  static Mutex mtx;
+  static Mutex& mtx;
   static Slab<AsyncExchange>& slab VEXA_GUARDED_BY(mtx);
 };
 
-Mutex AsyncExchange::mtx;
-// Threads may still use it while the process exits.
+// Threads may still use them while the process exits.
+Mutex& AsyncExchange::mtx = *new Mutex;
 Slab<AsyncExchange>& AsyncExchange::slab = *new Slab<AsyncExchange>("AsyncExchange");
 
 // ---- Exported programs

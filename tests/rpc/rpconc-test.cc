@@ -57,12 +57,12 @@ class NfsProgram : public RpcProgram {
 };
 
 TEST(RpcOnc, TakesCallsOfOnePiece) {
-  static RpcServer server({});
+  RpcServer& server = *new RpcServer({});  // runs until the process ends
   static NfsProgram program;
   const int port = server.ListenONC(0);
   ASSERT_LT(0, port);
   server.ExportProgram(&program, GlobalDispatch::CpuQ_Rpc);
-  ASSERT_EQ(0, StartThread("server", [] { server.Run(); }));
+  ASSERT_EQ(0, StartThread("server", [&server] { server.Run(); }));
 
   constexpr uint32_t kLast = 0x80000000;
   struct Case {

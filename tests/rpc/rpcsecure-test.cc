@@ -187,7 +187,11 @@ TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
   };
   EXPECT_EQ(EPERM, stop(4711, name));
   EXPECT_EQ(EINVAL, stop(getuid(), name + "x"));
-  EXPECT_EXIT(stop(getuid(), name), testing::ExitedWithCode(0), "STOPPING");
+  const auto stopMyself = [&] {
+    stop(getuid(), name);
+    pause();  // the answer may be here first
+  };
+  EXPECT_EXIT(stopMyself(), testing::ExitedWithCode(0), "STOPPING");
 }
 
 }  // namespace
