@@ -84,7 +84,7 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
   params.isTenant = ticket.istenant();
   params.clusterOpsMask = creds.capabilities().clusteropsmask();
   for (int32_t ip : ticket.ips()) params.ips.emplace_back(static_cast<uint32_t>(ip));
-  // One that can't be read stays in the list as an invalid address, which no ticket is made for.
+  // One that can't be read stays in the list, as an invalid address: the ticket is bound to some.
   for (const IpAddrMsg& ip : ticket.hostipaddrs()) params.ips.emplace_back().CopyFrom(ip);
   params.impersonatedUids.assign(ticket.impersonateduids().begin(),
                                  ticket.impersonateduids().end());
@@ -219,14 +219,14 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
     if (params.canUserGenerateTicket) ticket.set_canusergenerateticket(true);
   }
   for (const IpAddr& ip : params.ips) {
-    // Left out, it would make a ticket that is bound to addresses valid from more of them.
-    if (!ip.valid()) return EINVAL;
     if (ip.family() == IPV4) {
       ticket.add_ips(static_cast<int32_t>(ip.ipv4()));
-    } else {
+    } else if (ip.valid()) {
       ip.toIpAddrMsg(ticket.add_hostipaddrs());
     }
   }
+  // Without any address it would hold everywhere.
+  if (!params.ips.empty() && ticket.ips().empty() && ticket.hostipaddrs().empty()) return EINVAL;
   for (uint32_t uid : params.impersonatedUids) {
     ticket.add_impersonateduids(static_cast<int32_t>(uid));
   }

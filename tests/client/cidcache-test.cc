@@ -318,6 +318,27 @@ TEST_F(CidCacheTest, AnswersWithoutServersAreErrors) {
   EXPECT_EQ(cache.ServerFor(7), 2);
 }
 
+// While the ZUVE is asked, another reply brings the location, but not the master.
+TEST_F(CidCacheTest, WritersGetTheMasterThatTheyAskedFor) {
+  world.containers[9] = {.servers = {1, 2}, .master = 2};
+  world.whileAsked = [&] {
+    zuve::ContainerInfo info;
+    IpAddr(INADDR_LOOPBACK).toIPAddress(info.add_aservers()->add_ips());
+    info.mutable_aservers(0)->mutable_ips(0)->set_port(kFirstPort + 1);
+    EXPECT_TRUE(cache.AddContainerInfo(9, info, {}));
+  };
+  EXPECT_EQ(cache.ServerFor(9, true), 2);
+}
+
+TEST_F(CidCacheTest, WritersEndWhenTheZuveRefuses) {
+  cache.mode.Set(true);
+  world.containers[9] = {.servers = {1, 2}, .master = 1};
+  cache.RemoveServer(9, cache.GetBinding(9, true).serverId, false);
+  world.zuveErr = EACCES;
+  EXPECT_EQ(cache.ServerFor(9, true), -EACCES);
+  EXPECT_EQ(cache.ServerFor(9), 2);
+}
+
 TEST_F(CidCacheTest, LocationsExpireAndTheOldestMakeRoom) {
   for (uint32_t cid = 1; cid <= CidCache::NumCacheEntries; ++cid) {
     world.containers[cid] = {.servers = {1}, .master = 1};

@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/fileserver_call.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 
 #include <atomic>
 #include <cerrno>
@@ -10,10 +11,12 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/vexa_thread_pool.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve_procs.h"
@@ -223,6 +226,28 @@ TEST_F(FileServerCallTest, CountsRequests) {
   EXPECT_EQ(stats.getattrrpcscompleted, before + 2);
   EXPECT_EQ(stats.totalrpcscompleted, all + 2);
   EXPECT_EQ(stats.fsrpcsinprogress, 0u);
+}
+
+// A client that is given its root container and the server needs no ZUVE to work there.
+TEST_F(FileServerCallTest, TheRootCanBeGiven) {
+  const Fid root = client->GetRootFid();
+  Server server;
+  IpAddr(INADDR_LOOPBACK).toIPAddress(server.add_ips());
+  server.mutable_ips(0)->set_port(cluster->Port("fs0"));
+  const uint32_t lifetime = g_clientSettings.expireCidCacheInSecs;
+  int err = 0;
+  cluster->Log();
+  {
+    const std::unique_ptr<VexClient> other = VexClient::GetClient(
+        {.clusterName = "local", .rootCid = root.cid, .rootCidServer = &server}, &err);
+    ASSERT_EQ(err, 0);
+    EXPECT_TRUE(other->mountMode().IsHard());
+    AttrOp op(root, true);
+    EXPECT_EQ(Call(*other, &op, kWaits), 0);
+    other->mountMode().Set(false);
+  }
+  EXPECT_TRUE(cluster->Requests(ZuveProgramId).empty());
+  g_clientSettings.expireCidCacheInSecs = lifetime;
 }
 
 // Servers and the master ZUVE die and come back under the requests of many threads.

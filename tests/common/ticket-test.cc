@@ -146,6 +146,8 @@ TEST_F(TicketTest, HoldsOnlyAtItsAddresses) {
     EXPECT_EQ(Open(sealed, &other), EINVAL);
     EXPECT_EQ(Open(sealed), 0);
   }
+  request_.params.ips = {IpAddr(), v4};
+  EXPECT_EQ(Open(Make().encryptedticket(), &other), EINVAL);
   request_.params.ips = {IpAddr()};  // would hold everywhere
   EXPECT_EQ(security_->GenerateTicketAndKey(ServerKey, request_, &clone), EINVAL);
 }

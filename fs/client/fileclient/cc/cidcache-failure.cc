@@ -88,7 +88,7 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
   const std::string peer = failed.binding->GetPeerSockAddr();
   if (!failed.binding->firstIp_.valid()) {
     TRACE(Cidcache, ERROR, "ReportNodeFailure failed, GetPeer error for cid: %u", cid);
-    return -1;
+    return EADDRNOTAVAIL;
   }
   zuve::ContainerOnFileServerFailRequest request;
   zuve::ContainerOnFileServerFailResponse reply;

@@ -216,8 +216,10 @@ int CidCache::AskZuve(uint32_t cid) {
   }
 
   cidMtx_.Lock();
-  // Another reply may have brought the location meanwhile.
-  if (Find(cid)) {
+  // Another reply may have brought the location meanwhile, and a newer one, though perhaps without
+  // the master.
+  const CidCacheEntry* const known = Find(cid);
+  if (known && (err || known->state.master.server || location.master.empty())) {
     err = 0;
   } else if (err == 0 && !Enter(cid, location, true)) {
     TRACE(Cidcache, ERROR,

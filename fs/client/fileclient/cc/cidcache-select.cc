@@ -173,9 +173,17 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       }
     }
     if (deadMaster) {
-      const int err = ReportNodeFailure(cid, deadMaster);
-      if (FatalError(err)) return {.err = err};
-      clk::SleepMs(kRandomDelay.Draw());
+      switch (const int err = ReportNodeFailure(cid, deadMaster)) {
+        case 0:
+        case EAGAIN:
+        case ECONNRESET:
+        case EROFS:
+        case ESRCH:
+          clk::SleepMs(kRandomDelay.Draw());
+          break;
+        default:  // the ZUVE has refused, as it will every time
+          return {.err = err};
+      }
     } else {
       const int secs = ZuveBackoffSecs(tries % 15 + 1, hard);
       TRACE(Cidcache, INFO, "No server for cid %u, try %d, next one in %d s", cid, tries, secs);
@@ -200,7 +208,9 @@ const std::vector<RpcBinding*>* CidCache::GetAllBindings(uint32_t cid, bool isUp
   return choice ? &servers_[choice.serverId].bindings : nullptr;
 }
 
-bool CidCache::IsServerAlive(ServerIdx serverId) { return servers_[serverId].IsAlive(); }
+bool CidCache::IsServerAlive(ServerIdx serverId) {
+  return serverId && servers_[serverId].IsAlive();
+}
 
 ServerIdx CidCache::ServerOf(const RpcBinding* binding) {
   MutexLock lock(cidMtx_);

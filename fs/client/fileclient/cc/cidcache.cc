@@ -42,8 +42,8 @@ void SetUserKeyAsBrennUtilKey(const std::string& clusterName) {
 template <typename Request, typename Reply>
 int Ask(ZuveClient& zuve, VexClient& client, uint16_t procId, Request* request, Reply* reply,
         const ZuveRules& rules) {
-  // A client of the key-value store may know its server, and no ZUVE.
-  if (client.options().isKvStoreClient && zuve.numZuveBindings() == 0) return EAGAIN;
+  // A client that was given its root container may know no ZUVE, and there may never be one.
+  if (zuve.numZuveBindings() == 0 && !zuve.RefreshZuves()) return EAGAIN;
   request->set_iptype(IPTypeOf(client.clientClass()));
   request->set_ipv6support(true);
   if (const int err = client.AddCredentials(request->mutable_creds())) return err;

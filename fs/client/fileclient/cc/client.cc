@@ -132,6 +132,9 @@ int VexClient::FindClusterRoot() {
   uint32_t rootCid = options_.rootCid;
   if (rootIsGiven) {
     if (rootCid == 0) return EINVAL;
+    // Nobody might tell anew where things are, and there is no other server to turn to.
+    if (!options_.isKvStoreClient) g_clientSettings.expireCidCacheInSecs = 0;
+    mountMode_.Set(true);
     cidCache_->AddEntryForCid(rootCid, *options_.rootCidServer);
     if (options_.isKvStoreClient) rootCid = ClusterDefaults().rwcontainermin() + 1;
   } else {

@@ -6,10 +6,10 @@
 
 #include <cerrno>
 
-#include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/client_node.h"
 #include "fs/client/fileclient/cc/referrals.h"
+#include "fs/client/fileclient/cc/server_address.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/nfsmon.pb.h"
@@ -59,24 +59,15 @@ int ClientNode::HandleFileServerCmds(const Commands& commands, const Key* server
 
 // ---- The monitor
 
-int ClientNode::GenerateNfsMonTicket() {
-  return client_->securityEnabled() ? SecurityHelper::PopulateBrennUtilsTicket() : 0;
-}
-
 int ClientNode::SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request) {
-  constexpr uint32_t kLoopback = 0x7f000001;
-  constexpr uint16_t kPort = 9995;
-  RpcBindingRequest monitor;
-  IpAddr(kLoopback).toIPAddress(monitor.add_ip());
-  monitor.set_port(kPort);
-  monitor.set_clustername(client_->clusterName());
-  monitor.set_keytype(BrennUtilKey);
+  int err = 0;
+  RpcBinding* const monitor = GetLocalServiceBinding(client_->clusterName(), kNfsMonitorPort, &err);
+  if (!monitor) return err;
   nfsmon::VirtualIPMonitorResponse reply;
-  int err =
-      RpcThr::SendRequest(RpcBinding::GetBindingTo(monitor), {.program = VirtualIPMonitorProgramId,
-                                                              .procedure = VirtualIPMonitorProc,
-                                                              .request = {.msg = &request},
-                                                              .reply = &reply});
+  err = RpcThr::SendRequest(monitor, {.program = VirtualIPMonitorProgramId,
+                                      .procedure = VirtualIPMonitorProc,
+                                      .request = {.msg = &request},
+                                      .reply = &reply});
   if (!err) err = reply.status();
   if (err) {
     TRACE(Client, ERROR, "VirtualIPMonitorProc failed with err %d", err);

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/cluster_groups.h"
 #include "fs/client/fileclient/cc/mem_guard.h"
 #include "fs/client/fileclient/cc/referrals.h"
+#include "fs/client/fileclient/cc/server_address.h"
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/stats.h"
@@ -109,12 +110,9 @@ int ClientNode::RegisterPosixClient(const Registration& node, uint64_t* fsId, bo
     request.set_registerasclient(true);
     request.mutable_posixclientinfo()->set_mountpath(node.mountPath);
     request.mutable_posixclientinfo()->set_owner(client_->identity()->user->userName);
-  } else if (!nfsMonTicketPresent_) {
-    if (const int err = GenerateNfsMonTicket()) {
-      TRACE(Client, ERROR, "Could not generate the ticket to communicate to nfsmon, err %d", err);
-      return err;
-    }
-    nfsMonTicketPresent_ = true;
+  } else {
+    int err = 0;
+    if (!GetLocalServiceBinding(client_->clusterName(), kNfsMonitorPort, &err)) return err;
   }
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   if (Stats* const stats = serverStats) stats_.Fill(stats, request.mutable_hbstats());

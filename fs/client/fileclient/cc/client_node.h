@@ -52,6 +52,8 @@ class ClientNode {
   int PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister, uint32_t* intervalMs);
 
  private:
+  static constexpr uint16_t kNfsMonitorPort = 9995;
+
   using Commands = google::protobuf::RepeatedPtrField<zuve::FileServerCommand>;
   using Referrals = google::protobuf::RepeatedPtrField<zuve::ExternalNfsServer>;
 
@@ -60,7 +62,6 @@ class ClientNode {
   int HandleFileServerCmds(const Commands& commands, const Key* serverKey, bool* reregister,
                            bool asNfs);
   int SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request);
-  int GenerateNfsMonTicket();
   // True when the devices have changed: then the virtual addresses are given back, and the node
   // has to register again. `err` is the monitor's answer.
   bool HaveDevicesChanged(int* err);
@@ -75,7 +76,6 @@ class ClientNode {
   uint32_t requestNum_ = 0;  // heartbeats that arrived
   int numHeartBeats_ = 0;    // since the last order to register
 
-  bool nfsMonTicketPresent_ = false;
   std::unique_ptr<nfsmon::VirtualIPMonitorResponse> savedMonResp_;  // not yet reported
   std::string extnfsInfoPath_;  // where a helper leaves what external servers export
 };

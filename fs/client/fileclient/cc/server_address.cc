@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/common/cluster_options.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
@@ -159,15 +161,34 @@ std::vector<RpcBinding*> GetServerBindings(const Server& server, const BindingOp
   return bindings;
 }
 
-RpcBinding* GetLocalBrennBinding(const std::string& clusterName, uint16_t port, int* err) {
-  constexpr uint16_t kFirstPort = 5660, kLastPort = 5691;
-  *err = port < kFirstPort || port > kLastPort ? EINVAL : 0;
-  if (*err) return nullptr;
+static RpcBindingRequest OnThisHost(const std::string& clusterName, uint16_t port) {
   RpcBindingRequest request;
   IpAddr(INADDR_LOOPBACK).toIPAddress(request.add_ip());
   request.set_port(port);
   request.set_clustername(clusterName);
   request.set_flags(kRpcClient);
+  return request;
+}
+
+RpcBinding* GetLocalBrennBinding(const std::string& clusterName, uint16_t port, int* err) {
+  constexpr uint16_t kFirstPort = 5660, kLastPort = 5691;
+  *err = port < kFirstPort || port > kLastPort ? EINVAL : 0;
+  return *err ? nullptr : RpcBinding::GetBindingTo(OnThisHost(clusterName, port));
+}
+
+RpcBinding* GetLocalServiceBinding(const std::string& clusterName, uint16_t port, int* err) {
+  const bool hasTicket =
+      !MyClusterOptions().IsSecurityEnabled(clusterName.c_str()) ||
+      SecurityHelper::CheckTicketPresence(clusterName.c_str(), BrennUtilKey) == 0 ||
+      SecurityHelper::PopulateBrennUtilsTicket() == 0;
+  *err = hasTicket ? 0 : ErrNoTicket;
+  if (*err) {
+    TRACE(Client, ERROR, "Could not generate the ticket to communicate to port %u, err %d", port,
+          *err);
+    return nullptr;
+  }
+  RpcBindingRequest request = OnThisHost(clusterName, port);
+  request.set_keytype(BrennUtilKey);
   return RpcBinding::GetBindingTo(request);
 }
 

@@ -48,4 +48,8 @@ std::vector<RpcBinding*> GetServerBindings(const Server& server, const BindingOp
 // `err`.
 RpcBinding* GetLocalBrennBinding(const std::string& clusterName, uint16_t port, int* err);
 
+// A service on this host that asks for the file server's utility ticket, which is made when there
+// is none. May read ticket files. Null with an errno in `err`.
+RpcBinding* GetLocalServiceBinding(const std::string& clusterName, uint16_t port, int* err);
+
 }  // namespace vexa::fs

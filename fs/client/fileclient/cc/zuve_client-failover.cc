@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <random>
+#include <sstream>
 
 #include "fs/client/fileclient/cc/api_support/conf_paths.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
@@ -86,8 +87,10 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
 bool ZuveClient::RefreshZuves() {
   if (IsKvStoreClient()) return false;
   if (RereadZuveInfo(true)) return true;
-  TRACE(Cidcache, ERROR, "MoveToNextZuve: No valid ZUVE entries, sleep 5 seconds\n%s",
-        DebugString().c_str());
+  TRACE(Cidcache, ERROR, "MoveToNextZuve: No valid ZUVE entries, sleep 5 seconds");
+  std::istringstream nodes(DebugString());
+  for (std::string node; std::getline(nodes, node);)
+    TRACE(Cidcache, ERROR, "ZUVE %s", node.c_str());
   UpdateZuveInfo();
   clk::SleepMs(kNoZuvePauseMs);
   return false;

@@ -30,9 +30,9 @@ DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply) {
   if (volume.volproperties().volumequotasizemb() == 0) {
     return FromMb(reply.clustercapacitysizemb(), reply.clusteroccupiedsizemb());
   }
+  const auto mb = [](int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
   const zuve::VolumeQuotaInfo& quota = volume.volquota();
-  return FromMb(static_cast<uint64_t>(quota.volumequotasizemb()),
-                static_cast<uint64_t>(quota.volumeusedsizemb()));
+  return FromMb(mb(quota.volumequotasizemb()), mb(quota.volumeusedsizemb()));
 }
 
 zuve::ClusterInfoRequest ClusterInfoRequestOf(const VexClient& client, bool diskUsageOnly) {
