@@ -17,23 +17,39 @@ Program* Server::Find(int number) const {
   return program == programs_.end() ? nullptr : program->second;
 }
 
-bool Server::Start() {
-  if (running_) return true;
-  listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+Server::~Server() {
+  Stop();
+  if (keeper_ >= 0) close(keeper_);
+}
+
+int Server::Bind() {
+  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   const int on = 1;
-  setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address = {};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   address.sin_port = htons(port_);
   socklen_t length = sizeof address;
   auto* const generic = reinterpret_cast<sockaddr*>(&address);
-  if (bind(listener_, generic, length) != 0 || listen(listener_, 1024) != 0 ||
-      getsockname(listener_, generic, &length) != 0) {
+  if (bind(bound, generic, length) != 0 || getsockname(bound, generic, &length) != 0) {
+    close(bound);
+    return -1;
+  }
+  port_ = ntohs(address.sin_port);
+  return bound;
+}
+
+bool Server::Start() {
+  if (running_) return true;
+  if (keeper_ < 0) keeper_ = Bind();
+  if (keeper_ < 0) return false;
+  listener_ = Bind();
+  if (listener_ < 0) return false;
+  if (listen(listener_, 1024) != 0) {
     close(listener_);
     return false;
   }
-  port_ = ntohs(address.sin_port);
   running_ = true;
   accepts_ = std::thread([this] { Accept(); });
   return true;

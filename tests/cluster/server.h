@@ -34,7 +34,7 @@ class Server {
   // Port 0 is a free one, chosen at the first start.
   Server(std::string name, Backstage* backstage, uint16_t port = 0)
       : name_(std::move(name)), backstage_(backstage), port_(port) {}
-  ~Server() { Stop(); }
+  ~Server();
   Server(const Server&) = delete;
   Server& operator=(const Server&) = delete;
 
@@ -59,12 +59,15 @@ class Server {
     std::thread thread;
   };
 
+  // A socket at port_, which it chooses if need be; -1 when that is taken.
+  int Bind();
   void Accept();
 
   const std::string name_;
   Backstage* const backstage_;
   std::map<int, Program*> programs_;
   uint16_t port_;
+  int keeper_ = -1;  // never listens: nobody else gets the port while the server is stopped
   int listener_ = -1;
   std::atomic<bool> running_{false};
   std::thread accepts_;
