@@ -111,10 +111,10 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
 }
 
 void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user) {
+  if (!Enter()) return;
   if (!user) user = user_ ? user_ : ThreadUser();
-  for (; start + size <= end + 1; start += size) {
-    if (!QueueReadAhead(start, size, user)) return;
-  }
+  while (start + size <= end + 1 && QueueReadAhead(start, size, user)) start += size;
+  Leave();
 }
 
 // ---- Reads
