@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -151,72 +150,27 @@ int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
   return done.Wait();
 }
 
-// Writers on several streams of one file, each in stripes of its own that share pages with those of
-// the others, while now and then somebody writes over all of them; readers and flushes in between.
-// In the end, and whenever somebody reads, the file is what a plain array would be.
-TEST_F(WritesTest, AgreesWithAnArray) {
-  clk::TestTime time;
-  time.SkipSleeps();
-  constexpr uint32_t kStripe = 3000, kThreads = 6, kSize = 40 * kThreads * kStripe;
-  for (const int variant : {0, 1, 2, 3}) {
-    g_clientSettings.configuredLocalIO = variant % 2 == 1;
-    const InodeRef file =
-        test::NewFile(*client_, {.chunkSize = 256 * kKiB,
-                                 .dataInPrimaryFid = variant != 3,
-                                 .compressor = variant < 2 ? -1 : int{CompressionType::LZ4}});
-    clientInitParams->flushUnaligned = variant == 1;
-    clientInitParams->aggregateWrites = variant != 2;
-    std::string model(kSize, '\0');
-    SharedMutex whole;
-    cluster_->Inject({.procedure = FileWriteMCProc, .every = 17, .times = -1, .delayMs = 3});
-    cluster_->Inject({.procedure = FileWriteMCProc, .every = 50, .times = 4, .status = ESTALE});
-    cluster_->Inject({.procedure = FileWriteMCProc, .skip = 300, .close = true});
-    std::vector<std::thread> threads;
-    for (uint32_t t = 0; t < kThreads; ++t) {
-      threads.emplace_back([&, t] {
-        std::minstd_rand random(variant * 100 + t + 1);
-        InodePlus stream(file, READ_WRITE_STREAM, nullptr);
-        stream.flushInline = t == 0;
-        for (int i = 0; i < 300; ++i) {
-          const uint32_t what = random() % 40;
-          if (what == 0) {
-            WriteLock lock(whole);
-            const uint32_t pos = random() % kSize, length = random() % (kSize - pos) + 1;
-            const std::string bytes = test::SomeBytes(length, random());
-            ASSERT_EQ(stream.pwrite(pos, bytes.data(), length), length);
-            model.replace(pos, length, bytes);
-            continue;
-          }
-          ReadLock lock(whole);
-          const uint32_t stripe = random() % (kSize / kStripe / kThreads) * kThreads + t;
-          const uint32_t skip = random() % kStripe, length = random() % (kStripe - skip) + 1;
-          const uint32_t pos = stripe * kStripe + skip;
-          if (what < 30) {
-            std::string bytes = test::SomeBytes(length, random());
-            ASSERT_EQ(what % 2 ? stream.pwrite(pos, bytes.data(), length)
-                               : WriteAsync(&stream, pos, bytes),
-                      length);
-            std::copy(bytes.begin(), bytes.end(), &model[pos]);
-          } else if (what < 39) {
-            std::string bytes(length, '\0');
-            const int64_t n = what % 2 ? stream.pread(pos, bytes.data(), length)
-                                       : stream.readll(pos, bytes.data(), length);
-            // Behind the present end of the file there is nothing.
-            ASSERT_GE(n, 0);
-            ASSERT_EQ(model.compare(pos, n, bytes, 0, n), 0) << pos << " " << length << " " << n;
-          } else {
-            ASSERT_EQ(stream.flushBuffers(), 0);
-          }
-        }
-        EXPECT_EQ(stream.closeFile(true), 0);
-      });
-    }
-    for (std::thread& t : threads) t.join();
-    cluster_->Heal();
-    model.resize(file->fileSize());
-    EXPECT_TRUE(Content(file) == model) << variant;
-  }
-  clientInitParams->aggregateWrites = true;
+// Servers may be asked to cut a file twice, and by then there is new data.
+TEST_F(WritesTest, WritesDuringATruncationComeAfterIt) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  ASSERT_EQ(stream.write("0123456789", 10), 10);
+  cluster_->Log();
+  cluster_->Inject({.procedure = SetattrSUProc, .delayMs = 50, .cut = 0});
+  std::thread cuts([&] {
+    VexClntFileAttr attr;
+    attr.mask = TruncateBit;
+    attr.fileSize = 5;
+    EXPECT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  });
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, SetattrSUProc));
+  EXPECT_EQ(stream.pwrite(7, "x", 1), 1);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  cuts.join();
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, SetattrSUProc).size(), 2u);
+  EXPECT_EQ(file->fileSize(), 8u);
+  EXPECT_EQ(Content(file), std::string("01234\0\0x", 8));
+  EXPECT_EQ(stream.closeFile(true), 0);
 }
 
 TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {

@@ -62,10 +62,10 @@ bool Inode::NeedsWireEncryption() const {
 }
 
 void Inode::SizeGiven(uint64_t former) {
-  if (wbufCount.load(std::memory_order_acquire) != 0) {
-    fattr_.fileSize = std::max(fattr_.fileSize, former);
-  } else if (RequestBeganNs() < sizeSentNs_) {
+  if (RequestBeganNs() < sizeSentNs_) {
     fattr_.fileSize = former;
+  } else if (wbufCount.load(std::memory_order_acquire) != 0) {
+    fattr_.fileSize = std::max(fattr_.fileSize, former);
   }
   lastTouchedMs_ = clk::MonoMs();
   attrsForgotten_ = false;

@@ -149,12 +149,9 @@ VexClntWriteBuffer* InodeWrites::Begin(const Range& range, const ChunkSlice& sli
     if (buffer) Complete(buffer);
     if (!fresh) return nullptr;
     buffer = fresh;
-    buffer->age_ = nextAge_++;
     buffer->mayOverlap_ = range.start < maxEnd_;
     buffer->openedMs_ = clk::MonoMs();
-    if (buffers_.Empty()) inode_->client()->idleFlusher().Append(this);
-    buffers_.PushBack(buffer);
-    inode_->wbufCount.fetch_add(1, std::memory_order_release);
+    Append(buffer);
   }
   buffer->state_ = VexClntWriteBuffer::kFilling;
   buffer->end_ = range.end;
@@ -162,6 +159,13 @@ VexClntWriteBuffer* InodeWrites::Begin(const Range& range, const ChunkSlice& sli
   inode_->incrVersion(range.start);
   inode_->set_filesize(range.end);
   return buffer;
+}
+
+void InodeWrites::Append(VexClntWriteBuffer* buffer) {
+  buffer->age_ = nextAge_++;
+  if (buffers_.Empty()) inode_->client()->idleFlusher().Append(this);
+  buffers_.PushBack(buffer);
+  inode_->wbufCount.fetch_add(1, std::memory_order_release);
 }
 
 void InodeWrites::End(VexClntWriteBuffer* buffer, bool lastOfWrite) {
@@ -221,6 +225,14 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
   if (err && wbufErr() == 0) wbufErr_.store(err, std::memory_order_release);
   buffers_.Remove(buffer);
+  if (buffer->state_ == VexClntWriteBuffer::kCut) {
+    // The new size didn't count what waits here.
+    inode_->set_filesize(WrittenEnd());
+    maxEnd_ = 0;
+    for (VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
+      maxEnd_ = std::max(maxEnd_, b->end_);
+    }
+  }
   inode_->BufferArrived();
   if (buffers_.Empty()) {
     maxEnd_ = 0;
@@ -281,13 +293,35 @@ bool InodeWrites::TryCheckIfReadOverlapsWrite(uint64_t start, uint64_t end,
   return !PushOut({start, end + 1}, nextAge_);
 }
 
-uint64_t InodeWrites::MaxBufPosition() {
+uint64_t InodeWrites::WrittenEnd() {
   uint64_t end = 0;
-  MutexLock lock(mtx_);
   for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
-    end = std::max(end, b->end_);
+    if (b->state_ != VexClntWriteBuffer::kCut) end = std::max(end, b->end_);
   }
   return end;
+}
+
+uint64_t InodeWrites::MaxBufPosition() {
+  MutexLock lock(mtx_);
+  return WrittenEnd();
+}
+
+// ---- Cutting
+
+InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t size)
+    : writes_(writes), place_(VexClntWriteBuffer::Take(writes->inode_)) {
+  place_->state_ = VexClntWriteBuffer::kCut;
+  place_->start_ = size;
+  place_->end_ = kToEnd;
+  MutexLock lock(writes_->mtx_);
+  writes_->Append(place_);
+  writes_->maxEnd_ = kToEnd;
+  while (writes_->PushOut({0, kToEnd}, place_->age_)) writes_->arrived_.Wait(writes_->mtx_);
+}
+
+InodeWrites::Cut::~Cut() {
+  writes_->MarkBufferClean(place_, 0);
+  place_->Free(nullptr);
 }
 
 // ---- By id

@@ -55,6 +55,21 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // False when that would have to wait. Cheap without buffers. Any thread, scheduler queues too.
   bool TryCheckIfReadOverlapsWrite(uint64_t start, uint64_t end, Inode::DataVersion* version);
 
+  // A change of the file's size. It begins when all that was written before has arrived, and what
+  // is written behind the new end meanwhile leaves after it: so it's the servers' turn to cut, even
+  // if they are asked twice, and we know how long the file is afterwards.
+  class Cut {
+   public:
+    Cut(InodeWrites* writes, uint64_t size);  // waits
+    ~Cut();
+    Cut(const Cut&) = delete;
+    Cut& operator=(const Cut&) = delete;
+
+   private:
+    InodeWrites* const writes_;
+    VexClntWriteBuffer* const place_;  // in the order of the buffers
+  };
+
   // The first failure of a flush. It stays: later writes and flushes get it as well.
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
   bool HasPendingBuffers() const { return inode_->wbufCount.load() != 0; }
@@ -84,6 +99,10 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // No more data: queues it, or holds it until older ones have arrived.
   void Complete(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
+  // The last of the buffers from now on.
+  void Append(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
+  uint64_t WrittenEnd() VEXA_REQUIRES(mtx_);
+
   // Whether buffers up to this age, itself not included, meet the range. Makes them leave.
   bool PushOut(const Range& range, uint64_t age) VEXA_REQUIRES(mtx_);
   // Until those that there are now have arrived.

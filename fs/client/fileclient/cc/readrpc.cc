@@ -170,7 +170,7 @@ void ReadWalk::Take(uint32_t count) {
   bytesRead_ += count;
   iovStart_ += PagesIn(offset_, length_);
   offset_ += length_;
-  lookedAgain_ = false;
+  gone_ = {};
   done_ = count < length_ || offset_ >= end_;
 }
 
@@ -203,7 +203,7 @@ int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, i
   }
   TRACE(Client, ERROR, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u", strerror(err),
         err, op.buffers.startOff, op.buffers.length, op.fid.cid, op.fid.cinum, op.fid.uniq);
-  if (err != ESTALE || !walk->LookAgain()) return err;
+  if (err != ESTALE || !walk->LookAgain(op.fid)) return err;
   client.fidmap().ClearEntryForOffset(args.inode, walk->offset());
   return 0;
 }

@@ -84,14 +84,14 @@ class ReadWalk {
   bool done() const { return done_; }
   uint64_t offset() const { return offset_; }  // in the file
   // Null after the chunk that it names turned out to be gone.
-  SecondaryFid* memo() const { return lookedAgain_ ? nullptr : args_.memo; }
+  SecondaryFid* memo() const { return gone_.cid ? nullptr : args_.memo; }
 
   // False when there is nothing to request: the chunk is a hole, or the file ends before it.
   bool Ask(const ChunkFid& chunk, ReadBuffers* buffers);
   void Take(uint32_t count);
-  // After ESTALE: the chunk can have been replaced. Whether its id should be looked up again,
-  // which helps once.
-  bool LookAgain() { return args_.inode && !std::exchange(lookedAgain_, true); }
+  // After ESTALE: the chunk can have been cut off or replaced. Whether to look for another one,
+  // unless that is what we found.
+  bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
 
   int64_t bytesRead() const { return bytesRead_; }
 
@@ -106,7 +106,7 @@ class ReadWalk {
   int iovStart_ = 0;
   int64_t bytesRead_ = 0;
   bool done_ = false;
-  bool lookedAgain_ = false;
+  Fid gone_;  // where we are
 };
 
 // The steps around the walk, for both roads. None waits.

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/setattr.h"
 
 #include <cerrno>
+#include <optional>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
@@ -65,8 +66,7 @@ bool SkipOwnerAccessCheck(VexClient& client, uint32_t mask) {
 }
 
 // What was written to an open file so far has arrived afterwards, or has failed for good.
-static void Flush(VexClient& client, const Fid& fid) {
-  const InodeRef inode = client.itab().Lookup(fid);
+static void Flush(const InodeRef& inode) {
   InodeWrites* const writes = inode ? inode->writesIfAny() : nullptr;
   if (writes) writes->FlushBuffers();
 }
@@ -74,7 +74,12 @@ static void Flush(VexClient& client, const Fid& fid) {
 int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool checkOwner,
             bool flush, VexClntFileAttr* after) {
   if (attr.mask == 0) return after ? GetAttr(client, fid, after) : 0;
-  if (flush || attr.mask & TruncateBit) Flush(client, fid);
+  const bool cuts = attr.mask & TruncateBit;
+  InodeRef inode;
+  std::optional<InodeWrites::Cut> cut;
+  if (flush || cuts) inode = client.itab().Lookup(fid);
+  Flush(inode);
+  if (cuts && inode) cut.emplace(&inode->writes(), attr.fileSize);
   SetAttrOp op(fid);
   op.attr = attr;
   op.checkOwner = checkOwner;
@@ -84,8 +89,9 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
 }
 
 int LocalTruncate(VexClient& client, const Fid& fid, uint64_t size) {
-  Flush(client, fid);
   if (const InodeRef inode = client.itab().Lookup(fid)) {
+    Flush(inode);
+    const InodeWrites::Cut cut(&inode->writes(), size);
     inode->incrVersion(size);
     inode->set_truncatedSize(size);
   }

@@ -7,8 +7,8 @@
 
 namespace vexa::fs {
 
-// The request, for both roads. Before one that changes the size, the file's buffers have to be
-// flushed: SetAttr does it; asynchronous callers use FlushBuffersAsync.
+// The request, for both roads. One that changes the size has to take its turn among the file's
+// writes: SetAttr sees to that, and whoever can't wait runs it on a worker.
 class SetAttrOp : public FileServerOp {
  public:
   SetAttrOp() = default;

@@ -34,15 +34,22 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
 }
 
 // Calls `sync` with the id of each chunk, except those that lie with the file's own id, and holes.
+// One that has gone was cut off meanwhile; there may be another in its place.
 template <typename Sync>
 int ForEachChunk(VexClient& client, Inode* inode, Sync sync) {
   const FileLayout layout = LayoutOf(*inode);
   if (layout.chunkSize == 0 && layout.dataInPrimaryFid) return 0;
+  Fid gone;
   for (uint64_t offset = layout.dataInPrimaryFid ? kFirstPiece : 0;;) {
     ChunkFid chunk;
     int err = client.fidmap().GetFidForOffset(inode, offset, false, &chunk, nullptr);
     if (err || chunk.eof) return err;
     if (chunk.fid.cid != 0) err = sync(chunk.fid);
+    if (err == ESTALE && chunk.fid != gone) {
+      gone = chunk.fid;
+      client.fidmap().ClearEntryForOffset(inode, offset);
+      continue;
+    }
     if (err || layout.chunkSize == 0) return err;
     offset = (offset / layout.chunkSize + 1) * layout.chunkSize;
   }
@@ -70,23 +77,28 @@ int SyncFile(VexClient& client, Inode* inode) {
 
 int SyncFileAndConfirm(VexClient& client, Inode* inode, const SyncOptions& options) {
   if (const int err = Flush(inode)) return err;
-  // The chunk that confirms the file comes last.
-  Fid first = inode->primaryFid();
-  if (const FileLayout layout = LayoutOf(*inode);
-      layout.chunkSize != 0 && !layout.dataInPrimaryFid) {
-    ChunkFid chunk;
-    const int err = client.fidmap().GetFidForOffset(inode, 0, false, &chunk, nullptr);
-    if (err) return err;
-    if (!chunk.eof && chunk.fid.cid != 0) first = chunk.fid;
+  const FileLayout layout = LayoutOf(*inode);
+  for (Fid gone;;) {
+    // The chunk that confirms the file comes last.
+    Fid first = inode->primaryFid();
+    if (layout.chunkSize != 0 && !layout.dataInPrimaryFid) {
+      ChunkFid chunk;
+      const int err = client.fidmap().GetFidForOffset(inode, 0, false, &chunk, nullptr);
+      if (err) return err;
+      if (!chunk.eof && chunk.fid.cid != 0) first = chunk.fid;
+    }
+    int err = ForEachChunk(client, inode, [&](const Fid& fid) {
+      if (fid == first) return 0;
+      SyncFileAndConfirmRequest request;
+      SyncFileAndConfirmResponse reply;
+      fid.CopyTo(request.mutable_fid());
+      return Send(client, SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, &request, &reply);
+    });
+    if (err == 0) err = SyncFileAndConfirm(client, first, options);
+    if (err != ESTALE || first == inode->primaryFid() || first == gone) return err;
+    gone = first;
+    client.fidmap().ClearEntryForOffset(inode, 0);
   }
-  const int err = ForEachChunk(client, inode, [&](const Fid& fid) {
-    if (fid == first) return 0;
-    SyncFileAndConfirmRequest request;
-    SyncFileAndConfirmResponse reply;
-    fid.CopyTo(request.mutable_fid());
-    return Send(client, SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, &request, &reply);
-  });
-  return err ? err : SyncFileAndConfirm(client, first, options);
 }
 
 int SyncFileAndConfirm(VexClient& client, const Fid& fid, const SyncOptions& options) {

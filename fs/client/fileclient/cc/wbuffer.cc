@@ -66,6 +66,15 @@ uint8_t CompressorFor(VexClient& client, uint8_t type) {
 VexClntWriteBuffer::VexClntWriteBuffer() : creds_(std::make_unique<CredentialsMsg>()) {}
 VexClntWriteBuffer::~VexClntWriteBuffer() = default;
 
+VexClntWriteBuffer* VexClntWriteBuffer::Take(Inode* inode) {
+  VexClntWriteBuffer* buffer = TakeFree();
+  if (!buffer) buffer = new VexClntWriteBuffer;
+  inode->client()->idleFlusher().BufferTaken();
+  buffer->inode_ = InodeRef::Share(inode);
+  buffer->wanted_ = false;
+  return buffer;
+}
+
 VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
                                                  const ChunkSlice& slice, IdentityRef user,
                                                  bool mayWait, int* err) {
@@ -80,11 +89,8 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
     *err = isReady ? 0 : EINPROGRESS;
   }
   if (*err) return nullptr;
-  VexClntWriteBuffer* buffer = TakeFree();
-  if (!buffer) buffer = new VexClntWriteBuffer;
+  VexClntWriteBuffer* const buffer = Take(inode);
   *err = client.AddCredentials(buffer->creds_.get(), {.user = user});
-  client.idleFlusher().BufferTaken();
-  buffer->inode_ = InodeRef::Share(inode);
   if (*err) {
     TRACE(Client, ERROR, "CreateNewBuffer: failed to add credentials, rc %d for fid %u.%u.%u", *err,
           chunk.fid.cid, chunk.fid.cinum, chunk.fid.uniq);
@@ -97,7 +103,6 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
   buffer->inPrimaryFid_ = slice.inPrimaryFid;
   buffer->blocks_.Start(CompressorFor(client, inode->fattr().compressorType), slice.offset);
   buffer->state_ = kFilling;
-  buffer->wanted_ = false;
   buffer->start_ = buffer->end_ = pos;
   return buffer;
 }
@@ -130,16 +135,18 @@ int VexClntWriteBuffer::Send() {
   op.offsetInPrimary = start_;
   op.blocks = &blocks_;
   op.creds = creds_.get();
-  int err = CallFileServer(client, &op);
-  if (err != ESTALE) return err;
-  // The chunk can have been replaced.
-  const ActAs user(user_);
-  ChunkFid chunk;
-  client.fidmap().ClearEntryForOffset(inode_.get(), start_);
-  err = client.fidmap().GetFidForOffset(inode_.get(), start_, true, &chunk, nullptr);
-  if (err) return err;
-  op.fid = chunk.fid;
-  return CallFileServer(client, &op);
+  for (Fid gone;;) {
+    int err = CallFileServer(client, &op);
+    if (err != ESTALE || op.fid == gone) return err;
+    // The chunk can have been cut off or replaced.
+    gone = op.fid;
+    const ActAs user(user_);
+    ChunkFid chunk;
+    client.fidmap().ClearEntryForOffset(inode_.get(), start_);
+    err = client.fidmap().GetFidForOffset(inode_.get(), start_, true, &chunk, nullptr);
+    if (err) return err;
+    op.fid = chunk.fid;
+  }
 }
 
 int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {

@@ -38,6 +38,7 @@ bool IsFull(const BufferFill& fill);
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
 //   kQueued   the write queue, then one flusher; or a writer who sends it himself
+//   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {
  public:
@@ -48,15 +49,17 @@ class VexClntWriteBuffer : public WriteBuffer {
                                       IdentityRef user, bool mayWait, int* err);
   ~VexClntWriteBuffer() override;
 
-  // Sends it, once more after ESTALE with the chunk's new id, and reports to InodeWrites.
+  // Sends it, again after ESTALE with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 
  private:
   friend class InodeWrites;
-  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued };
+  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kCut };
 
   VexClntWriteBuffer();
+  // An empty one from the pool.
+  static VexClntWriteBuffer* Take(Inode* inode);
   BufferFill fill() const;
   int Send();
 
