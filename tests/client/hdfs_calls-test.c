@@ -191,6 +191,24 @@ static void Reading(void) {
   EXPECT(hdfsCloseFile(fs, reader) == 0);
 }
 
+static void ReadingWithoutBuffer(void) {
+  Make("/zero", "0123456789");
+  hdfsFile file = hdfsOpenFile(fs, "/zero", O_RDONLY, 0, 0, 0);
+  struct hadoopRzBuffer* buffer = hadoopReadZero(file, NULL, 4);
+  EXPECT(buffer && hadoopRzBufferLength(buffer) == 4);
+  EXPECT(memcmp(hadoopRzBufferGet(buffer), "0123", 4) == 0 && hdfsTell(fs, file) == 4);
+  hadoopRzBufferFree(file, buffer);
+  EXPECT_NULL(EINVAL, hadoopReadZero(file, NULL, -1));
+  EXPECT_NULL(EBADF, hadoopReadZero(NULL, NULL, 1));
+  EXPECT(hdfsCloseFile(fs, file) == 0);
+
+  file = hdfsOpenFile(fs, "/zero", O_RDWR | O_APPEND, 0, 0, 0);
+  EXPECT(hdfsFileIsOpenForRead(file) == 0 && hdfsFileIsOpenForWrite(file) == 0);
+  EXPECT_NULL(EINVAL, hadoopReadZero(file, NULL, 1));
+  hdfsFileDisableDirectRead(file);
+  EXPECT(hdfsFileUsesDirectRead(file) == 0 && hdfsCloseFile(fs, file) == 0);
+}
+
 static void Writing(void) {
   char buffer[100];
   hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, 0);
@@ -389,6 +407,19 @@ static void ExtendedAttributes(void) {
   EXPECT_ERROR(EINVAL, hdfsSetXattr(fs, "", "user.key", 8, value, 5));
 }
 
+static void AccessControl(void) {
+  char buffer[100], expression[] = "u:77777 | g:88888";
+  hdfsFileAces aces = {0}, found = {0};
+  aces.writeAce = expression;
+  Make("/aces", "");
+  EXPECT(hdfsSetAces(fs, "vexafs:///aces", &aces, 1, 0) == 0);
+  EXPECT(hdfsGetAces(fs, "/aces", buffer, sizeof buffer, &found) == 0);
+  EXPECT(found.writeAce == buffer && strcmp(buffer, "(u:77777 | g:88888)") == 0 && !found.readAce);
+  EXPECT(hdfsDeleteAces(fs, "/aces") == 0);
+  EXPECT_ERROR(ENODATA, hdfsDeleteAces(fs, "/aces"));
+  EXPECT(hdfsSetAces(fs, "/none", &aces, 1, 0) == ENOENT && errno == ENOENT);
+}
+
 /* ---- The cluster */
 
 static void Places(void) {
@@ -464,6 +495,7 @@ int main(void) {
                {"Connections", Connections},
                {"Opening", Opening},
                {"Reading", Reading},
+               {"ReadingWithoutBuffer", ReadingWithoutBuffer},
                {"Writing", Writing},
                {"Truncating", Truncating},
                {"Directories", Directories},
@@ -473,6 +505,7 @@ int main(void) {
                {"WorkingDirectory", WorkingDirectory},
                {"Attributes", Attributes},
                {"ExtendedAttributes", ExtendedAttributes},
+               {"AccessControl", AccessControl},
                {"Places", Places},
                {"Ids", Ids},
                {"Zuve", Zuve},

@@ -9,10 +9,14 @@ namespace vexa::fs {
 
 static std::atomic<JavaVM*> jvm{nullptr};
 
+void InitGlobalJVM(JavaVM_* vm) {
+  JavaVM* none = nullptr;
+  jvm.compare_exchange_strong(none, vm);
+}
+
 void InitGlobalJVM(JNIEnv_* env) {
   JavaVM* vm = nullptr;
-  if (!env || jvm.load() || env->GetJavaVM(&vm) != JNI_OK) return;
-  jvm.store(vm);
+  if (env && env->GetJavaVM(&vm) == JNI_OK) InitGlobalJVM(vm);
 }
 
 namespace {

@@ -4,6 +4,8 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/policies.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -81,6 +83,11 @@ int XAttrOp::Finish(VexClient& client, int err) {
     TRACE(Client, DEBUG, "%s failed, error %s(%d), Fid %u.%u.%u", route.name, STRERROR(err), err,
           fid.cid, fid.cinum, fid.uniq);
     return err;
+  }
+  if (route.isUpdate && name == "ace") {
+    // Others may walk through a directory now, or nobody.
+    client.names().ForgetAll();
+    client.itab().Invalidate(fid, /*force=*/true);
   }
   if (kind == kGet) {
     auto& reply = Reply<GetXAttrResponse>();

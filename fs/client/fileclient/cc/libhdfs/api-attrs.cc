@@ -184,8 +184,7 @@ tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path) {
 
 // ---- Ids, and the ZUVE -----------------------------------------------------------------------
 
-// For calls that tell a missing handle by an error of its own.
-static VexClient* ClientOrEbadf(hdfsFS fs) {
+VexClient* vexa::fs::ClientOrEbadf(hdfsFS fs) {
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) {
     TRACE(LibHdfsApi, ERROR, "Invalid VexClient object");

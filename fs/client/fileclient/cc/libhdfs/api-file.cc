@@ -142,14 +142,15 @@ bool EndWasOld(InodePlus& stream, uint64_t pos) {
 
 }  // namespace
 
+int64_t vexa::fs::ReadOn(InodePlus& stream, void* buffer, uint32_t length) {
+  const int64_t bytes = stream.read(buffer, length);
+  const bool more = bytes == 0 && length && EndWasOld(stream, stream.Tell());
+  return more ? stream.read(buffer, length) : bytes;
+}
+
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {
   if (CheckRead(fs, file, buffer, length) != 0) return -1;
-  if (length == 0) return 0;
-  InodePlus& stream = *file->file;
-  const auto count = static_cast<uint32_t>(length);
-  int64_t bytes = stream.read(buffer, count);
-  if (bytes == 0 && EndWasOld(stream, stream.Tell())) bytes = stream.read(buffer, count);
-  return Bytes(bytes);
+  return length ? Bytes(ReadOn(*file->file, buffer, static_cast<uint32_t>(length))) : 0;
 }
 
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length) {

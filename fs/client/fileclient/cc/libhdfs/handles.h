@@ -39,6 +39,12 @@ void SetFSHandleType(hdfsFS fs, hdfsHandleType type);
 // The client, with the handle's user installed on the calling thread. Null, with a trace and
 // EINVAL, without a handle.
 VexClient* GetVexClntFromFS(hdfsFS fs);
+// For calls that tell a missing handle by an error of its own, EBADF.
+VexClient* ClientOrEbadf(hdfsFS fs);
+
+// Reads on at the stream's position, as InodePlus::read does; also what was added to the file since
+// its end was last seen.
+int64_t ReadOn(InodePlus& stream, void* buffer, uint32_t length);
 
 // ---- Ends of a call
 

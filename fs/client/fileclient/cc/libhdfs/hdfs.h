@@ -144,6 +144,10 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length);
 
+/* Return 1 for a file that was opened with O_RDONLY, or with O_WRONLY; else 0. */
+int hdfsFileIsOpenForRead(hdfsFile file);
+int hdfsFileIsOpenForWrite(hdfsFile file);
+
 /* Returns 0 when the servers have all that was written, else -1 with the error of a write. */
 int hdfsFlush(hdfsFS fs, hdfsFile file);
 /* Returns 0; the position may lie behind the end of the file. */
@@ -165,6 +169,29 @@ int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength);
 
 /* Returns the rights (1 to read, 4 to modify) that a file opened with these flags needs. */
 int getVexaAccessBits(int flags);
+
+/* ---- Reading into buffers of the library ------------------------------------------------------*/
+
+struct hadoopRzOptions;
+struct hadoopRzBuffer;
+
+/* Returns the next bytes of a file that was opened with O_RDONLY, at most `maxLength`, for
+ * hadoopRzBufferFree; NULL with an errno. No options are needed: `opts` may be NULL. */
+struct hadoopRzBuffer* hadoopReadZero(hdfsFile file, struct hadoopRzOptions* opts,
+                                      int32_t maxLength);
+/* Returns how many there are: 0 at the end of the file. */
+int32_t hadoopRzBufferLength(const struct hadoopRzBuffer* buffer);
+/* Returns the bytes; NULL at the end of the file. */
+const void* hadoopRzBufferGet(const struct hadoopRzBuffer* buffer);
+/* Returns nothing. */
+void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
+
+/* As hdfsRead; EBADF without a file. */
+tSize readDirect(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
+/* Returns whether hdfsRead reads with readDirect: 0, unless somebody said so. */
+int hdfsFileUsesDirectRead(hdfsFile file);
+/* Returns nothing. */
+void hdfsFileDisableDirectRead(hdfsFile file);
 
 /* ---- Names ------------------------------------------------------------------------------------*/
 
@@ -226,6 +253,39 @@ int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, cha
  * ERANGE when `size` is less; ENODATA without such an attribute. */
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
+/* ---- Access control expressions ---------------------------------------------------------------
+ *
+ * They say who may do what with a file or directory, besides its mode, as in
+ * "u:alice | (g:staff & !r:guest)". The terms are a user, group or role (u:, g:, r:), times since
+ * the last change or read in days or seconds (m:30d, a:60s), a size in b, k, m or g (s:10k), and
+ * everybody (p), by itself.
+ *
+ * Links are followed, at most 8 to a file (EINVAL). */
+
+typedef struct {
+  char* readAce;
+  char* writeAce;
+  char* executeAce;
+  char* addChildAce; /* the last four are for directories */
+  char* deleteChildAce;
+  char* lookupAce;
+  char* readDirAce;
+} hdfsFileAces;
+
+/* These two return 0 or a positive errno, and set errno to it; EBADF for a NULL handle. */
+
+/* Points the fields of `faces` at texts in `aceBuf`; fields without an expression stay as they are.
+ * ERANGE unless the buffer has room for all texts and 10 bytes for each. */
+int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces);
+/* `isSet` replaces all expressions of the file; otherwise those for which `faces` has NULL stay.
+ * `isRecursive` gives what results to everything below a directory, too, also through links; the
+ * first failure ends that. EINVAL for a malformed expression, ENOENT for an unknown user or group,
+ * ENOSYS when the cluster doesn't support them. */
+int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive);
+
+/* Returns 0. Removes all expressions of a file; ENODATA when it has none, EBADF as above. */
+int hdfsDeleteAces(hdfsFS fs, const char* path);
+
 /* ---- Where things are -------------------------------------------------------------------------*/
 
 /* Returns, for hdfsFreeHosts, the names of the hosts that hold each chunk of the range: lists that
@@ -255,6 +315,31 @@ int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path);
 /* The name of a table's index. `name` has room for 256 bytes. */
 int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, uint32_t Ic,
                              uint32_t Ii, uint32_t Iu, char* name);
+
+/* ---- For programs with a Java virtual machine ---------------------------------------------------
+ *
+ * In others these fail with errno 255. Java exceptions are printed; errno tells the kind. */
+
+/* Return 0 or a positive errno: what Java's configuration says. */
+
+/* `val` receives a text for hdfsConfStrFree, or NULL when the key has no value. */
+int hdfsConfGetStr(const char* key, char** val);
+/* `val` holds the default, and stays when the key has no value. */
+int hdfsConfGetInt(const char* key, int32_t* val);
+/* Returns nothing. */
+void hdfsConfStrFree(char* val);
+
+/* Returns 0. Java's local sockets may then lie in any directory. */
+int hdfsDisableDomainSocketSecurity(void);
+
+/* Returns options for hadoopRzOptionsFree, or NULL. hadoopReadZero accepts and doesn't use them. */
+struct hadoopRzOptions* hadoopRzOptionsAlloc(void);
+/* Return 0. `className` is a Java class, "java/lang/Object", or NULL for none; EINVAL when there is
+ * no such class. */
+int hadoopRzOptionsSetSkipChecksum(struct hadoopRzOptions* opts, int skip);
+int hadoopRzOptionsSetByteBufferPool(struct hadoopRzOptions* opts, const char* className);
+/* Returns nothing. */
+void hadoopRzOptionsFree(struct hadoopRzOptions* opts);
 
 /* ---- For services of the platform -------------------------------------------------------------*/
 

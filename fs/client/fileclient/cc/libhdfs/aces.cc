@@ -1,0 +1,234 @@
+// Access control expressions of files in the C file API.
+
+#include <cerrno>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/links.h"
+#include "fs/client/fileclient/cc/readdir.h"
+#include "fs/client/fileclient/cc/xattr_aces.h"
+#include "fs/client/fileclient/cc/xattrs.h"
+#include "fs/common/ace/aceutils.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
+using namespace vexa::fs;
+
+namespace {
+
+constexpr char kAces[] = "ace";  // the attribute that holds them
+
+// ---- Finding files ---------------------------------------------------------------------------
+
+constexpr int MAX_SYMLINK_HEIGHT = 8;
+
+struct Place {
+  VexClient* client;
+  std::string path;
+  std::shared_ptr<VexClient> use = {};  // when the path led into another cluster
+};
+
+// Where a link leads. Targets in other clusters stay as they are.
+std::string Follow(const PathTry& at, std::string_view target, bool* otherCluster) {
+  const LinkTarget to = ClassifyTarget(target, at.client.clusterPath());
+  *otherCluster = to.kind == LinkTarget::kOtherCluster;
+  if (*otherCluster) return std::string(target);
+  std::string_view directory, name;
+  if (to.kind == LinkTarget::kRelative) SplitPath(at.path, &directory, &name);
+  return std::string(directory) + '/' + std::string(to.path);
+}
+
+// Follows links that end the path, then runs `op`. Afterwards `place` is the file's own.
+int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& file)>& op) {
+  for (int links = 0; links <= MAX_SYMLINK_HEIGHT; ++links) {
+    if (place->path.size() >= kMaxPath) return ENAMETOOLONG;
+    std::string next;
+    ClientUse other;
+    const int err = RunOnPath(
+        place->client, place->path,
+        [&](PathTry& at) -> int {
+          next.clear();
+          place->path = at.path;
+          WalkResult found;
+          // Whether a file has expressions is asked for, not remembered.
+          int err = at.Lookup({.resolveLast = false, .needAttrs = true, .skipCache = true}, &found);
+          if (err) return err;
+          if (!found.attr.isSymboliclink()) return op(at, found);
+          std::string target;
+          if ((err = Readlink(at.client, found.fid, &target))) return err;
+          bool otherCluster;
+          next = Follow(at, target, &otherCluster);
+          if (!otherCluster) return 0;
+          at.trailPath = std::exchange(next, {});
+          return ErrOtherCluster;
+        },
+        &other);
+    if (other) {
+      place->use = std::move(other);
+      place->client = place->use.get();
+    }
+    if (err || next.empty()) return err;
+    place->path = std::move(next);
+  }
+  TRACE(LibHdfsApi, ERROR, "Too many levels of symbolic links for path");
+  return EINVAL;
+}
+
+// ---- Between the caller's texts and messages -------------------------------------------------
+
+constexpr struct {
+  FSAccessType type;
+  char* hdfsFileAces::*text;
+} kFields[] = {
+    {AceRead, &hdfsFileAces::readAce},
+    {AceWrite, &hdfsFileAces::writeAce},
+    {AceExecute, &hdfsFileAces::executeAce},
+    {AceAddChild, &hdfsFileAces::addChildAce},
+    {AceDeleteChild, &hdfsFileAces::deleteChildAce},
+    {AceLookupDir, &hdfsFileAces::lookupAce},
+    {AceReadDir, &hdfsFileAces::readDirAce},
+};
+
+int fillSetAces(const hdfsFileAces& faces, FileACEs* aces) {
+  bool any = false;
+  for (const auto& field : kFields) any |= faces.*field.text && *(faces.*field.text);
+  if (!any) return 0;
+  for (const auto& field : kFields) {
+    if (!(faces.*field.text)) continue;
+    FileACE* const ace = aces->add_aces();
+    ace->set_accesstype(field.type);
+    if (const int err = AceUtils::ToPostFix(faces.*field.text, ace->mutable_boolexp())) return err;
+  }
+  return 0;
+}
+
+// Nothing is changed after an error.
+int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* faces) {
+  constexpr size_t PADDING_BUF_LEN = 5;  // behind each text; callers are asked for twice that
+  std::vector<std::string> texts;
+  size_t needed = 0;
+  const FileACEs known = AcesToStore(aces);
+  for (const auto& field : kFields) {
+    std::string& text = texts.emplace_back();
+    for (const FileACE& ace : known.aces()) {
+      if (ace.accesstype() != field.type) continue;
+      if (const int err = AceUtils::ToInfix(ace.boolexp(), &text)) {
+        TRACE(LibHdfsApi, ERROR, "Converting postfix: %s to infix failed", ace.boolexp().c_str());
+        return err;
+      }
+      needed += text.size() + 2 * PADDING_BUF_LEN;
+    }
+  }
+  if (size < needed) {
+    TRACE(LibHdfsApi, ERROR, "Insufficient ace buffer");
+    return ERANGE;
+  }
+  for (size_t i = 0; i < texts.size(); ++i) {
+    if (texts[i].empty()) continue;
+    memcpy(buffer, texts[i].c_str(), texts[i].size() + 1);
+    faces->*kFields[i].text = buffer;
+    buffer += texts[i].size() + PADDING_BUF_LEN;
+  }
+  return 0;
+}
+
+// ---- Storing ---------------------------------------------------------------------------------
+
+int Store(PathTry& at, const WalkResult& file, const std::string& aces) {
+  if (!file.attr.isRegular() && !file.attr.isDirectory()) return EINVAL;
+  const int err = SetXAttr(at.client, file.fid, kAces, aces);
+  if (err == ENOSYS) {
+    TRACE(LibHdfsApi, ERROR,
+          "FileAce feature is not supported. Please enable ZUVE feature - "
+          "\"brenn.feature.fileace.support\"");
+  }
+  return err;
+}
+
+// The file, and if wanted what is below it: first a directory, then its entries in their order.
+// Links are followed, also out of the tree.
+int setAce(Place top, const std::string& aces, bool recursive) {
+  std::vector<Place> left = {std::move(top)};
+  std::set<std::pair<std::string, Fid>> directories;  // links can lead back
+  while (!left.empty()) {
+    Place place = std::move(left.back());
+    left.pop_back();
+    std::vector<VexClntFileAttr> entries;
+    const int err = OnFile(&place, [&](PathTry& at, const WalkResult& file) {
+      const bool enter = recursive && file.attr.isDirectory();
+      const std::pair id(at.client.clusterName(), file.fid);
+      if (enter && directories.contains(id)) return 0;
+      int err = Store(at, file, aces);
+      if (!err && enter) err = Readdir(at.client, file.fid, {.needAttrs = false}, &entries);
+      if (!err && enter) directories.insert(id);
+      return err;
+    });
+    if (err) {
+      TRACE(LibHdfsApi, ERROR, "setAce: failed for path: %s with error: %s(%d)", place.path.c_str(),
+            STRERROR(err), err);
+      return err;
+    }
+    if (!place.path.ends_with('/')) place.path += '/';
+    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+      left.push_back({place.client, place.path + std::string(entry->name), place.use});
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+// ---- The calls -------------------------------------------------------------------------------
+
+int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces) {
+  Place place = {ClientOrEbadf(fs), {}};
+  if (!place.client || FromUri(path, &place.path) != 0) return errno;
+  if (!faces) return Refuse("File aces are NULL"), errno;
+  if (!aceBuf || bufLen <= 0) return Refuse("Invalid buffer"), errno;
+  std::string value;
+  int err = OnFile(&place, [&](PathTry& at, const WalkResult& file) {
+    return file.attr.hasAce ? GetXAttr(at.client, file.fid, kAces, &value) : 0;
+  });
+  FileACEs aces;
+  if (!err && !aces.ParseFromString(value)) {
+    TRACE(LibHdfsApi, ERROR, "getace failed, FileACEs could not be parsed");
+    err = EIO;
+  }
+  if (!err) {
+    err = fillGetAces(aces, static_cast<char*>(aceBuf), static_cast<size_t>(bufLen), faces);
+  }
+  return errno = err;
+}
+
+int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive) {
+  Place place = {ClientOrEbadf(fs), {}};
+  if (!place.client || FromUri(path, &place.path) != 0) return errno;
+  if (!faces) return Refuse("Ace list is NULL"), errno;
+  FileACEs aces;
+  int err = fillSetAces(*faces, &aces);
+  if (!err && !isSet) {
+    // Those of the file that will get them, rather than of a link to it.
+    err = OnFile(&place, [](PathTry&, const WalkResult&) { return 0; });
+    if (!err) err = MergeCurrentFileAces(*place.client, place.path, &aces);
+  }
+  if (!err) err = setAce(std::move(place), AcesToStore(aces).SerializeAsString(), isRecursive);
+  return errno = err;
+}
+
+int hdfsDeleteAces(hdfsFS fs, const char* path) {
+  Place place = {ClientOrEbadf(fs), {}};
+  if (!place.client || FromUri(path, &place.path) != 0) return -1;
+  return Result(OnFile(&place, [](PathTry& at, const WalkResult& file) {
+    if (!file.attr.isRegular() && !file.attr.isDirectory()) return EINVAL;
+    return RemoveXAttr(at.client, file.fid, kAces);
+  }));
+}

@@ -1,0 +1,102 @@
+// Functions of the C file API for programs that run a Java virtual machine, too.
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "fs/client/fileclient/cc/jni_common.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/libhdfs/jni_helper.h"
+
+using namespace vexa::fs;
+
+// ---- Java's configuration --------------------------------------------------------------------
+
+constexpr char kConfiguration[] = "org/apache/hadoop/conf/Configuration";
+
+int hdfsConfGetStr(const char* key, char** val) {
+  JavaScope java;
+  if (!java) return errno;
+  if (!key || !val) return Refuse("NULL key or value"), errno;
+  const jobject conf = java.New(kConfiguration);
+  if (const int err = java.Caught("hdfsConfGetStr(%s): new Configuration", key)) return err;
+  const jmethodID get = java.Method(conf, "get", "(Ljava/lang/String;)Ljava/lang/String;");
+  const jstring name = get ? java->NewStringUTF(key) : nullptr;
+  const jobject found = name ? java->CallObjectMethod(conf, get, name) : nullptr;
+  if (const int err = java.Caught("hdfsConfGetStr(%s): hadoopConfGetStr", key)) return err;
+  std::string text;
+  *val = nullptr;
+  if (!found) return 0;
+  if (FromJava(java.get(), static_cast<jstring>(found), &text)) *val = strdup(text.c_str());
+  return *val ? 0 : errno = ENOMEM;
+}
+
+int hdfsConfGetInt(const char* key, int32_t* val) {
+  JavaScope java;
+  if (!java) return errno;
+  if (!key || !val) return Refuse("NULL key or value"), errno;
+  const jobject conf = java.New(kConfiguration);
+  if (const int err = java.Caught("hdfsConfGetInt(%s): new Configuration", key)) return err;
+  const jmethodID get = java.Method(conf, "getInt", "(Ljava/lang/String;I)I");
+  const jstring name = get ? java->NewStringUTF(key) : nullptr;
+  const jint found = name ? java->CallIntMethod(conf, get, name, jint{*val}) : 0;
+  if (const int err = java.Caught("hdfsConfGetInt(%s): hadoopConfGetInt", key)) return err;
+  *val = found;
+  return 0;
+}
+
+void hdfsConfStrFree(char* val) { free(val); }
+
+int hdfsDisableDomainSocketSecurity() {
+  JavaScope java;
+  if (!java) return -1;
+  const jclass socket = java->FindClass("org/apache/hadoop/net/unix/DomainSocket");
+  const jmethodID disable =
+      socket ? java->GetStaticMethodID(socket, "disableBindPathValidation", "()V") : nullptr;
+  if (disable) java->CallStaticVoidMethod(socket, disable);
+  return java.Caught("DomainSocket#disableBindPathValidation") ? -1 : 0;
+}
+
+// ---- Options of reads, which this library's files have no use for ------------------------------
+
+struct hadoopRzOptions {
+  bool skipChecksums = false;
+  jobject byteBufferPool = nullptr;  // a global reference
+};
+
+hadoopRzOptions* hadoopRzOptionsAlloc() {
+  const JavaScope java;
+  return java ? new hadoopRzOptions : nullptr;
+}
+
+int hadoopRzOptionsSetSkipChecksum(hadoopRzOptions* opts, int skip) {
+  const JavaScope java;
+  if (!java) return -1;
+  opts->skipChecksums = skip;
+  return 0;
+}
+
+int hadoopRzOptionsSetByteBufferPool(hadoopRzOptions* opts, const char* className) {
+  JavaScope java;
+  if (!java) return -1;
+  jobject pool = nullptr;
+  if (className) {
+    const jobject made = java.New(className);
+    if (java.Caught("hadoopRzOptionsSetByteBufferPool(className=%s)", className)) {
+      return Fail(EINVAL);
+    }
+    pool = java->NewGlobalRef(made);
+    if (!pool) return Fail(ENOMEM);
+  }
+  if (opts->byteBufferPool) java->DeleteGlobalRef(opts->byteBufferPool);
+  opts->byteBufferPool = pool;
+  return 0;
+}
+
+void hadoopRzOptionsFree(hadoopRzOptions* opts) {
+  const JavaScope java;
+  if (!java || !opts) return;
+  if (opts->byteBufferPool) java->DeleteGlobalRef(opts->byteBufferPool);
+  delete opts;
+}
