@@ -14,7 +14,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -46,20 +46,9 @@ TEST(SliceAt, DividesFiles) {
   }
 }
 
-class FidmapTest : public testing::Test {
+class FidmapTest : public test::ClientTest {
  protected:
   static constexpr uint64_t kChunk = 65536;
-
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
 
   void SetUp() override {
     file_ = test::NewFile(*client_, {.chunkSize = kChunk, .dataInPrimaryFid = false});
@@ -78,12 +67,8 @@ class FidmapTest : public testing::Test {
   }
   static size_t Fetches() { return cluster_->Requests(FileServerProgramId, GetFidMapProc).size(); }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   InodeRef file_;
 };
-test::LocalCluster* FidmapTest::cluster_ = nullptr;
-VexClient* FidmapTest::client_ = nullptr;
 
 TEST_F(FidmapTest, OneRequestFor64Chunks) {
   const Fid last = Look(64 * kChunk, true).fid;  // makes chunk 64

@@ -22,7 +22,7 @@
 #include "fs/proto/sorngateway.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
@@ -31,19 +31,8 @@ using namespace sorngateway;
 
 constexpr int kGateway = SORNGatewayServerProgramId;
 
-class GatewayTest : public testing::Test {
+class GatewayTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-
   void SetUp() override {
     time_.SkipSleeps();
     path_ = std::string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
@@ -87,14 +76,10 @@ class GatewayTest : public testing::Test {
     return done.err;
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   clk::TestTime time_;
   std::string path_;
   Fid file_;
 };
-test::LocalCluster* GatewayTest::cluster_ = nullptr;
-VexClient* GatewayTest::client_ = nullptr;
 
 TEST(GatewayRules, TriesAndPauses) {
   const struct {

@@ -23,7 +23,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
@@ -429,27 +429,11 @@ class Real {
 
 // ---- Both together ---------------------------------------------------------------------------
 
-class NamespaceModelTest : public testing::Test {
+class NamespaceModelTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-
   void Run(uint32_t seed, const struct Weather& weather);
   void Compare(Model& model, Real& real, const std::string& path);
-
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
 };
-test::LocalCluster* NamespaceModelTest::cluster_ = nullptr;
-VexClient* NamespaceModelTest::client_ = nullptr;
 
 struct Step {
   std::string text;

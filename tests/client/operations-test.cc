@@ -22,25 +22,14 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/manyfiles.h"
 
 namespace vexa::fs {
 namespace {
 
-class OperationsTest : public testing::Test {
+class OperationsTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-
   // Each test has a directory of its own.
   void SetUp() override {
     path_ = std::string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
@@ -71,13 +60,9 @@ class OperationsTest : public testing::Test {
     return cluster_->Requests(FileServerProgramId, procedure).size();
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   std::string path_;
   Fid dir_;
 };
-test::LocalCluster* OperationsTest::cluster_ = nullptr;
-VexClient* OperationsTest::client_ = nullptr;
 
 TEST_F(OperationsTest, MainRoad) {
   const InodeRef made = Create(dir_, "file");

@@ -18,24 +18,13 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
 
-class PathsTest : public testing::Test {
+class PathsTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-
   // Paths in the tests begin below a directory of their own.
   void SetUp() override {
     static int number = 0;
@@ -89,12 +78,8 @@ class PathsTest : public testing::Test {
     return tree;
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   std::string base_;
 };
-test::LocalCluster* PathsTest::cluster_ = nullptr;
-VexClient* PathsTest::client_ = nullptr;
 
 using TreeMap = std::map<std::string, std::string>;
 

@@ -20,26 +20,15 @@
 #include "fs/proto/policyserver.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
 
 constexpr char kPolicies[] = "security.vexa.policy";
 
-class PoliciesTest : public testing::Test {
+class PoliciesTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-
   void SetUp() override {
     path_ = std::string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     dir_ = MakeDir(path_);
@@ -62,14 +51,10 @@ class PoliciesTest : public testing::Test {
     return cluster_->Requests(program, procedure).size();
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   std::string path_;
   Fid dir_;
   Fid file_;
 };
-test::LocalCluster* PoliciesTest::cluster_ = nullptr;
-VexClient* PoliciesTest::client_ = nullptr;
 
 // ---- Policies
 

@@ -16,7 +16,7 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -25,18 +25,8 @@ namespace {
 constexpr uint64_t kChunk = 1 << 18;
 
 // Every test runs on both roads.
-class ReadRpcTest : public testing::TestWithParam<bool> {
+class ReadRpcTest : public test::ClientTest, public testing::WithParamInterface<bool> {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
   void SetUp() override { g_clientSettings.configuredLocalIO = false; }
   void TearDown() override { cluster_->Heal(); }
 
@@ -70,12 +60,8 @@ class ReadRpcTest : public testing::TestWithParam<bool> {
     return requests;
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   static ReadOutcome outcome_;
 };
-test::LocalCluster* ReadRpcTest::cluster_ = nullptr;
-VexClient* ReadRpcTest::client_ = nullptr;
 ReadOutcome ReadRpcTest::outcome_;
 
 INSTANTIATE_TEST_SUITE_P(Roads, ReadRpcTest, testing::Bool(), [](const auto& info) {

@@ -27,7 +27,7 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -77,18 +77,8 @@ TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
   }
 }
 
-class WritesTest : public testing::Test {
+class WritesTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
   void TearDown() override { cluster_->Heal(); }
 
   // From the servers.
@@ -107,12 +97,7 @@ class WritesTest : public testing::Test {
     }
     return requests;
   }
-
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
 };
-test::LocalCluster* WritesTest::cluster_ = nullptr;
-VexClient* WritesTest::client_ = nullptr;
 
 TEST_F(WritesTest, FromFrontToBack) {
   for (const bool local : {false, true}) {

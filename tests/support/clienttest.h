@@ -1,0 +1,29 @@
+// For tests of the client: a local cluster and a client of it, which all tests of a suite share.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::test {
+
+class ClientTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    client_ = fs::connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
+  static void TearDownTestSuite() {
+    fs::ReleaseClient(client_, fs::WhenUnused::kPurge);
+    delete cluster_;
+  }
+
+  static inline LocalCluster* cluster_ = nullptr;
+  static inline fs::VexClient* client_ = nullptr;
+};
+
+}  // namespace vexa::test
