@@ -124,10 +124,17 @@ const Row kRows[] = {
     {"all away for a while", true, kRead, {{"", -1, 3}}, 0, "0120", 2 + 5 + 3},
 
     {"the next node is the master", false, kMaster, {{"zuve0", EROFS}, {"zuve1", 0}}, 0, "01", 0},
+    {"the master was away just now",
+     false,
+     kMaster,
+     {{"zuve0", -1, 1}, {"zuve1", -1, 1}, {"zuve2", EROFS}},
+     0,
+     "0120",
+     0},
     {"a reader is sent to the master", true, kRead, {{"zuve0", EROFS}}, 0, "01", 0},
     {"no master", false, kMaster, {{"", EROFS}}, EROFS, "0120120", 5},
     // The renewal of the list puts the first node first again.
-    {"no master for a while", true, kMaster, {{"", EROFS, 8}}, 0, "01201200120", 5 + 7},
+    {"no master for a while", true, kMaster, {{"", EROFS, 8}}, 0, "01201200120", 5 + 1},
 
     {"master starts", true, kMaster, {{"zuve0", ESRCH, 3}}, 0, "0000", 1 + 2 + 3},
     {"node starts", true, kRead, {{"zuve0", ESRCH}}, 0, "01", 0},

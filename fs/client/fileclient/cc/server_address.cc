@@ -68,7 +68,8 @@ class PortGroups {
 };
 
 uint16_t RdmaPort(const Server& server, int position) {
-  return position < server.rdmaports_size() ? static_cast<uint16_t>(server.rdmaports(position)) : 0;
+  const uint32_t port = position < server.rdmaports_size() ? server.rdmaports(position) : 0;
+  return port <= UINT16_MAX ? static_cast<uint16_t>(port) : 0;
 }
 
 }  // namespace

@@ -67,9 +67,9 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
         if (s.node == node) s.invalidSinceMs = now;
       }
     }
-    // The next one in order, or else the one that failed longest ago.
+    // Of the others, the next one in order, or else the one that failed longest ago.
     int next = current + 1;
-    for (int i = current + 1; i <= current + n; ++i) {
+    for (int i = current + 1; i <= current + std::max(n - 1, 1); ++i) {
       const auto inOrder = [&](const Slot& s) {
         return s.invalidSinceMs == 0 || now - s.invalidSinceMs >= kInvalidMs;
       };
@@ -79,7 +79,9 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
     }
     current = next % n;
   }
-  if (found && ++tries->moves <= 2 * n) return false;
+  // One that has failed of late may well be the master by now, as others are there again.
+  const bool worthwhile = found || why.step == ZuveStep::kNextMaster;
+  if (worthwhile && ++tries->moves <= 2 * n) return false;
   tries->moves = 0;
   return true;
 }

@@ -68,8 +68,10 @@ ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const Zuv
     return {.step = ZuveStep::kDone, .error = away && !rules.tellWhy ? EAGAIN : before.error};
   }
   int seconds = 0;
-  if (allZuvesChecked || (hard && before.noAnswer)) {
+  if (before.noAnswer && hard) {
     seconds = ZuveFastBackoffSecs(allZuvesChecked, tries->count, hard);
+  } else if (allZuvesChecked) {
+    seconds = 1;  // they are there, and will soon have a master
   }
   return {.step = ZuveStep::kSameZuve, .error = before.error, .delay = {.ms = seconds * kSecond}};
 }
