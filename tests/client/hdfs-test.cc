@@ -170,6 +170,21 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   EXPECT_EQ(hdfsDisconnect(users[2].fs), 0);
 }
 
+// ---- What calls cost
+
+TEST_F(HdfsTest, ASmallFileTakesFewRequests) {
+  for (const int flags : {O_WRONLY, O_RDONLY}) {
+    char byte = 'x';
+    cluster_->Log();
+    hdfsFile file = hdfsOpenFile(fs_, "/small", flags, 0, 0, 0);
+    ASSERT_NE(file, nullptr);
+    EXPECT_EQ(flags ? hdfsWrite(fs_, file, &byte, 1) : hdfsRead(fs_, file, &byte, 1), 1);
+    EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+    EXPECT_LE(cluster_->Requests(FileServerProgramId).size(), 4u);
+  }
+  cluster_->Order("log off");
+}
+
 // ---- Servers that come and go ----------------------------------------------------------------
 
 TEST_F(HdfsTest, AFileIsWholeWhateverServerStops) {
@@ -331,7 +346,8 @@ TEST_F(HdfsTest, ManyThreadsWhileServersStopAndStart) {
   const auto end = Clock::now() + std::chrono::milliseconds(seconds ? seconds * 1000 : 1500);
   // Never both file servers at a time: one of them has to have the data.
   const char* const servers[] = {"fs0", "zuve0", "fs1", "zuve1", "zuve2"};
-  for (int turn = 0; Clock::now() < end && !stress.failed(); ++turn) {
+  const auto isOver = [&] { return Clock::now() >= end && stress.operations() > 2000; };
+  for (int turn = 0; !isOver() && !stress.failed(); ++turn) {
     const char* const server = servers[turn % 5];
     cluster_->Stop(server);
     std::this_thread::sleep_for(std::chrono::milliseconds(turn * 37 % 200));
@@ -343,7 +359,6 @@ TEST_F(HdfsTest, ManyThreadsWhileServersStopAndStart) {
   const hdfsFS other = hdfsConnectNewInstance("local", 0);
   stress.CheckAll(other);
   EXPECT_EQ(hdfsDisconnect(other), 0);
-  EXPECT_GT(stress.operations(), 1000u);
   printf("%lu operations\n", stress.operations());
 }
 
