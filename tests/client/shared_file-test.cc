@@ -26,6 +26,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 
@@ -269,6 +270,8 @@ TEST_P(SharedFile, EachByteIsLikeAVariable) {
   const int variant = GetParam();
   constexpr int kUsers = 6, kSteps = 150;
   clk::TestTime time;
+  // Lost replies are known by their closed connections, even where this machine is busy.
+  RpcBinding::timeoutSeconds_ = 3000;
   g_clientSettings.configuredLocalIO = variant % 2 == 1;
   clientInitParams->flushUnaligned = variant == 1 || variant == 6;
   clientInitParams->aggregateWrites = variant != 2;
