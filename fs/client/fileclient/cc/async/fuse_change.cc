@@ -180,6 +180,12 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   }
   void Run(int) {
     if (op.attr.mask == 0) return Do<&SetAttrCall::Read>(&present);
+    if (op.attr.mask & TruncateBit) {
+      // In turn with what others are writing there.
+      return DoWaiting<&SetAttrCall::Changed>([this] {
+        return SetAttr(client(), op.fid, op.attr, op.checkOwner, true, &op.attr);
+      });
+    }
     if (!HasPendingBuffers(client(), op.fid)) return Flushed(0);
     DoWaiting<&SetAttrCall::Flushed>([this] { return FlushBuffers(client(), op.fid); });
   }
