@@ -3,7 +3,9 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
 #include <map>
+#include <set>
 #include <string>
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -36,12 +38,17 @@ class AcesTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     cluster_ = new test::LocalCluster;
+    other_ = new test::LocalCluster({"--name=other"});
+    const std::string list = "/conf/vexa-clusters.conf";
+    std::ofstream(cluster_->home() + list, std::ios::app)
+        << std::ifstream(other_->home() + list).rdbuf();
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     fs_ = hdfsConnect("default", 0);
     ASSERT_NE(fs_, nullptr);
   }
   static void TearDownTestSuite() {
     hdfsDisconnect(fs_);
+    delete other_;
     delete cluster_;
   }
   void TearDown() override { cluster_->Heal(); }
@@ -79,9 +86,11 @@ class AcesTest : public testing::Test {
   static inline const Expressions kNone = {{-1, ""}};
 
   static test::LocalCluster* cluster_;
+  static test::LocalCluster* other_;
   static hdfsFS fs_;
 };
 test::LocalCluster* AcesTest::cluster_ = nullptr;
+test::LocalCluster* AcesTest::other_ = nullptr;
 hdfsFS AcesTest::fs_ = nullptr;
 
 TEST_F(AcesTest, StoredAndReadBack) {
@@ -181,6 +190,49 @@ TEST_F(AcesTest, ChainsOfLinks) {
   char buffer[10];
   hdfsFileAces found;
   EXPECT_EQ(hdfsGetAces(fs_, "/chain/self", buffer, 10, &found), EINVAL);
+}
+
+TEST_F(AcesTest, LinksIntoOtherClusters) {
+  const hdfsFS other = hdfsConnect("other", 0);
+  ASSERT_NE(other, nullptr);
+  ASSERT_EQ(hdfsCreateDirectory(fs_, "/near/sub"), 0);
+  ASSERT_EQ(hdfsCreateDirectory(other, "/far/sub"), 0);
+  Link("/near", "far", "/vexa/other/far");
+  Fid fid;
+  ASSERT_EQ(lookupattr(other->clnt, "/far", nullptr, &fid), 0);
+  ASSERT_EQ(createSymlink(*other->clnt, fid, "/vexa/local/near", "near", nullptr), 0);
+
+  ASSERT_EQ(Set("/near", {.readAce = "u:5"}, true, true), 0);
+  ASSERT_EQ(Set("/near/far/sub", {.writeAce = "u:6"}, false), 0);
+  EXPECT_EQ(Stored("/near/sub"), (Expressions{{AceRead, " u:5"}}));
+  EXPECT_EQ(Stored("/near/far/sub"), (Expressions{{AceRead, " u:5"}, {AceWrite, " u:6"}}));
+  EXPECT_LT(hdfsGetXattr(fs_, "/far/sub", "ace", nullptr, 0), 0);
+  EXPECT_GT(hdfsGetXattr(other, "/far/sub", "ace", nullptr, 0), 0);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
+}
+
+TEST_F(AcesTest, OneReplicaByPosition) {
+  Make("/replicas");
+  ASSERT_EQ(Set("/replicas", {.readAce = "u:5"}), 0);
+  std::set<std::string> servers;
+  for (const int replica : {0, 1}) {
+    cluster_->Log();
+    GetXAttrResponse found;
+    std::string trailPath;
+    EXPECT_EQ(GetXAttr(*fs_->clnt, "/replicas", "ace", &found, &trailPath, replica), 0);
+    EXPECT_FALSE(found.value().empty());
+    EXPECT_NE(found.acefid().cid(), 0u);
+    for (const test::Request& request : cluster_->Requests(FileServerProgramId, GetXAttrProc)) {
+      servers.insert(request.server);
+    }
+  }
+  EXPECT_EQ(servers.size(), 2u);
+
+  GetXAttrResponse found;
+  std::string trailPath;
+  Link("/", "elsewhere", "/vexa/other/dir");
+  EXPECT_EQ(GetXAttr(*fs_->clnt, "/elsewhere/file", "ace", &found, &trailPath), ErrOtherCluster);
+  EXPECT_EQ(trailPath, "/vexa/other/dir/file");
 }
 
 TEST_F(AcesTest, Failures) {
