@@ -5,10 +5,13 @@
 
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/server_address.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
@@ -168,6 +171,39 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(EINVAL, RefreshTickets());
   while (binding->isConnected()) std::this_thread::yield();
   EXPECT_EQ(2u, caller());
+}
+
+// Made from the ticket that the host got as one of the cluster's.
+TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
+  const uint16_t port = RpcServer::Get(0, kServer)->listenPort();
+  const std::string home = testing::TempDir() + "vexa-utility-" + std::to_string(getpid());
+  std::filesystem::create_directories(home + "/conf");
+  setenv("VEXA_HOME", home.c_str(), 1);
+  setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
+  int err = 0;
+  EXPECT_EQ(GetLocalServiceBinding(kCluster, port, &err), nullptr);
+  EXPECT_EQ(err, kRpcNoTicket);
+
+  Key zuveKey;
+  Security::GenerateRandomKey(&zuveKey);
+  Security::TicketRequest request;
+  request.uid = 88;
+  request.gids = {88};
+  request.expiryTime = Security::MAX_EXPIRY_TIME;
+  TicketAndKey ticket;
+  std::string text;
+  Security& security = *Security::GetSecurityInstance();
+  ASSERT_EQ(0, security.GenerateTicketAndKeyUsingServerKey(ZuveKey, zuveKey, request, &ticket));
+  ASSERT_EQ(0, Security::EncodeDataForWritingToKeyFile(ticket.SerializeAsString(), &text));
+  std::ofstream(home + "/conf/vexaserverticket") << kCluster << " " << text << "\n";
+  std::ofstream(home + "/conf/vexa-clusters.conf") << kCluster << " secure=true 127.0.0.1:7222\n";
+  RpcBinding* const service = GetLocalServiceBinding(kCluster, port, &err);
+  std::filesystem::remove_all(home);
+  ASSERT_NE(service, nullptr) << err;
+  uint32_t uid = 0;
+  EXPECT_EQ(0, Call(service, &uid));
+  EXPECT_EQ(88u, uid);
+  RpcThr::CloseBinding(service);
 }
 
 TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
