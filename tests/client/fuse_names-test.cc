@@ -6,9 +6,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <map>
 #include <memory>
+#include <random>
 #include <set>
 #include <string>
 #include <vector>
@@ -25,6 +28,7 @@
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/volumes.h"
+#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -57,6 +61,7 @@ class FuseNamesTest : public testing::TestWithParam<bool> {
     delete cluster_;
   }
   void SetUp() override {
+    isAsync_ = GetParam();
     ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
     FuseFid root = FuseFidOf(client().GetRootFid());
     FuseFileAttr attr;
@@ -72,7 +77,7 @@ class FuseNamesTest : public testing::TestWithParam<bool> {
   }
 
   static VexClient& client() { return *fs_->clnt; }
-  static bool isAsync() { return GetParam(); }
+  static bool isAsync() { return isAsync_; }
 
   template <typename Blocking, typename Async, typename... Args>
   static Outcome Call(Blocking blocking, Async async, Args... args) {
@@ -127,10 +132,12 @@ class FuseNamesTest : public testing::TestWithParam<bool> {
 
   static test::LocalCluster* cluster_;
   static hdfs_internal* fs_;
+  static bool isAsync_;  // the form to call
   FuseFid dir_ = {};
 };
 test::LocalCluster* FuseNamesTest::cluster_ = nullptr;
 hdfs_internal* FuseNamesTest::fs_ = nullptr;
+bool FuseNamesTest::isAsync_ = false;
 
 INSTANTIATE_TEST_SUITE_P(Forms, FuseNamesTest, testing::Bool(),
                          [](const auto& form) { return form.param ? "Async" : "Blocking"; });
@@ -536,6 +543,156 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
       }
     }
   }
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
+// A server that has removed a name, but could not say so, is asked again.
+TEST_P(FuseNamesTest, LostReplyOfARemoval) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  FuseFid file = FuseFidOf(MakeFile("file")->primaryFid());
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = UnlinkProc, .reply = false, .close = true});
+  EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
+  EXPECT_TRUE(Names(dir_).empty());
+}
+
+// ---- Everything together ---------------------------------------------------------------------
+
+struct Node {
+  FuseFid fid = {};
+  char type = 'd';
+  std::map<std::string, std::shared_ptr<Node>> entries = {};
+};
+using NodeRef = std::shared_ptr<Node>;
+
+void Directories(const NodeRef& top, std::vector<NodeRef>* dirs) {
+  dirs->push_back(top);
+  for (const auto& [name, node] : top->entries) {
+    if (node->type == 'd') Directories(node, dirs);
+  }
+}
+
+// Random changes in a tree, in both forms by turns, while some files are open.
+TEST_P(FuseNamesTest, AgreesWithAModel) {
+  g_clientSettings.usePhantomFilesDir = true;
+  std::mt19937 random(isAsync() ? 1 : 2);
+  const NodeRef top = std::make_shared<Node>(Node{.fid = dir_});
+  struct Open {
+    NodeRef node;
+    std::unique_ptr<InodePlus> stream;
+  };
+  std::vector<Open> open;
+  std::map<int, int> errors;
+  for (int step = 0; step < 3000 && !HasFailure(); ++step) {
+    std::vector<NodeRef> dirs;
+    Directories(top, &dirs);
+    const auto pick = [&] { return dirs[random() % dirs.size()]; };
+    const NodeRef dir = pick(), other = pick();
+    const std::string name(1, static_cast<char>('a' + random() % 4));
+    const std::string newName(1, static_cast<char>('a' + random() % 4));
+    const auto there = dir->entries.find(name);
+    const NodeRef node = there == dir->entries.end() ? nullptr : there->second;
+    const auto isOpen = [&](const NodeRef& n) {
+      return std::any_of(open.begin(), open.end(), [&](const Open& o) { return o.node == n; });
+    };
+    isAsync_ = random() % 2;
+    const int what = static_cast<int>(random() % 9);
+    SCOPED_TRACE("step " + std::to_string(step) + " operation " + std::to_string(what) + " " +
+                 name + " " + newName + (isAsync_ ? " async" : ""));
+    FuseFid fid = {};
+    FuseFileAttr attr = {};
+    int expected = node ? EEXIST : 0;
+    int err = 0;
+    switch (what) {
+      case 0:
+        err = CALL(mkdir, &dir->fid, name.c_str(), 0, 0755, true, &fid, &attr).err;
+        if (!err) dir->entries[name] = std::make_shared<Node>(Node{.fid = fid});
+        break;
+      case 1: {
+        if (node && node->type == 'd') expected = EISDIR;
+        CreateOp op(FidOf(dir->fid), name);
+        err = CallFileServer(client(), &op);
+        if (err) break;
+        const auto file =
+            std::make_shared<Node>(Node{.fid = FuseFidOf(op.inode->primaryFid()), .type = 'f'});
+        dir->entries[name] = file;
+        if (open.size() > 8) break;
+        open.push_back({file, std::make_unique<InodePlus>(op.inode, READ_WRITE_STREAM, nullptr)});
+        break;
+      }
+      case 2:
+        err = CALL(symlink, "x", &dir->fid, name.c_str(), 0, &fid, &attr).err;
+        if (!err) dir->entries[name] = std::make_shared<Node>(Node{.fid = fid, .type = 'l'});
+        break;
+      case 3: {  // link
+        if (!node || node->type != 'f') continue;
+        expected = other->entries.count(newName) ? EEXIST : 0;
+        err = CALL(link, &node->fid, &other->fid, newName.c_str(), &attr).err;
+        if (!err) other->entries[newName] = node;
+        break;
+      }
+      case 4: {  // rename
+        const auto target = other->entries.find(newName);
+        if (target != other->entries.end() &&
+            (!node || node->type == 'd' || target->second->type == 'd' || target->second == node ||
+             isOpen(target->second))) {
+          continue;
+        }
+        std::vector<NodeRef> below;
+        if (node) Directories(node, &below);
+        if (std::count(below.begin(), below.end(), other)) continue;
+        expected = node ? 0 : ENOENT;
+        err = CALL(rename, &dir->fid, name.c_str(), &other->fid, newName.c_str()).err;
+        if (err) break;
+        dir->entries.erase(name);
+        other->entries[newName] = node;
+        break;
+      }
+      case 5: {  // remove
+        const bool recursive = random() % 4 == 0;
+        expected = !node ? ENOENT : node->entries.empty() || recursive ? 0 : ENOTEMPTY;
+        err = CALL(remove, &dir->fid, name.c_str(), node ? &node->fid : nullptr, recursive, false)
+                  .err;
+        if (!err) dir->entries.erase(name);
+        break;
+      }
+      case 6:
+      case 7: {
+        expected = node ? 0 : ENOENT;
+        err = CALL(lookup, &dir->fid, name.c_str(), &fid, &attr).err;
+        if (err || !node) break;
+        EXPECT_EQ(FidOf(fid), FidOf(node->fid));
+        EXPECT_EQ(attr.stbuf.st_mode & S_IFMT, node->type == 'd'   ? S_IFDIR
+                                               : node->type == 'l' ? S_IFLNK
+                                                                   : S_IFREG);
+        break;
+      }
+      case 8:
+        if (open.empty()) continue;
+        expected = 0;
+        err = open[step % open.size()].stream->closeFile(true);
+        open.erase(open.begin() + static_cast<int>(step % open.size()));
+        break;
+    }
+    EXPECT_EQ(err, expected);
+    ++errors[err];
+  }
+  for (const int err : {0, ENOENT, EEXIST, ENOTEMPTY}) EXPECT_GT(errors[err], 10) << err;
+
+  for (Open& o : open) EXPECT_EQ(o.stream->closeFile(true), 0);
+  open.clear();
+  client().itab().WaitForUnlinks();
+  std::vector<NodeRef> dirs;
+  Directories(top, &dirs);
+  for (const NodeRef& dir : dirs) {
+    std::set<std::string> names;
+    for (const auto& [name, node] : dir->entries) names.insert(name);
+    EXPECT_EQ(Names(dir->fid), names);
+  }
+  FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid)), phantom = {};
+  ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &phantom, nullptr), 0);
+  EXPECT_TRUE(Names(phantom).empty());
   g_clientSettings.usePhantomFilesDir = false;
 }
 

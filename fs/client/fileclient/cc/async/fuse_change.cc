@@ -180,17 +180,14 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   }
   void Run(int) {
     if (op.attr.mask == 0) return Do<&SetAttrCall::Read>(&present);
-    if (op.attr.mask & TruncateBit) {
-      // In turn with what others are writing there.
-      return DoWaiting<&SetAttrCall::Changed>([this] {
-        return SetAttr(client(), op.fid, op.attr, op.checkOwner, true, &op.attr);
-      });
+    if (!(op.attr.mask & TruncateBit) && !HasPendingBuffers(client(), op.fid)) {
+      return Do<&SetAttrCall::Changed>(&op);
     }
-    if (!HasPendingBuffers(client(), op.fid)) return Flushed(0);
-    DoWaiting<&SetAttrCall::Flushed>([this] { return FlushBuffers(client(), op.fid); });
+    // It has to take its turn among the file's writes.
+    DoWaiting<&SetAttrCall::Read>([this] {
+      return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);
+    });
   }
-  // What could not be written is for flushes and closes to tell.
-  void Flushed(int) { Do<&SetAttrCall::Changed>(&op); }
   void Changed(int err) { Tell(err, &op.attr); }
   void Read(int err) {
     present.attr.fid = op.fid;

@@ -41,7 +41,6 @@ struct SetAttrSecondaryCall : FuseTwin<SetAttrSecondaryCall> {
     return 0;
   }
   void Run(int) {
-    if (!client().itab().IsOpen(home)) return Done(0);
     DoWaiting<&SetAttrSecondaryCall::Done>([this] {
       const bool isNewToReaders = mask & (UserBit | GroupBit | ModeBit);
       int err = 0;
