@@ -584,6 +584,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
   };
   std::vector<Open> open;
   std::map<int, int> errors;
+  int numHidden = 0;
   for (int step = 0; step < 3000 && !HasFailure(); ++step) {
     std::vector<NodeRef> dirs;
     Directories(top, &dirs);
@@ -606,6 +607,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
     int err = 0;
     switch (what) {
       case 0:
+        if (!node && dirs.size() > 5) continue;
         err = CALL(mkdir, &dir->fid, name.c_str(), 0, 0755, true, &fid, &attr).err;
         if (!err) dir->entries[name] = std::make_shared<Node>(Node{.fid = fid});
         break;
@@ -654,6 +656,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
         expected = !node ? ENOENT : node->entries.empty() || recursive ? 0 : ENOTEMPTY;
         err = CALL(remove, &dir->fid, name.c_str(), node ? &node->fid : nullptr, recursive, false)
                   .err;
+        if (!err && node && isOpen(node)) ++numHidden;
         if (!err) dir->entries.erase(name);
         break;
       }
@@ -669,7 +672,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
         break;
       }
       case 8:
-        if (open.empty()) continue;
+        if (open.size() < 8) continue;
         expected = 0;
         err = open[step % open.size()].stream->closeFile(true);
         open.erase(open.begin() + static_cast<int>(step % open.size()));
@@ -679,10 +682,12 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
     ++errors[err];
   }
   for (const int err : {0, ENOENT, EEXIST, ENOTEMPTY}) EXPECT_GT(errors[err], 10) << err;
+  EXPECT_GT(numHidden, 10);
 
   for (Open& o : open) EXPECT_EQ(o.stream->closeFile(true), 0);
   open.clear();
   client().itab().WaitForUnlinks();
+  if (HasFailure()) return;  // the model no longer tells what is there
   std::vector<NodeRef> dirs;
   Directories(top, &dirs);
   for (const NodeRef& dir : dirs) {
