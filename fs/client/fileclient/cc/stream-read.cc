@@ -86,7 +86,10 @@ class StreamAhead : public RAWorker {
 
   void Run() override {
     const ActAs as(user);
+    ReadAheadGuard* const guard = stream_->aheadGuard;
+    if (guard) guard->Lock();
     stream_->Fill(run, 0);
+    if (guard) guard->Unlock();
   }
 
   IdentityRef user;

@@ -36,11 +36,15 @@ int64_t InodePlus::write(const void* buffer, uint32_t length) {
 }
 
 int64_t InodePlus::pwrite(uint64_t pos, const void* buffer, uint32_t length) {
-  if (!Enter()) return -EBADF;
   const iovec iov = {const_cast<void*>(buffer), length};
+  return pwritev(pos, &iov, 1, length);
+}
+
+int64_t InodePlus::pwritev(uint64_t pos, const iovec* iov, int numIov, uint32_t length) {
+  if (!Enter()) return -EBADF;
   const int64_t written = inode_->writes().WriteBuffered({.startOff = pos,
-                                                          .iov = &iov,
-                                                          .numIov = 1,
+                                                          .iov = iov,
+                                                          .numIov = numIov,
                                                           .length = length,
                                                           .flushInline = flushInline,
                                                           .user = user_});

@@ -18,6 +18,7 @@ namespace vexa::fs {
 class PageCache;
 struct Page;
 struct PageRun;
+struct PagesOut;
 struct ReadArgs;
 struct WriteArgs;
 struct ReadStart;
@@ -27,6 +28,14 @@ enum hdfsStreamType : int {
   INPUT_STREAM = 1,
   OUTPUT_STREAM = 2,
   READ_WRITE_STREAM = 3,
+};
+
+// Held by threads that read ahead, around each piece.
+class ReadAheadGuard {
+ public:
+  virtual ~ReadAheadGuard() = default;
+  virtual void Lock() = 0;
+  virtual void Unlock() = 0;
 };
 
 // Belongs to the face that opened it. Several threads may use one stream; closing it waits for
@@ -53,8 +62,13 @@ class InodePlus {
   // ---- Anywhere; in parallel
   int64_t pread(uint64_t pos, void* buffer, uint32_t length);  // past the cache
   int64_t pwrite(uint64_t pos, const void* buffer, uint32_t length);
+  int64_t pwritev(uint64_t pos, const iovec* iov, int numIov, uint32_t length);
   // Through the cache, without moving the position or reading ahead.
   int64_t readll(uint64_t pos, void* buffer, uint32_t length);
+  // Hands out pages instead of copying, see pagesout.h, and returns their bytes. They stay until
+  // DropPages, which takes those of one read all at once; closing waits for it.
+  int64_t ReadPages(PagesOut* out, bool cached);
+  void DropPages(Page** pages, int count);
   // Fetches whole pieces of `size` bytes into the cache, as far as there is room. Doesn't wait.
   void readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user);
 
@@ -73,6 +87,7 @@ class InodePlus {
   std::atomic<int> cachePages{0};
   std::atomic<bool> skipCache{false};    // read past the cache: direct I/O of a mount
   std::atomic<bool> flushInline{false};  // send writes at once
+  ReadAheadGuard* aheadGuard = nullptr;  // before the first read; may be null
 
  private:
   friend class StreamUse;    // the asynchronous reads and writes
@@ -91,6 +106,9 @@ class InodePlus {
   Page* GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
   // Pages that are the caller's to fill; he keeps his reference on the first `numKept`. Waits.
   void Fill(const PageRun& run, int numKept);
+  // What the cache has room for. 0 or an errno.
+  int AddCached(PagesOut* out);
+  void ReleasePages(Page** pages, int count);
   // From the servers, after what was written here before has reached them. Waits.
   int64_t ReadSettled(const ReadArgs& args, Inode::DataVersion* before);
   // At the position, which moves. Waits.

@@ -78,12 +78,14 @@ class FuseCall : public AsyncOp<Self> {
  protected:
   // Ends the call: gives back the work area, then calls back. Some callbacks get the same number
   // for every error, `failure`; the error itself is in errno then, as with all of them.
-  void Finish(int err, int failure = 0) {
+  void Finish(int err, int failure = 0) { Tell(err && failure ? failure : err, err); }
+  // The same for callbacks that get a number of bytes.
+  void Tell(int result, int err) {
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
     Slab().Free(static_cast<Self*>(this));
     errno = err;
-    cb(arg, err && failure ? failure : err);
+    cb(arg, result);
   }
 
  private:
@@ -109,6 +111,8 @@ void fusePopulateStatMode(VexClntFileAttr* fattr, struct stat* stbuf);
 int fuseConvertToFuseFileAttrs(VexClntFileAttr* fattr, FuseFileAttr* attr);
 // Takes what `mask` selects, bits of BitMask.
 void fuseConvertToVexClntAttrs(FuseFileAttr* attr, int mask, VexClntFileAttr* fattr);
+// What a mode and a device number say of a new file that isn't a regular one.
+void FillDeviceAttrs(VexClntFileAttr* fattr, dev_t* dev, mode_t mode);
 
 // One entry of a listing, under the last component of `name`. The first form writes at the cursors
 // and moves them on: a byte with the length, the name and a zero at `fileName`.

@@ -15,6 +15,12 @@ int DoNow(VexClient& client, GetAttrWA* wa) {
   return GetAttr(client, wa->fid, &wa->attr, wa->skipCacheRead);
 }
 
+int DoNow(VexClient& client, ClientOpenWA* wa) {
+  int err = 0;
+  wa->inode = Open(client, wa->fid, wa->failIfNotRegular, &err);
+  return err;
+}
+
 int DoNow(VexClient& client, LookupFidWA* wa) {
   return LookupFid(client, wa->path, wa->options, &wa->result);
 }

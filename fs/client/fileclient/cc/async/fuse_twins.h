@@ -48,6 +48,7 @@ namespace vexa::fs {
 int DoNow(VexClient& client, FileServerOp* op);
 int DoNow(VexClient& client, XAttrOp* op);
 int DoNow(VexClient& client, GetAttrWA* wa);
+int DoNow(VexClient& client, ClientOpenWA* wa);
 int DoNow(VexClient& client, LookupFidWA* wa);
 int DoNow(VexClient& client, ClientReaddirWA* wa);  // a page for a mount, as isFuseCall tells
 int DoNow(VexClient& client, MakeHiddenWA* wa);

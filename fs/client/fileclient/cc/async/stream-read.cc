@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
+#include "fs/client/fileclient/cc/pagesout.h"
 #include "fs/client/fileclient/cc/readrpc.h"
 #include "fs/rpc/dispatch.h"
 
@@ -41,16 +42,9 @@ class StreamUse : public SlabWA {
     return true;
   }
   PageCache& cache() { return stream->cache(); }
-  // Gives back what a read has handed out, or was about to.
+  // Gives back what a read was about to hand out.
   static void Drop(InodePlus* stream, Page** pages, int count) {
-    // Private ones come last, and may be all there are.
-    int i = 0;
-    if (count > 0 && !pages[0]->isPrivate) {
-      PageCache& cache = stream->cache();
-      MutexLock lock(cache.lock());
-      for (; i < count && !pages[i]->isPrivate; ++i) cache.Drop(pages[i]);
-    }
-    for (; i < count; ++i) FreePrivatePage(pages[i]);
+    stream->ReleasePages(pages, count);
   }
   // `arg` is this: the completion frees it.
   void Post(DispatchCallback next, int result) {
@@ -171,11 +165,8 @@ void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, Dispatc
 namespace {
 
 struct ReadVWA : StreamUse {
-  iovec* iov = nullptr;  // the caller's, like `pages` and `count`
-  Page** pages = nullptr;
+  PagesOut out;  // into the caller's arrays
   int* count = nullptr;
-  int numPages = 0;
-  bool cached = true;
   bool wasOpen = true;
 
   WaiterWA waiter;
@@ -190,80 +181,38 @@ ReadVWA* Cast(void* arg) { return static_cast<ReadVWA*>(static_cast<StreamUse*>(
 
 void Finish(void* arg, int err) {
   ReadVWA* const wa = Cast(arg);
-  if (err || wa->done == 0) {
-    StreamUse::Drop(wa->stream, wa->pages, wa->numPages);
+  if (err || wa->out.done == 0) {
+    StreamUse::Drop(wa->stream, wa->out.pages, wa->out.count);
     *wa->count = 0;
     End(ReadVSlab(), wa, err, wa->wasOpen);
   } else {
-    *wa->count = wa->numPages;
-    End(ReadVSlab(), wa, static_cast<int>(wa->done), false);
+    *wa->count = wa->out.count;
+    End(ReadVSlab(), wa, static_cast<int>(wa->out.done), false);
   }
-}
-
-// Adds a filled page, whose reference is the operation's. False when there is no more to read.
-bool Add(ReadVWA* wa, Page* page) {
-  const uint32_t start = OffsetInPage(wa->what.pos + wa->done);
-  const uint32_t valid = page->validLen > start ? page->validLen - start : 0;
-  const uint32_t part = std::min(valid, wa->what.length - wa->done);
-  if (part == 0) {
-    StreamUse::Drop(wa->stream, &page, 1);
-    return false;
-  }
-  wa->pages[wa->numPages] = page;
-  wa->iov[wa->numPages++] = {page->base + start, part};
-  wa->done += part;
-  return wa->done < wa->what.length && start + part == kPageSize;
 }
 
 void Step(void* arg, int err);
 
 void PrivateRead(void* arg, int bytes) {
   ReadVWA* const wa = Cast(arg);
-  // All of them belong to the operation, also those behind the end of the file.
-  const int first = wa->numPages;
-  int left = std::max(bytes, 0);
-  for (int i = 0; i < wa->args.numIov; ++i) {
-    iovec& piece = wa->iov[first + i];
-    piece.iov_len = std::min<size_t>(piece.iov_len, static_cast<size_t>(left));
-    left -= static_cast<int>(piece.iov_len);
-    ++wa->numPages;
-  }
-  wa->done += static_cast<uint32_t>(std::max(bytes, 0));
+  wa->out.PrivateRead(wa->args, bytes);
   Finish(wa, std::min(bytes, 0));
 }
 
 // What is left goes into pages of its own: the cache has no room, or isn't wanted.
 void ReadPrivate(ReadVWA* wa) {
-  ReadArgs& args = wa->args;
-  args.startOff = wa->what.pos + wa->done;
-  args.length = wa->what.length - wa->done;
-  args.iov = wa->iov + wa->numPages;
-  args.numIov = PagesIn(args.startOff, args.length);
-  uint64_t at = args.startOff;
-  const uint64_t end = at + args.length;
-  for (int i = 0; i < args.numIov; ++i) {
-    Page* const page = NewPrivatePage(PageOf(at));
-    const uint32_t start = OffsetInPage(at);
-    const auto part = static_cast<uint32_t>(std::min<uint64_t>(kPageSize - start, end - at));
-    wa->pages[wa->numPages + i] = page;
-    wa->iov[wa->numPages + i] = {page->base + start, part};
-    at += part;
-  }
+  wa->out.AddPrivate(&wa->args);
   wa->ReadSettled(&PrivateRead);
 }
 
 void RunRead(void* arg, int bytes) {
   ReadVWA* const wa = Cast(arg);
   wa->cache().Filled(wa->run, bytes, wa->before, wa->run.count);
-  bool more = true;
   for (int i = 0; i < wa->run.count; ++i) {
-    if (more && bytes >= 0) {
-      more = Add(wa, wa->run.pages[i]);
-    } else {
-      StreamUse::Drop(wa->stream, &wa->run.pages[i], 1);
-    }
+    Page* page = wa->run.pages[i];
+    if (bytes < 0 || wa->out.atEnd || !wa->out.Add(page)) StreamUse::Drop(wa->stream, &page, 1);
   }
-  if (bytes < 0 || !more) {
+  if (bytes < 0 || wa->out.atEnd) {
     Finish(wa, std::min(bytes, 0));
   } else {
     Step(wa, 0);
@@ -284,10 +233,9 @@ void Step(void* arg, int) {
   PageCache& cache = wa->cache();
   const ReadStart start(*wa->stream->inode());
   for (;;) {
-    const uint64_t at = wa->what.pos + wa->done;
     Page* page;
     MutexLock lock(cache.lock());
-    switch (cache.Find(at, wa->what.length - wa->done, start, &page, &wa->run)) {
+    switch (cache.Find(wa->out.at(), wa->out.left(), start, &page, &wa->run)) {
       case PageCache::Next::kWait:
         page->filled.Add(&wa->waiter, &Step, static_cast<StreamUse*>(wa));
         return;
@@ -307,7 +255,8 @@ void Step(void* arg, int) {
           wa->Post(&Finish, -err);
           return;
         }
-        if (!Add(wa, page)) {
+        if (!wa->out.Add(page)) StreamUse::Drop(wa->stream, &page, 1);
+        if (wa->out.atEnd) {
           wa->Post(&Finish, 0);
           return;
         }
@@ -318,10 +267,8 @@ void Step(void* arg, int) {
 void ReadPages(InodePlus* stream, const StreamRead& what, bool cached, iovec* iov, Page** pages,
                int* count, DispatchCallback cb, void* arg) {
   ReadVWA* const wa = ReadVSlab().Allocate();
-  wa->iov = iov;
-  wa->pages = pages;
+  wa->out = {.pos = what.pos, .length = what.length, .iov = iov, .pages = pages};
   wa->count = count;
-  wa->numPages = 0;
   wa->wasOpen = wa->Begin(stream, what, cb, arg);
   if (!wa->wasOpen || what.length == 0) {
     wa->Post(&Finish, wa->wasOpen ? 0 : -EBADF);
@@ -342,12 +289,6 @@ void readvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages
 void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
               DispatchCallback cb, void* arg) {
   ReadPages(stream, what, false, iov, pages, count, cb, arg);
-}
-
-void DropPages(InodePlus* stream, Page** pages, int count) {
-  if (count == 0) return;
-  StreamUse::Drop(stream, pages, count);
-  StreamUse::Leave(stream);
 }
 
 // ---- Closing

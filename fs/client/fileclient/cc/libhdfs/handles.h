@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "fs/client/fileclient/cc/async/fuse_reads.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
@@ -25,6 +26,7 @@ struct hdfs_internal {
 };
 
 struct hdfsFile_internal {
+  std::unique_ptr<vexa::fs::FuseReads> reads = {};  // of a mount; outlives the stream
   std::unique_ptr<vexa::fs::InodePlus> file;
   bool directRead = false;
 };

@@ -1,0 +1,365 @@
+// Everyday programs on a mounted cluster: they give what they give in a local directory. The daemon
+// runs once with asynchronous calls and once with blocking ones.
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <memory>
+#include <random>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "tests/support/cluster.h"
+
+namespace vexa::test {
+namespace {
+
+namespace stdfs = std::filesystem;
+
+std::string MakeTempDir() {
+  std::string name = "/tmp/vexa-mount-XXXXXX";
+  EXPECT_NE(mkdtemp(name.data()), nullptr);
+  return name;
+}
+
+class MountTest : public testing::TestWithParam<bool> {
+ protected:
+  static bool isBlocking() { return GetParam(); }
+
+  void SetUp() override {
+    if (access("/dev/fuse", W_OK) != 0) GTEST_SKIP() << "mounting needs /dev/fuse";
+    mount_ = MakeTempDir();
+    local_ = MakeTempDir();
+    chmod(local_.c_str(), 0755);
+    ASSERT_NO_FATAL_FAILURE(StartDaemon());
+    dir_ = mount_ + "/test";
+    ASSERT_EQ(mkdir(dir_.c_str(), 0755), 0);
+  }
+  void TearDown() override {
+    if (daemon_ > 0) {
+      cluster_.Heal();
+      EXPECT_EQ(umount(mount_.c_str()), 0) << strerror(errno);
+      int status = 0;
+      EXPECT_EQ(waitpid(daemon_, &status, 0), daemon_);
+      EXPECT_EQ(status, 0);
+    }
+    if (!local_.empty()) stdfs::remove_all(local_);
+    if (!mount_.empty()) rmdir(mount_.c_str());
+  }
+
+  void StartDaemon() {
+    int out[2];
+    ASSERT_EQ(pipe2(out, O_CLOEXEC), 0);
+    const std::string program = stdfs::read_symlink("/proc/self/exe").parent_path() / "vexa-mount";
+    daemon_ = fork();
+    if (daemon_ == 0) {
+      setenv("VEXA_HOME", cluster_.home().c_str(), 1);
+      dup2(out[1], 1);
+      const char* const form = isBlocking() ? "--blocking" : "local";
+      const char* const cluster = isBlocking() ? "local" : mount_.c_str();
+      execl(program.c_str(), program.c_str(), form, cluster,
+            isBlocking() ? mount_.c_str() : nullptr, nullptr);
+      _exit(127);
+    }
+    close(out[1]);
+    char line[8] = "";
+    const ssize_t bytes = read(out[0], line, sizeof line);
+    close(out[0]);
+    ASSERT_EQ(std::string(line, std::max<ssize_t>(bytes, 0)), "mounted\n");
+  }
+
+  // What a script prints and leaves behind in a directory.
+  static std::string Run(const std::string& dir, const std::string& script) {
+    const std::string tail = R"(
+      find . -path '*/.git' -prune -o -type d -printf '%p %M\n' -o \
+             -printf '%p %M %s %n %TY%Tm%Td%TH%TM%.2TS %l\n' | sort
+      find . -path '*/.git' -prune -o -type f -print0 | sort -z | xargs -0r sha256sum)";
+    const std::string command = "cd " + dir + " && export S=" + dir + " && bash -ec '" +
+                                "umask 022\n" + script + "' 2>&1 && { " + tail + "; } 2>&1";
+    FILE* const pipe = popen(command.c_str(), "r");
+    std::string output;
+    std::array<char, 4096> buffer;
+    while (const size_t n = fread(buffer.data(), 1, buffer.size(), pipe)) {
+      output.append(buffer.data(), n);
+    }
+    EXPECT_EQ(pclose(pipe), 0) << output;
+    return output;
+  }
+  void ExpectSame(const std::string& script) {
+    const std::string local = Run(local_, script);
+    const std::string mounted = Run(dir_, script);
+    EXPECT_GT(local.size(), 100u);
+    EXPECT_EQ(mounted, local);
+  }
+
+  std::string Path(const std::string& name) const { return dir_ + "/" + name; }
+
+  LocalCluster cluster_;
+  std::string mount_;
+  std::string local_;
+  std::string dir_;  // in the mount
+  pid_t daemon_ = -1;
+};
+
+INSTANTIATE_TEST_SUITE_P(Calls, MountTest, testing::Bool(),
+                         [](const auto& form) { return form.param ? "Blocking" : "Async"; });
+
+// A tree with all that an archive can hold, in `tree`.
+constexpr char kMakeTree[] = R"(
+  mkdir -p tree/sub/deep
+  seq 1 300000 > tree/numbers
+  seq 1 1000 | tee tree/sub/a tree/sub/b tree/sub/deep/c > /dev/null
+  : > tree/empty
+  chmod 600 tree/sub/a; chmod 755 tree/sub/b; chmod 444 tree/sub/deep/c
+  ln -s sub/a tree/link; ln -s nowhere tree/dangling
+  ln tree/numbers tree/second
+  mkfifo tree/pipe
+  touch -h -d @1234567890 tree/link tree/dangling tree/pipe
+  touch -d @1234567890.5 tree/numbers tree/sub/* tree/sub/deep/c tree/empty tree/sub
+)";
+
+TEST_P(MountTest, CopiesAndArchives) {
+  ExpectSame(std::string(kMakeTree) + R"(
+    cp -a tree copy
+    tar cf all.tar --sort=name tree && mkdir untarred && tar xf all.tar -C untarred
+    rm all.tar
+    rsync -a --checksum tree/ synced && rsync -an --checksum --itemize-changes tree/ synced
+    diff -r --no-dereference --exclude=pipe tree copy
+    mv copy/sub moved && mv copy/empty copy/sub2 && rm -r copy
+    echo more >> moved/b; truncate -s 100 moved/a; truncate -s 0 moved/deep/c
+    touch -d @1234567890 moved/b moved/a moved/deep/c
+  )");
+}
+
+TEST_P(MountTest, GitAndCompiler) {
+  ExpectSame(R"(
+    export HOME=$S GIT_CONFIG_NOSYSTEM=1 GIT_AUTHOR_DATE="@1234567890 +0000" \
+      GIT_COMMITTER_DATE="@1234567890 +0000" GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a@b \
+      GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a@b
+    git init -q -b main first && cd first
+    for i in $(seq 40); do seq $i 2000 > file$i; done
+    git add . && git commit -q -m one
+    for i in 3 7 9; do echo change >> file$i; done
+    git mv file1 other && git commit -qa -m two
+    cd .. && git clone -q first second && cd second
+    git fsck --strict && git log --format=%H && git status --short
+    git checkout -q -b side HEAD^ && git rebase -q main && git gc -q && git fsck
+    cd .. && find . -type f -exec touch -d @1234567890 {} +
+    mkdir built && cd built
+    printf "int f(int);\nint main(void) { return f(41) - 42; }\n" > main.c
+    printf "int f(int x) { return x + 1; }\n" > f.c
+    cc -O2 -c main.c f.c && ar rcD libf.a f.o && cc -o program main.o -L. -lf && ./program
+    rm program *.o; touch -d @1234567890 *
+  )");
+}
+
+// ---- What programs rely on
+
+std::string Read(int fd, size_t length, off_t at) {
+  std::string data(length, '\0');
+  const ssize_t bytes = pread(fd, data.data(), length, at);
+  data.resize(static_cast<size_t>(std::max<ssize_t>(bytes, 0)));
+  return data;
+}
+
+TEST_P(MountTest, NamesAndOpenFiles) {
+  const std::string a = Path("a"), b = Path("b");
+  const int fd = open(a.c_str(), O_CREAT | O_EXCL | O_RDWR, 0400);
+  ASSERT_GE(fd, 0);
+  EXPECT_EQ(open(a.c_str(), O_CREAT | O_EXCL | O_RDWR, 0600), -1);
+  EXPECT_EQ(errno, EEXIST);
+  ASSERT_EQ(write(fd, "first text", 10), 10);
+  struct stat st;
+  ASSERT_EQ(fstat(fd, &st), 0);
+  EXPECT_EQ(st.st_size, 10);
+  EXPECT_EQ(st.st_mode, S_IFREG | 0400u);
+
+  // A removed file lives on, and a new one of its name has nothing to do with it.
+  ASSERT_EQ(unlink(a.c_str()), 0);
+  EXPECT_EQ(access(a.c_str(), F_OK), -1);
+  const int second = open(a.c_str(), O_CREAT | O_EXCL | O_RDWR, 0600);
+  ASSERT_GE(second, 0);
+  ASSERT_EQ(write(second, "new", 3), 3);
+  ASSERT_EQ(pwrite(fd, "FIRST", 5, 0), 5);
+  posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);
+  EXPECT_EQ(Read(fd, 100, 0), "FIRST text");
+  EXPECT_EQ(close(fd), 0);
+  EXPECT_EQ(Read(second, 100, 0), "new");
+
+  // A rename replaces what is there.
+  const int target = open(b.c_str(), O_CREAT | O_WRONLY, 0644);
+  ASSERT_EQ(write(target, "old target", 10), 10);
+  close(target);
+  ASSERT_EQ(rename(a.c_str(), b.c_str()), 0);
+  EXPECT_EQ(stdfs::file_size(b), 3u);
+  close(second);
+
+  EXPECT_EQ(mkdir(Path("d").c_str(), 0755), 0);
+  EXPECT_EQ(mkdir(Path("d").c_str(), 0755), -1);
+  EXPECT_EQ(errno, EEXIST);
+  EXPECT_EQ(rename(b.c_str(), Path("d/b").c_str()), 0);
+  EXPECT_EQ(rmdir(Path("d").c_str()), -1);
+  EXPECT_EQ(errno, ENOTEMPTY);
+  EXPECT_EQ(open(Path(std::string(256, 'x')).c_str(), O_CREAT | O_RDWR, 0644), -1);
+  EXPECT_EQ(errno, ENAMETOOLONG);
+  const std::string longest = Path(std::string(255, 'x'));
+  const int last = open(longest.c_str(), O_CREAT | O_RDWR, 0644);
+  EXPECT_GE(last, 0);
+  EXPECT_EQ(unlink(longest.c_str()), 0);  // open: it gets a hidden name
+  close(last);
+
+  char value[10];
+  EXPECT_EQ(setxattr(Path("d").c_str(), "user.color", "blue", 4, 0), 0);
+  EXPECT_EQ(getxattr(Path("d").c_str(), "user.color", value, sizeof value), 4);
+  EXPECT_EQ(getxattr(Path("d").c_str(), "user.size", value, sizeof value), -1);
+  EXPECT_EQ(errno, ENODATA);
+}
+
+TEST_P(MountTest, MemoryMaps) {
+  constexpr size_t kSize = 3 << 20;
+  const int fd = open(Path("map").c_str(), O_CREAT | O_RDWR, 0644);
+  ASSERT_EQ(ftruncate(fd, kSize), 0);
+  auto* const map =
+      static_cast<char*>(mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+  ASSERT_NE(map, MAP_FAILED);
+  for (size_t i = 0; i < kSize; i += 1000) map[i] = static_cast<char>('a' + i / 1000 % 26);
+  ASSERT_EQ(msync(map, kSize, MS_SYNC), 0);
+  munmap(map, kSize);
+  ASSERT_EQ(fsync(fd), 0);
+  posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);
+  const std::string data = Read(fd, kSize, 0);
+  ASSERT_EQ(data.size(), kSize);
+  for (size_t i = 0; i < kSize; i += 1000)
+    ASSERT_EQ(data[i], static_cast<char>('a' + i / 1000 % 26));
+  close(fd);
+}
+
+TEST_P(MountTest, ManyEntries) {
+  constexpr int kFiles = 1000;
+  for (int i = 0; i < kFiles; ++i) {
+    std::ofstream(Path("entry with a long name " + std::to_string(i)));
+  }
+  size_t count = 0;
+  for (const auto& entry : stdfs::directory_iterator(dir_)) count += entry.is_regular_file();
+  EXPECT_EQ(count, kFiles);
+}
+
+// Random changes of a few files, beside a model of each.
+class Model {
+ public:
+  Model(const std::string& dir, unsigned seed) : dir_(dir), random_(seed) {}
+  ~Model() {
+    for (auto& [name, file] : files_) Close(&file);
+  }
+
+  void Step() {
+    File& file = files_[static_cast<int>(random_() % 4)];
+    const std::string path = PathOf(file);
+    if (file.fd < 0) {
+      file.fd = open(path.c_str(), O_RDWR | O_CREAT, 0644);
+      ASSERT_GE(file.fd, 0) << path << ": " << strerror(errno);
+    }
+    const off_t at = static_cast<off_t>(random_() % 400'000);
+    const size_t length = random_() % 4 ? random_() % 9000 : random_() % 300'000;
+    switch (random_() % 12) {
+      case 0:
+        ASSERT_EQ(ftruncate(file.fd, at), 0) << strerror(errno);
+        file.data.resize(static_cast<size_t>(at));
+        break;
+      case 1:
+        Close(&file);
+        break;
+      case 2: {  // a new name, that may be anybody's who isn't open
+        File& other = files_[static_cast<int>(random_() % 4)];
+        if (&other == &file || other.fd >= 0) break;
+        const int result = rename(path.c_str(), PathOf(other).c_str());
+        ASSERT_TRUE(result == 0 || errno == ENOENT) << strerror(errno);
+        other.data = std::move(file.data);
+        std::swap(other.fd, file.fd);
+        file.data.clear();
+        break;
+      }
+      case 3:
+        ASSERT_TRUE(unlink(path.c_str()) == 0 || errno == ENOENT) << strerror(errno);
+        if (random_() % 2) Check(file);  // still readable
+        Close(&file);
+        file.data.clear();
+        break;
+      case 4:
+      case 5:
+      case 6:
+        Check(file);
+        break;
+      default: {
+        std::string text(length, static_cast<char>('a' + random_() % 26));
+        for (size_t i = 0; i < length; i += 977) text[i] = static_cast<char>(random_());
+        ASSERT_EQ(pwrite(file.fd, text.data(), length, at), static_cast<ssize_t>(length))
+            << strerror(errno);
+        if (length == 0) break;
+        if (file.data.size() < at + length) file.data.resize(at + length);
+        file.data.replace(static_cast<size_t>(at), length, text);
+      }
+    }
+  }
+
+ private:
+  struct File {
+    int fd = -1;
+    std::string data;
+  };
+
+  std::string PathOf(const File& file) {
+    for (const auto& [number, other] : files_) {
+      if (&other == &file) return dir_ + "/model" + std::to_string(number);
+    }
+    return "";
+  }
+  void Check(const File& file) {
+    if (random_() % 2) posix_fadvise(file.fd, 0, 0, POSIX_FADV_DONTNEED);
+    struct stat st;
+    ASSERT_EQ(fstat(file.fd, &st), 0) << strerror(errno);
+    ASSERT_EQ(static_cast<size_t>(st.st_size), file.data.size());
+    const std::string data = Read(file.fd, file.data.size() + 10, 0);
+    ASSERT_EQ(data.size(), file.data.size());
+    const auto differs = std::mismatch(data.begin(), data.end(), file.data.begin()).first;
+    ASSERT_EQ(differs, data.end()) << "at " << differs - data.begin();
+  }
+  static void Close(File* file) {
+    if (file->fd < 0) return;
+    EXPECT_EQ(close(file->fd), 0) << strerror(errno);
+    file->fd = -1;
+  }
+
+  const std::string dir_;
+  std::mt19937 random_;
+  std::map<int, File> files_;
+};
+
+TEST_P(MountTest, RandomChanges) {
+  Model model(dir_, 1);
+  for (int i = 0; i < 3000 && !HasFatalFailure(); ++i) model.Step();
+}
+
+TEST_P(MountTest, RandomChangesWithBrokenConnections) {
+  // After the requests have been applied: they are made again.
+  cluster_.Inject({.program = 28, .every = 29, .times = 4, .reply = false, .close = true});
+  Model model(dir_, 2);
+  for (int i = 0; i < 100 && !HasFatalFailure(); ++i) model.Step();
+}
+
+}  // namespace
+}  // namespace vexa::test

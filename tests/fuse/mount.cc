@@ -1,0 +1,183 @@
+#include "tests/fuse/mount.h"
+
+#include <condition_variable>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+namespace vexa::mount {
+
+Mount g_mount;
+
+fuse_ino_t Numbers::Of(const FuseFid& fid) {
+  const std::lock_guard lock(mutex_);
+  const auto [entry, isNew] =
+      numbers_.try_emplace({uint64_t{fid.cid} << 32 | fid.cinum, fid.uniq}, fids_.size() + 1);
+  if (isNew) fids_.push_back(fid);
+  return entry->second;
+}
+
+FuseFid Numbers::FidOf(fuse_ino_t ino) {
+  const std::lock_guard lock(mutex_);
+  return fids_[ino - 1];
+}
+
+namespace {
+
+// Waits for a callback.
+struct Answer {
+  std::mutex mutex;
+  std::condition_variable came;
+  bool isThere = false;
+
+  static void Take(void* arg, int) {
+    auto* const answer = static_cast<Answer*>(arg);
+    const std::lock_guard lock(answer->mutex);
+    answer->isThere = true;
+    answer->came.notify_all();
+  }
+  void Wait() {
+    std::unique_lock lock(mutex);
+    came.wait(lock, [this] { return isThere; });
+  }
+};
+
+}  // namespace
+
+// Calls that follow from a callback find them here: their request has been looked up before.
+void* Mount::CredsOf(const fuse_ctx* ctx) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto known = creds_.find({ctx->uid, ctx->gid});
+    if (known != creds_.end()) return known->second;
+  }
+  FuseCreds who = {.uid = ctx->uid, .gid = ctx->gid, .clientIp = 0};
+  void* made = nullptr;
+  Answer answer;
+  get_client_creds(fs, &who, &made, &Answer::Take, &answer, nullptr);
+  answer.Wait();
+  const std::lock_guard lock(mutex_);
+  const auto [entry, isNew] = creds_.try_emplace({ctx->uid, ctx->gid}, made);
+  if (!isNew) clear_client_creds(fs, made);
+  return entry->second;
+}
+
+void Mount::Opened(hdfsFile file) {
+  const std::lock_guard lock(mutex_);
+  files_.insert(file);
+}
+
+void Mount::Closing(hdfsFile file) {
+  const std::lock_guard lock(mutex_);
+  files_.erase(file);
+}
+
+void Mount::CloseAll() {
+  const std::lock_guard lock(mutex_);
+  for (const hdfsFile file : files_) closefile_ll(fs, file, true);
+  files_.clear();
+}
+
+namespace {
+
+// Tells the cluster that the mount lives.
+class Heart {
+ public:
+  Heart(const char* mountPath) : mountPath_(mountPath), thread_([this] { Beat(); }) {}
+  ~Heart() {
+    {
+      const std::lock_guard lock(mutex_);
+      stops_ = true;
+    }
+    wake_.notify_all();
+    thread_.join();
+  }
+
+ private:
+  void Beat() {
+    uint32_t intervalMs = 10000;
+    uint64_t fsId = 0;
+    int mustRegister = 1;
+    std::unique_lock lock(mutex_);
+    while (!stops_) {
+      lock.unlock();
+      int givesUp = 0;
+      if (mustRegister) {
+        mustRegister = fuseRegister(g_mount.fs, mountPath_, 0, &fsId, &givesUp, false, intervalMs,
+                                    nullptr) != 0;
+        if (givesUp) fuseLogging(3, __LINE__, 1, "the cluster doesn't register the mount");
+      } else {
+        fuseHeartbeat(g_mount.fs, fsId, &mustRegister, false, &intervalMs);
+      }
+      lock.lock();
+      if (givesUp) return;
+      wake_.wait_for(lock, std::chrono::milliseconds(intervalMs), [this] { return stops_; });
+    }
+  }
+
+  const char* const mountPath_;
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  bool stops_ = false;
+  std::thread thread_;
+};
+
+int Fail(const char* what) {
+  fprintf(stderr, "vexa-mount: %s: %s\n", what, strerror(errno));
+  return 1;
+}
+
+int Serve(const char* mountPath) {
+  FuseFid root = {};
+  FuseFileAttr attr = {};
+  fusePopulateUserInfo(g_mount.fs, 0, 0, 0);
+  if (getattrpath_ll(g_mount.fs, "/", &root, &attr) != 0) return Fail("no root directory");
+  g_mount.numbers = std::make_unique<Numbers>(root);
+
+  // Open files aren't checked for rights: the kernel does it, by owner and mode.
+  char name[] = "vexa-mount", option[] = "-o", options[] = "default_permissions,allow_other";
+  char* words[] = {name, option, options, nullptr};
+  fuse_args args = FUSE_ARGS_INIT(3, words);
+  fuse_session* const session = fuse_session_new(&args, &kOperations, sizeof kOperations, nullptr);
+  if (!session || fuse_set_signal_handlers(session) != 0) return Fail("no session");
+  if (fuse_session_mount(session, mountPath) != 0) return Fail(mountPath);
+  puts("mounted");
+  fflush(stdout);
+  {
+    const Heart heart(mountPath);
+    fuse_loop_config* const config = fuse_loop_cfg_create();
+    fuse_session_loop_mt(session, config);
+    fuse_loop_cfg_destroy(config);
+  }
+  fuse_session_unmount(session);
+  g_mount.CloseAll();
+  return 0;
+}
+
+}  // namespace
+
+}  // namespace vexa::mount
+
+// vexa-mount [--blocking] CLUSTER DIRECTORY: writes "mounted" and serves until it is unmounted.
+int main(int argc, char** argv) {
+  using namespace vexa::mount;
+  if (argc > 1 && strcmp(argv[1], "--blocking") == 0) {
+    g_mount.isAsync = false;
+    ++argv, --argc;
+  }
+  if (argc != 3) {
+    fprintf(stderr, "usage: vexa-mount [--blocking] CLUSTER DIRECTORY\n");
+    return 2;
+  }
+  init_params_t config = {};
+  config.ra_sessions = 16;
+  config.usePhantomFilesDir = true;
+  config.asyncMode = g_mount.isAsync;
+  if (fuseInit(nullptr, &config) != 0) return Fail("no start");
+  if (fuseConnectCluster(argv[1], &g_mount.fs, nullptr) != 0) return Fail(argv[1]);
+  const int result = Serve(argv[2]);
+  fflush(nullptr);
+  _Exit(result);  // the library's threads run until then
+}

@@ -1,0 +1,81 @@
+// A daemon that mounts a cluster through the library, for tests: it serves the kernel's requests
+// with the library's calls for mounts, in one of their two forms.
+#pragma once
+
+#define FUSE_USE_VERSION 314
+#include <fuse3/fuse_lowlevel.h>
+
+#include <cerrno>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/libhdfs/fuse_files.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_mount.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
+
+namespace vexa::mount {
+
+// The kernel knows files by one number each. A file keeps its number for as long as the daemon
+// lives, so that what the kernel remembers of it stays right.
+class Numbers {
+ public:
+  explicit Numbers(const FuseFid& root) { Of(root); }  // 1 = FUSE_ROOT_ID
+
+  fuse_ino_t Of(const FuseFid& fid);
+  FuseFid FidOf(fuse_ino_t ino);
+
+ private:
+  std::mutex mutex_;
+  std::vector<FuseFid> fids_;
+  std::map<std::pair<uint64_t, uint32_t>, fuse_ino_t> numbers_;
+};
+
+// One for the process. Requests arrive on many threads, and end on them or on the library's.
+struct Mount {
+  hdfsFS fs = nullptr;
+  bool isAsync = true;
+  std::unique_ptr<Numbers> numbers;
+
+  // For whom an asynchronous call acts. Looked up once; the credentials last.
+  void* CredsOf(const fuse_ctx* ctx);
+
+  // Open files. Those that the kernel doesn't release any more are closed at the end.
+  void Opened(hdfsFile file);
+  void Closing(hdfsFile file);
+  void CloseAll();
+
+ private:
+  std::mutex mutex_;
+  std::map<std::pair<uid_t, gid_t>, void*> creds_;
+  std::set<hdfsFile> files_;
+};
+extern Mount g_mount;
+
+// Makes a call for the user of a request, in the mount's form: `then` gets 0 or the errno. What the
+// arguments point to has to last until then; `then` itself is a good place for it.
+template <typename Blocking, typename Async, typename Then, typename... Args>
+void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... args) {
+  const fuse_ctx* const ctx = fuse_req_ctx(req);
+  if (!g_mount.isAsync) {
+    fusePopulateUserInfo(g_mount.fs, ctx->uid, ctx->gid, 0);
+    then(blocking(g_mount.fs, args...) ? errno : 0);
+    return;
+  }
+  async(
+      g_mount.fs, args..., g_mount.CredsOf(ctx),
+      [](void* arg, int told) {
+        const int err = told ? errno : 0;
+        const std::unique_ptr<Then> next(static_cast<Then*>(arg));
+        (*next)(err);
+      },
+      new Then(std::move(then)), nullptr);
+}
+
+extern const fuse_lowlevel_ops kOperations;
+
+}  // namespace vexa::mount

@@ -1,0 +1,500 @@
+// What the kernel asks for.
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "tests/fuse/mount.h"
+
+namespace vexa::mount {
+
+namespace {
+
+constexpr double kTimeout = 1;  // seconds for which the kernel trusts names and attributes
+constexpr uint32_t kPage = 8192;
+
+FuseFid FidOf(fuse_ino_t ino) { return g_mount.numbers->FidOf(ino); }
+hdfsFile FileOf(const fuse_file_info* fi) { return reinterpret_cast<hdfsFile>(fi->fh); }
+
+// What goes with a request until it is answered. Calls write their results here.
+struct Task {
+  explicit Task(fuse_req_t r, fuse_ino_t ino = 0) : req(r) {
+    if (ino) fid = FidOf(ino);
+  }
+  fuse_req_t req;
+  FuseFid fid = {};
+  FuseFid child = {};
+  FuseFileAttr attr = {};
+  std::string name = {};
+
+  fuse_entry_param Entry() {
+    fuse_entry_param entry = {};
+    entry.ino = g_mount.numbers->Of(child);
+    entry.attr = attr.stbuf;
+    entry.attr.st_ino = entry.ino;
+    entry.attr_timeout = entry.entry_timeout = kTimeout;
+    return entry;
+  }
+  void ReplyEntry(int err) {
+    if (err) {
+      fuse_reply_err(req, err);
+      return;
+    }
+    const fuse_entry_param entry = Entry();
+    fuse_reply_entry(req, &entry);
+  }
+  void ReplyAttr(int err) {
+    if (err) {
+      fuse_reply_err(req, err);
+      return;
+    }
+    attr.stbuf.st_ino = g_mount.numbers->Of(fid);
+    fuse_reply_attr(req, &attr.stbuf, kTimeout);
+  }
+};
+using TaskRef = std::shared_ptr<Task>;
+
+TaskRef NewTask(fuse_req_t req, fuse_ino_t ino, const char* name = "") {
+  auto task = std::make_shared<Task>(req, ino);
+  task->name = name;
+  return task;
+}
+
+auto ThenEntry(const TaskRef& task) {
+  return [task](int err) { task->ReplyEntry(err); };
+}
+auto ThenAttr(const TaskRef& task) {
+  return [task](int err) { task->ReplyAttr(err); };
+}
+auto ThenErr(fuse_req_t req) {
+  return [req](int err) { fuse_reply_err(req, err); };
+}
+
+// ---- Names and attributes
+
+void Lookup(fuse_req_t req, fuse_ino_t parent, const char* name) {
+  const TaskRef task = NewTask(req, parent, name);
+  Call(req, lookup_ll, lookup_async_ll, ThenEntry(task), &task->fid, task->name.c_str(),
+       &task->child, &task->attr);
+}
+
+void Getattr(fuse_req_t req, fuse_ino_t ino, fuse_file_info*) {
+  const TaskRef task = NewTask(req, ino);
+  Call(req, getattr_ll, getattr_async_ll, ThenAttr(task), &task->fid, &task->attr,
+       static_cast<int*>(nullptr), DEFAULT);
+}
+
+void Setattr(fuse_req_t req, fuse_ino_t ino, struct stat* attr, int toSet, fuse_file_info*) {
+  enum { kUser = 1, kGroup = 2, kMtime = 4, kAtime = 8, kMode = 16, kSize = 256 };
+  const TaskRef task = NewTask(req, ino);
+  task->attr.stbuf = *attr;
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  int mask = 0;
+  if (toSet & FUSE_SET_ATTR_UID) mask |= kUser;
+  if (toSet & FUSE_SET_ATTR_GID) mask |= kGroup;
+  if (toSet & FUSE_SET_ATTR_MODE) mask |= kMode;
+  if (toSet & FUSE_SET_ATTR_SIZE) mask |= kSize;
+  if (toSet & (FUSE_SET_ATTR_MTIME | FUSE_SET_ATTR_MTIME_NOW)) mask |= kMtime;
+  if (toSet & (FUSE_SET_ATTR_ATIME | FUSE_SET_ATTR_ATIME_NOW)) mask |= kAtime;
+  if (toSet & FUSE_SET_ATTR_MTIME_NOW) task->attr.stbuf.st_mtim = now;
+  if (toSet & FUSE_SET_ATTR_ATIME_NOW) task->attr.stbuf.st_atim = now;
+  task->attr.stbuf.st_mode &= 07777;
+  Call(req, setattr_ll, setattr_async_ll, ThenAttr(task), &task->fid, mask, &task->attr, short{0},
+       &task->attr, false);
+}
+
+void Readlink(fuse_req_t req, fuse_ino_t ino) {
+  struct Link {
+    FuseFid fid;
+    const char* target = nullptr;
+  };
+  const auto link = std::make_shared<Link>(Link{FidOf(ino)});
+  const auto blocking = [](hdfsFS fs, FuseFid* fid, const char** target) {
+    *target = readlink_ll(fs, fid);
+    return *target ? 0 : -1;
+  };
+  const auto then = [req, link](int err) {
+    err ? fuse_reply_err(req, err) : fuse_reply_readlink(req, link->target);
+    free(const_cast<char*>(link->target));
+  };
+  Call(req, blocking, readlink_async_ll, then, &link->fid, &link->target);
+}
+
+void Mkdir(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode) {
+  const TaskRef task = NewTask(req, parent, name);
+  Call(req, mkdir_ll, mkdir_async_ll, ThenEntry(task), &task->fid, task->name.c_str(), 0,
+       static_cast<int>(mode & 07777), true, &task->child, &task->attr);
+}
+
+void Symlink(fuse_req_t req, const char* target, fuse_ino_t parent, const char* name) {
+  const TaskRef task = NewTask(req, parent, name);
+  Call(req, symlink_ll, symlink_async_ll, ThenEntry(task), target, &task->fid, task->name.c_str(),
+       0, &task->child, &task->attr);
+}
+
+void Link(fuse_req_t req, fuse_ino_t ino, fuse_ino_t parent, const char* name) {
+  const TaskRef task = NewTask(req, parent, name);
+  task->child = FidOf(ino);
+  Call(req, link_ll, link_async_ll, ThenEntry(task), &task->child, &task->fid, task->name.c_str(),
+       &task->attr);
+}
+
+// The library has to know what the name leads to: the file may be open.
+void Remove(fuse_req_t req, fuse_ino_t parent, const char* name) {
+  const TaskRef task = NewTask(req, parent, name);
+  const auto then = [req, task](int err) {
+    if (err) {
+      fuse_reply_err(req, err);
+      return;
+    }
+    Call(
+        req, remove_ll, remove_async_ll, [task](int e) { fuse_reply_err(task->req, e); },
+        &task->fid, task->name.c_str(), &task->child, false, false);
+  };
+  Call(req, lookup_ll, lookup_async_ll, then, &task->fid, task->name.c_str(), &task->child,
+       &task->attr);
+}
+
+void Rename(fuse_req_t req, fuse_ino_t parent, const char* name, fuse_ino_t newParent,
+            const char* newName, unsigned flags) {
+  if (flags) {
+    fuse_reply_err(req, EINVAL);
+    return;
+  }
+  FuseFid from = FidOf(parent), to = FidOf(newParent);
+  Call(req, rename_ll, rename_async_ll, ThenErr(req), &from, name, &to, newName);
+}
+
+void Statfs(fuse_req_t req, fuse_ino_t ino) {
+  struct Use {
+    FuseFid fid;
+    uint64_t capacity = 0;
+    uint64_t used = 0;
+  };
+  const auto use = std::make_shared<Use>(Use{FidOf(ino)});
+  const auto then = [req, use](int err) {
+    if (err) {
+      fuse_reply_err(req, err);
+      return;
+    }
+    struct statvfs st = {};
+    st.f_bsize = st.f_frsize = kPage;
+    st.f_blocks = use->capacity / kPage;
+    st.f_bfree = st.f_bavail = (use->capacity - use->used) / kPage;
+    st.f_namemax = 255;
+    fuse_reply_statfs(req, &st);
+  };
+  Call(req, statfs_ll, statfs_async_ll, then, &use->fid, &use->capacity, &use->used);
+}
+
+// ---- Listings
+
+struct Listing {
+  static constexpr uint32_t kMost = 128;
+  fuse_req_t req;
+  size_t size;
+  FuseFid dir;
+  int count = kMost;
+  int err = 0;
+  readdir_resp_t resp = {};
+  ReadDirEntry entries[kMost];
+  FuseFid fids[kMost];
+  int hasAce[kMost];
+
+  void Reply(int) {
+    if (err) {
+      fuse_reply_err(req, err);
+      return;
+    }
+    std::string buffer(size, '\0');
+    size_t used = 0;
+    for (int i = 0; i < count; ++i) {
+      struct stat& st = entries[i].stbuf;
+      st.st_ino = g_mount.numbers->Of(fids[i]);
+      const size_t entry =
+          fuse_add_direntry(req, buffer.data() + used, size - used, entries[i].filename, &st,
+                            static_cast<off_t>(entries[i].offset));
+      if (entry > size - used) break;
+      used += entry;
+    }
+    fuse_reply_buf(req, buffer.data(), used);
+  }
+};
+
+void Readdir(fuse_req_t req, fuse_ino_t ino, size_t size, off_t offset, fuse_file_info*) {
+  const auto list = std::make_shared<Listing>();
+  list->req = req;
+  list->size = size;
+  list->dir = FidOf(ino);
+  list->resp.dirents = list->entries;
+  list->resp.numEntries = Listing::kMost;
+  list->resp.cFid = list->fids;
+  list->resp.hasAce = list->hasAce;
+  const auto blocking = [](auto... args) { return readdir_ll(args...) != nullptr; };
+  Call(
+      req, blocking, readdir_async_ll, [list](int err) { list->Reply(err); }, &list->dir, true,
+      false, false, &list->count, &list->err, static_cast<uint64_t>(offset), true,
+      reinterpret_cast<char*>(list->entries), 65536u, &list->resp);
+}
+
+// ---- Open files
+
+struct Opening : Task {
+  using Task::Task;
+  fuse_file_info fi = {};
+  hdfsFile file = nullptr;
+};
+
+template <typename Then>
+void OpenFile(const std::shared_ptr<Opening>& opening, FuseFid* fid, int flags, Then then) {
+  const auto blocking = [](hdfsFS fs, FuseFid* f, int fl, int mode, FuseAsyncLockCbFunc*,
+                           FuseAsyncUnlockCbFunc*, uint64_t arg, bool skip, hdfsFile* file) {
+    *file = open_ll(fs, f, fl, mode, nullptr, nullptr, nullptr, nullptr, arg, skip);
+    return *file ? 0 : -1;
+  };
+  const auto opened = [opening, then](int err) {
+    if (err) {
+      fuse_reply_err(opening->req, err);
+      return;
+    }
+    g_mount.Opened(opening->file);
+    opening->fi.fh = reinterpret_cast<uint64_t>(opening->file);
+    then();
+  };
+  Call(opening->req, blocking, open_async_ll, opened, fid, flags, 0,
+       static_cast<FuseAsyncLockCbFunc*>(nullptr), static_cast<FuseAsyncUnlockCbFunc*>(nullptr),
+       uint64_t{0}, true, &opening->file);
+}
+
+void Open(fuse_req_t req, fuse_ino_t ino, fuse_file_info* fi) {
+  const auto opening = std::make_shared<Opening>(req, ino);
+  opening->fi = *fi;
+  OpenFile(opening, &opening->fid, fi->flags,
+           [opening] { fuse_reply_open(opening->req, &opening->fi); });
+}
+
+void Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fuse_file_info* fi) {
+  const auto opening = std::make_shared<Opening>(req, parent);
+  opening->name = name;
+  opening->fi = *fi;
+  const auto created = [opening](int err) {
+    if (err) {
+      fuse_reply_err(opening->req, err);
+      return;
+    }
+    int flags = opening->fi.flags;
+    if (opening->attr.stbuf.st_size == 0) flags &= ~O_TRUNC;
+    OpenFile(opening, &opening->child, flags, [opening] {
+      if (opening->fi.flags & O_TRUNC) opening->attr.stbuf.st_size = 0;
+      const fuse_entry_param entry = opening->Entry();
+      fuse_reply_create(opening->req, &entry, &opening->fi);
+    });
+  };
+  Call(req, create_ll, create_async_ll, created, &opening->fid, opening->name.c_str(), fi->flags,
+       mode_t{0}, mode, static_cast<uint64_t*>(nullptr), static_cast<dev_t*>(nullptr),
+       &opening->child, &opening->attr);
+}
+
+void Mknod(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev_t dev) {
+  const TaskRef task = NewTask(req, parent, name);
+  const auto device = std::make_shared<dev_t>(dev);
+  Call(
+      req, create_ll, create_async_ll, [task, device](int err) { task->ReplyEntry(err); },
+      &task->fid, task->name.c_str(), O_EXCL, mode_t{0}, mode, static_cast<uint64_t*>(nullptr),
+      device.get(), &task->child, &task->attr);
+}
+
+struct Reading {
+  Reading(fuse_req_t r, const fuse_file_info* fi, size_t size)
+      : req(r), file(FileOf(fi)), iov(size / kPage + 2), pages(size / kPage + 2) {}
+  fuse_req_t req;
+  hdfsFile file;
+  std::vector<iovec> iov;
+  std::vector<void*> pages;
+  int count = 0;
+  bool eof = false;
+  int past = 0;
+
+  // Straight from the library's pages.
+  void Reply(int bytes) {
+    if (bytes < 0) {
+      fuse_reply_err(req, errno);
+      return;
+    }
+    fuse_reply_iov(req, iov.data(), count);
+    if (count) release_pages(file, pages.data(), count, past);
+  }
+};
+
+void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* fi) {
+  auto reading = std::make_unique<Reading>(req, fi, size);
+  Reading& r = *reading;
+  const auto pos = static_cast<uint64_t>(offset);
+  const auto length = static_cast<uint32_t>(size);
+  if (!g_mount.isAsync) {
+    r.Reply(read_ll(g_mount.fs, r.file, r.iov.data(), &r.count, pos, length, &r.eof, r.pages.data(),
+                    &r.past, 1, 0));
+    return;
+  }
+  reading.release();
+  read_async_ll(
+      g_mount.fs, r.file, r.iov.data(), &r.count, pos, length, &r.eof, r.pages.data(), &r.past, 1,
+      0, g_mount.CredsOf(fuse_req_ctx(req)),
+      [](void* arg, int bytes) {
+        std::unique_ptr<Reading>(static_cast<Reading*>(arg))->Reply(bytes);
+      },
+      &r, nullptr);
+}
+
+// The kernel's data is there only until the function returns. In pieces of odd sizes, as they come
+// from a pipe.
+struct Writing {
+  Writing(fuse_req_t r, const char* bytes, size_t size) : req(r), data(bytes, size) {
+    constexpr size_t kPiece = 12345;
+    for (size_t at = 0; at < size; at += kPiece) {
+      iov.push_back({data.data() + at, std::min(kPiece, size - at)});
+    }
+  }
+  fuse_req_t req;
+  std::string data;
+  std::vector<iovec> iov;
+
+  void Reply(int bytes) {
+    bytes < 0 ? fuse_reply_err(req, errno) : fuse_reply_write(req, static_cast<size_t>(bytes));
+  }
+};
+
+void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offset,
+           fuse_file_info* fi) {
+  auto writing = std::make_unique<Writing>(req, buf, size);
+  Writing& w = *writing;
+  const auto pos = static_cast<uint64_t>(offset);
+  const auto count = static_cast<int>(w.iov.size());
+  const auto length = static_cast<uint32_t>(size);
+  if (!g_mount.isAsync) {
+    w.Reply(writev_ll(g_mount.fs, FileOf(fi), w.iov.data(), count, pos, length));
+    return;
+  }
+  writing.release();
+  writev_async_ll(
+      g_mount.fs, FileOf(fi), w.iov.data(), count, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
+      [](void* arg, int bytes) {
+        std::unique_ptr<Writing>(static_cast<Writing*>(arg))->Reply(bytes);
+      },
+      &w, nullptr);
+}
+
+void Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
+  const auto blocking = [](hdfsFS fs, hdfsFile file) { return flush_ll(fs, file, false); };
+  const auto async = [](hdfsFS fs, hdfsFile file, void*, CallbackFunc* cb, void* arg, void* wa) {
+    flush_async_ll(fs, file, cb, arg, wa);
+  };
+  Call(req, blocking, async, ThenErr(req), FileOf(fi));
+}
+
+void Fsync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* fi) {
+  const fuse_ctx* const ctx = fuse_req_ctx(req);
+  fusePopulateUserInfo(g_mount.fs, ctx->uid, ctx->gid, 0);
+  fuse_reply_err(req, flush_ll(g_mount.fs, FileOf(fi), true) ? errno : 0);
+}
+
+void Release(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
+  g_mount.Closing(FileOf(fi));
+  Call(req, closefile_ll, closefile_async_ll, ThenErr(req), FileOf(fi), true);
+}
+
+// ---- Extended attributes
+
+struct XAttrReply {
+  fuse_req_t req;
+  FuseFid fid;
+  size_t room;
+  std::string name = {};
+  std::string value = {};
+  char* data = nullptr;
+  int length = 0;
+
+  void Reply(int err) {
+    if (!err && room && static_cast<size_t>(length) > room) err = ERANGE;
+    if (err) {
+      fuse_reply_err(req, err);
+    } else if (room == 0) {
+      fuse_reply_xattr(req, static_cast<size_t>(length));
+    } else {
+      fuse_reply_buf(req, data, static_cast<size_t>(length));
+    }
+    free(data);
+  }
+};
+
+// Files have no lists of this kind, and programs that ask for them must learn it: cp and tar then
+// set the mode instead.
+bool RefusesAcl(fuse_req_t req, const char* name) {
+  if (strncmp(name, "system.posix_acl_", 17) != 0) return false;
+  fuse_reply_err(req, EOPNOTSUPP);
+  return true;
+}
+
+void ReadXAttr(fuse_req_t req, fuse_ino_t ino, const char* name, size_t size, bool isList) {
+  const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), size, name});
+  Call(
+      req, getxattr_ll, getxattr_async_ll, [x](int err) { x->Reply(err); }, &x->fid,
+      x->name.c_str(), &x->data, &x->length, size, isList);
+}
+void Getxattr(fuse_req_t req, fuse_ino_t ino, const char* name, size_t size) {
+  if (!RefusesAcl(req, name)) ReadXAttr(req, ino, name, size, false);
+}
+void Listxattr(fuse_req_t req, fuse_ino_t ino, size_t size) { ReadXAttr(req, ino, "", size, true); }
+
+void Setxattr(fuse_req_t req, fuse_ino_t ino, const char* name, const char* value, size_t size,
+              int) {
+  if (RefusesAcl(req, name)) return;
+  const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name, {value, size}});
+  Call(
+      req, setxattr_ll, setxattr_async_ll, [x](int err) { fuse_reply_err(x->req, err); }, &x->fid,
+      x->name.c_str(), static_cast<const char*>(x->value.data()), size);
+}
+void Removexattr(fuse_req_t req, fuse_ino_t ino, const char* name) {
+  const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name});
+  Call(
+      req, removexattr_ll, removexattr_async_ll, [x](int err) { fuse_reply_err(x->req, err); },
+      &x->fid, x->name.c_str());
+}
+
+fuse_lowlevel_ops Operations() {
+  fuse_lowlevel_ops ops = {};
+  ops.lookup = Lookup;
+  ops.getattr = Getattr;
+  ops.setattr = Setattr;
+  ops.readlink = Readlink;
+  ops.mknod = Mknod;
+  ops.mkdir = Mkdir;
+  ops.unlink = Remove;
+  ops.rmdir = Remove;
+  ops.symlink = Symlink;
+  ops.rename = Rename;
+  ops.link = Link;
+  ops.open = Open;
+  ops.read = Read;
+  ops.write = Write;
+  ops.flush = Flush;
+  ops.release = Release;
+  ops.fsync = Fsync;
+  ops.readdir = Readdir;
+  ops.statfs = Statfs;
+  ops.setxattr = Setxattr;
+  ops.getxattr = Getxattr;
+  ops.listxattr = Listxattr;
+  ops.removexattr = Removexattr;
+  ops.create = Create;
+  return ops;
+}
+
+}  // namespace
+
+const fuse_lowlevel_ops kOperations = Operations();
+
+}  // namespace vexa::mount
