@@ -89,7 +89,8 @@ class MountTest : public testing::TestWithParam<bool> {
              -printf '%p %M %s %n %TY%Tm%Td%TH%TM%.2TS %l\n' | sort
       find . -path '*/.git' -prune -o -type f -print0 | sort -z | xargs -0r sha256sum)";
     const std::string command = "cd " + dir + " && export S=" + dir + " && bash -ec '" +
-                                "umask 022\n" + script + "' 2>&1 && { " + tail + "; } 2>&1";
+                                "umask 022\n" + script + "' 2>&1 < /dev/null && { " + tail +
+                                "; } 2>&1";
     FILE* const pipe = popen(command.c_str(), "r");
     std::string output;
     std::array<char, 4096> buffer;
@@ -157,7 +158,7 @@ TEST_P(MountTest, GitAndCompiler) {
     git mv file1 other && git commit -qa -m two
     cd .. && git clone -q first second && cd second
     git fsck --strict && git log --format=%H && git status --short
-    git checkout -q -b side HEAD^ && git rebase -q main && git gc -q && git fsck
+    git checkout -q -b side HEAD^ && git rebase -q main && git repack -adq && git fsck
     cd .. && find . -type f -exec touch -d @1234567890 {} +
     mkdir built && cd built
     printf "int f(int);\nint main(void) { return f(41) - 42; }\n" > main.c

@@ -12,7 +12,6 @@
 #include "fs/client/fileclient/cc/async/fuse_twins.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
-#include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/setattr.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/proto/common.pb.h"
@@ -27,15 +26,14 @@ struct OpenCall : FuseTwin<OpenCall> {
   FuseReads::Locks locks;
   hdfsFile* file = nullptr;
   ClientOpenWA open;
-  SetAttrOp cut;
+  bool checkOwner = false;
 
-  int Set(const FuseFid* fid, int openFlags, const FuseReads::Locks& raLocks, bool checkOwner,
+  int Set(const FuseFid* fid, int openFlags, const FuseReads::Locks& raLocks, bool checksOwner,
           hdfsFile* out) {
     if (!fid || !out) return EINVAL;
-    home = open.fid = cut.fid = FidOf(*fid);
+    home = open.fid = FidOf(*fid);
     open.failIfNotRegular = true;
-    cut.attr.mask = TruncateBit;
-    cut.checkOwner = checkOwner;
+    checkOwner = checksOwner;
     flags = openFlags;
     locks = raLocks;
     file = out;
@@ -47,10 +45,13 @@ struct OpenCall : FuseTwin<OpenCall> {
     if (err) return Finish(err);
     if (!(flags & O_TRUNC)) return Cut(0);
     if ((flags & O_ACCMODE) == O_RDONLY) return Finish(EACCES);
-    if (!HasPendingBuffers(client(), cut.fid)) return Flushed(0);
-    DoWaiting<&OpenCall::Flushed>([this] { return FlushBuffers(client(), cut.fid); });
+    // In turn with what others are writing there.
+    DoWaiting<&OpenCall::Cut>([this] {
+      VexClntFileAttr empty;
+      empty.mask = TruncateBit;
+      return SetAttr(client(), open.fid, empty, checkOwner, true, nullptr);
+    });
   }
-  void Flushed(int) { Do<&OpenCall::Cut>(&cut); }
   void Cut(int err) {
     if (!err) {
       auto stream =
