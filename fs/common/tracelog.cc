@@ -35,18 +35,19 @@ bool TraceLog::Open(const char* mode) {
   out_ = own_;
   const int fd = fileno(own_);
   fcntl(fd, F_SETFD, FD_CLOEXEC);
-  if (fchmod(fd, 0600) != 0) {
+  struct stat st;
+  isRegular_ = fstat(fd, &st) == 0 && S_ISREG(st.st_mode);
+  bytes_ = isRegular_ ? st.st_size : 0;
+  if (isRegular_ && fchmod(fd, 0600) != 0) {
     const int err = errno;
     fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
             STRERROR(err), err);
   }
-  struct stat st;
-  bytes_ = fstat(fd, &st) == 0 ? st.st_size : 0;
   return true;
 }
 
 void TraceLog::Write(const char* text, size_t length) {
-  if (own_ && bytes_ >= maxBytes_) Rotate();
+  if (own_ && isRegular_ && bytes_ >= maxBytes_) Rotate();
   fwrite(text, 1, length, out_);
   bytes_ += static_cast<int64_t>(length);
 }

@@ -36,7 +36,8 @@ class TraceLog {
   FILE* out_ = stderr;
   FILE* own_ = nullptr;  // the log file, to be closed; null when out_ is somebody else's
   std::string path_;
-  int64_t bytes_ = 0;  // in the file
+  bool isRegular_ = false;  // devices such as /dev/null stay what and where they are
+  int64_t bytes_ = 0;       // in the file
   int64_t maxBytes_ = 0;
   int maxFiles_ = 0;
   std::function<std::string()> header_;

@@ -1,5 +1,6 @@
 #include "fs/common/gtrace.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
@@ -100,6 +101,28 @@ TEST_F(GTraceTest, ThreadsLoseNoLineAcrossRotations) {
     EXPECT_EQ(kThreads * kLines, lines);
     EXPECT_EQ(kThreads * kLines, static_cast<int>(seen.size()));
   }
+}
+
+// A process with the rights to do so once renamed /dev/null.
+TEST_F(GTraceTest, OnlyRegularFilesAreRotated) {
+  ASSERT_EQ(0, mkfifo(log_.c_str(), 0644));
+  const int reader = open(log_.c_str(), O_RDONLY | O_NONBLOCK);
+  {
+    GTraceSingleThread buffer(65536, 64);
+    ASSERT_EQ(0, buffer.OpenLog(log_.c_str(), 5));
+    buffer.SetMode(GTraceSingleThread::kPrint);
+    std::vector<char> drain(1 << 16);
+    for (int i = 0; i < 30'000; ++i) {
+      Put(&buffer, TraceLevel::INFO, "line %d", i);
+      while (i % 100 == 0 && read(reader, drain.data(), drain.size()) > 0) {
+      }
+    }
+    buffer.FlushOutput();
+  }
+  close(reader);
+  EXPECT_FALSE(stdfs::exists(log_ + ".1"));
+  EXPECT_EQ(stdfs::status(log_).type(), stdfs::file_type::fifo);
+  EXPECT_EQ(stdfs::status(log_).permissions(), stdfs::perms{0644});
 }
 
 TEST_F(GTraceTest, RotationDropsTheOldestFile) {
