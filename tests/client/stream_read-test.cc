@@ -121,7 +121,7 @@ class StreamReadTest : public testing::Test {
           memcpy(to, iov[i].iov_base, iov[i].iov_len);
           to += iov[i].iov_len;
         }
-        stream->DropPages(pages.data(), count);
+        DropPages(stream, pages.data(), count);
         return result;
     }
   }
@@ -244,7 +244,7 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
       if (!c.pieces.empty()) {
         EXPECT_EQ(pieces, c.pieces);
       }
-      stream.DropPages(pages.data(), count);
+      DropPages(&stream, pages.data(), count);
     }
   }
   SyncWrapper closed, refused;

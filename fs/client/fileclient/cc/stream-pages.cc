@@ -116,10 +116,4 @@ void InodePlus::ReleasePages(Page** pages, int count) {
   for (; i < count; ++i) FreePrivatePage(pages[i]);
 }
 
-void InodePlus::DropPages(Page** pages, int count) {
-  if (count == 0) return;
-  ReleasePages(pages, count);
-  Leave();
-}
-
 }  // namespace vexa::fs

@@ -66,9 +66,8 @@ class InodePlus {
   // Through the cache, without moving the position or reading ahead.
   int64_t readll(uint64_t pos, void* buffer, uint32_t length);
   // Hands out pages instead of copying, see pagesout.h, and returns their bytes. They stay until
-  // DropPages, which takes those of one read all at once; closing waits for it.
+  // DropPages (async/stream_async.h), for which closing waits.
   int64_t ReadPages(PagesOut* out, bool cached);
-  void DropPages(Page** pages, int count);
   // Fetches whole pieces of `size` bytes into the cache, as far as there is room. Doesn't wait.
   void readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user);
 

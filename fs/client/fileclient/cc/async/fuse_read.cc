@@ -65,7 +65,7 @@ struct ReadLLWA : FuseCall<ReadLLWA> {
   }
   void Done(int bytes) {
     if (!isSecondTry && EndWasOld(file, what.pos, what.length, bytes)) {
-      file->file->DropPages(pages, *iovCount);
+      DropPages(file->file.get(), pages, *iovCount);
       isSecondTry = true;
       *pread = 1;
       return Read();
@@ -97,7 +97,7 @@ tSize read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t o
   PagesOut out = {.pos = offset, .length = length, .iov = iov, .pages = Pages(pageList)};
   int64_t bytes = stream.ReadPages(&out, !*pread);
   if (EndWasOld(file, offset, length, bytes)) {
-    stream.DropPages(out.pages, out.count);
+    DropPages(&stream, out.pages, out.count);
     out = {.pos = offset, .length = length, .iov = iov, .pages = out.pages};
     *pread = 1;
     bytes = stream.ReadPages(&out, false);
@@ -127,7 +127,7 @@ void read_async_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint6
 }
 
 void release_pages(hdfsFile file, void* pageList, int pageCount, int) {
-  if (IsOpen(file) && pageList) file->file->DropPages(Pages(pageList), pageCount);
+  if (IsOpen(file) && pageList) DropPages(file->file.get(), Pages(pageList), pageCount);
 }
 
 void fuseSetMaxCachedPages(uint64_t val) { SetMaxCachedPages(val); }

@@ -42,7 +42,7 @@ class StreamUse : public SlabWA {
     return true;
   }
   PageCache& cache() { return stream->cache(); }
-  // Gives back what a read was about to hand out.
+  // Gives back what a read has handed out, or was about to.
   static void Drop(InodePlus* stream, Page** pages, int count) {
     stream->ReleasePages(pages, count);
   }
@@ -289,6 +289,12 @@ void readvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages
 void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
               DispatchCallback cb, void* arg) {
   ReadPages(stream, what, false, iov, pages, count, cb, arg);
+}
+
+void DropPages(InodePlus* stream, Page** pages, int count) {
+  if (count == 0) return;
+  StreamUse::Drop(stream, pages, count);
+  StreamUse::Leave(stream);
 }
 
 // ---- Closing

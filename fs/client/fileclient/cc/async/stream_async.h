@@ -22,14 +22,16 @@ struct StreamRead {
 void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, DispatchCallback cb,
                 void* arg);
 
-// Hands out the pages themselves: `iov` describes their bytes, `pages` holds them until
-// InodePlus::DropPages, for which closing waits. Both have room for PagesIn(pos, length) entries;
-// `count` receives how many are used, none without data.
+// Hands out the pages themselves: `iov` describes their bytes, `pages` holds them until DropPages,
+// for which closing waits. Both have room for PagesIn(pos, length) entries; `count` receives how
+// many are used, none without data.
 void readvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
              DispatchCallback cb, void* arg);
 // The same past the cache, in pages of their own.
 void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
               DispatchCallback cb, void* arg);
+// Of one read, all at once. The stream may go afterwards.
+void DropPages(InodePlus* stream, Page** pages, int count);
 
 // At `pos`, or with ~0 at the stream's position.
 void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
