@@ -1,19 +1,15 @@
 // Reads of open files beside a bare connection that moves the same bytes in requests of the same
 // size, as many at a time.
 #include <malloc.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/prctl.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <cstdio>
 #include <memory>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "bench/bare.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -26,61 +22,9 @@
 namespace vexa::fs {
 namespace {
 
+using bench::BareConnection;
+
 constexpr uint32_t kFileSize = 64 << 20;
-
-// Answers each request, a length, with so many bytes of its memory.
-class BareServer {
- public:
-  BareServer() {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    bind(listener, reinterpret_cast<sockaddr*>(&address), length);
-    listen(listener, 4);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-    if (fork() == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const int peer = accept(listener, nullptr, nullptr);
-      NoDelay(peer);
-      std::vector<char> memory(kFileSize, 'x');
-      uint32_t size;
-      for (size_t at = 0; recv(peer, &size, 4, MSG_WAITALL) == 4; at = (at + size) % kFileSize) {
-        if (at + size > kFileSize) at = 0;
-        for (size_t sent = 0; sent < size;) {
-          sent += static_cast<size_t>(send(peer, &memory[at + sent], size - sent, MSG_NOSIGNAL));
-        }
-      }
-      _exit(0);
-    }
-    close(listener);
-    socket_ = socket(AF_INET, SOCK_STREAM, 0);
-    if (connect(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0) _exit(1);
-    NoDelay(socket_);
-  }
-
-  // `bytes` in requests of `size`, `outstanding` at a time.
-  void Move(size_t bytes, uint32_t size, int outstanding) {
-    std::vector<char> buffer(size);
-    for (int i = 0; i < outstanding; ++i) Ask(size);
-    for (size_t done = 0; done < bytes; done += size) {
-      if (recv(socket_, buffer.data(), size, MSG_WAITALL) != size) _exit(1);
-      if (done + size * static_cast<size_t>(outstanding) < bytes) Ask(size);
-    }
-  }
-
- private:
-  static void NoDelay(int fd) {
-    const int on = 1;
-    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  }
-  void Ask(uint32_t size) {
-    if (send(socket_, &size, 4, MSG_NOSIGNAL) != 4) _exit(1);
-  }
-
-  int socket_ = -1;
-};
 
 void ReadAll(const InodeRef& file, uint32_t step) {
   InodePlus stream(file, INPUT_STREAM, nullptr);
@@ -101,7 +45,7 @@ void InThreads(int count, F f) {
 size_t HeapBytes() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
 
 void Run() {
-  BareServer bare;  // before there are threads
+  BareConnection bare;  // before there are threads
   test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   VexClient* const client = connectCluster("local", {}, nullptr);
@@ -127,12 +71,12 @@ void Run() {
       const std::string name = "one reader, steps of " + std::to_string(step >> 10) + " KiB";
       bench::Compare(
           name.c_str(), "bare, 2 x 256 KiB", kFileSize, [&] { ReadAll(plain[0], step); },
-          [&] { bare.Move(kFileSize, 256 << 10, 2); });
+          [&] { bare.Move(BareConnection::kRead, kFileSize, 256 << 10, 2); });
     }
     bench::Compare(
         "eight readers", "bare, 8 x 256 KiB", 8ul * kFileSize,
         [&] { InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); },
-        [&] { bare.Move(8ul * kFileSize, 256 << 10, 8); });
+        [&] { bare.Move(BareConnection::kRead, 8ul * kFileSize, 256 << 10, 8); });
     bench::Compare(
         "eight readers of LZ4", "plain ones", 8ul * kFileSize,
         [&] { InThreads(8, [&](int i) { ReadAll(packed[i], 1 << 20); }); },
@@ -149,7 +93,7 @@ void Run() {
             }
           });
         },
-        [&] { bare.Move(8ul * kFileSize, kPiece, 16); });
+        [&] { bare.Move(BareConnection::kRead, 8ul * kFileSize, kPiece, 16); });
     stream.closeFile(false);
   }
 

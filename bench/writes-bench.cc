@@ -1,14 +1,9 @@
 // Writes of open files beside a bare connection that moves the same bytes in requests of the same
 // size, as many at a time.
 #include <malloc.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/prctl.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <new>
@@ -16,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/bare.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -38,65 +34,10 @@ void operator delete(void* memory, size_t) noexcept { free(memory); }
 namespace vexa::fs {
 namespace {
 
+using bench::BareConnection;
+
 constexpr uint32_t kFileSize = 64 << 20;
 constexpr uint32_t kRequest = 128 << 10;
-
-// Takes requests of kRequest bytes and answers each with four.
-class BareServer {
- public:
-  BareServer() {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    bind(listener, reinterpret_cast<sockaddr*>(&address), length);
-    listen(listener, 4);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-    if (fork() == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const int peer = accept(listener, nullptr, nullptr);
-      NoDelay(peer);
-      std::vector<char> memory(kFileSize, 'x');
-      for (size_t at = 0; recv(peer, &memory[at], kRequest, MSG_WAITALL) == kRequest;
-           at = (at + kRequest) % kFileSize) {
-        if (send(peer, "done", 4, MSG_NOSIGNAL) != 4) break;
-      }
-      _exit(0);
-    }
-    close(listener);
-    socket_ = socket(AF_INET, SOCK_STREAM, 0);
-    if (connect(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0) _exit(1);
-    NoDelay(socket_);
-  }
-
-  // So many bytes, with up to `outstanding` requests that aren't answered.
-  void Move(size_t bytes, int outstanding) {
-    const size_t requests = bytes / kRequest;
-    for (size_t sent = 0, answered = 0; answered < requests;) {
-      if (sent < requests && sent - answered < static_cast<size_t>(outstanding)) {
-        const char* const from = &memory_[sent * kRequest % kFileSize];
-        for (size_t done = 0; done < kRequest;) {
-          done += static_cast<size_t>(send(socket_, from + done, kRequest - done, MSG_NOSIGNAL));
-        }
-        ++sent;
-      } else {
-        char reply[4];
-        if (recv(socket_, reply, 4, MSG_WAITALL) != 4) _exit(1);
-        ++answered;
-      }
-    }
-  }
-
- private:
-  static void NoDelay(int fd) {
-    const int on = 1;
-    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  }
-
-  std::vector<char> memory_ = std::vector<char>(kFileSize, 'x');
-  int socket_ = -1;
-};
 
 const std::string& Data() {
   static const std::string data = test::SomeBytes(kFileSize);
@@ -119,7 +60,7 @@ void InThreads(int count, F f) {
 }
 
 void Run() {
-  BareServer bare;  // before there are threads
+  BareConnection bare;  // before there are threads
   test::LocalCluster cluster({"--secure"});
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
@@ -139,12 +80,12 @@ void Run() {
       const std::string name = "one writer, steps of " + std::to_string(step >> 10) + " KiB";
       bench::Compare(
           name.c_str(), "bare, 8 x 128 KiB", kFileSize, [&] { WriteAll(plain[0], step); },
-          [&] { bare.Move(kFileSize, 8); });
+          [&] { bare.Move(BareConnection::kWrite, kFileSize, kRequest, 8); });
     }
     bench::Compare(
         "eight writers", "bare, 8 x 128 KiB", 8ul * kFileSize,
         [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); },
-        [&] { bare.Move(8ul * kFileSize, 8); });
+        [&] { bare.Move(BareConnection::kWrite, 8ul * kFileSize, kRequest, 8); });
     bench::Compare(
         "eight writers of LZ4", "plain ones", 8ul * kFileSize,
         [&] { InThreads(8, [&](int i) { WriteAll(packed[i], 1 << 20); }); },
