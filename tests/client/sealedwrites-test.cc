@@ -37,14 +37,17 @@ TEST(SealedWrites, DataIsEncrypted) {
     ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
     EXPECT_EQ(stream.flushBuffers(), 0);
     std::string key;
+    uint64_t offset = 0;  // of the damaged one, which is whichever came first
     for (const test::Request& logged : cluster.Requests(FileServerProgramId, FileWriteMCProc)) {
       const auto request = logged.As<WriteFileRequest>();
       uint32_t plain = 0;
       for (const WriteRequestBlockInfo& block : request.blockinfo()) plain += block.length();
       EXPECT_EQ(request.encryptedlength(), plain + 32);
       EXPECT_EQ(logged.dataLen, plain + 32);
-      if (logged.hit) key = request.datakey().key();
-      if (request.offset() == 0 && !logged.hit && !key.empty()) {
+      if (logged.hit) {
+        key = request.datakey().key();
+        offset = request.offset();
+      } else if (!key.empty() && request.offset() == offset) {
         EXPECT_EQ(request.datakey().key(), key);
       }
     }
