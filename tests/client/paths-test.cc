@@ -355,6 +355,17 @@ TEST_F(PathsTest, FromIdsToPaths) {
   EXPECT_EQ(bytes, 0u);
 }
 
+// What was found by its name alone, in the root, isn't remembered beyond the next change.
+TEST_F(PathsTest, NamesInTheRoot) {
+  base_.clear();
+  MakeFile("/x", 1);
+  ASSERT_EQ(rename(client_, "/x", "/y"), 0);
+  Mkdir("/z");
+  ASSERT_EQ(createSymlink(client_, "z", "/x", false), 0);
+  Mkdir("/x");  // which leads to a directory
+  for (const char* path : {"/x", "/y", "/z"}) EXPECT_EQ(remove(client_, path, false), 0);
+}
+
 // Somebody else's changes are noticed, though the path is remembered.
 TEST_F(PathsTest, RememberedPathsThatAreOld) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);

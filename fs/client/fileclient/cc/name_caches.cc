@@ -26,6 +26,7 @@ bool NameCaches::GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid) 
 
 void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid,
                                      bool isPlain) {
+  if (!path.starts_with('/')) return;  // nobody would think of forgetting it
   (isPlain ? fidCache_ : linkedPaths_).CreateFidCacheEntry(path, fid, uid);
 }
 
