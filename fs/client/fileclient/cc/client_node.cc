@@ -61,8 +61,8 @@ uint64_t FsIdOf(const std::string& mountPath, uint64_t hostId) {
   return MurmurHash64A(mountPath.data(), static_cast<int>(mountPath.size()), hostId) & INT64_MAX;
 }
 
-// The addresses under which the RPC layer can be reached.
-static void AddAddresses(const std::string& hostname, zuve::FileServerRegisterRequest* request) {
+// The addresses under which the RPC layer can be reached. False without any.
+static bool AddAddresses(const std::string& hostname, zuve::FileServerRegisterRequest* request) {
   constexpr int kMaxIps = 16;
   IpAddr ips[kMaxIps];
   const int count = RpcThr::GetLocalIpAddresses(ips, kMaxIps);
@@ -70,9 +70,9 @@ static void AddAddresses(const std::string& hostname, zuve::FileServerRegisterRe
     const char* subnets = getenv("VEXA_SUBNETS");
     TRACE(Client, FATAL,
           "Could not find local IP address with mask %s for %s. Verify that the subnet mask "
-          "provided is valid.  Exiting",
+          "provided is valid.",
           subnets ? subnets : "(none)", hostname.c_str());
-    exit(1);
+    return false;
   }
   for (int i = 0; i < count; ++i) {
     IPAddress* const address =
@@ -80,6 +80,7 @@ static void AddAddresses(const std::string& hostname, zuve::FileServerRegisterRe
     ips[i].toIPAddress(address);
     address->set_hostname(hostname);
   }
+  return true;
 }
 
 // ---- Registration
@@ -92,7 +93,10 @@ int ClientNode::RegisterPosixClient(const Registration& node, uint64_t* fsId, bo
   request.set_hostname(hname_);
   request.set_buildversion(getVexaBuildVersion());
   request.set_ipv6support(true);
-  AddAddresses(hname_, &request);
+  if (!AddAddresses(hname_, &request)) {
+    *shutdown = true;
+    return EADDRNOTAVAIL;
+  }
   if (*fsId == 0) {
     uint64_t hostId = 0;
     if (readHostId(home + "/hostid", &hostId)) {

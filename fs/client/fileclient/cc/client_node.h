@@ -43,8 +43,7 @@ class ClientNode {
     std::string home = {};  // where the files lie that name the host; empty: VexaHome()
   };
   // `fsId` names the node: 0 to have it made from host and mount path, and returned. 0 or an errno;
-  // with `shutdown` set when trying again is of no use. Ends the process when the host has no
-  // address.
+  // with `shutdown` set when trying again is of no use.
   int RegisterPosixClient(const Registration& node, uint64_t* fsId, bool* shutdown);
 
   // With `reregister` set the node has to register again. `intervalMs` changes when the ZUVE wants
