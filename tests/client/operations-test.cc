@@ -268,6 +268,28 @@ TEST_F(OperationsTest, OneReplyLost) {
   for (const char* name : {"old", "gone", "empty"}) Lookup(name, ENOENT, true);
 }
 
+// All requests of a walk are those of the user for whom it is made.
+TEST_F(OperationsTest, WalksForANamedUser) {
+  const char* const kUser = "daemon";  // 1 on every Unix
+  Create(dir_, "f");
+  ASSERT_EQ(createSymlink(*client_, dir_, "f", "l", nullptr), 0);
+  cluster_->Log();
+  for (const char* name : {"/l", "/f", "/f"}) {  // the last from the caches, but for attributes
+    WalkResult found;
+    EXPECT_EQ(LookupFid(*client_, path_ + name, {.needAttrs = true, .username = kUser}, &found), 0);
+  }
+  const auto check = [&]<typename Request>(int procedure, const Request&) {
+    const auto requests = cluster_->Requests(FileServerProgramId, procedure);
+    EXPECT_FALSE(requests.empty()) << procedure;
+    for (const test::Request& r : requests) {
+      EXPECT_EQ(r.As<Request>().creds().uid(), 1u) << procedure;
+    }
+  };
+  check(PathWalkPlusProc, PathWalkPlusRequest());
+  check(ReadlinkProc, ReadlinkRequest());
+  check(GetattrProc, GetattrRequest());
+}
+
 // Whoever finds a file that another has just made doesn't take it for his own.
 TEST_F(OperationsTest, TwoCreators) {
   std::vector<std::thread> threads;

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "fs/client/fileclient/cc/cidcache.h"
@@ -102,6 +103,10 @@ int LookupFid(VexClient& client, std::string_view path, const LookupOptions& opt
   } else if ((result->err = client.GetCallerUid(&uid)) != 0) {
     return result->err;
   }
+
+  // Links, volumes and attributes on the way are asked for as the same user.
+  std::optional<ActAs> user;
+  if (creds) user.emplace(MakeIdentity(*creds));
 
   PathWalk walk(path, WalkOptions(client, client.GetRootFid(), uid, options));
   for (;;) {
