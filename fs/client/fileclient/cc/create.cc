@@ -1,15 +1,13 @@
 #include "fs/client/fileclient/cc/create.h"
 
-#include <algorithm>
-#include <atomic>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
 #include "fs/client/fileclient/cc/settings.h"
-#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -20,16 +18,11 @@ namespace {
 
 constexpr uint64_t kBlock = 8192;
 
-// Now, but later than any time that was given out before.
+// Like no other create's.
 uint64_t NextStamp() {
-  static std::atomic<uint64_t> last{0};
-  const auto now = static_cast<uint64_t>(clk::WallUs() / 100);
-  uint64_t former = last.load(std::memory_order_relaxed);
-  uint64_t next;
-  do {
-    next = std::max(now, former + 1);
-  } while (!last.compare_exchange_weak(former, next, std::memory_order_relaxed));
-  return next;
+  uint32_t sec, husec;
+  GetTime(&sec, &husec);
+  return uint64_t{sec} * 10000 + husec;
 }
 
 void SetStamp(uint64_t stamp, FileTimeMsg* time) {
@@ -233,7 +226,8 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
       err = 0;
       for (std::string_view missing : GetPathComponents(found.trailPath)) {
-        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, trailPath);
+        // Without a trail path: the names behind this one would be missing there.
+        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, nullptr);
         if (err) break;
       }
     } else if (err) {

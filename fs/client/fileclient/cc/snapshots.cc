@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/volumes.h"
@@ -13,11 +14,11 @@
 
 namespace vexa::fs {
 
-// A number that no other create will have: seconds, and hundreds of microseconds behind them.
+// A number that no other create will have.
 static uint64_t NewVerifier() {
-  const int64_t us = clk::WallUs();
-  return (static_cast<uint64_t>(us / 1'000'000) << 31) +
-         static_cast<uint64_t>(us % 1'000'000 / 100);
+  uint32_t sec, husec;
+  GetTime(&sec, &husec);
+  return (uint64_t{sec} << 31) + husec;
 }
 
 int createSnapshot(VexClient& client, const SnapshotArgs& args) {

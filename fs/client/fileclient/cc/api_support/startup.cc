@@ -185,6 +185,7 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   if (EnvIs("VEXA_USE_ASYNC_DATA_PROCS", "1")) {
     if (const int err = VexaThreadPool::Init()) return err;
   }
+  if (EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) ExportClientDebugProgram();
   return 0;
 }
 
@@ -208,7 +209,6 @@ int init(const InitArgs& given) {
     args.numListenThreads = 1;
   }
   if (const int err = Start(args, *clientInitParams)) return err;
-  if (EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) ExportClientDebugProgram();
 
   const std::string& workingDir = CoreSite().workingDir;
   if (!workingDir.empty()) {
