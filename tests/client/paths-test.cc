@@ -342,6 +342,14 @@ TEST_F(PathsTest, FromIdsToPaths) {
     EXPECT_EQ(GetPathFromFid(client_, fid, &found), 0);
     EXPECT_EQ(found, At(path));
   }
+  Fid moved;
+  std::string newPath;
+  ASSERT_EQ(lookupattr(client_, At("/d/f"), nullptr, &moved), 0);
+  ASSERT_EQ(rename(client_, At("/d"), At("/e")), 0);
+  EXPECT_EQ(GetPathFromFid(client_, moved, &newPath), 0);
+  EXPECT_EQ(newPath, At("/e/f"));
+  ASSERT_EQ(rename(client_, At("/e"), At("/d")), 0);
+
   Fid link;
   std::string path = "untouched";
   ASSERT_EQ(lookupattr(client_, At("/d/link"), nullptr, &link), 0);

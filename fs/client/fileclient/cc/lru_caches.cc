@@ -87,6 +87,11 @@ bool PathCache::DeletePathCacheEntry(const Fid& fid) {
   return table_.Remove(fid);
 }
 
+void PathCache::Clear() {
+  MutexLock lock(mutex_);
+  table_.RemoveIf([](const Fid&, const std::string&) { return true; });
+}
+
 void VolumeCache::CreateVolumeCacheEntry(uint32_t volId, const Fid& mountPoint,
                                          std::string_view name, bool isClusterRoot) {
   MutexLock lock(mutex_);

@@ -65,6 +65,9 @@ class PathCache {
   void CreatePathCacheEntry(const Fid& fid, std::string_view path);
   bool GetPathFromCache(const Fid& fid, std::string* path);
   bool DeletePathCacheEntry(const Fid& fid);
+  // After a rename: what is below a directory moves with it. Costs nothing when nobody asks for
+  // paths.
+  void Clear();
 
  private:
   Mutex mutex_;

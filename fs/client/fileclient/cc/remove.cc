@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/lru_caches.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
 #include "fs/client/fileclient/cc/tree_removal.h"
@@ -118,6 +119,7 @@ int RenameOp::Finish(VexClient& client, int err) {
   client.names().RemoveEntry(srcParent, srcName);
   client.names().RemoveEntry(dstParent, dstName);
   if (err) return err;
+  client.pathCache().Clear();
   const auto& reply = Reply<RenameResponse>();
   InodeTab& itab = client.itab();
   const auto refresh = [&](const Fid& dir, bool isGiven, const AttrMsg& attr) {
