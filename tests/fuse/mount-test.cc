@@ -1,13 +1,10 @@
 // Everyday programs on a mounted cluster: they give what they give in a local directory. The daemon
 // runs once with asynchronous calls and once with blocking ones.
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -21,65 +18,40 @@
 #include <random>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/support/cluster.h"
+#include "tests/support/mounted.h"
 
 namespace vexa::test {
 namespace {
 
 namespace stdfs = std::filesystem;
 
-std::string MakeTempDir() {
-  std::string name = "/tmp/vexa-mount-XXXXXX";
-  EXPECT_NE(mkdtemp(name.data()), nullptr);
-  return name;
-}
-
 class MountTest : public testing::TestWithParam<bool> {
  protected:
   static bool isBlocking() { return GetParam(); }
 
   void SetUp() override {
-    if (access("/dev/fuse", W_OK) != 0) GTEST_SKIP() << "mounting needs /dev/fuse";
-    mount_ = MakeTempDir();
-    local_ = MakeTempDir();
+    if (!Mounted::IsPossible()) GTEST_SKIP() << "mounting needs root and /dev/fuse";
+    Mount();
+    local_ = "/tmp/vexa-local-XXXXXX";
+    ASSERT_NE(mkdtemp(local_.data()), nullptr);
     chmod(local_.c_str(), 0755);
-    ASSERT_NO_FATAL_FAILURE(StartDaemon());
-    dir_ = mount_ + "/test";
     ASSERT_EQ(mkdir(dir_.c_str(), 0755), 0);
   }
   void TearDown() override {
-    if (daemon_ > 0) {
-      cluster_.Heal();
-      EXPECT_EQ(umount(mount_.c_str()), 0) << strerror(errno);
-      int status = 0;
-      EXPECT_EQ(waitpid(daemon_, &status, 0), daemon_);
-      EXPECT_EQ(status, 0);
-    }
+    cluster_.Heal();
     if (!local_.empty()) stdfs::remove_all(local_);
-    if (!mount_.empty()) rmdir(mount_.c_str());
   }
 
-  void StartDaemon() {
-    int out[2];
-    ASSERT_EQ(pipe2(out, O_CLOEXEC), 0);
-    const std::string program = stdfs::read_symlink("/proc/self/exe").parent_path() / "vexa-mount";
-    daemon_ = fork();
-    if (daemon_ == 0) {
-      setenv("VEXA_HOME", cluster_.home().c_str(), 1);
-      dup2(out[1], 1);
-      const char* const form = isBlocking() ? "--blocking" : "local";
-      const char* const cluster = isBlocking() ? "local" : mount_.c_str();
-      execl(program.c_str(), program.c_str(), form, cluster,
-            isBlocking() ? mount_.c_str() : nullptr, nullptr);
-      _exit(127);
-    }
-    close(out[1]);
-    char line[8] = "";
-    const ssize_t bytes = read(out[0], line, sizeof line);
-    close(out[0]);
-    ASSERT_EQ(std::string(line, std::max<ssize_t>(bytes, 0)), "mounted\n");
+  void Mount() {
+    mounted_.reset();
+    mounted_ = std::make_unique<Mounted>(
+        cluster_.home(),
+        isBlocking() ? std::vector<std::string>{"--blocking"} : std::vector<std::string>{});
+    dir_ = mounted_->path() + "/test";
   }
 
   // What a script prints and leaves behind in a directory.
@@ -107,13 +79,22 @@ class MountTest : public testing::TestWithParam<bool> {
     EXPECT_EQ(mounted, local);
   }
 
+  // Names of files that are only open any more.
+  std::string HiddenFiles() const {
+    std::string names;
+    std::error_code none;
+    const stdfs::path dir = mounted_->path() + "/.vexa_phantom_files_dir";
+    for (const auto& entry : stdfs::directory_iterator(dir, none)) {
+      names += entry.path().filename().string() + " ";
+    }
+    return names;
+  }
   std::string Path(const std::string& name) const { return dir_ + "/" + name; }
 
   LocalCluster cluster_;
-  std::string mount_;
+  std::unique_ptr<Mounted> mounted_;
   std::string local_;
   std::string dir_;  // in the mount
-  pid_t daemon_ = -1;
 };
 
 INSTANTIATE_TEST_SUITE_P(Calls, MountTest, testing::Bool(),
@@ -353,6 +334,36 @@ class Model {
 TEST_P(MountTest, RandomChanges) {
   Model model(dir_, 1);
   for (int i = 0; i < 3000 && !HasFatalFailure(); ++i) model.Step();
+}
+
+// Whoever waits for a server goes on when it is back.
+TEST_P(MountTest, ServersComeAndGo) {
+  Model model(dir_, 3);
+  for (int round = 0; round < 3; ++round) {
+    const std::string server = round == 1 ? "zuve0" : "fs1";
+    cluster_.Stop(server);
+    std::thread later([&] {
+      usleep(300'000);  // real time: the daemon is another process
+      cluster_.Start(server);
+    });
+    for (int i = 0; i < 30 && !HasFatalFailure(); ++i) model.Step();
+    later.join();
+  }
+}
+
+// What was removed while it was open is gone after its last close, and data that nobody has flushed
+// arrives, even if the mount ends at once.
+TEST_P(MountTest, NothingStaysBehind) {
+  const int removed = open(Path("removed").c_str(), O_CREAT | O_RDWR, 0644);
+  ASSERT_EQ(write(removed, "text", 4), 4);
+  ASSERT_EQ(unlink(Path("removed").c_str()), 0);
+  std::ofstream(Path("kept")) << "kept text";
+  EXPECT_FALSE(HiddenFiles().empty());
+  close(removed);
+  Mount();
+  EXPECT_EQ(HiddenFiles(), "");
+  std::ifstream kept(Path("kept"));
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(kept), {}), "kept text");
 }
 
 TEST_P(MountTest, RandomChangesWithBrokenConnections) {

@@ -1,6 +1,5 @@
 #include "tests/fuse/mount.h"
 
-#include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -72,12 +71,19 @@ void Mount::Opened(hdfsFile file) {
 void Mount::Closing(hdfsFile file) {
   const std::lock_guard lock(mutex_);
   files_.erase(file);
+  ++numClosing_;
+}
+
+void Mount::Closed() {
+  const std::lock_guard lock(mutex_);
+  if (--numClosing_ == 0) closed_.notify_all();
 }
 
 void Mount::CloseAll() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   for (const hdfsFile file : files_) closefile_ll(fs, file, true);
   files_.clear();
+  closed_.wait(lock, [this] { return numClosing_ == 0; });
 }
 
 namespace {
@@ -153,7 +159,7 @@ int Serve(const char* mountPath) {
   }
   fuse_session_unmount(session);
   g_mount.CloseAll();
-  return 0;
+  return hdfsDisconnect(g_mount.fs) == 0 ? 0 : Fail("disconnect");
 }
 
 }  // namespace

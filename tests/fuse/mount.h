@@ -6,6 +6,7 @@
 #include <fuse3/fuse_lowlevel.h>
 
 #include <cerrno>
+#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -44,15 +45,18 @@ struct Mount {
   // For whom an asynchronous call acts. Looked up once; the credentials last.
   void* CredsOf(const fuse_ctx* ctx);
 
-  // Open files. Those that the kernel doesn't release any more are closed at the end.
+  // Open files. At the end, those that the kernel doesn't release any more are closed, too.
   void Opened(hdfsFile file);
   void Closing(hdfsFile file);
+  void Closed();
   void CloseAll();
 
  private:
   std::mutex mutex_;
   std::map<std::pair<uid_t, gid_t>, void*> creds_;
   std::set<hdfsFile> files_;
+  int numClosing_ = 0;
+  std::condition_variable closed_;
 };
 extern Mount g_mount;
 

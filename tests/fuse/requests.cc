@@ -403,7 +403,11 @@ void Fsync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* fi) {
 
 void Release(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
   g_mount.Closing(FileOf(fi));
-  Call(req, closefile_ll, closefile_async_ll, ThenErr(req), FileOf(fi), true);
+  const auto closed = [req](int err) {
+    g_mount.Closed();
+    fuse_reply_err(req, err);
+  };
+  Call(req, closefile_ll, closefile_async_ll, closed, FileOf(fi), true);
 }
 
 // ---- Extended attributes

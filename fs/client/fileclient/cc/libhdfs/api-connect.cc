@@ -135,7 +135,8 @@ int hdfsDisconnect(hdfsFS fs) {
   if (!fs) return Refuse("NULL fs");
   fs->clnt->uidCache().resetCache();
   apiCommonClearIdTables();
-  ReleaseClient(fs->clnt);
+  // With a mount its client ends, and with that the files that were removed while they were open.
+  ReleaseClient(fs->clnt, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
   delete fs;
   return 0;
 }

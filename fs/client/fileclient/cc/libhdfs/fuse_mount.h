@@ -44,7 +44,8 @@ typedef struct init_params_ {
 
 int fuseInit(const char* logFile, init_params_t* config); /* EIO for any failure */
 
-/* `clusterid` may be NULL. The handle is for all calls of a mount, and lasts. */
+/* `clusterid` may be NULL. The handle is for all calls of a mount. When its files are closed,
+ * hdfsDisconnect ends it, and finishes what is still under way. */
 int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* clusterid);
 
 /* `fsId` names the mount: 0 the first time, then what came back. `fuse_home` is where the files lie

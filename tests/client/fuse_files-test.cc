@@ -1,0 +1,480 @@
+// A mount's start, its files and its calls on paths, against the local cluster. Whole programs on a
+// mounted cluster: tests/fuse/mount-test.cc.
+
+#include "fs/client/fileclient/cc/libhdfs/fuse_files.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/fuse_common.h"
+#include "fs/client/fileclient/cc/async/fuse_reads.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_mount.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/pagepool.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+// ---- Which reads go through the cache --------------------------------------------------------
+
+constexpr uint64_t kBlock = 128 * 1024, kMiB = 1 << 20;
+
+TEST(ReadPatternTest, ReadsAheadOnceTwoWindowsWereInOrder) {
+  ReadPattern pattern;
+  std::vector<uint64_t> fetched;
+  for (uint64_t at = 0; at < 5 * kMiB; at += kBlock) {
+    const ReadPattern::Advice advice = pattern.Next(at);
+    EXPECT_FALSE(advice.skipCache) << at;
+    if (!advice.fetch) continue;
+    EXPECT_EQ(at % kMiB / kBlock, 3 + fetched.size() % 2);
+    fetched.push_back(advice.from);
+  }
+  EXPECT_EQ(fetched, (std::vector<uint64_t>{3 * kMiB, 3 * kMiB + kMiB / 2, 4 * kMiB,
+                                            4 * kMiB + kMiB / 2, 5 * kMiB, 5 * kMiB + kMiB / 2}));
+}
+
+TEST(ReadPatternTest, JumpsGoPastTheCacheUntilReadingIsInOrderAgain) {
+  ReadPattern pattern;
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(pattern.Next(5 * kMiB + kBlock).skipCache);
+  EXPECT_TRUE(pattern.Next(5 * kMiB + kBlock).skipCache);
+  EXPECT_TRUE(pattern.Next(6 * kMiB).skipCache);  // expects the next one from now on
+  bool skips = true;
+  for (uint64_t at = 7 * kMiB; at < 9 * kMiB; at += kBlock) skips = pattern.Next(at).skipCache;
+  EXPECT_FALSE(skips);
+}
+
+TEST(ReadPatternTest, NothingIsFetchedForTheNextChunk) {
+  constexpr uint64_t kChunk = 4 * kMiB;
+  EXPECT_EQ(ReadPattern::LengthAhead(0, kMiB, 0), kMiB / 2);
+  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk - 3 * kMiB / 4, kChunk), kMiB / 2);
+  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk - kMiB / 2, kChunk), kMiB / 4);
+  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk, kChunk), 0u);
+}
+
+// ---- Calls -----------------------------------------------------------------------------------
+
+class FuseFilesTest : public testing::TestWithParam<bool> {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    int count = 0;
+    char* names[4];
+    EXPECT_EQ(fuseGetClusters(names, 4, &count), -1);
+    EXPECT_EQ(count, -1);
+    init_params_t config = {};
+    config.ra_sessions = 2;
+    config.asyncMode = true;
+    ASSERT_EQ(fuseInit(nullptr, &config), 0);
+    EXPECT_EQ(config.chunksize, 2u << 20);
+    ASSERT_EQ(fuseGetClusters(names, 4, &count), 0);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(names[0], "local");
+    free(names[0]);
+    EXPECT_EQ(fuseConnectCluster("nowhere.invalid", &fs_, nullptr), -1);
+    EXPECT_EQ(errno, ENOENT);
+    uint64_t id = 0;
+    ASSERT_EQ(fuseConnectCluster("local", &fs_, &id), 0);
+    EXPECT_NE(id, 0u);
+  }
+  static void TearDownTestSuite() { delete cluster_; }
+  void SetUp() override {
+    ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
+    const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+    path_ = "/" + test.substr(0, test.find('/')) + (isAsync() ? "A" : "B");
+    ASSERT_EQ(fuseCreateDirectory(fs_, path_.c_str(), 0, 0755), 0);
+    dir_ = Find(path_);
+  }
+  void TearDown() override { cluster_->Heal(); }
+
+  static bool isAsync() { return GetParam(); }
+
+  static FuseFid Find(const std::string& path) {
+    pathwalk_resp_t found = {};
+    EXPECT_EQ(pathwalk(fs_, path.c_str(), 1, &found), 0) << path;
+    return found.fid;
+  }
+
+  // What a callback was told, with errno.
+  struct Told {
+    SyncWrapper done;
+    int result = 0;
+    static void Take(void* arg, int result) {
+      auto* const told = static_cast<Told*>(arg);
+      told->result = result < 0 ? -errno : result;
+      SyncWrapper::Signal(&told->done, 0);
+    }
+    int Wait() { return done.Wait(), result; }
+  };
+
+  static int Open(FuseFid fid, int flags, hdfsFile* file) {
+    if (isAsync()) {
+      Told told;
+      open_async_ll(fs_, &fid, flags, 0, nullptr, nullptr, 0, true, file, nullptr, &Told::Take,
+                    &told, nullptr);
+      return told.Wait();
+    }
+    *file = open_ll(fs_, &fid, flags, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
+    return *file ? 0 : errno;
+  }
+  int Create(const char* name, int flags, mode_t mode, dev_t* dev, FuseFid* child,
+             FuseFileAttr* attr) {
+    if (!isAsync()) return create_ll(fs_, &dir_, name, flags, 022, mode, nullptr, dev, child, attr);
+    Told told;
+    create_async_ll(fs_, &dir_, name, flags, 022, mode, nullptr, dev, child, attr, nullptr,
+                    &Told::Take, &told, nullptr);
+    return told.Wait();
+  }
+  hdfsFile OpenNew(const char* name, FuseFid* fid = nullptr) {
+    FuseFid child = {};
+    FuseFileAttr attr;
+    hdfsFile file = nullptr;
+    EXPECT_EQ(Create(name, 0, 0644, nullptr, &child, &attr), 0);
+    EXPECT_EQ(Open(child, O_RDWR, &file), 0);
+    if (fid) *fid = child;
+    return file;
+  }
+  // Bytes, or a negative errno.
+  static int Write(hdfsFile file, const std::string& data, uint64_t at) {
+    iovec iov = {const_cast<char*>(data.data()), data.size()};
+    const auto length = static_cast<uint32_t>(data.size());
+    if (!isAsync()) {
+      const tSize bytes = writev_ll(fs_, file, &iov, 1, at, length);
+      return bytes < 0 ? -errno : bytes;
+    }
+    Told told;
+    writev_async_ll(fs_, file, &iov, 1, at, length, nullptr, &Told::Take, &told, nullptr);
+    return told.Wait();
+  }
+  struct Taken {
+    int bytes = 0;
+    std::string data = {};
+    bool eof = false;
+    int past = 0;
+    std::vector<size_t> pieces = {};
+  };
+  static Taken Read(hdfsFile file, uint64_t at, uint32_t length, int dora = 0, int past = 0) {
+    std::vector<iovec> iov(length / kPageSize + 2);
+    std::vector<void*> pages(iov.size());
+    int count = 0;
+    Taken taken;
+    if (isAsync()) {
+      Told told;
+      read_async_ll(fs_, file, iov.data(), &count, at, length, &taken.eof, pages.data(),
+                    &taken.past, dora, past, nullptr, &Told::Take, &told, nullptr);
+      taken.bytes = told.Wait();
+    } else {
+      const tSize bytes = read_ll(fs_, file, iov.data(), &count, at, length, &taken.eof,
+                                  pages.data(), &taken.past, dora, past);
+      taken.bytes = bytes < 0 ? -errno : bytes;
+    }
+    for (int i = 0; i < count; ++i) {
+      taken.data.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
+      taken.pieces.push_back(iov[i].iov_len);
+    }
+    release_pages(file, pages.data(), count, taken.past);
+    return taken;
+  }
+  static int Close(hdfsFile file) {
+    if (!isAsync()) return closefile_ll(fs_, file, true) ? errno : 0;
+    Told told;
+    closefile_async_ll(fs_, file, true, nullptr, &Told::Take, &told, nullptr);
+    return told.Wait();
+  }
+  static int Flush(hdfsFile file) {
+    if (!isAsync()) return flush_ll(fs_, file, false) ? -errno : 0;
+    Told told;
+    flush_async_ll(fs_, file, &Told::Take, &told, nullptr);
+    return told.Wait();
+  }
+
+  static test::LocalCluster* cluster_;
+  static hdfsFS fs_;
+  std::string path_;
+  FuseFid dir_ = {};
+};
+test::LocalCluster* FuseFilesTest::cluster_ = nullptr;
+hdfsFS FuseFilesTest::fs_ = nullptr;
+
+INSTANTIATE_TEST_SUITE_P(Forms, FuseFilesTest, testing::Bool(),
+                         [](const auto& form) { return form.param ? "Async" : "Blocking"; });
+
+TEST_P(FuseFilesTest, Create) {
+  FuseFid first = {}, fid = {};
+  FuseFileAttr attr = {};
+  ASSERT_EQ(Create("file", O_EXCL, 0666, nullptr, &first, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0644u);
+  // An existing file will do, unless it mustn't.
+  EXPECT_EQ(Create("file", 0, 0600, nullptr, &fid, &attr), 0);
+  EXPECT_EQ(FidOf(fid), FidOf(first));
+  EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0644u);
+  EXPECT_EQ(Create("file", O_EXCL, 0666, nullptr, &fid, &attr), EEXIST);
+  EXPECT_EQ(Create("file", 0, 0666, nullptr, &fid, nullptr), EEXIST);
+  EXPECT_EQ(Create(nullptr, 0, 0666, nullptr, &fid, &attr), EINVAL);
+
+  dev_t device = makedev(8, 1);
+  EXPECT_EQ(Create("device", 0, S_IFCHR | 0600, &device, &fid, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_mode, S_IFCHR | 0600u);
+  EXPECT_EQ(attr.stbuf.st_rdev, device);
+  EXPECT_EQ(Create("device", 0, S_IFCHR | 0600, &device, &fid, &attr), EEXIST);
+  hdfsFile file = nullptr;
+  EXPECT_EQ(Open(fid, O_RDONLY, &file), EINVAL);
+  EXPECT_EQ(Open(dir_, O_RDONLY, &file), EINVAL);
+  EXPECT_EQ(file, nullptr);
+}
+
+TEST_P(FuseFilesTest, OpenFlags) {
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  ASSERT_EQ(Write(file, "0123456789", 0), 10);
+  hdfsFile other = nullptr;
+  EXPECT_EQ(Open(fid, O_RDONLY | O_TRUNC, &other), EACCES);
+  EXPECT_EQ(Read(file, 0, 100).data, "0123456789");
+  ASSERT_EQ(Open(fid, O_RDWR | O_APPEND, &other), 0);
+  EXPECT_EQ(other->file->Tell(), 10u);
+  EXPECT_EQ(Close(other), 0);
+  ASSERT_EQ(Open(fid, O_WRONLY | O_TRUNC, &other), 0);
+  EXPECT_EQ(Read(file, 0, 100).bytes, 0);
+  EXPECT_EQ(Close(other), 0);
+
+  // Synchronous files keep no pages, and their data leaves at once.
+  ASSERT_EQ(Open(fid, O_RDWR | O_SYNC, &other), 0);
+  cluster_->Log();
+  EXPECT_EQ(Write(other, "now", 0), 3);
+  EXPECT_FALSE(cluster_->Requests(28, FileWriteMCProc).empty());
+  EXPECT_EQ(inode_has_pending_bufs(fs_, &fid), 0);
+  EXPECT_EQ(Read(other, 0, 100).past, 1);
+  EXPECT_EQ(Close(other), 0);
+  EXPECT_EQ(Close(file), 0);
+}
+
+TEST_P(FuseFilesTest, ReadsHandOutPages) {
+  std::string data(100'000, '\0');
+  for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>(i / 100);
+  hdfsFile file = OpenNew("file");
+  ASSERT_EQ(Write(file, data, 0), static_cast<int>(data.size()));
+  for (const int past : {0, 1}) {
+    const Taken middle = Read(file, 5000, 20'000, 0, past);
+    EXPECT_EQ(middle.past, past);
+    EXPECT_EQ(middle.data, data.substr(5000, 20'000));
+    EXPECT_EQ(middle.pieces, (std::vector<size_t>{3192, 8192, 8192, 424}));
+    EXPECT_FALSE(middle.eof);
+    const Taken end = Read(file, 90'000, 50'000, 0, past);
+    EXPECT_EQ(end.data, data.substr(90'000));
+    const Taken behind = Read(file, 100'000, 1000, 0, past);
+    EXPECT_EQ(behind.bytes, 0);
+    EXPECT_TRUE(behind.eof);
+    EXPECT_TRUE(behind.pieces.empty());
+    EXPECT_EQ(Read(file, 0, 0, 0, past).bytes, 0);
+  }
+  // What is written is read, also through pages that had been read before.
+  ASSERT_EQ(Write(file, "changed", 8190), 7);
+  EXPECT_EQ(Read(file, 8185, 20).data, data.substr(8185, 5) + "changed" + data.substr(8197, 8));
+  EXPECT_EQ(Flush(file), 0);
+
+  cluster_->Inject({.program = 28, .procedure = FileReadMCProc, .times = -1, .status = EIO});
+  EXPECT_EQ(Read(file, 50'000, 100, 0, 1).bytes, -EIO);
+  cluster_->Heal();
+  EXPECT_EQ(Read(file, 50'000, 100).data, data.substr(50'000, 100));
+  EXPECT_EQ(Close(file), 0);
+}
+
+TEST_P(FuseFilesTest, OnlySomeFilesReadAhead) {
+  hdfsFile files[3];
+  int enabled = 0;
+  for (int i = 0; i < 3; ++i) {
+    files[i] = OpenNew(("file" + std::to_string(i)).c_str());
+    enabled += files[i]->reads->raEnabled();
+  }
+  EXPECT_EQ(enabled, 2);
+  EXPECT_EQ(Read(files[2], 0, 10, /*dora=*/1).past, 1);
+  EXPECT_EQ(Close(files[0]), 0);
+  hdfsFile next = OpenNew("next");
+  EXPECT_TRUE(next->reads->raEnabled());
+  for (hdfsFile file : {files[1], files[2], next}) EXPECT_EQ(Close(file), 0);
+}
+
+// The daemon's locks are held while pages are filled ahead.
+TEST_P(FuseFilesTest, ReadAheadUnderLocks) {
+  struct Locks {
+    std::atomic<int> taken{0};
+    std::atomic<int> held{0};
+  } locks;
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  ASSERT_EQ(Write(file, std::string(kMiB, 'x'), 0), static_cast<int>(kMiB));
+  ASSERT_EQ(Close(file), 0);
+  const auto lock = [](uint64_t arg) {
+    ++reinterpret_cast<Locks*>(arg)->taken;
+    ++reinterpret_cast<Locks*>(arg)->held;
+  };
+  const auto unlock = [](uint64_t arg) { --reinterpret_cast<Locks*>(arg)->held; };
+  file = open_ll(fs_, &fid, O_RDWR, 0, lock, unlock, nullptr, nullptr,
+                 reinterpret_cast<uint64_t>(&locks), true);
+  ASSERT_NE(file, nullptr);
+  errno = 0;
+  fuseReadAhead(fs_, file, 0, kMiB - 1, 0);
+  EXPECT_EQ(errno, EINVAL);
+  fuseReadAhead(fs_, file, 0, kMiB - 1, kMiB / 4);
+  EXPECT_EQ(Read(file, 0, kMiB).data, std::string(kMiB, 'x'));
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(locks.taken, 4);
+  EXPECT_EQ(locks.held, 0);
+}
+
+TEST_P(FuseFilesTest, WriteErrorsComeWithTheNextFlush) {
+  hdfsFile file = OpenNew("file");
+  cluster_->Inject({.program = 28, .procedure = FileWriteMCProc, .times = -1, .status = ENOSPC});
+  EXPECT_EQ(Write(file, "lost", 0), 4);
+  EXPECT_EQ(Flush(file), -ENOSPC);
+  EXPECT_EQ(Close(file), ENOSPC);
+}
+
+TEST_P(FuseFilesTest, RefusedArguments) {
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  hdfsFile reader = nullptr;
+  ASSERT_EQ(Open(fid, O_RDONLY, &reader), 0);
+  EXPECT_EQ(Write(reader, "text", 0), -EINVAL);
+  EXPECT_EQ(Write(nullptr, "text", 0), -EINVAL);
+  iovec iov = {};
+  EXPECT_EQ(writev_ll(fs_, file, &iov, 1, 0, 100), -1);  // less data than it says
+  EXPECT_EQ(errno, EINVAL);
+  EXPECT_EQ(fuseFlushBuffers(fs_, reader), 0);
+  EXPECT_EQ(closefile_ll(nullptr, file, true), -1);
+  int told = 0;
+  const auto take = [](void* arg, int result) { *static_cast<int*>(arg) = result; };
+  flush_async_ll(nullptr, file, take, &told, nullptr);
+  EXPECT_EQ(told, EINVAL);
+  flush_ino_async_ll(nullptr, &fid, take, &told, nullptr);
+  EXPECT_EQ(told, -1);
+  closefile_async_ll(fs_, nullptr, true, nullptr, take, &told, nullptr);
+  EXPECT_EQ(told, EINVAL);
+  uint64_t size = 0;
+  EXPECT_EQ(fuseSetFileSize(fs_, file, 100, &size), 0);
+  EXPECT_EQ(fuseSetFileSize(fs_, file, 10, &size), 0);
+  EXPECT_EQ(size, 100u);
+  EXPECT_EQ(Close(reader), 0);
+  EXPECT_EQ(Close(file), 0);
+}
+
+// ---- Calls on paths
+
+TEST_P(FuseFilesTest, Paths) {
+  const std::string name = path_ + "/file", link = path_ + "/link", moved = path_ + "/moved";
+  EXPECT_EQ(fuseOpenFile(fs_, name.c_str(), O_ACCMODE, 0, 0), nullptr);
+  EXPECT_EQ(errno, EINVAL);
+  hdfsFile file = fuseCreateFile(fs_, name.c_str(), O_RDWR | O_EXCL, 022, 0666);
+  ASSERT_NE(file, nullptr);
+  EXPECT_EQ(fuseWrite(fs_, file, "0123456789", 10, 0), 10);
+  char buffer[20];
+  EXPECT_EQ(fuseRead(fs_, file, buffer, sizeof buffer, 3, 0, 0), 7);
+  EXPECT_EQ(fuseCloseFile(fs_, file), 0);
+  EXPECT_EQ(fuseCreateFile(fs_, name.c_str(), O_RDWR | O_EXCL, 022, 0666), nullptr);
+  EXPECT_EQ(errno, EEXIST);
+
+  FuseFileAttr attr = {};
+  ASSERT_EQ(fuseGetAttr(fs_, name.c_str(), &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0644u);
+  EXPECT_EQ(attr.stbuf.st_size, 10);
+  file = fuseCreateFile(fs_, name.c_str(), O_WRONLY | O_TRUNC, 022, 0666);
+  ASSERT_NE(file, nullptr);
+  EXPECT_EQ(fuseGetFileSize(fs_, file), 0u);
+  EXPECT_EQ(fuseCloseFile(fs_, file), 0);
+
+  const timespec times[2] = {{100, 5'000'000}, {0, UTIME_OMIT}};
+  const int64_t mtime = attr.stbuf.st_mtim.tv_sec;
+  EXPECT_EQ(fuseUtimens(fs_, name.c_str(), times), 0);
+  ASSERT_EQ(fuseGetAttr(fs_, name.c_str(), &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_atim.tv_sec, 100);
+  EXPECT_GE(attr.stbuf.st_mtim.tv_sec, mtime);
+  EXPECT_EQ(fuseTruncate(fs_, (path_ + "/none").c_str(), 0), -1);
+  EXPECT_EQ(errno, ENOENT);
+
+  EXPECT_EQ(fuseCreateSymlink(fs_, "0123456789", link.c_str(), 0), 0);
+  char target[4];
+  EXPECT_EQ(fuseReadLink(fs_, link.c_str(), target, sizeof target), 0);
+  EXPECT_STREQ(target, "012");
+  EXPECT_EQ(fuseReadLink(fs_, name.c_str(), target, sizeof target), EINVAL);
+  EXPECT_EQ(fuseCreateDevice(fs_, (path_ + "/socket").c_str(), 0, S_IFSOCK | 0600, 0), 0);
+  ASSERT_EQ(fuseGetAttr(fs_, (path_ + "/socket").c_str(), &attr), 0);
+  EXPECT_TRUE(S_ISSOCK(attr.stbuf.st_mode));
+  EXPECT_EQ(fuseRename(fs_, name.c_str(), moved.c_str()), 0);
+  EXPECT_EQ(fuseRename(fs_, name.c_str(), moved.c_str()), ENOENT);
+  EXPECT_EQ(fuseRename(nullptr, name.c_str(), moved.c_str()), -1);
+}
+
+// As many entries as fit, and the next ones behind them.
+TEST_P(FuseFilesTest, ListingsInSmallBuffers) {
+  std::vector<std::string> expected = {".", ".."};
+  for (int i = 0; i < 20; ++i) {
+    expected.push_back("entry" + std::string(static_cast<size_t>(i) * 10, 'x'));
+    hdfsFile file = fuseCreateFile(fs_, (path_ + "/" + expected.back()).c_str(), O_RDWR, 0, 0600);
+    ASSERT_EQ(fuseCloseFile(fs_, file), 0);
+  }
+  for (const uint32_t room : {300u, 1000u, 65536u}) {
+    std::vector<char> buffer(3 * room + 16, 'z');
+    std::vector<std::string> names;
+    uint64_t cookie = 0;
+    for (int count = 1; count > 0;) {
+      ASSERT_EQ(fuseListDirectory(fs_, path_.c_str(), &count, &cookie, buffer.data(), room), 0);
+      const char* name = buffer.data() + room;
+      for (int i = 0; i < count; ++i) {
+        names.emplace_back(name + 1);
+        EXPECT_EQ(static_cast<uint8_t>(*name), names.back().size());
+        name += names.back().size() + 2;
+      }
+      EXPECT_LE(name, buffer.data() + 2 * room);
+    }
+    std::sort(names.begin(), names.end());
+    EXPECT_EQ(names, expected) << room;
+    EXPECT_EQ(std::string(buffer.end() - 16, buffer.end()), std::string(16, 'z'));
+  }
+  int count = 0;
+  uint64_t cookie = 0;
+  char tiny[300];
+  EXPECT_EQ(fuseListDirectory(fs_, path_.c_str(), &count, &cookie, tiny, 100), -1);
+  EXPECT_EQ(errno, EINVAL);
+}
+
+// ---- The mount itself
+
+TEST_P(FuseFilesTest, SizeAndUse) {
+  uint64_t capacity = 0, used = 0;
+  if (isAsync()) {
+    Told told;
+    statfs_async_ll(fs_, &dir_, &capacity, &used, nullptr, &Told::Take, &told, nullptr);
+    EXPECT_EQ(told.Wait(), 0);
+  } else {
+    EXPECT_EQ(statfs_ll(fs_, nullptr, &capacity, &used), 0);
+  }
+  EXPECT_GT(capacity, used);
+  EXPECT_EQ(get_diskstatus(nullptr, &capacity, &used), -1);
+  EXPECT_EQ(get_diskstatus(fs_, &capacity, &used), 0);
+  EXPECT_NE(getNameContainerSize_ll(fs_, &dir_), ~0ull);
+
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  char name[] = "/file", wrong[] = "Offload";
+  EXPECT_EQ(tierop_ll(fs_, &fid, name, wrong), EINVAL);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_FALSE(fs_->clnt->itab().IsOpen(FidOf(fid)));
+}
+
+}  // namespace
+}  // namespace vexa::fs

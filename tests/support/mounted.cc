@@ -1,0 +1,56 @@
+#include "tests/support/mounted.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+namespace vexa::test {
+
+bool Mounted::IsPossible() { return geteuid() == 0 && access("/dev/fuse", W_OK) == 0; }
+
+Mounted::Mounted(const std::string& home, const std::vector<std::string>& options)
+    : path_("/tmp/vexa-mount-XXXXXX") {
+  // Benchmarks lie in another folder than tests.
+  const auto self = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  const std::string program = self.parent_path() / "tests/vexa-mount";
+  int out[2];
+  if (!mkdtemp(path_.data()) || pipe2(out, O_CLOEXEC) != 0) _exit(1);
+  std::vector<const char*> words = {program.c_str()};
+  for (const std::string& option : options) words.push_back(option.c_str());
+  words.insert(words.end(), {"local", path_.c_str(), nullptr});
+  daemon_ = fork();
+  if (daemon_ == 0) {
+    setenv("VEXA_HOME", home.c_str(), 1);
+    dup2(out[1], 1);
+    execv(program.c_str(), const_cast<char**>(words.data()));
+    _exit(127);
+  }
+  close(out[1]);
+  char line[9] = "";
+  const ssize_t bytes = read(out[0], line, 8);
+  close(out[0]);
+  if (bytes == 8 && strcmp(line, "mounted\n") == 0) return;
+  fprintf(stderr, "%s doesn't mount\n", program.c_str());
+  _exit(1);
+}
+
+Mounted::~Mounted() {
+  if (umount(path_.c_str()) != 0) {
+    ADD_FAILURE() << "umount: " << strerror(errno);
+    umount2(path_.c_str(), MNT_DETACH);
+  }
+  int status = 0;
+  EXPECT_EQ(waitpid(daemon_, &status, 0), daemon_);
+  EXPECT_EQ(status, 0);
+  rmdir(path_.c_str());
+}
+
+}  // namespace vexa::test

@@ -1,0 +1,29 @@
+// A directory where a cluster is mounted, by the daemon of tests/fuse in a process of its own.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+namespace vexa::test {
+
+class Mounted {
+ public:
+  // `home` is the cluster's. `options` are words for the daemon's command line. Ends the process
+  // with a message when nothing is mounted.
+  explicit Mounted(const std::string& home, const std::vector<std::string>& options = {});
+  // Unmounts. The test fails if files are still open there, or the daemon doesn't end well.
+  ~Mounted();
+  Mounted(const Mounted&) = delete;
+  Mounted& operator=(const Mounted&) = delete;
+
+  static bool IsPossible();  // needs root and /dev/fuse
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+  pid_t daemon_ = -1;
+};
+
+}  // namespace vexa::test
