@@ -71,19 +71,23 @@ void Mount::Opened(hdfsFile file) {
 void Mount::Closing(hdfsFile file) {
   const std::lock_guard lock(mutex_);
   files_.erase(file);
-  ++numClosing_;
-}
-
-void Mount::Closed() {
-  const std::lock_guard lock(mutex_);
-  if (--numClosing_ == 0) closed_.notify_all();
 }
 
 void Mount::CloseAll() {
   std::unique_lock lock(mutex_);
+  allEnded_.wait(lock, [this] { return numCalls_ == 0; });
   for (const hdfsFile file : files_) closefile_ll(fs, file, true);
   files_.clear();
-  closed_.wait(lock, [this] { return numClosing_ == 0; });
+}
+
+void Mount::Started() {
+  const std::lock_guard lock(mutex_);
+  ++numCalls_;
+}
+
+void Mount::Ended() {
+  const std::lock_guard lock(mutex_);
+  if (--numCalls_ == 0) allEnded_.notify_all();
 }
 
 namespace {
@@ -157,8 +161,8 @@ int Serve(const char* mountPath) {
     fuse_session_loop_mt(session, config);
     fuse_loop_cfg_destroy(config);
   }
+  g_mount.CloseAll();  // answers to the kernel, too, have to be out
   fuse_session_unmount(session);
-  g_mount.CloseAll();
   return hdfsDisconnect(g_mount.fs) == 0 ? 0 : Fail("disconnect");
 }
 

@@ -48,15 +48,18 @@ struct Mount {
   // Open files. At the end, those that the kernel doesn't release any more are closed, too.
   void Opened(hdfsFile file);
   void Closing(hdfsFile file);
-  void Closed();
   void CloseAll();
+
+  // Asynchronous calls, until their callback has done its work. CloseAll waits for them.
+  void Started();
+  void Ended();
 
  private:
   std::mutex mutex_;
   std::map<std::pair<uid_t, gid_t>, void*> creds_;
   std::set<hdfsFile> files_;
-  int numClosing_ = 0;
-  std::condition_variable closed_;
+  int numCalls_ = 0;
+  std::condition_variable allEnded_;
 };
 extern Mount g_mount;
 
@@ -70,12 +73,13 @@ void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... arg
     then(blocking(g_mount.fs, args...) ? errno : 0);
     return;
   }
+  g_mount.Started();
   async(
       g_mount.fs, args..., g_mount.CredsOf(ctx),
       [](void* arg, int told) {
         const int err = told ? errno : 0;
-        const std::unique_ptr<Then> next(static_cast<Then*>(arg));
-        (*next)(err);
+        (*std::unique_ptr<Then>(static_cast<Then*>(arg)))(err);
+        g_mount.Ended();
       },
       new Then(std::move(then)), nullptr);
 }

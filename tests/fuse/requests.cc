@@ -340,11 +340,13 @@ void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info*
     return;
   }
   reading.release();
+  g_mount.Started();
   read_async_ll(
       g_mount.fs, r.file, r.iov.data(), &r.count, pos, length, &r.eof, r.pages.data(), &r.past, 1,
       0, g_mount.CredsOf(fuse_req_ctx(req)),
       [](void* arg, int bytes) {
         std::unique_ptr<Reading>(static_cast<Reading*>(arg))->Reply(bytes);
+        g_mount.Ended();
       },
       &r, nullptr);
 }
@@ -379,10 +381,12 @@ void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offse
     return;
   }
   writing.release();
+  g_mount.Started();
   writev_async_ll(
       g_mount.fs, FileOf(fi), w.iov.data(), count, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
       [](void* arg, int bytes) {
         std::unique_ptr<Writing>(static_cast<Writing*>(arg))->Reply(bytes);
+        g_mount.Ended();
       },
       &w, nullptr);
 }
@@ -403,11 +407,7 @@ void Fsync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* fi) {
 
 void Release(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
   g_mount.Closing(FileOf(fi));
-  const auto closed = [req](int err) {
-    g_mount.Closed();
-    fuse_reply_err(req, err);
-  };
-  Call(req, closefile_ll, closefile_async_ll, closed, FileOf(fi), true);
+  Call(req, closefile_ll, closefile_async_ll, ThenErr(req), FileOf(fi), true);
 }
 
 // ---- Extended attributes
