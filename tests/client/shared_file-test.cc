@@ -248,6 +248,7 @@ class User {
 class SharedFile : public testing::TestWithParam<int> {
  protected:
   static void SetUpTestSuite() {
+    time_ = new clk::TestTime;  // first: waits that began without it don't notice
     cluster_ = new test::LocalCluster({"--secure"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
@@ -258,18 +259,20 @@ class SharedFile : public testing::TestWithParam<int> {
   static void TearDownTestSuite() {
     ReleaseClient(client_, WhenUnused::kPurge);
     delete cluster_;
+    delete time_;
   }
 
+  static clk::TestTime* time_;
   static test::LocalCluster* cluster_;
   static VexClient* client_;
 };
+clk::TestTime* SharedFile::time_ = nullptr;
 test::LocalCluster* SharedFile::cluster_ = nullptr;
 VexClient* SharedFile::client_ = nullptr;
 
 TEST_P(SharedFile, EachByteIsLikeAVariable) {
   const int variant = GetParam();
   constexpr int kUsers = 6, kSteps = 150;
-  clk::TestTime time;
   // Lost replies are known by their closed connections, even where this machine is busy.
   RpcBinding::timeoutSeconds_ = 3000;
   g_clientSettings.configuredLocalIO = variant % 2 == 1;
@@ -306,7 +309,7 @@ TEST_P(SharedFile, EachByteIsLikeAVariable) {
   // Time flies: nobody waits long before he tries again.
   for (int i = 0; running > 0; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    time.Advance(500);
+    time_->Advance(500);
     if (i % 50 == 20) cluster_->Stop(i % 100 == 20 ? "fs0" : "fs1");
     if (i % 50 == 25) cluster_->Start(i % 100 == 25 ? "fs0" : "fs1");
   }
