@@ -23,28 +23,6 @@ FuseFid Numbers::FidOf(fuse_ino_t ino) {
   return fids_[ino - 1];
 }
 
-namespace {
-
-// Waits for a callback.
-struct Answer {
-  std::mutex mutex;
-  std::condition_variable came;
-  bool isThere = false;
-
-  static void Take(void* arg, int) {
-    auto* const answer = static_cast<Answer*>(arg);
-    const std::lock_guard lock(answer->mutex);
-    answer->isThere = true;
-    answer->came.notify_all();
-  }
-  void Wait() {
-    std::unique_lock lock(mutex);
-    came.wait(lock, [this] { return isThere; });
-  }
-};
-
-}  // namespace
-
 // Calls that follow from a callback find them here: their request has been looked up before.
 void* Mount::CredsOf(const fuse_ctx* ctx) {
   {
@@ -139,30 +117,42 @@ int Fail(const char* what) {
   return 1;
 }
 
-int Serve(const char* mountPath) {
-  FuseFid root = {};
-  FuseFileAttr attr = {};
-  fusePopulateUserInfo(g_mount.fs, 0, 0, 0);
-  if (getattrpath_ll(g_mount.fs, "/", &root, &attr) != 0) return Fail("no root directory");
-  g_mount.numbers = std::make_unique<Numbers>(root);
-
+// Until it is unmounted. A heart is for clusters.
+int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   // Open files aren't checked for rights: the kernel does it, by owner and mode.
   char name[] = "vexa-mount", option[] = "-o", options[] = "default_permissions,allow_other";
   char* words[] = {name, option, options, nullptr};
   fuse_args args = FUSE_ARGS_INIT(3, words);
-  fuse_session* const session = fuse_session_new(&args, &kOperations, sizeof kOperations, nullptr);
+  fuse_session* const session = fuse_session_new(&args, &operations, sizeof operations, nullptr);
   if (!session || fuse_set_signal_handlers(session) != 0) return Fail("no session");
   if (fuse_session_mount(session, mountPath) != 0) return Fail(mountPath);
   puts("mounted");
   fflush(stdout);
   {
-    const Heart heart(mountPath);
+    std::unique_ptr<Heart> heart;
+    if (g_mount.fs) heart = std::make_unique<Heart>(mountPath);
     fuse_loop_config* const config = fuse_loop_cfg_create();
     fuse_session_loop_mt(session, config);
     fuse_loop_cfg_destroy(config);
   }
   g_mount.CloseAll();  // answers to the kernel, too, have to be out
   fuse_session_unmount(session);
+  return 0;
+}
+
+int ServeCluster(const char* cluster, const char* mountPath) {
+  init_params_t config = {};
+  config.ra_sessions = 16;
+  config.usePhantomFilesDir = true;
+  config.asyncMode = g_mount.isAsync;
+  if (fuseInit(nullptr, &config) != 0) return Fail("no start");
+  if (fuseConnectCluster(cluster, &g_mount.fs, nullptr) != 0) return Fail(cluster);
+  FuseFid root = {};
+  FuseFileAttr attr = {};
+  fusePopulateUserInfo(g_mount.fs, 0, 0, 0);
+  if (getattrpath_ll(g_mount.fs, "/", &root, &attr) != 0) return Fail("no root directory");
+  g_mount.numbers = std::make_unique<Numbers>(root);
+  if (const int failed = Serve(mountPath, kOperations)) return failed;
   return hdfsDisconnect(g_mount.fs) == 0 ? 0 : Fail("disconnect");
 }
 
@@ -170,24 +160,19 @@ int Serve(const char* mountPath) {
 
 }  // namespace vexa::mount
 
-// vexa-mount [--blocking] CLUSTER DIRECTORY: writes "mounted" and serves until it is unmounted.
+// vexa-mount [--blocking | --memory] CLUSTER DIRECTORY: writes "mounted" and serves until it is
+// unmounted.
 int main(int argc, char** argv) {
   using namespace vexa::mount;
-  if (argc > 1 && strcmp(argv[1], "--blocking") == 0) {
-    g_mount.isAsync = false;
-    ++argv, --argc;
-  }
-  if (argc != 3) {
-    fprintf(stderr, "usage: vexa-mount [--blocking] CLUSTER DIRECTORY\n");
+  const std::string form = argc == 4 ? argv[1] : "";
+  if (argc < 3 || argc > 4 || (argc == 4 && form != "--blocking" && form != "--memory")) {
+    fprintf(stderr, "usage: vexa-mount [--blocking | --memory] CLUSTER DIRECTORY\n");
     return 2;
   }
-  init_params_t config = {};
-  config.ra_sessions = 16;
-  config.usePhantomFilesDir = true;
-  config.asyncMode = g_mount.isAsync;
-  if (fuseInit(nullptr, &config) != 0) return Fail("no start");
-  if (fuseConnectCluster(argv[1], &g_mount.fs, nullptr) != 0) return Fail(argv[1]);
-  const int result = Serve(argv[2]);
+  g_mount.isAsync = form.empty();
+  const char* const directory = argv[argc - 1];
+  const int result = form == "--memory" ? Serve(directory, kMemoryOperations)
+                                        : ServeCluster(argv[argc - 2], directory);
   fflush(nullptr);
   _Exit(result);  // the library's threads run until then
 }

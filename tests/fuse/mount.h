@@ -21,6 +21,26 @@
 
 namespace vexa::mount {
 
+// Waits for a callback.
+class Answer {
+ public:
+  static void Take(void* arg, int) {
+    auto* const answer = static_cast<Answer*>(arg);
+    const std::lock_guard lock(answer->mutex_);
+    answer->isThere_ = true;
+    answer->came_.notify_all();
+  }
+  void Wait() {
+    std::unique_lock lock(mutex_);
+    came_.wait(lock, [this] { return isThere_; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable came_;
+  bool isThere_ = false;
+};
+
 // The kernel knows files by one number each. A file keeps its number for as long as the daemon
 // lives, so that what the kernel remembers of it stays right.
 class Numbers {
@@ -85,5 +105,6 @@ void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... arg
 }
 
 extern const fuse_lowlevel_ops kOperations;
+extern const fuse_lowlevel_ops kMemoryOperations;  // without a cluster
 
 }  // namespace vexa::mount

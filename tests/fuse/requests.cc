@@ -192,52 +192,75 @@ void Statfs(fuse_req_t req, fuse_ino_t ino) {
 
 // ---- Listings
 
+// One for each open directory. The kernel wants a page at a time; the library is asked for more.
 struct Listing {
-  static constexpr uint32_t kMost = 128;
-  fuse_req_t req;
-  size_t size;
-  FuseFid dir;
-  int count = kMost;
+  static constexpr uint32_t kMost = 512;
+  fuse_req_t req = nullptr;
+  size_t size = 0;
+  uint64_t offset = 0;  // behind which the kernel wants entries
+  FuseFid dir = {};
+  int count = 0;
+  int next = 0;  // the first that the kernel hasn't got
   int err = 0;
   readdir_resp_t resp = {};
   ReadDirEntry entries[kMost];
   FuseFid fids[kMost];
   int hasAce[kMost];
 
-  void Reply(int) {
+  void Reply() {
     if (err) {
       fuse_reply_err(req, err);
       return;
     }
-    std::string buffer(size, '\0');
+    std::vector<char> buffer(size);
     size_t used = 0;
-    for (int i = 0; i < count; ++i) {
-      struct stat& st = entries[i].stbuf;
-      st.st_ino = g_mount.numbers->Of(fids[i]);
+    for (; next < count; ++next) {
+      struct stat& st = entries[next].stbuf;
+      st.st_ino = g_mount.numbers->Of(fids[next]);
       const size_t entry =
-          fuse_add_direntry(req, buffer.data() + used, size - used, entries[i].filename, &st,
-                            static_cast<off_t>(entries[i].offset));
+          fuse_add_direntry(req, buffer.data() + used, size - used, entries[next].filename, &st,
+                            static_cast<off_t>(entries[next].offset));
       if (entry > size - used) break;
       used += entry;
+      offset = entries[next].offset;
     }
     fuse_reply_buf(req, buffer.data(), used);
   }
 };
 
-void Readdir(fuse_req_t req, fuse_ino_t ino, size_t size, off_t offset, fuse_file_info*) {
-  const auto list = std::make_shared<Listing>();
-  list->req = req;
-  list->size = size;
+void Opendir(fuse_req_t req, fuse_ino_t ino, fuse_file_info* fi) {
+  auto* const list = new Listing;
   list->dir = FidOf(ino);
   list->resp.dirents = list->entries;
   list->resp.numEntries = Listing::kMost;
   list->resp.cFid = list->fids;
   list->resp.hasAce = list->hasAce;
+  fi->fh = reinterpret_cast<uint64_t>(list);
+  fuse_reply_open(req, fi);
+}
+
+void Releasedir(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
+  delete reinterpret_cast<Listing*>(fi->fh);
+  fuse_reply_err(req, 0);
+}
+
+// The kernel makes one call at a time for an open directory.
+void Readdir(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* fi) {
+  auto* const list = reinterpret_cast<Listing*>(fi->fh);
+  list->req = req;
+  list->size = size;
+  if (list->next < list->count && offset && list->offset == static_cast<uint64_t>(offset)) {
+    list->Reply();
+    return;
+  }
+  list->offset = static_cast<uint64_t>(offset);
+  list->next = 0;
+  list->count = Listing::kMost;
   const auto blocking = [](auto... args) { return readdir_ll(args...) != nullptr; };
   Call(
-      req, blocking, readdir_async_ll, [list](int err) { list->Reply(err); }, &list->dir, true,
-      false, false, &list->count, &list->err, static_cast<uint64_t>(offset), true,
-      reinterpret_cast<char*>(list->entries), 65536u, &list->resp);
+      req, blocking, readdir_async_ll, [list](int) { list->Reply(); }, &list->dir, true, false,
+      false, &list->count, &list->err, list->offset, true, reinterpret_cast<char*>(list->entries),
+      262144u, &list->resp);
 }
 
 // ---- Open files
@@ -351,44 +374,32 @@ void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info*
       &r, nullptr);
 }
 
-// The kernel's data is there only until the function returns. In pieces of odd sizes, as they come
-// from a pipe.
-struct Writing {
-  Writing(fuse_req_t r, const char* bytes, size_t size) : req(r), data(bytes, size) {
-    constexpr size_t kPiece = 12345;
-    for (size_t at = 0; at < size; at += kPiece) {
-      iov.push_back({data.data() + at, std::min(kPiece, size - at)});
-    }
-  }
-  fuse_req_t req;
-  std::string data;
-  std::vector<iovec> iov;
-
-  void Reply(int bytes) {
-    bytes < 0 ? fuse_reply_err(req, errno) : fuse_reply_write(req, static_cast<size_t>(bytes));
-  }
-};
-
+// The kernel's data is there only until the function returns, so that waits for the callback. The
+// data comes in pieces that don't fit the file's blocks, as from a pipe.
 void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offset,
            fuse_file_info* fi) {
-  auto writing = std::make_unique<Writing>(req, buf, size);
-  Writing& w = *writing;
+  struct Writing {
+    fuse_req_t req;
+    Answer taken = {};
+    static void Reply(void* arg, int bytes) {
+      auto* const w = static_cast<Writing*>(arg);
+      bytes < 0 ? fuse_reply_err(w->req, errno)
+                : fuse_reply_write(w->req, static_cast<size_t>(bytes));
+      Answer::Take(&w->taken, 0);
+    }
+  } writing{req};
+  const size_t first = std::min<size_t>(size, 12345);
+  char* const data = const_cast<char*>(buf);
+  iovec iov[] = {{data, first}, {data + first, size - first}};
   const auto pos = static_cast<uint64_t>(offset);
-  const auto count = static_cast<int>(w.iov.size());
   const auto length = static_cast<uint32_t>(size);
   if (!g_mount.isAsync) {
-    w.Reply(writev_ll(g_mount.fs, FileOf(fi), w.iov.data(), count, pos, length));
+    Writing::Reply(&writing, writev_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length));
     return;
   }
-  writing.release();
-  g_mount.Started();
-  writev_async_ll(
-      g_mount.fs, FileOf(fi), w.iov.data(), count, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
-      [](void* arg, int bytes) {
-        std::unique_ptr<Writing>(static_cast<Writing*>(arg))->Reply(bytes);
-        g_mount.Ended();
-      },
-      &w, nullptr);
+  writev_async_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
+                  &Writing::Reply, &writing, nullptr);
+  writing.taken.Wait();
 }
 
 void Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
@@ -487,7 +498,9 @@ fuse_lowlevel_ops Operations() {
   ops.flush = Flush;
   ops.release = Release;
   ops.fsync = Fsync;
+  ops.opendir = Opendir;
   ops.readdir = Readdir;
+  ops.releasedir = Releasedir;
   ops.statfs = Statfs;
   ops.setxattr = Setxattr;
   ops.getxattr = Getxattr;

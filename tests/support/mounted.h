@@ -20,6 +20,7 @@ class Mounted {
 
   static bool IsPossible();  // needs root and /dev/fuse
   const std::string& path() const { return path_; }
+  pid_t daemon() const { return daemon_; }
 
  private:
   std::string path_;
