@@ -60,6 +60,7 @@ int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime)
 }
 
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime) {
+  if (mtime < 0 || atime < 0) return Refuse("a time cannot be negative");
   return hdfsUtimeMillis(fs, path, static_cast<uint64_t>(mtime) * 1000,
                          static_cast<uint64_t>(atime) * 1000);
 }
