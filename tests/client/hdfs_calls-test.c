@@ -6,6 +6,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 static int failures;
@@ -87,6 +88,30 @@ static void Connections(void) {
   }
   hdfsFreeBuilder(builder);
   hdfsFreeBuilder(NULL);
+}
+
+/* A child has none of the library's threads: it must be told, and not wait for them. */
+static void Forking(void) {
+  Make("/forked", "ours");
+  hdfsFile file = hdfsOpenFile(fs, "/forked", O_RDONLY, 0, 0, 0);
+  fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    const int before = failures;
+    char byte;
+    EXPECT_ERROR(ESTALE, hdfsExists2(fs, "/"));
+    EXPECT_ERROR(ESTALE, hdfsRead(fs, file, &byte, 1));
+    EXPECT_NULL(ESTALE, hadoopReadZero(file, NULL, 1));
+    EXPECT_ERROR(ESTALE, hdfsCloseFile(fs, file));
+    EXPECT_ERROR(ESTALE, hdfsDisconnect(fs));
+    EXPECT_NULL(ESTALE, hdfsConnect("default", 0));
+    EXPECT_NULL(ESTALE, hdfsConnectNewInstance("default", 0));
+    exit(failures != before);
+  }
+  int status = -1;
+  EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
+  EXPECT(hdfsCloseFile(fs, file) == 0 && Holds("/forked", "ours"));
 }
 
 static void Settings(void) {
@@ -218,6 +243,7 @@ static void Writing(void) {
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, NULL, 1));
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, "x", -1));
   EXPECT_ERROR(EINVAL, hdfsPwrite(fs, file, -1, "x", 1));
+  EXPECT_ERROR(EINVAL, hdfsPwrite(fs, file, INT64_MAX, "x", 1)); /* no size could tell of it */
   EXPECT_ERROR(EINVAL, hdfsFlush(fs, NULL));
   EXPECT_ERROR(EINVAL, hdfsRead(fs, file, buffer, 1));
   EXPECT_ERROR(EINVAL, hdfsPread(fs, file, 0, buffer, 1));
@@ -385,6 +411,7 @@ static void Attributes(void) {
   EXPECT(InfoOf("/attrs").mLastMod == 1000 && InfoOf("/attrs").mLastAccess == 10);
   EXPECT(hdfsUtimeMillis(fs, "/attrs", 3999, 0) == 0 && InfoOf("/attrs").mLastMod == 3);
   EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", 0, 0));
+  EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", -1, 0));
   EXPECT_ERROR(EINVAL, hdfsUtimeMillis(NULL, "/attrs", 1, 1));
   EXPECT_ERROR(ENOTSUP, hdfsSetReplication(fs, "/attrs", 2));
 }
@@ -493,6 +520,7 @@ int main(void) {
     void (*run)(void);
   } cases[] = {{"Settings", Settings},
                {"Connections", Connections},
+               {"Forking", Forking},
                {"Opening", Opening},
                {"Reading", Reading},
                {"ReadingWithoutBuffer", ReadingWithoutBuffer},

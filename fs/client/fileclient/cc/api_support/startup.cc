@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/api_support/startup.h"
 
+#include <pthread.h>
 #include <strings.h>
 #include <unistd.h>
 
@@ -42,6 +43,14 @@ uint64_t ScanaheadClientId = 0;
 namespace {
 
 std::atomic<bool> started{false};
+std::atomic<bool> isForkedCopy{false};
+
+int WatchForks() {
+  static const int err = pthread_atfork(nullptr, nullptr, [] {
+    isForkedCopy.store(started.load(std::memory_order_relaxed), std::memory_order_relaxed);
+  });
+  return err;
+}
 
 constexpr int kMinPoolPages = 2560;
 
@@ -176,6 +185,7 @@ int AskDefaultCluster(const ZuveRequest& request) {
 }
 
 int Start(const InitArgs& args, const VexClientInitParams& params) {
+  if (const int err = WatchForks()) return err;
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
   ApplyTraceLevel(params.allTrace);
@@ -192,7 +202,7 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
 }  // namespace
 
 int init(const InitArgs& given) {
-  if (started.load(std::memory_order_acquire)) return 0;
+  if (started.load(std::memory_order_acquire)) return IsForkedCopy() ? ESTALE : 0;
   MachineUsersOnly noClientYet;
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;
@@ -223,7 +233,7 @@ int init(const InitArgs& given) {
 }
 
 int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
-  if (started.load(std::memory_order_acquire)) return 0;
+  if (started.load(std::memory_order_acquire)) return IsForkedCopy() ? ESTALE : 0;
   MachineUsersOnly noClientYet;
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;
@@ -236,6 +246,8 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
   started.store(true, std::memory_order_release);
   return 0;
 }
+
+bool IsForkedCopy() { return isForkedCopy.load(std::memory_order_relaxed); }
 
 int SetRpcTimeoutSec(int seconds) {
   constexpr int kMin = 30, kMax = 904, kTries = 3;

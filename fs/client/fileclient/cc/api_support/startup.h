@@ -26,6 +26,9 @@ int init(const InitArgs& args);
 // The same with ready options, for hosts that have their own configuration: no core-site file is
 // read.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
+// Whether this process is a fork of one in which the library had started. The threads stayed there,
+// perhaps with locks held here, so that requests would wait for ever.
+bool IsForkedCopy();
 
 extern Mutex clientInitMutex;       // held while the library starts
 extern IpAddr g_clientIp;           // of this host

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/uid_cache.h"
 #include "fs/client/fileclient/cc/zuve_queries.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
@@ -82,17 +83,21 @@ VexClient* GetVexClntFromFS(hdfsFS fs) {
     Refuse("NULL fs");
     return nullptr;
   }
+  if (IsForkedCopy()) return Fail(ESTALE), nullptr;
   if (fs->type != FUSE) SetThreadUser(fs->user);
   return fs->clnt;
 }
 
 static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_t uid,
                             bool newInstance) {
+  if (IsForkedCopy()) return Fail(ESTALE), nullptr;
   int err = 0;
   VexClient* const client = connectCluster(host, port, {.newInstance = newInstance}, &err);
   if (!client) {
     TRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
           host ? host : "(nil)", port);
+    // Most programs end now, and the traces tell why.
+    if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
     errno = err;
     return nullptr;
   }
@@ -133,6 +138,7 @@ hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* us
 
 int hdfsDisconnect(hdfsFS fs) {
   if (!fs) return Refuse("NULL fs");
+  if (IsForkedCopy()) return Fail(ESTALE);
   fs->clnt->uidCache().resetCache();
   apiCommonClearIdTables();
   // With a mount its client ends, and with that the files that were removed while they were open.

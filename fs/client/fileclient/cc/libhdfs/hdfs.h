@@ -18,7 +18,9 @@
  * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
  *
  * Any thread may use any handle, several at a time. A handle must not be used after the call that
- * releases it has begun.
+ * releases it has begun. After fork(), only the parent may go on: in the child, calls that need a
+ * handle and new connections fail with ESTALE. A child that wants to use a cluster is forked before
+ * the first connect, or runs a program of its own.
  */
 #ifndef VEXA_HDFS_H
 #define VEXA_HDFS_H
@@ -218,7 +220,7 @@ int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes);
 int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBytes, int mode);
 
 /* Returns the entries for hdfsFreeFileInfo, and their number in `numEntries`. An empty directory
- * gives NULL and errno 0. */
+ * gives 0 of them and isn't NULL; nothing has to be freed then. */
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
 /* Returns one record for hdfsFreeFileInfo; a link is described itself. ENOENT. */
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);

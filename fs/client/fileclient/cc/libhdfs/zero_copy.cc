@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 
 using namespace vexa::fs;
@@ -34,6 +35,7 @@ void hdfsFileDisableDirectRead(hdfsFile file) {
 
 static int CheckInput(hdfsFile file) {
   if (!file || !file->file) return Fail(EBADF);
+  if (IsForkedCopy()) return Fail(ESTALE);
   if (Is(file, INPUT_STREAM)) return 0;
   fputs("Cannot read from a non-InputStream object!\n", stderr);
   return Fail(EINVAL);
