@@ -23,7 +23,9 @@
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/pagepool.h"
+#include "fs/common/gtrace.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
 
@@ -474,6 +476,43 @@ TEST_P(FuseFilesTest, SizeAndUse) {
   EXPECT_EQ(tierop_ll(fs_, &fid, name, wrong), EINVAL);
   EXPECT_EQ(Close(file), 0);
   EXPECT_FALSE(fs_->clnt->itab().IsOpen(FidOf(fid)));
+}
+
+TEST_P(FuseFilesTest, RegistrationAndHeartbeat) {
+  uint64_t id = 0;
+  int shutdown = 0;
+  char home[256];
+  snprintf(home, sizeof home, "%s", cluster_->home().c_str());
+  EXPECT_EQ(fuseRegister(fs_, nullptr, 0, &id, &shutdown, false, 10, home), -1);
+  cluster_->Log();
+  ASSERT_EQ(fuseRegister(fs_, "/mnt/cluster", 0, &id, &shutdown, false, 10, home), 0);
+  EXPECT_NE(id, 0u);
+  EXPECT_EQ(shutdown, 0);
+  int again = 1;
+  uint32_t interval = 10000;
+  EXPECT_EQ(fuseHeartbeat(fs_, id, &again, false, &interval), 0);
+  EXPECT_EQ(again, 0);
+  const auto registered = cluster_->Requests(0, zuve::FileServerRegisterProc);
+  ASSERT_EQ(registered.size(), 1u);
+  EXPECT_EQ(registered[0].As<zuve::FileServerRegisterRequest>().posixclientinfo().mountpath(),
+            "/mnt/cluster");
+}
+
+TEST_P(FuseFilesTest, MessagesOfTheDaemon) {
+  const auto lastLine = [] {
+    std::string text(1 << 16, '\0');
+    text.resize(static_cast<size_t>(GT.load()->GetMyGT().Print(text.data(), 1 << 16)));
+    const size_t end = text.find('\n', text.find("fuse_ops_ll"));
+    return text.substr(0, end);
+  };
+  std::string message;
+  for (int i = 0; message.size() < 600; ++i) message += std::to_string(i) + ' ';
+  fuseLogging(20, 7, 1, "%s", message.c_str());
+  const std::string line = lastLine();
+  EXPECT_NE(line.find("FuseOps fs/client/fuse/cc/fuse_ops_ll:7 "), line.npos) << line;
+  EXPECT_TRUE(line.ends_with(message.substr(0, 508))) << line;
+  fuseLogging(20, 8, 4, "nobody wants to know");
+  EXPECT_EQ(lastLine(), line);
 }
 
 }  // namespace
