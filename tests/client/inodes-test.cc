@@ -252,6 +252,7 @@ TEST(InodeTabTest, LastReleaseUnlinksTheHiddenName) {
   InodeRef first = tab.CreateOrUpdate(fid, Attrs(1)), second = first;
   EXPECT_TRUE(tab.SetHiddenName(fid, dir, ".fuse1", nullptr));
   EXPECT_FALSE(tab.SetHiddenName(fid, dir, "its other name", nullptr));
+  EXPECT_TRUE(tab.SetHiddenName(fid, dir, ".fuse1", nullptr));  // "1" of another directory
   EXPECT_TRUE(tab.IsMarkedForDelete(fid));
   tab.Update(fid, Attrs(5));  // replies know nothing of the hidden name, and don't disturb it
   tab.Invalidate(fid, true);

@@ -173,7 +173,8 @@ bool InodeTab::SetHiddenName(const Fid& fid, const Fid& dir, std::string name, I
   std::unique_ptr<Inode>* const found = shard.Find(fid);
   if (!found) return false;
   Inode& inode = **found;
-  if (inode.ref_.load(std::memory_order_relaxed) == 0 || inode.hidden_) return false;
+  if (inode.ref_.load(std::memory_order_relaxed) == 0) return false;
+  if (inode.hidden_) return inode.hidden_->dir == dir && inode.hidden_->name == name;
   inode.removed_ = true;
   inode.hidden_.reset(new HiddenFile{fid, dir, std::move(name), std::move(user)});
   return true;

@@ -49,7 +49,7 @@ class InodeTab {
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
-  bool IsOpen(const Fid& fid);  // in a stream
+  bool IsOpen(const Fid& fid);      // in a stream
   // Of an open file; false for others. Newer than what servers say while there is written data.
   bool FileSizeFromCache(const Fid& fid, uint64_t* size);
 
@@ -69,7 +69,7 @@ class InodeTab {
 
   // A file that is open is renamed to a hidden name rather than unlinked. Once that is done, this
   // leaves the name to the last release. False when there is no user any more, or when the file
-  // has a hidden name already (it had two names): the caller unlinks this one then.
+  // has another hidden name already (it had two names): the caller unlinks this one then.
   bool SetHiddenName(const Fid& fid, const Fid& dir, std::string name, IdentityRef user);
   // The name went in another way: a directory's, or one that another client removed.
   void MarkDelete(const Fid& fid);
