@@ -555,6 +555,17 @@ TEST_P(FuseNamesTest, LostReplyOfARemoval) {
       {.program = FileServerProgramId, .procedure = UnlinkProc, .reply = false, .close = true});
   EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
   EXPECT_TRUE(Names(dir_).empty());
+
+  // An open one only gets a hidden name, which has to go in the end.
+  auto stream = std::make_unique<InodePlus>(MakeFile("open"), READ_WRITE_STREAM, nullptr);
+  file = FuseFidOf(stream->inode()->primaryFid());
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true});
+  EXPECT_OUTCOME(CALL(remove, &dir_, "open", &file, false, false), 0, 0);
+  EXPECT_EQ(stream->closeFile(true), 0);
+  stream.reset();
+  client().itab().WaitForUnlinks();
+  EXPECT_TRUE(Names(dir_).empty());
 }
 
 // ---- Everything together ---------------------------------------------------------------------

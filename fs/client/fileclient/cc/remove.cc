@@ -159,7 +159,14 @@ int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, co
   Fid dir;
   if (GetPhantomFilesDirFid(client, child, &dir) != 0) dir = parent;
   const std::string hidden = HiddenName(name, child);
-  if (const int err = Rename(client, parent, name, dir, hidden)) {
+  int err = Rename(client, parent, name, dir, hidden);
+  if (err == ENOENT) {
+    // The answer to an earlier try may have been lost.
+    WalkResult found;
+    const LookupOptions options = {.startFid = &dir, .resolveLast = false, .skipCache = true};
+    if (LookupFid(client, hidden, options, &found) == 0 && found.fid == child) err = 0;
+  }
+  if (err) {
     TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
           parent.cid, parent.cinum, parent.uniq, err);
     return err;

@@ -89,6 +89,18 @@ void MakeHiddenWA::DirFound(int err) {
 }
 
 void MakeHiddenWA::Renamed(int err) {
+  if (err != ENOENT) return Hidden(err);
+  // The answer to an earlier try may have been lost.
+  lookup_.path = rename_.dstName;
+  lookup_.options = {.startFid = &rename_.dstParent, .resolveLast = false, .skipCache = true};
+  lookup_.Start(client(), Next<&MakeHiddenWA::FoundHidden>(), this);
+}
+
+void MakeHiddenWA::FoundHidden(int err) {
+  Hidden(!err && lookup_.result.fid == child ? 0 : ENOENT);
+}
+
+void MakeHiddenWA::Hidden(int err) {
   if (err) {
     TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
           parent.cid, parent.cinum, parent.uniq, err);

@@ -63,10 +63,13 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
  private:
   void DirFound(int err);
   void Renamed(int err);
+  void FoundHidden(int err);
+  void Hidden(int err);
   void Unlinked(int err);
 
   GetPhantomFilesDirFidWA phantomDir_;
   RenameOp rename_;
+  LookupFidWA lookup_;
   RemoveOp unlink_;
 };
 
