@@ -131,6 +131,13 @@ const Row kRows[] = {
      0,
      "0120",
      0},
+    {"only the master was away just now",
+     true,
+     kMaster,
+     {{"zuve0", -1, 1}, {"zuve1", EROFS}, {"zuve2", EROFS}},
+     0,
+     "0120",
+     1},
     {"a reader is sent to the master", true, kRead, {{"zuve0", EROFS}}, 0, "01", 0},
     {"no master", false, kMaster, {{"", EROFS}}, EROFS, "0120120", 5},
     // The renewal of the list puts the first node first again.

@@ -67,11 +67,13 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
         if (s.node == node) s.invalidSinceMs = now;
       }
     }
-    // Of the others, the next one in order, or else the one that failed longest ago.
+    // Of the others, the next one in order, or else the one that failed longest ago. When none of
+    // those in order is the master, one that has failed of late is, or will be.
+    const bool anyMayBeMaster = why.step == ZuveStep::kNextMaster && tries->moves >= n - 1;
     int next = current + 1;
     for (int i = current + 1; i <= current + std::max(n - 1, 1); ++i) {
       const auto inOrder = [&](const Slot& s) {
-        return s.invalidSinceMs == 0 || now - s.invalidSinceMs >= kInvalidMs;
+        return anyMayBeMaster || s.invalidSinceMs == 0 || now - s.invalidSinceMs >= kInvalidMs;
       };
       found = inOrder(slot(i));
       if (found || slot(i).invalidSinceMs < slot(next).invalidSinceMs) next = i;
