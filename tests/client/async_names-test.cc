@@ -402,6 +402,25 @@ TEST_F(AsyncNamesTest, HiddenNames) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
+// Somebody else makes it after it wasn't found, and the servers say no more than that it exists.
+TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
+  g_clientSettings.usePhantomFilesDir = client_->isFuseClient = true;
+  Fid made;
+  EXPECT_EQ(GetPhantomFilesDirFid(*client_, dir_, &made), 0);
+  for (const bool isAsync : {false, true}) {
+    client_->names().ForgetAll();
+    cluster_->Inject({.program = 28, .procedure = PathWalkPlusProc, .status = ENOENT});
+    cluster_->Inject({.program = 28, .procedure = MkdirSUProc, .status = EEXIST});
+    cluster_->Log();
+    GetPhantomFilesDirFidWA phantom;
+    phantom.anyOfVolume = dir_;
+    EXPECT_EQ(isAsync ? Run(&phantom) : GetPhantomFilesDirFid(*client_, dir_, &phantom.dir), 0);
+    EXPECT_EQ(phantom.dir, made);
+    EXPECT_EQ(cluster_->Requests(28, MkdirSUProc).size(), 1u);
+  }
+  g_clientSettings.usePhantomFilesDir = client_->isFuseClient = false;
+}
+
 // ---- Streams
 
 // Closes wait for reads; nobody waits for the closes.

@@ -256,15 +256,22 @@ int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir) {
   if (!g_clientSettings.usePhantomFilesDir) return EOPNOTSUPP;
   const Fid root = VexClient::VolumeRootFid(anyOfVolume.cid);
   WalkResult found;
-  if (LookupFid(client, kPhantomFilesDir, {.startFid = &root, .resolveLast = false}, &found) == 0) {
+  LookupOptions options = {.startFid = &root, .resolveLast = false};
+  if (LookupFid(client, kPhantomFilesDir, options, &found) == 0) {
     *dir = found.fid;
     return 0;
   }
   MkdirOp op(root, kPhantomFilesDir);
   op.attr.mode = kPhantomFilesDirMode;
-  const int err = CallFileServer(client, &op);
-  if (err && err != EEXIST) return err;  // somebody else may have been quicker
+  int err = CallFileServer(client, &op);
+  if (err && err != EEXIST) return err;
   *dir = op.child;
+  if (err && op.child == Fid()) {  // somebody else was quicker, and the answer doesn't say more
+    options.skipCache = true;
+    err = LookupFid(client, kPhantomFilesDir, options, &found);
+    if (err) return err;
+    *dir = found.fid;
+  }
   return 0;
 }
 

@@ -60,6 +60,7 @@ void GetPhantomFilesDirFidWA::Found(int err) {
     return Complete(0);
   }
   mkdir_.parent = root_;
+  mkdir_.child = {};
   mkdir_.name = kPhantomFilesDir;
   mkdir_.attr = {};
   mkdir_.attr.mode = kPhantomFilesDirMode;
@@ -67,8 +68,17 @@ void GetPhantomFilesDirFidWA::Found(int err) {
 }
 
 void GetPhantomFilesDirFidWA::Made(int err) {
-  if (err == EEXIST) err = 0;  // somebody else was quicker
+  if (err == EEXIST && mkdir_.child == Fid()) {
+    // Somebody else was quicker, and the answer doesn't say more.
+    lookup_.options.skipCache = true;
+    return lookup_.Start(client(), Next<&GetPhantomFilesDirFidWA::FoundOthers>(), this);
+  }
   dir = mkdir_.child;
+  Complete(err == EEXIST ? 0 : err);
+}
+
+void GetPhantomFilesDirFidWA::FoundOthers(int err) {
+  dir = lookup_.result.fid;
   Complete(err);
 }
 

@@ -45,6 +45,7 @@ class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  private:
   void Found(int err);
   void Made(int err);
+  void FoundOthers(int err);
 
   Fid root_;
   LookupFidWA lookup_;
