@@ -3,19 +3,25 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -31,6 +37,8 @@ namespace stdfs = std::filesystem;
 
 class MountTest : public testing::TestWithParam<bool> {
  protected:
+  explicit MountTest(const std::vector<std::string>& clusterOptions = {})
+      : cluster_(clusterOptions) {}
   static bool isBlocking() { return GetParam(); }
 
   void SetUp() override {
@@ -371,6 +379,176 @@ TEST_P(MountTest, RandomChangesWithBrokenConnections) {
   cluster_.Inject({.program = 28, .every = 29, .times = 4, .reply = false, .close = true});
   Model model(dir_, 2);
   for (int i = 0; i < 100 && !HasFatalFailure(); ++i) model.Step();
+}
+
+// ---- Two processes on one mount
+
+// Makes the same random changes in a mounted and in a local directory, which have to agree. Others
+// do so at the same time: a step has both directories for itself.
+class Twins {
+ public:
+  Twins(const std::string& mounted, const std::string& local, unsigned seed)
+      : dirs_{mounted, local}, lock_(open(local.c_str(), O_RDONLY | O_CLOEXEC)), random_(seed) {}
+
+  // Tells what differs, if anything does.
+  std::string Step() {
+    flock(lock_, LOCK_EX);
+    const std::string name = Name();
+    const auto open = files_.find(name);
+    std::string differs = open == files_.end() ? Open(name) : Change(name, open->second);
+    if (differs.empty() && random_() % 10 == 0 && Names(0) != Names(1)) {
+      differs = "names are " + Names(0) + "instead of " + Names(1);
+    }
+    flock(lock_, LOCK_UN);
+    return differs.empty() ? "" : name + ": " + differs;
+  }
+
+ private:
+  using Fds = std::array<int, 2>;
+
+  std::string Name() { return "/f" + std::to_string(random_() % 5); }
+  std::string Names(int side) const {
+    std::set<std::string> names;
+    for (const auto& entry : stdfs::directory_iterator(dirs_[side])) names.insert(entry.path());
+    std::string text;
+    for (const std::string& name : names) text += name.substr(dirs_[side].size()) + " ";
+    return text;
+  }
+
+  // `call` gets the side. A repeated request may find its own work done.
+  template <typename Call>
+  static std::string Both(const char* what, const Call& call, bool mayBeRepeated = false) {
+    std::array<ssize_t, 2> results;
+    for (int side : {0, 1}) {
+      results[side] = call(side);
+      if (results[side] < 0) results[side] = -errno;
+    }
+    if (results[0] == results[1]) return "";
+    if (mayBeRepeated && (results[0] == -ENOENT || results[0] == -EEXIST)) return "";
+    return std::string(what) + " gives " + std::to_string(results[0]) + " instead of " +
+           std::to_string(results[1]);
+  }
+
+  std::string Open(const std::string& name) {
+    constexpr int kFlags[] = {0, O_CREAT, O_CREAT | O_EXCL, O_CREAT | O_TRUNC};
+    const int flags = O_RDWR | O_CLOEXEC | kFlags[random_() % 4];
+    Fds fds = {-1, -1};
+    const std::string differs = Both("open", [&](int side) {
+      fds[side] = open((dirs_[side] + name).c_str(), flags, 0644);
+      return std::min(fds[side], 0);
+    });
+    if (fds[0] >= 0 && fds[1] >= 0) files_[name] = fds;
+    return differs;
+  }
+
+  std::string Change(const std::string& name, const Fds fds) {
+    const auto path = [&](int side) { return dirs_[side] + name; };
+    const auto at = static_cast<off_t>(random_() % 300'000);
+    switch (random_() % 14) {
+      case 0:
+        files_.erase(name);
+        return Both("close", [&](int side) { return close(fds[side]); });
+      case 1:
+        return Both(
+            "unlink", [&](int side) { return unlink(path(side).c_str()); }, true);
+      case 2: {
+        // A file that is replaced must not be open anywhere: only free names.
+        const std::string to = Name();
+        if (access((dirs_[1] + to).c_str(), F_OK) == 0) return "";
+        return Both(
+            "rename",
+            [&](int side) { return rename(path(side).c_str(), (dirs_[side] + to).c_str()); }, true);
+      }
+      case 3:
+        return Both("ftruncate", [&](int side) { return ftruncate(fds[side], at); });
+      case 4:
+      case 5:
+      case 6:
+      case 7:
+      case 8: {
+        constexpr size_t kLengths[] = {10, 5000, 100'000};
+        std::string data(kLengths[random_() % 3], '\0');
+        for (char& c : data) c = static_cast<char>(random_());
+        return Both("pwrite",
+                    [&](int side) { return pwrite(fds[side], data.data(), data.size(), at); });
+      }
+      default:
+        return Compare(fds);
+    }
+  }
+
+  std::string Compare(const Fds& fds) {
+    if (random_() % 2) posix_fadvise(fds[0], 0, 0, POSIX_FADV_DONTNEED);
+    const std::string size = Both("size", [&](int side) {
+      struct stat st;
+      return fstat(fds[side], &st) == 0 ? static_cast<ssize_t>(st.st_size) : -1;
+    });
+    if (!size.empty()) return size;
+    const std::string data = Read(fds[0], 500'000, 0), expected = Read(fds[1], 500'000, 0);
+    if (data == expected) return "";
+    const auto differs = std::mismatch(data.begin(), data.end(), expected.begin(), expected.end());
+    return "data differ from " + std::to_string(differs.first - data.begin());
+  }
+
+  const std::array<std::string, 2> dirs_;  // mounted, local
+  const int lock_;
+  std::mt19937 random_;
+  std::map<std::string, Fds> files_;  // open ones, by the names that they had then
+};
+
+// Requests are made again until they succeed.
+class HardMountTest : public MountTest {
+ protected:
+  HardMountTest() : MountTest({"fs.vexa.hardmount=true"}) {}
+};
+INSTANTIATE_TEST_SUITE_P(Calls, HardMountTest, testing::Bool(),
+                         [](const auto& form) { return form.param ? "Blocking" : "Async"; });
+
+TEST_P(HardMountTest, TwoProcessesWhileServersFail) {
+  struct Shared {
+    std::atomic<bool> ends = false;
+    std::atomic<int> steps = 0;
+  };
+  void* const memory =
+      mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  auto* const shared = new (memory) Shared;
+  std::vector<pid_t> workers;
+  for (const unsigned seed : {1, 2}) {
+    workers.push_back(fork());
+    if (workers.back() != 0) continue;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    Twins twins(dir_, local_, seed);
+    std::string differs;
+    while (!shared->ends && differs.empty()) {
+      differs = twins.Step();
+      ++shared->steps;
+    }
+    if (!differs.empty()) fprintf(stderr, "process %u: %s\n", seed, differs.c_str());
+    _exit(differs.empty() ? 0 : 1);
+  }
+
+  cluster_.Inject({.program = 28, .every = 41, .times = -1, .reply = false, .close = true});
+  for (const char* server : {"fs0", "zuve0", "fs1"}) {  // in real time: others are at work
+    usleep(300'000);
+    cluster_.Stop(server);
+    usleep(200'000);
+    cluster_.Start(server);
+  }
+  usleep(300'000);
+  shared->ends = true;
+  for (const pid_t worker : workers) {
+    int status = -1;
+    EXPECT_EQ(waitpid(worker, &status, 0), worker);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_GT(shared->steps, 20);
+  munmap(memory, sizeof(Shared));
+
+  cluster_.Heal();
+  Mount();  // all has arrived
+  EXPECT_EQ(system(("diff -r " + dir_ + " " + local_).c_str()), 0);
+  EXPECT_EQ(HiddenFiles(), "");
 }
 
 }  // namespace
