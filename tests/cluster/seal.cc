@@ -4,6 +4,7 @@
 #include <openssl/rand.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 
 namespace vexa::cluster {
@@ -12,30 +13,53 @@ namespace {
 constexpr int kIvSize = 16;
 constexpr int kTagSize = 16;
 
-struct FreeCipher {
-  void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
-};
-
-// The calling thread's cipher, set up for `key` and `iv`.
-EVP_CIPHER_CTX* Cipher(std::string_view key, const char* iv, bool seal) {
-  static const EVP_CIPHER* const kCipher = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
-  thread_local std::unique_ptr<EVP_CIPHER_CTX, FreeCipher> contexts[2];
-  auto& context = contexts[seal];
-  const auto* keyBytes = reinterpret_cast<const unsigned char*>(key.data());
-  const auto* ivBytes = reinterpret_cast<const unsigned char*>(iv);
-  bool good = key.size() == kKeySize;
-  if (!context) {
-    context.reset(EVP_CIPHER_CTX_new());
-    good = good &&
-           EVP_CipherInit_ex(context.get(), kCipher, nullptr, nullptr, nullptr, seal) == 1 &&
-           EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_IVLEN, kIvSize, nullptr) == 1;
-  }
-  good = good && EVP_CipherInit_ex(context.get(), nullptr, nullptr, keyBytes, ivBytes, seal) == 1;
-  return good ? context.get() : nullptr;
-}
-
 unsigned char* Bytes(char* p) { return reinterpret_cast<unsigned char*>(p); }
 const unsigned char* Bytes(const char* p) { return reinterpret_cast<const unsigned char*>(p); }
+
+// What a thread seals or opens with. It keeps the key it had last: a connection has a thread of its
+// own and uses the same one all the time.
+class Cipher {
+ public:
+  explicit Cipher(bool seals) : seals_(seals), context_(EVP_CIPHER_CTX_new()) {
+    if (!context_ ||
+        EVP_CipherInit_ex(context_.get(), EVP_aes_256_gcm(), nullptr, nullptr, nullptr, seals) !=
+            1 ||
+        EVP_CIPHER_CTX_ctrl(context_.get(), EVP_CTRL_GCM_SET_IVLEN, kIvSize, nullptr) != 1) {
+      abort();
+    }
+  }
+
+  // Ready for one message; null for what is no key.
+  EVP_CIPHER_CTX* Start(std::string_view key, const char* iv) {
+    if (key.size() != kKeySize) return nullptr;
+    const bool known = key == key_;
+    if (EVP_CipherInit_ex(context_.get(), nullptr, nullptr, known ? nullptr : Bytes(key.data()),
+                          Bytes(iv), seals_) != 1) {
+      abort();
+    }
+    if (!known) key_ = key;
+    return context_.get();
+  }
+
+ private:
+  struct Free {
+    void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
+  };
+
+  const bool seals_;
+  const std::unique_ptr<EVP_CIPHER_CTX, Free> context_;
+  std::string key_;
+};
+
+// Never the same twice: each thread begins at random and counts on.
+void NextIv(char* iv) {
+  thread_local std::string next = RandomBytes(kIvSize);
+  memcpy(iv, next.data(), kIvSize);
+  uint64_t count;
+  memcpy(&count, next.data(), sizeof(count));
+  ++count;
+  memcpy(next.data(), &count, sizeof(count));
+}
 
 }  // namespace
 
@@ -52,8 +76,9 @@ void Seal(std::string_view key, std::string_view plain, std::string* out) {
   char* const iv = out->data() + start;
   char* const text = iv + kIvSize;
   int length = 0;
-  if (RAND_bytes(Bytes(iv), kIvSize) != 1) abort();
-  EVP_CIPHER_CTX* const cipher = Cipher(key, iv, true);
+  NextIv(iv);
+  thread_local Cipher sealing(true);
+  EVP_CIPHER_CTX* const cipher = sealing.Start(key, iv);
   if (!cipher ||
       EVP_CipherUpdate(cipher, Bytes(text), &length, Bytes(plain.data()),
                        static_cast<int>(plain.size())) != 1 ||
@@ -68,14 +93,15 @@ bool Open(std::string_view key, std::string_view sealed, std::string* plain) {
   if (sealed.empty()) return true;
   if (sealed.size() < kSealOverhead) return false;
   const std::string_view text = sealed.substr(kIvSize, sealed.size() - kSealOverhead);
-  std::string tag(sealed.substr(sealed.size() - kTagSize));
+  char* const tag = const_cast<char*>(text.data() + text.size());  // only read
   plain->resize(text.size());
   int length = 0;
-  EVP_CIPHER_CTX* const cipher = Cipher(key, sealed.data(), false);
+  thread_local Cipher opening(false);
+  EVP_CIPHER_CTX* const cipher = opening.Start(key, sealed.data());
   return cipher &&
          EVP_CipherUpdate(cipher, Bytes(plain->data()), &length, Bytes(text.data()),
                           static_cast<int>(text.size())) == 1 &&
-         EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_GCM_SET_TAG, kTagSize, tag.data()) == 1 &&
+         EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_GCM_SET_TAG, kTagSize, tag) == 1 &&
          EVP_CipherFinal_ex(cipher, Bytes(plain->data()) + length, &length) == 1;
 }
 

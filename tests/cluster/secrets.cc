@@ -32,10 +32,11 @@ void SessionKeys::Renew() {
   if (next_.empty()) next_ = RandomBytes(kKeySize);
 }
 
-void SessionKeys::TellNext(fs::Key* key, uint32_t* number) const {
+void SessionKeys::TellNext(fs::RpcHeader* header) const {
   fs::MutexLock lock(mutex_);
-  key->set_key(next_);
-  *number = number_;
+  if (next_.empty()) return;
+  header->mutable_nextsessionkey()->set_key(next_);
+  header->set_keynum(number_);
 }
 
 Secrets::Secrets() : keyFileHalf_(RandomBytes(kKeySize / 2)) {

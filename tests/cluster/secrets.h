@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "fs/common/mutex.h"
+#include "fs/proto/rpcheader.pb.h"
 #include "fs/proto/security.pb.h"
 #include "tests/cluster/users.h"
 
@@ -25,8 +26,8 @@ class SessionKeys {
   bool Open(std::string_view sealed, std::string* plain) VEXA_EXCLUDES(mutex_);
 
   void Renew() VEXA_EXCLUDES(mutex_);
-  // Tells the next key and its number, if there is one.
-  void TellNext(fs::Key* key, uint32_t* number) const VEXA_EXCLUDES(mutex_);
+  // Puts the next key, if there is one, and its number into a reply.
+  void TellNext(fs::RpcHeader* header) const VEXA_EXCLUDES(mutex_);
 
  private:
   const uint32_t uid_;

@@ -32,9 +32,10 @@ const char* Session::Open(const FramePrefix& prefix, std::string_view ticket,
   } else if (!keys_) {
     return "no ticket with the first frame";
   }
-  std::string plain;
-  if (!OpenPart(underTicket, headerBytes, &plain)) return "header is sealed with another key";
-  if (!header->ParseFromString(plain)) return "sealed header doesn't parse";
+  if (!OpenPart(underTicket, headerBytes, &openedHeader_)) {
+    return "header is sealed with another key";
+  }
+  if (!header->ParseFromString(openedHeader_)) return "sealed header doesn't parse";
   authenticates_ = header->program_proc() ==
                    (uint32_t{fs::SecureServerProgramId} << 16 | fs::ChallengeResponseProc);
   offeredKey_ = header->sessionkey().key();
@@ -65,15 +66,7 @@ void Session::Close(fs::RpcHeader header, std::string_view body, FramePrefix* pr
   // Replies are protected as their requests are.
   header.set_flags(clearBody_ ? kClearBody : 0);
   if (capabilities_ != 0) header.set_capabilities(1);
-  if (!authenticates_) {
-    uint32_t number;
-    keys_->TellNext(header.mutable_nextsessionkey(), &number);
-    if (header.nextsessionkey().key().empty()) {
-      header.clear_nextsessionkey();
-    } else {
-      header.set_keynum(number);
-    }
-  }
+  if (!authenticates_) keys_->TellNext(&header);
   prefix->sealed = true;
   size_t start = frame->size();
   Seal(key, header.SerializeAsString(), frame);

@@ -43,6 +43,7 @@ class Session : public Program {
   std::shared_ptr<SessionKeys> keys_;  // null before the first frame is answered
 
   // Of the last opened frame.
+  std::string openedHeader_;
   std::string offeredKey_;
   bool authenticates_ = false;
   bool clearBody_ = false;
