@@ -107,6 +107,9 @@ static void Forking(void) {
     EXPECT_ERROR(ESTALE, hdfsDisconnect(fs));
     EXPECT_NULL(ESTALE, hdfsConnect("default", 0));
     EXPECT_NULL(ESTALE, hdfsConnectNewInstance("default", 0));
+#ifdef __SANITIZE_ADDRESS__
+    _exit(failures != before); /* the leak checker misses what only the parent's threads know */
+#endif
     exit(failures != before);
   }
   int status = -1;
