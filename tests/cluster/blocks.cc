@@ -52,14 +52,15 @@ uint32_t BlockSum(std::string_view bytes, size_t start) {
     --left;
   };
   while (left > 0 && lane != 0) one();
-  uint64_t wide[4] = {};
+  typedef uint32_t Words __attribute__((vector_size(16)));
+  Words wide[4] = {};
   for (; left >= sizeof wide; left -= sizeof wide, p += sizeof wide) {
-    uint64_t words[4];
+    Words words[4];
     memcpy(words, p, sizeof words);
     for (int i = 0; i < 4; ++i) wide[i] ^= words[i];
   }
-  const uint64_t folded = wide[0] ^ wide[1] ^ wide[2] ^ wide[3];
-  sum ^= static_cast<uint32_t>(folded) ^ static_cast<uint32_t>(folded >> 32);
+  const Words folded = wide[0] ^ wide[1] ^ wide[2] ^ wide[3];
+  for (int i = 0; i < 4; ++i) sum ^= folded[i];
   while (left > 0) one();
   return sum;
 }

@@ -72,14 +72,14 @@ void Chunk::AddPlain(const Block& block, size_t start, size_t end, fs::ReadFileR
   AddPiece(nullptr, {kZeros, end - known}, reply);
 }
 
-int Chunk::Write(const fs::WriteFileRequest& request, std::string_view data) {
+int Chunk::Write(const fs::WriteFileRequest& request, const Piece& data) {
   uint64_t offset = request.offset();
   size_t at = 0;
   char unpacked[kBlockSize];
   for (const fs::WriteRequestBlockInfo& info : request.blockinfo()) {
     const size_t start = offset % kBlockSize;
-    if (at + info.length() > data.size() || info.length() == 0) return EINVAL;
-    const std::string_view bytes = data.substr(at, info.length());
+    if (at + info.length() > data.bytes.size() || info.length() == 0) return EINVAL;
+    const std::string_view bytes = data.bytes.substr(at, info.length());
     if (BlockSum(bytes, start) != info.crc()) return kBadSum;
     if (info.iscompressed() ? start != 0 : start + info.length() > kBlockSize) return EINVAL;
     if (info.iscompressed() && !Unpack(request.compressortype(), bytes, unpacked)) return EIO;
@@ -88,17 +88,13 @@ int Chunk::Write(const fs::WriteFileRequest& request, std::string_view data) {
   }
   const uint64_t end = request.offset() + request.count();
   const auto blocks = [](uint64_t bytes) { return (bytes + kBlockSize - 1) / kBlockSize; };
-  if (at != data.size() || blocks(offset) != blocks(end)) return EINVAL;
-
-  const auto owner = Buffer(data.size());
-  memcpy(owner.get(), data.data(), data.size());
-  const std::string_view kept(owner.get(), data.size());
+  if (at != data.bytes.size() || blocks(offset) != blocks(end)) return EINVAL;
 
   fs::WriteLock lock(mutex_);
   offset = request.offset();
   at = 0;
   for (const fs::WriteRequestBlockInfo& info : request.blockinfo()) {
-    Block piece = {owner, kept.substr(at, info.length()), info.crc(), kPlain};
+    Block piece = {data.owner, data.bytes.substr(at, info.length()), info.crc(), kPlain};
     const size_t index = offset / kBlockSize;
     if (blocks_.size() <= index) blocks_.resize(index + 1);
     if (info.iscompressed()) {

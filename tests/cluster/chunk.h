@@ -27,9 +27,9 @@ class Chunk {
   // written is 0.
   void Read(uint64_t offset, uint32_t count, int maxType, fs::ReadFileResponse* response,
             Reply* reply) const VEXA_EXCLUDES(mutex_);
-  // Takes the blocks that the request describes. Returns an errno value; 119 when a block's
+  // Keeps the blocks that the request describes. Returns an errno value; 119 when a block's
   // checksum differs.
-  int Write(const fs::WriteFileRequest& request, std::string_view data) VEXA_EXCLUDES(mutex_);
+  int Write(const fs::WriteFileRequest& request, const Piece& data) VEXA_EXCLUDES(mutex_);
   // From `from` until `to` there are zeros now.
   void Clear(uint64_t from, uint64_t to) VEXA_EXCLUDES(mutex_);
   uint64_t UsedBlocks() const VEXA_EXCLUDES(mutex_);

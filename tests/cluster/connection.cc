@@ -71,37 +71,44 @@ bool Connection::ServeFrame() {
   FramePrefix prefix;
   fs::RpcHeader header;
   std::string_view body;
+  Piece data;
   int reject = 0;
   const char* wrong = prefix.Parse(input_.data(), secure_);
   if (!wrong) {
-    if (!input_.Fill(prefix.FrameSize(secure_))) return false;
-    wrong = Open(prefix, &header, &body, &reject);
+    const size_t headSize = prefix.FrameSize(secure_) - prefix.dataLen;
+    if (!input_.Fill(headSize)) return false;
+    const std::string_view head = input_.View(0, headSize);
+    input_.Drop(headSize);
+    if (prefix.dataLen > 0) {
+      const auto bytes = std::make_shared_for_overwrite<char[]>(prefix.dataLen);
+      if (!input_.Read(bytes.get(), prefix.dataLen)) return false;
+      data = {bytes, {bytes.get(), prefix.dataLen}};
+    }
+    wrong = Open(prefix, head, &header, &body, &reject);
   }
   if (wrong) {
     server_->backstage().log.Complain(server_->name(), wrong);
     if (reject != 0) RejectSender(reject);
     return false;
   }
-  const size_t dataStart = prefix.FrameSize(secure_) - prefix.dataLen;
   const Call call = {server_->name(),
                      static_cast<int>(header.program_proc() >> 16),
                      static_cast<int>(header.program_proc() & 0xffff),
                      body,
-                     input_.View(dataStart, prefix.dataLen),
+                     data,
                      session_ ? session_->ticket() : nullptr};
-  input_.Drop(prefix.FrameSize(secure_));  // it stays where it is until the next Fill()
   Answer(call, header);
   return true;
 }
 
-const char* Connection::Open(const FramePrefix& prefix, fs::RpcHeader* header,
-                             std::string_view* body, int* reject) {
+const char* Connection::Open(const FramePrefix& prefix, std::string_view head,
+                             fs::RpcHeader* header, std::string_view* body, int* reject) {
   const size_t ticketStart = FramePrefix::Size(secure_);
   const size_t headerStart = ticketStart + prefix.ticketLen;
-  const std::string_view headerBytes = input_.View(headerStart, prefix.headerLen);
-  const std::string_view bodyBytes = input_.View(headerStart + prefix.headerLen, prefix.bodyLen);
+  const std::string_view headerBytes = head.substr(headerStart, prefix.headerLen);
+  const std::string_view bodyBytes = head.substr(headerStart + prefix.headerLen, prefix.bodyLen);
   if (session_) {
-    const char* const wrong = session_->Open(prefix, input_.View(ticketStart, prefix.ticketLen),
+    const char* const wrong = session_->Open(prefix, head.substr(ticketStart, prefix.ticketLen),
                                              headerBytes, bodyBytes, header, &openedBody_, reject);
     *body = openedBody_;
     return wrong ? wrong : Check(*header);
@@ -130,7 +137,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
       backstage.faults.Hit(call.server, call.program, call.procedure);
   if (backstage.log.on()) {
     backstage.log.Add({call.server, number_, call.program, call.procedure, header.callid(),
-                       call.data.size(), fault.has_value(), std::string(call.body)});
+                       call.data.bytes.size(), fault.has_value(), std::string(call.body)});
   }
   Reply reply;
   Program* const program = session_ && call.program == fs::SecureServerProgramId

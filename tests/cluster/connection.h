@@ -36,10 +36,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   // One frame; false when the connection has to end.
   bool ServeFrame();
-  // The header and the body of the frame that stands first in the input. Returns what is wrong, or
+  // The header and the body of a frame, whose `head` goes up to its data. Returns what is wrong, or
   // null; with a `reject` code the sender is to be told.
-  const char* Open(const FramePrefix& prefix, fs::RpcHeader* header, std::string_view* body,
-                   int* reject);
+  const char* Open(const FramePrefix& prefix, std::string_view head, fs::RpcHeader* header,
+                   std::string_view* body, int* reject);
   void RejectSender(int code);
   // What is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);

@@ -30,7 +30,7 @@ uint64_t FirstField(std::string_view message) {
 void Echo::Answer(const Call& call, Reply* reply) {
   reply->body = call.body;
   if (call.procedure == kBodyAndData) {
-    if (!call.data.empty()) reply->AddData(std::string(call.data));
+    if (!call.data.bytes.empty()) reply->data.push_back(call.data);
   } else if (call.procedure == kRead) {
     const uint64_t wanted = FirstField(call.body);
     if (wanted > kMaxRead) {

@@ -115,6 +115,23 @@ int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResp
   return 0;
 }
 
+int FileServer::TakeLocally(const fs::WriteFileRequest& request, Piece* data) {
+  size_t size = 0;
+  for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) size += block.length();
+  const auto bytes = std::make_shared_for_overwrite<char[]>(size);
+  size_t at = 0;
+  for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) {
+    for (const fs::ShmIovec& part : block.shmiov()) {
+      const char* const from = segments_.Find(request.shmsegid(), part.base(), part.len());
+      if (!from || part.len() > size - at) return EFAULT;
+      memcpy(&bytes[at], from, part.len());
+      at += part.len();
+    }
+  }
+  *data = {bytes, {bytes.get(), at}};
+  return 0;
+}
+
 int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
                       fs::WriteFileResponse* response) {
   if (const int error = Admit(call, request.fid().cid(), true)) return error;
@@ -128,22 +145,16 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
                                               : before.chunkSize;
   if (end > room) return EINVAL;
 
-  std::string own;  // data that isn't in the frame as it is
-  std::string_view data = call.data;
+  Piece data = call.data;
   if (!request.isremote() && request.has_shmsegid()) {
-    for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) {
-      for (const fs::ShmIovec& part : block.shmiov()) {
-        const char* const bytes = segments_.Find(request.shmsegid(), part.base(), part.len());
-        if (!bytes) return EFAULT;
-        own.append(bytes, part.len());
-      }
-    }
-    data = own;
+    if (const int error = TakeLocally(request, &data)) return error;
   } else if (request.has_datakey()) {
-    if (request.encryptedlength() != data.size() || !Open(request.datakey().key(), data, &own)) {
+    std::string plain;
+    if (request.encryptedlength() != data.bytes.size() ||
+        !Open(request.datakey().key(), data.bytes, &plain)) {
       return EIO;
     }
-    data = own;
+    data = Piece::Of(std::move(plain));
   }
   if (const int error = place.chunk->Write(request, data)) return error;
 

@@ -66,6 +66,8 @@ class FileServer : public Program {
   int Read(const Call&, const fs::ReadFileRequest&, fs::ReadFileResponse*, Reply*);
   // Into the client's shared memory: whole blocks, each to its page.
   int GiveLocally(const fs::ReadFileRequest&, fs::ReadFileResponse*, Reply*);
+  // Out of it: the data of all blocks.
+  int TakeLocally(const fs::WriteFileRequest&, Piece* data);
   int Write(const Call&, const fs::WriteFileRequest&, fs::WriteFileResponse*);
   int GetFidMap(const Call&, const fs::GetFidMapRequest&, fs::GetFidMapResponse*);
   int AllocateFid(const Call&, const fs::AllocateFidRequest&, fs::AllocateFidResponse*);

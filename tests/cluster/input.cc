@@ -10,8 +10,8 @@ namespace vexa::cluster {
 
 bool Input::Fill(size_t count) {
   // Read so much beyond what is asked for: many small frames come with one call, and little of a
-  // large one's successor has to be moved.
-  constexpr size_t kAhead = 64 << 10;
+  // large one's data has to be moved.
+  constexpr size_t kAhead = 16 << 10;
   while (size() < count) {
     if (begin_ == end_) begin_ = end_ = 0;
     if (begin_ + count + kAhead > capacity_) {
@@ -31,6 +31,19 @@ bool Input::Fill(size_t count) {
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return false;
     end_ += got;
+  }
+  return true;
+}
+
+bool Input::Read(char* to, size_t count) {
+  const size_t here = std::min(count, size());
+  if (here > 0) memcpy(to, data(), here);
+  Drop(here);
+  for (size_t done = here; done < count;) {
+    const ssize_t got = recv(socket_, to + done, count - done, MSG_WAITALL);
+    if (got < 0 && errno == EINTR) continue;
+    if (got <= 0) return false;
+    done += got;
   }
   return true;
 }

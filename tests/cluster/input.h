@@ -1,5 +1,5 @@
-// Buffered input of a socket. Whole frames are gathered in one stretch of memory, so that handlers
-// can look at them where they lie.
+// Buffered input of a socket. What is looked at where it lies, the messages of a frame, is gathered
+// in one stretch of memory; data goes right to where it will stay.
 #pragma once
 
 #include <cstddef>
@@ -21,7 +21,10 @@ class Input {
 
   // Waits until `count` bytes are here. False when the peer ended or the connection broke.
   bool Fill(size_t count);
+  // What was dropped stays where it is until the next Fill().
   void Drop(size_t count) { begin_ += count; }
+  // The next bytes, which are dropped. False as above.
+  bool Read(char* to, size_t count);
 
  private:
   const int socket_;

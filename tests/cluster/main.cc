@@ -95,7 +95,9 @@ int Tell(const std::string& home, char** words) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  // Buffers for data come and go: keep their memory instead of giving it back each time.
+  // Buffers for data come and go: keep their memory instead of giving it back each time. Only the
+  // main arena does.
+  mallopt(M_ARENA_MAX, 1);
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);

@@ -16,20 +16,25 @@
 
 namespace vexa::cluster {
 
+// A part of the data beside a message, where it lies. Whoever keeps the owner may keep the bytes.
+struct Piece {
+  std::shared_ptr<const void> owner;
+  std::string_view bytes;
+
+  static Piece Of(std::string bytes) {
+    auto owner = std::make_shared<const std::string>(std::move(bytes));
+    return {owner, *owner};
+  }
+};
+
 // A request, valid while its handler runs.
 struct Call {
   const std::string& server;  // the one that was asked
   int program;
   int procedure;
   std::string_view body;
-  std::string_view data;
+  Piece data;
   const fs::Ticket* ticket;  // the caller's; null on a cluster without sealing
-};
-
-// A part of a reply's data, sent from where it lies.
-struct Piece {
-  std::shared_ptr<const void> owner;
-  std::string_view bytes;
 };
 
 struct Reply {
@@ -37,10 +42,7 @@ struct Reply {
   std::vector<Piece> data;
   int reject = 0;  // 0, or the code of a rejection
 
-  void AddData(std::string bytes) {
-    auto owner = std::make_shared<const std::string>(std::move(bytes));
-    data.push_back({owner, *owner});
-  }
+  void AddData(std::string bytes) { data.push_back(Piece::Of(std::move(bytes))); }
 };
 
 inline constexpr int kRejectUnknown = 2;

@@ -20,13 +20,17 @@ namespace {
 
 constexpr uint64_t kToEnd = std::numeric_limits<uint64_t>::max();
 
-// A file's buffers may take all of the shared segment, but not much more memory than that.
-uint32_t MaxBuffersOfFile() {
+// The buffers of all files may take all of the shared segment, but not much more memory than that:
+// data that waits for long has left the processor's caches before it is sent.
+int MaxBuffers() {
   constexpr int kMost = 500;
   constexpr int kPagesEach = WriteBlocks::kMaxWireLen / kPageSize + 2;
   const int fit = shmem.TotalPages() / kPagesEach;
-  return static_cast<uint32_t>(fit == 0 ? kMost : std::min(fit, kMost));
+  return fit == 0 ? kMost : std::min(fit, kMost);
 }
+// So many a file has in any case. They keep its server busy, and however many others there are, it
+// waits for its own ones only.
+constexpr uint32_t kBuffersOfFile = 8;
 
 // Whether servers will see the same rights.
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
@@ -250,16 +254,19 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
 
 // ---- Waiting
 
+bool InodeWrites::HasTooMany() const {
+  return inode_->wbufCount.load(std::memory_order_relaxed) > kBuffersOfFile &&
+         VexClntWriteBuffer::NumUsed() > MaxBuffers();
+}
+
 bool InodeWrites::IsThrottled() const {
-  return (inode_->wbufCount.load(std::memory_order_relaxed) > MaxBuffersOfFile() ||
-          g_WriteQueue.IsFull()) &&
-         !WriteQueue::OnFlusher();
+  return (HasTooMany() || g_WriteQueue.IsFull()) && !WriteQueue::OnFlusher();
 }
 
 void InodeWrites::Throttle() {
   g_WriteQueue.Wait();
   MutexLock lock(mtx_);
-  while (wbufErr() == 0 && inode_->wbufCount.load() > MaxBuffersOfFile()) arrived_.Wait(mtx_);
+  while (wbufErr() == 0 && HasTooMany()) arrived_.Wait(mtx_);
 }
 
 int InodeWrites::FlushBuffers(uint64_t flushToPos) {

@@ -107,6 +107,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   bool PushOut(const Range& range, uint64_t age) VEXA_REQUIRES(mtx_);
   // Until those that there are now have arrived.
   void Await(const Range& range) VEXA_REQUIRES(mtx_);
+  bool HasTooMany() const;
   bool IsThrottled() const;
   void Throttle();
 

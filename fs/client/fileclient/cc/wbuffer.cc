@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/wbuffer.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <vector>
@@ -36,6 +37,7 @@ struct BufferPool {
 
   Mutex availMtx;  // innermost
   std::vector<VexClntWriteBuffer*> avail VEXA_GUARDED_BY(availMtx);
+  std::atomic<int> numUsed{0};
 };
 BufferPool& pool = *new BufferPool;  // flushers use it while the process exits
 
@@ -66,9 +68,12 @@ uint8_t CompressorFor(VexClient& client, uint8_t type) {
 VexClntWriteBuffer::VexClntWriteBuffer() : creds_(std::make_unique<CredentialsMsg>()) {}
 VexClntWriteBuffer::~VexClntWriteBuffer() = default;
 
+int VexClntWriteBuffer::NumUsed() { return pool.numUsed.load(std::memory_order_relaxed); }
+
 VexClntWriteBuffer* VexClntWriteBuffer::Take(Inode* inode) {
   VexClntWriteBuffer* buffer = TakeFree();
   if (!buffer) buffer = new VexClntWriteBuffer;
+  pool.numUsed.fetch_add(1, std::memory_order_relaxed);
   inode->client()->idleFlusher().BufferTaken();
   buffer->inode_ = InodeRef::Share(inode);
   buffer->wanted_ = false;
@@ -112,6 +117,7 @@ void VexClntWriteBuffer::Free(JniEnvSlot) {
   user_.reset();
   IdleFlusherList& idleFlusher = inode_->client()->idleFlusher();
   inode_.reset();
+  pool.numUsed.fetch_sub(1, std::memory_order_relaxed);
   if (!Keep(this)) delete this;
   idleFlusher.BufferGone();  // now the client may go
 }

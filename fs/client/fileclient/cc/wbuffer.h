@@ -49,6 +49,9 @@ class VexClntWriteBuffer : public WriteBuffer {
                                       IdentityRef user, bool mayWait, int* err);
   ~VexClntWriteBuffer() override;
 
+  // How many there are outside of the pool, in the process.
+  static int NumUsed();
+
   // Sends it, again after ESTALE with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
