@@ -20,9 +20,8 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kMaxBuffers = 1024;  // the system takes no more at once
-// Enough for one system call, whose costs are mostly in its end: the peer is woken, and answers of
-// his system are handled. The next frames may go out on another connection.
-constexpr size_t kBatchBytes = 1 << 20;
+// Enough for one system call. The next frames may go out on another connection.
+constexpr size_t kBatchBytes = 256 << 10;
 
 }  // namespace
 
