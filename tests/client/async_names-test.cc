@@ -244,17 +244,17 @@ TEST_F(AsyncNamesTest, VolumesThatMoved) {
   ClientReaddirWA list;
   list.op.parent = dir_;
   EXPECT_EQ(Run(&list), 0);
-  ASSERT_EQ(list.entries.size(), 1u);
-  EXPECT_EQ(list.entries[0].name, "vol");
-  EXPECT_EQ(list.entries[0].fid.cinum, after.cinum);
-  EXPECT_GT(list.entries[0].fid.cid, after.cid);
-  EXPECT_TRUE(list.entries[0].isDirectory());
+  ASSERT_EQ(list.op.entries.size(), 1u);
+  EXPECT_EQ(list.op.entries[0].name, "vol");
+  EXPECT_EQ(list.op.entries[0].fid.cinum, after.cinum);
+  EXPECT_GT(list.op.entries[0].fid.cid, after.cid);
+  EXPECT_TRUE(list.op.entries[0].isDirectory());
   list.isFuseCall = list.showVols = true;
   list.op.cookie = 0;
   EXPECT_EQ(Run(&list), 0);
-  ASSERT_EQ(list.entries.size(), 3u);  // with "." and ".."
-  EXPECT_TRUE(list.entries[2].isVolLink());
-  EXPECT_EQ(list.entries[2].volAttr->volName, "Moving");
+  ASSERT_EQ(list.op.entries.size(), 3u);  // with "." and ".."
+  EXPECT_TRUE(list.op.entries[2].isVolLink());
+  EXPECT_EQ(list.op.entries[2].volAttr->volName, "Moving");
 }
 
 // ---- Files and directories
@@ -297,15 +297,14 @@ TEST_F(AsyncNamesTest, NamesThatExist) {
   ASSERT_EQ(createSymlink(*client_, dir_, "sub", "link", nullptr), 0);
   ASSERT_EQ(createSymlink(*client_, dir_, "file", "toFile", nullptr), 0);
   ASSERT_EQ(createSymlink(*client_, dir_, "/vexa/other/x", "away", nullptr), 0);
-  Fid volume;
-  ASSERT_EQ(GetVolumeRootFidAndAttr(*client_, {.name = "Existing", .type = VolLinkAttrTypeWritable},
-                                    &volume, nullptr),
-            0);
+  GetVolumeRootFidAndAttrWA volume;
+  volume.link = {.name = "Existing", .type = VolLinkAttrTypeWritable};
+  ASSERT_EQ(volume.Wait(*client_), 0);
   const struct {
     const char* name;
     int expected;
     Fid child;
-  } cases[] = {{"sub", EEXIST, sub}, {"link", 0, sub},       {"vol", 0, volume},
+  } cases[] = {{"sub", EEXIST, sub}, {"link", 0, sub},       {"vol", 0, volume.fid},
                {"file", EEXIST, {}}, {"toFile", EEXIST, {}}, {"away", ErrOtherCluster, {}}};
   for (const auto& c : cases) {
     MkDirWA mkdir;
@@ -405,19 +404,17 @@ TEST_F(AsyncNamesTest, HiddenNames) {
 // Somebody else makes it after it wasn't found, and the servers say no more than that it exists.
 TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = true;
-  Fid made;
-  EXPECT_EQ(GetPhantomFilesDirFid(*client_, dir_, &made), 0);
-  for (const bool isAsync : {false, true}) {
-    client_->names().ForgetAll();
-    cluster_->Inject({.program = 28, .procedure = PathWalkPlusProc, .status = ENOENT});
-    cluster_->Inject({.program = 28, .procedure = MkdirSUProc, .status = EEXIST});
-    cluster_->Log();
-    GetPhantomFilesDirFidWA phantom;
-    phantom.anyOfVolume = dir_;
-    EXPECT_EQ(isAsync ? Run(&phantom) : GetPhantomFilesDirFid(*client_, dir_, &phantom.dir), 0);
-    EXPECT_EQ(phantom.dir, made);
-    EXPECT_EQ(cluster_->Requests(28, MkdirSUProc).size(), 1u);
-  }
+  GetPhantomFilesDirFidWA phantom;
+  phantom.anyOfVolume = dir_;
+  EXPECT_EQ(phantom.Wait(*client_), 0);
+  const Fid made = phantom.dir;
+  client_->names().ForgetAll();
+  cluster_->Inject({.program = 28, .procedure = PathWalkPlusProc, .status = ENOENT});
+  cluster_->Inject({.program = 28, .procedure = MkdirSUProc, .status = EEXIST});
+  cluster_->Log();
+  EXPECT_EQ(Run(&phantom), 0);
+  EXPECT_EQ(phantom.dir, made);
+  EXPECT_EQ(Requests(MkdirSUProc), 1u);
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = false;
 }
 

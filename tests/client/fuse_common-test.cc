@@ -36,7 +36,7 @@ struct TestMkdirWA : FuseCall<TestMkdirWA> {
   TestMkdirWA() { ++liveCalls; }
   ~TestMkdirWA() { --liveCalls; }
 
-  void Run(int) { Send<&TestMkdirWA::Made>(&op); }
+  void Run(int) { Do<&TestMkdirWA::Made>(&op); }
   void Made(int err) {
     EXPECT_EQ(MyCpuQid(), GetBrennCpuQid(op.parent));
     if (!err) *child = FuseFidOf(op.child);

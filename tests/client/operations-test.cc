@@ -114,20 +114,17 @@ TEST_F(OperationsTest, ExistingNames) {
   EXPECT_EQ(Readlink(*client_, file->primaryFid(), &target), EINVAL);
   ASSERT_EQ(createSymlink(*client_, dir_, path_, "up", nullptr), 0);
 
-  const auto mkdir = [&](const char* name, bool* existed) {
-    MkdirOp op(dir_, name);
-    op.attr.mode = 0755;
-    const int err = Mkdir(*client_, &op, existed, nullptr);
-    return std::pair(err, op.child);
+  const auto mkdir = [&](const char* name) {
+    Fid made;
+    const int err =
+        TraverseAndCreateDirs(*client_, path_, name, {.attr = WithMode(0755)}, &made, nullptr);
+    return std::pair(err, made);
   };
-  bool existed = true;
-  const Fid sub = mkdir("sub", &existed).second;
-  EXPECT_FALSE(existed);
-  EXPECT_EQ(mkdir("sub", &existed), std::pair(0, sub));
-  EXPECT_TRUE(existed);
-  EXPECT_EQ(mkdir("up", nullptr), std::pair(0, dir_));  // behind the link
-  EXPECT_EQ(mkdir("link", nullptr).first, EEXIST);
-  EXPECT_EQ(mkdir("file", nullptr).first, EEXIST);
+  const Fid sub = mkdir("sub").second;
+  EXPECT_EQ(mkdir("sub"), std::pair(0, sub));
+  EXPECT_EQ(mkdir("up"), std::pair(0, dir_));  // behind the link
+  EXPECT_EQ(mkdir("link").first, ENOTDIR);
+  EXPECT_EQ(mkdir("file").first, ENOTDIR);
   EXPECT_FALSE(Create(dir_, "sub", EISDIR));
 
   // Links and what they lead to aren't mixed up, whoever asked first.
@@ -223,8 +220,8 @@ TEST_F(OperationsTest, OneReplyLost) {
        0},
       {"mkdir", MkdirSUProc,
        [&] {
-         MkdirOp op(dir_, "made");
-         return Mkdir(*client_, &op, nullptr, nullptr);
+         Fid made;
+         return TraverseAndCreateDirs(*client_, path_, "made", {}, &made, nullptr);
        },
        0},
       {"symlink", SymlinkProc,
@@ -323,7 +320,7 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
       {"mkdir", MkdirSUProc,
        [&] {
          MkdirOp op(dir_, "y");
-         return Mkdir(*client_, &op, nullptr, nullptr);
+         return CallFileServer(*client_, &op);
        },
        EINVAL},
       {"getattr", GetattrProc,

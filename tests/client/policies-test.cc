@@ -197,10 +197,10 @@ TEST_F(PoliciesTest, XAttrsOnBothRoads) {
       if (c.kind == XAttrOp::kSet) op.value = c.value;
       if (async) {
         SyncWrapper done;
-        CallXAttrAsync(*client_, &op, &SyncWrapper::Signal, &done);
+        CallFileServerAsync(*client_, &op, &SyncWrapper::Signal, &done);
         EXPECT_EQ(done.Wait(), c.expected);
       } else {
-        EXPECT_EQ(CallXAttr(*client_, &op), c.expected);
+        EXPECT_EQ(CallFileServer(*client_, &op), c.expected);
       }
       for (const std::string& name : op.names) op.value += name + ' ';
       EXPECT_EQ(op.value, c.value);

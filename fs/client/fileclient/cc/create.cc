@@ -3,11 +3,10 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/async/changes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/name_caches.h"
-#include "fs/client/fileclient/cc/open.h"
-#include "fs/client/fileclient/cc/settings.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -165,30 +164,15 @@ int MkdirOp::Finish(VexClient& client, int err) {
   return 0;
 }
 
-int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath) {
-  const int err = CallFileServer(client, op);
-  if (existed) *existed = err == EEXIST;
-  if (err != EEXIST || op->attr.isDirectory()) return err == EEXIST ? 0 : err;
-  if (op->attr.isVolLink()) {
-    return GetVolumeRootFidAndAttr(client, VolumeLinkOf(op->attr, op->parent), &op->child, nullptr);
-  }
-  if (!op->attr.isSymboliclink()) return EEXIST;
-  WalkResult found;
-  if (const int error =
-          LookupFid(client, op->name, {.startFid = &op->parent, .needAttrs = true}, &found)) {
-    if (trailPath) *trailPath = std::move(found.trailPath);
-    return error;
-  }
-  op->child = found.fid;
-  return found.attr.isDirectory() ? 0 : EEXIST;
-}
-
 namespace {
 
 // Makes one directory of a path, in `dir`, which then becomes the new one.
 int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& options, bool isLast,
                 Fid* dir, bool* isLink, std::string* trailPath) {
-  MkdirOp op(*dir, std::string(name));
+  MkDirWA mkdir;
+  MkdirOp& op = mkdir.op;
+  op.parent = *dir;
+  op.name = name;
   op.attr = options.attr;
   if (isLast) {
     op.isBucketDir = options.isBucketDir;
@@ -196,9 +180,10 @@ int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& o
     op.attr.mode |= 0300;
   }
   op.needContainerSize = options.containerBytes != nullptr;
-  int err = Mkdir(client, &op, nullptr, trailPath);
-  if (err == EEXIST) err = ENOTDIR;  // what is there isn't a directory
+  int err = mkdir.Wait(client);
+  if (err == EEXIST) err = op.attr.isDirectory() ? 0 : ENOTDIR;
   if (err) {
+    if (trailPath) *trailPath = std::move(mkdir.trailPath);
     TRACE(Client, ERROR, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
           op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
     return err;
@@ -250,29 +235,6 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     }
     return 0;
   }
-}
-
-int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir) {
-  if (!g_clientSettings.usePhantomFilesDir) return EOPNOTSUPP;
-  const Fid root = VexClient::VolumeRootFid(anyOfVolume.cid);
-  WalkResult found;
-  LookupOptions options = {.startFid = &root, .resolveLast = false};
-  if (LookupFid(client, kPhantomFilesDir, options, &found) == 0) {
-    *dir = found.fid;
-    return 0;
-  }
-  MkdirOp op(root, kPhantomFilesDir);
-  op.attr.mode = kPhantomFilesDirMode;
-  int err = CallFileServer(client, &op);
-  if (err && err != EEXIST) return err;
-  *dir = op.child;
-  if (err && op.child == Fid()) {  // somebody else was quicker, and the answer doesn't say more
-    options.skipCache = true;
-    err = LookupFid(client, kPhantomFilesDir, options, &found);
-    if (err) return err;
-    *dir = found.fid;
-  }
-  return 0;
 }
 
 }  // namespace vexa::fs

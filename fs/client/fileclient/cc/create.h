@@ -63,10 +63,6 @@ class MkdirOp : public FileServerOp {
 
 // ----------------------------------------------------------------------------------------------
 
-// 0 also when the directory exists, be it behind a link; `existed` tells, and may be null.
-// `trailPath` is set for ErrOtherCluster and may be null.
-int Mkdir(VexClient& client, MkdirOp* op, bool* existed, std::string* trailPath);
-
 struct MkdirsOptions {
   const Fid* startFid = nullptr;  // where a relative path begins; null: the root
   // Of `name`. What is made above it can also be entered and written by its owner.
@@ -80,11 +76,5 @@ struct MkdirsOptions {
 // null.
 int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::string_view name,
                           const MkdirsOptions& options, Fid* fid, std::string* trailPath);
-
-// Where a mount keeps files that were removed while they were open: a hidden directory in the root
-// of the volume. EOPNOTSUPP unless the settings want it.
-constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
-constexpr uint32_t kPhantomFilesDirMode = 01777;
-int GetPhantomFilesDirFid(VexClient& client, const Fid& anyOfVolume, Fid* dir);
 
 }  // namespace vexa::fs

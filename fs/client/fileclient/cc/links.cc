@@ -2,9 +2,9 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/async/lookup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/times.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -84,17 +84,11 @@ int HardLinkOp::Finish(VexClient& client, int err) {
 }
 
 int Readlink(VexClient& client, const Fid& fid, std::string* target) {
-  ReadlinkOp op(fid);
-  if (const int err = CallFileServer(client, &op)) return err;
-  *target = std::move(op.target);
-  if (op.atimeUpdateNeeded) {
-    UpdateAtimeOp update(fid);
-    if (const int err = CallFileServer(client, &update)) {
-      TRACE(Client, ERROR, "Update Atime for fid %u.%u.%u Failed with err %d", fid.cid, fid.cinum,
-            fid.uniq, err);
-    }
-  }
-  return 0;
+  ReadlinkWA read;
+  read.fid = fid;
+  const int err = read.Wait(client);
+  if (!err) *target = std::move(read.target);
+  return err;
 }
 
 int createSymlink(VexClient& client, const Fid& parent, const std::string& target,

@@ -17,7 +17,7 @@ class ReadlinkOp : public FileServerOp {
 
   Fid fid;
   std::string target;
-  bool atimeUpdateNeeded = false;  // then UpdateAtimeOp of times.h should follow
+  bool atimeUpdateNeeded = false;  // see ReadlinkWA
 
  protected:
   int Prepare(VexClient& client) override;

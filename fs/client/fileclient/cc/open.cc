@@ -171,23 +171,6 @@ VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir) {
           .parentCid = dir.cid};
 }
 
-int GetVolumeRootFidAndAttr(VexClient& client, const VolumeLink& link, Fid* fid,
-                            VexClntFileAttr* attr) {
-  for (bool again = true;; again = false) {
-    VolumeRoot root;
-    if (const int err = client.volumes().GetCidForVolume(link, &root)) return err;
-    *fid = root.fid;
-    const int err = attr ? GetAttr(client, root.fid, attr) : 0;
-    if (!again || !VolumeHasMoved(client, link.name, root, err)) return err;
-  }
-}
-
-bool VolumeHasMoved(VexClient& client, const std::string& name, const VolumeRoot& root, int err) {
-  if ((err != ENOENT && err != ESTALE) || !root.fromVolCache) return false;
-  client.volumes().MarkVolumeStale(name, root.fid.cid);
-  return true;
-}
-
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid) {
   GetRootRequest request;
   GetRootResponse reply;

@@ -73,13 +73,6 @@ int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
 
 // What a volume link in this directory says.
 VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
-// The root directory of the volume that a link leads to, with its attributes unless `attr` is
-// null.
-int GetVolumeRootFidAndAttr(VexClient& client, const VolumeLink& link, Fid* fid,
-                            VexClntFileAttr* attr);
-// True when a remembered volume lies elsewhere by now, to judge by the error of a request there.
-// It isn't remembered any more then, and should be looked up once more.
-bool VolumeHasMoved(VexClient& client, const std::string& name, const VolumeRoot& root, int err);
 // The server's word for the root directory of a container.
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <iterator>
 
+#include "fs/client/fileclient/cc/async/readdir.h"
 #include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/name_caches.h"
-#include "fs/client/fileclient/cc/open.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -80,34 +79,14 @@ int ReaddirOp::Finish(VexClient& client, int err) {
 
 void ReaddirOp::AskForMore() { maxBytes = std::min(maxBytes * 4, kMaxReplyBytes); }
 
-bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols,
-                    VexClntFileAttr* entry) {
-  if (err) {
-    TRACE(Client, INFO, "Failed to fetch attributes for volume %s, error %d for fid %u.%u.%u",
-          entry->volAttr->volName.c_str(), err, dir.cid, dir.cinum, dir.uniq);
-    return false;
-  }
-  root.name = std::move(entry->name);
-  root.offset = entry->offset;
-  if (showVols) {
-    root.fileType = FTVolLink;
-    root.volAttr = std::move(entry->volAttr);
-  }
-  *entry = std::move(root);
-  return true;
-}
-
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
                         std::vector<VexClntFileAttr>* entries, size_t first) {
-  const auto leadsNowhere = [&](VexClntFileAttr& entry) {
-    if (!entry.isVolLink()) return false;
-    VexClntFileAttr root;
-    Fid fid;
-    const int err = GetVolumeRootFidAndAttr(client, VolumeLinkOf(entry, dir), &fid, &root);
-    return !TakeVolumeRoot(err, std::move(root), dir, showVols, &entry);
-  };
-  const auto begin = entries->begin() + static_cast<ptrdiff_t>(first);
-  entries->erase(std::remove_if(begin, entries->end(), leadsNowhere), entries->end());
+  ResolveVolumeLinksWA links;
+  links.dir = dir;
+  links.showVols = showVols;
+  links.entries = entries;
+  links.first = first;
+  links.Wait(client);
 }
 
 // ---- Whole directories

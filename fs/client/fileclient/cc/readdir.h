@@ -62,12 +62,7 @@ int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
 // the listing.
 int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
                  const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
-// Gives a volume link the attributes of the root behind it, when that has been looked up: see
-// ReaddirOptions. False: leave it out.
-bool TakeVolumeRoot(int err, VexClntFileAttr root, const Fid& dir, bool showVols,
-                    VexClntFileAttr* entry);
-// Gives volume links among the entries, from the `first` on, the attributes of the root behind
-// them: see ReaddirOptions.
+// See ResolveVolumeLinksWA.
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
                         std::vector<VexClntFileAttr>* entries, size_t first = 0);
 // At most `count` entries behind the op's cookie, or all for 0, without looking behind links.

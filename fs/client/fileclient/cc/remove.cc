@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/async/changes.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/lru_caches.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
-#include "fs/client/fileclient/cc/tree_removal.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -64,31 +63,11 @@ int Rmdir(VexClient& client, const Fid& parent, const std::string& name) {
 // ---- Trees
 
 static int RemoveTree(VexClient& client, const Fid& parent, const char* name, bool keepGoing) {
-  Fid dir = parent;
-  if (name) {
-    WalkResult found;
-    if (const int err = LookupFid(client, name, TreeRemoval::WhatToLookUp(&parent), &found)) {
-      return err;
-    }
-    if (!found.attr.isDirectory()) return ENOTDIR;
-    dir = found.fid;
-  }
-  TreeRemoval removal(dir, parent, name ? name : "", keepGoing);
-  for (;;) {
-    switch (removal.need()) {
-      case TreeRemoval::Need::kRequest:
-        removal.TakeAnswer(CallFileServer(client, removal.request()));
-        break;
-      case TreeRemoval::Need::kVolumeRoot: {
-        Fid root;
-        const int err = GetVolumeRootFidAndAttr(client, removal.volume(), &root, nullptr);
-        removal.TakeVolumeRoot(err, root);
-        break;
-      }
-      case TreeRemoval::Need::kNothing:
-        return removal.result();
-    }
-  }
+  RmdirsWA removal;
+  removal.parent = parent;
+  if (name) removal.name = name;
+  removal.keepGoing = keepGoing;
+  return removal.Wait(client);
 }
 
 int Rmdirs(VexClient& client, const Fid& parent, const char* name) {
@@ -155,24 +134,11 @@ std::string HiddenName(const std::string& name, const Fid& file) {
 }
 
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child) {
-  if (name.empty()) return EINVAL;
-  Fid dir;
-  if (GetPhantomFilesDirFid(client, child, &dir) != 0) dir = parent;
-  const std::string hidden = HiddenName(name, child);
-  int err = Rename(client, parent, name, dir, hidden);
-  if (err == ENOENT) {
-    // The answer to an earlier try may have been lost.
-    WalkResult found;
-    const LookupOptions options = {.startFid = &dir, .resolveLast = false, .skipCache = true};
-    if (LookupFid(client, hidden, options, &found) == 0 && found.fid == child) err = 0;
-  }
-  if (err) {
-    TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
-          parent.cid, parent.cinum, parent.uniq, err);
-    return err;
-  }
-  if (client.itab().SetHiddenName(child, dir, hidden, ThreadUser())) return 0;
-  return Unlink(client, dir, hidden);
+  MakeHiddenWA hide;
+  hide.parent = parent;
+  hide.name = name;
+  hide.child = child;
+  return hide.Wait(client);
 }
 
 void UnlinkHidden(VexClient& client, const HiddenFile& file) {

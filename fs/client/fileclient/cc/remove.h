@@ -59,6 +59,9 @@ int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);
 int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
            const Fid& dstParent, const std::string& dstName);
 
+// Where a mount keeps hidden files, in the root of their volume.
+constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
+
 // Removes the name of a file that is open: the file lives on under a hidden one until its last user
 // has gone (InodeTab::SetHiddenName).
 std::string HiddenName(const std::string& name, const Fid& file);

@@ -1,5 +1,4 @@
-// Which entry of a tree to remove next, without I/O. Rmdirs and RmdirsBatched in remove.h drive it
-// and wait; the asynchronous removal drives the same object with continuations.
+// Which entry of a tree to remove next, without I/O. RmdirsWA drives it.
 #pragma once
 
 #include <memory>
@@ -15,12 +14,6 @@ namespace vexa::fs {
 // For one thread at a time. Depth costs memory, not stack.
 class TreeRemoval {
  public:
-  // How to find the directory, which has to be one: a link isn't followed, and what is remembered
-  // may by now be the directory of somebody else.
-  static LookupOptions WhatToLookUp(const Fid* parent) {
-    return {.startFid = parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
-  }
-
   // Empties `dir`, then removes it by its name in `parent` unless that is empty. keepGoing: goes on
   // after failures with what can be removed, and leaves volumes alone.
   TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing);

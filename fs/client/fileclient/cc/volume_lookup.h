@@ -1,6 +1,7 @@
 // Volumes by name: the walk of a path asks here where a volume link leads.
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <string>
 #include <unordered_map>
@@ -23,6 +24,9 @@ struct VolumeRoot {
   Fid fid;
   bool fromVolCache = false;  // remembered, and so perhaps stale
 };
+// What requests to a remembered root answer when the volume lies elsewhere by now. Then
+// VolumeLookup::MarkVolumeStale is due, and another lookup.
+constexpr bool RootMayBeStale(int err) { return err == ENOENT || err == ESTALE; }
 
 struct VolumeProps {
   std::string name = {};

@@ -24,7 +24,7 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
     std::optional<ReplicaTarget> replica;
     if (serverIndex != -1) replica.emplace(serverIndex);
     XAttrOp op(XAttrOp::kGet, file.fid, name);
-    if (const int err = CallXAttr(at.client, &op)) return err;
+    if (const int err = CallFileServer(at.client, &op)) return err;
     found->set_value(std::move(op.value));
     if (op.aceFid.cid) op.aceFid.CopyTo(found->mutable_acefid());
     return 0;

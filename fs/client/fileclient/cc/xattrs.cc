@@ -106,24 +106,24 @@ static bool IsAboutPolicies(const XAttrOp& op) {
   return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);
 }
 
-int CallXAttr(VexClient& client, XAttrOp* op) {
-  if (!IsAboutPolicies(*op)) return CallFileServer(client, op);
+int CallFileServer(VexClient& client, XAttrOp* op) {
+  if (!IsAboutPolicies(*op)) return CallFileServer(client, static_cast<FileServerOp*>(op));
   const ActAs user(op->user ? op->user : ThreadUser());
   if (op->kind == XAttrOp::kGet) return GetSecurityPolicyNames(client, op->fid, &op->value);
   return SetSecurityPolicy(client, op->fid, op->kind == XAttrOp::kSet ? op->value : "");
 }
 
-void CallXAttrAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg) {
+void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg) {
   if (IsAboutPolicies(*op)) {
-    AsyncTaskExecutor::Run([&client, op] { return CallXAttr(client, op); }, cb, arg);
+    AsyncTaskExecutor::Run([&client, op] { return CallFileServer(client, op); }, cb, arg);
   } else {
-    CallFileServerAsync(client, op, cb, arg);
+    CallFileServerAsync(client, static_cast<FileServerOp*>(op), cb, arg);
   }
 }
 
 int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value) {
   XAttrOp op(XAttrOp::kGet, fid, name);
-  const int err = CallXAttr(client, &op);
+  const int err = CallFileServer(client, &op);
   if (!err) *value = std::move(op.value);
   return err;
 }
@@ -133,19 +133,19 @@ int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::stri
   XAttrOp op(XAttrOp::kSet, fid, name);
   op.value = value;
   if (hintAce) op.aceFid = *hintAce;
-  return CallXAttr(client, &op);
+  return CallFileServer(client, &op);
 }
 
 int ListXAttr(VexClient& client, const Fid& fid, std::vector<std::string>* names) {
   XAttrOp op(XAttrOp::kList, fid, {});
-  const int err = CallXAttr(client, &op);
+  const int err = CallFileServer(client, &op);
   if (!err) *names = std::move(op.names);
   return err;
 }
 
 int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name) {
   XAttrOp op(XAttrOp::kRemove, fid, name);
-  return CallXAttr(client, &op);
+  return CallFileServer(client, &op);
 }
 
 }  // namespace vexa::fs

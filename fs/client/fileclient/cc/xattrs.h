@@ -22,8 +22,6 @@ enum XAttrType : int {
 // "ace", or a known prefix, a dot and something behind it.
 XAttrType GetXAttrNameType(std::string_view name);
 
-// For CallXAttr and CallXAttrAsync, not for CallFileServer: the name of the security policies
-// (policies.h) isn't an attribute to file servers.
 class XAttrOp : public FileServerOp {
  public:
   enum Kind { kGet, kSet, kList, kRemove };
@@ -41,9 +39,10 @@ class XAttrOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-int CallXAttr(VexClient& client, XAttrOp* op);
-// As CallFileServerAsync.
-void CallXAttrAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg);
+// As for other operations, but the name of the security policies (policies.h) isn't an attribute to
+// file servers.
+int CallFileServer(VexClient& client, XAttrOp* op);
+void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg);
 
 int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value);
 int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string_view value,

@@ -12,21 +12,20 @@ namespace vexa::fs {
 
 // ---- Directories
 
-void MkDirWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void MkDirWA::Run(int) {
   trailPath.clear();
-  Send<&MkDirWA::Made>(&op);
+  Do<&MkDirWA::Made>(&op);
 }
 
 void MkDirWA::Made(int err) {
   if (err == EEXIST && op.attr.isVolLink()) {
     volume_.link = VolumeLinkOf(op.attr, op.parent);
-    return volume_.Start(client(), Next<&MkDirWA::VolumeFound>(), this);
+    return Do<&MkDirWA::VolumeFound>(&volume_);
   }
   if (err == EEXIST && op.attr.isSymboliclink()) {
     link_.path = op.name;
     link_.options = {.startFid = &op.parent, .needAttrs = true};
-    return link_.Start(client(), Next<&MkDirWA::LinkFollowed>(), this);
+    return Do<&MkDirWA::LinkFollowed>(&link_);
   }
   Complete(err);
 }
@@ -45,13 +44,12 @@ void MkDirWA::LinkFollowed(int err) {
 
 // ---- Files that are removed while they are open
 
-void GetPhantomFilesDirFidWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void GetPhantomFilesDirFidWA::Run(int) {
   if (!g_clientSettings.usePhantomFilesDir) return Complete(EOPNOTSUPP);
   root_ = VexClient::VolumeRootFid(anyOfVolume.cid);
   lookup_.path = kPhantomFilesDir;
   lookup_.options = {.startFid = &root_, .resolveLast = false};
-  lookup_.Start(c, Next<&GetPhantomFilesDirFidWA::Found>(), this);
+  Do<&GetPhantomFilesDirFidWA::Found>(&lookup_);
 }
 
 void GetPhantomFilesDirFidWA::Found(int err) {
@@ -63,15 +61,15 @@ void GetPhantomFilesDirFidWA::Found(int err) {
   mkdir_.child = {};
   mkdir_.name = kPhantomFilesDir;
   mkdir_.attr = {};
-  mkdir_.attr.mode = kPhantomFilesDirMode;
-  Send<&GetPhantomFilesDirFidWA::Made>(&mkdir_);
+  mkdir_.attr.mode = 01777;  // for files of all users
+  Do<&GetPhantomFilesDirFidWA::Made>(&mkdir_);
 }
 
 void GetPhantomFilesDirFidWA::Made(int err) {
   if (err == EEXIST && mkdir_.child == Fid()) {
     // Somebody else was quicker, and the answer doesn't say more.
     lookup_.options.skipCache = true;
-    return lookup_.Start(client(), Next<&GetPhantomFilesDirFidWA::FoundOthers>(), this);
+    return Do<&GetPhantomFilesDirFidWA::FoundOthers>(&lookup_);
   }
   dir = mkdir_.child;
   Complete(err == EEXIST ? 0 : err);
@@ -82,20 +80,19 @@ void GetPhantomFilesDirFidWA::FoundOthers(int err) {
   Complete(err);
 }
 
-void MakeHiddenWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void MakeHiddenWA::Run(int) {
   if (name.empty()) return Complete(EINVAL);
   phantomDir_.anyOfVolume = child;
-  phantomDir_.Start(c, Next<&MakeHiddenWA::DirFound>(), this);
+  Do<&MakeHiddenWA::DirFound>(&phantomDir_);
 }
 
 void MakeHiddenWA::DirFound(int err) {
   rename_.srcParent = parent;
   rename_.srcName = name;
   rename_.dstParent = err ? parent : phantomDir_.dir;
-  rename_.askSource = true;
   rename_.dstName = HiddenName(name, child);
-  Send<&MakeHiddenWA::Renamed>(&rename_);
+  rename_.askSource = !waits();
+  Do<&MakeHiddenWA::Renamed>(&rename_);
 }
 
 void MakeHiddenWA::Renamed(int err) {
@@ -103,7 +100,7 @@ void MakeHiddenWA::Renamed(int err) {
   // The answer to an earlier try may have been lost.
   lookup_.path = rename_.dstName;
   lookup_.options = {.startFid = &rename_.dstParent, .resolveLast = false, .skipCache = true};
-  lookup_.Start(client(), Next<&MakeHiddenWA::FoundHidden>(), this);
+  Do<&MakeHiddenWA::FoundHidden>(&lookup_);
 }
 
 void MakeHiddenWA::FoundHidden(int err) {
@@ -121,38 +118,39 @@ void MakeHiddenWA::Hidden(int err) {
   }
   unlink_.parent = rename_.dstParent;
   unlink_.name = rename_.dstName;
-  Send<&MakeHiddenWA::Unlinked>(&unlink_);
+  Do<&MakeHiddenWA::Unlinked>(&unlink_);
 }
 
 void MakeHiddenWA::Unlinked(int err) { Complete(err); }
 
 // ---- Trees
 
-void RmdirsWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void RmdirsWA::Run(int) {
   if (name.empty()) {
-    removal_.emplace(parent, parent, name, /*keepGoing=*/false);
+    removal_.emplace(parent, parent, name, keepGoing);
     return GoOn();
   }
+  // What is remembered may by now be the directory of somebody else.
   lookup_.path = name;
-  lookup_.options = TreeRemoval::WhatToLookUp(&parent);
-  lookup_.Start(c, Next<&RmdirsWA::Found>(), this);
+  lookup_.options = {
+      .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  Do<&RmdirsWA::Found>(&lookup_);
 }
 
 void RmdirsWA::Found(int err) {
   if (!err && !lookup_.result.attr.isDirectory()) err = ENOTDIR;
   if (err) return Complete(err);
-  removal_.emplace(lookup_.result.fid, parent, name, /*keepGoing=*/false);
+  removal_.emplace(lookup_.result.fid, parent, name, keepGoing);
   GoOn();
 }
 
 void RmdirsWA::GoOn() {
   switch (removal_->need()) {
     case TreeRemoval::Need::kRequest:
-      return Send<&RmdirsWA::Answered>(removal_->request());
+      return Do<&RmdirsWA::Answered>(removal_->request());
     case TreeRemoval::Need::kVolumeRoot:
       volume_.link = removal_->volume();
-      return volume_.Start(client(), Next<&RmdirsWA::VolumeFound>(), this);
+      return Do<&RmdirsWA::VolumeFound>(&volume_);
     case TreeRemoval::Need::kNothing:
       return Complete(removal_->result());
   }

@@ -1,8 +1,5 @@
-// Changes of names that take several requests, for callers who can't wait. What takes one is in
-// create.h, links.h and remove.h, and runs with CallFileServerAsync. Rules and results are those of
-// the blocking functions there.
-//
-// Each object is an operation, as in lookup.h.
+// Changes of names that take several requests. What takes one is in create.h, links.h and remove.h.
+// Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include <optional>
@@ -15,16 +12,17 @@
 
 namespace vexa::fs {
 
-// A new directory, or the one that a link of that name leads to. EEXIST when the directory itself
-// is there already: `op` has its id then. A mount sends MkdirOp alone, for it doesn't follow links.
+// A new directory, or the one that a link of that name leads to. EEXIST when something else is
+// there: `op` tells what, a directory perhaps. A mount sends MkdirOp alone, for it doesn't follow
+// links.
 class MkDirWA : public AsyncOp<MkDirWA> {
  public:
   MkdirOp op;
   std::string trailPath;  // of ErrOtherCluster
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void Made(int err);
   void VolumeFound(int err);
   void LinkFollowed(int err);
@@ -33,16 +31,17 @@ class MkDirWA : public AsyncOp<MkDirWA> {
   LookupFidWA link_;
 };
 
-// Where a mount keeps files that were removed while they were open.
+// The directory of a volume where a mount keeps files that were removed while they were open; made
+// if need be. EOPNOTSUPP unless the settings want it.
 class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  public:
   Fid anyOfVolume;
 
   Fid dir;
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void Found(int err);
   void Made(int err);
   void FoundOthers(int err);
@@ -52,16 +51,16 @@ class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
   MkdirOp mkdir_;
 };
 
-// Removes the name of a file that is open. The file goes when its last user has gone.
+// See MakeHidden in remove.h.
 class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
  public:
   Fid parent;
   std::string name;
   Fid child;
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void DirFound(int err);
   void Renamed(int err);
   void FoundHidden(int err);
@@ -74,15 +73,16 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
   RemoveOp unlink_;
 };
 
-// A directory with all that is in it, also behind volume links. Stops at the first failure.
+// A directory with all that is in it: see Rmdirs in remove.h.
 class RmdirsWA : public AsyncOp<RmdirsWA> {
  public:
   Fid parent;
   std::string name;  // empty: only what is in `parent`
-
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
+  bool keepGoing = false;
 
  private:
+  friend AsyncOp;
+  void Run(int);
   void Found(int err);
   void GoOn();
   void Answered(int err);

@@ -55,7 +55,7 @@ struct GetClientCredsWA : FuseCall<GetClientCredsWA> {
 
   void Run(int) {
     // The ZUVE may have to be asked.
-    OnWorker<&GetClientCredsWA::Done>([this] {
+    DoWaiting<&GetClientCredsWA::Done>([this] {
       CredentialsMsg msg;
       const int err = client().AddCredentials(&msg, {.user = wanted});
       if (err) {

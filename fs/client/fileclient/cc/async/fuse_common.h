@@ -8,7 +8,7 @@
 //     MkdirOp op;
 //     FuseFid* child = nullptr;
 //
-//     void Run(int) { Send<&MkdirLLWA::Made>(&op); }
+//     void Run(int) { Do<&MkdirLLWA::Made>(&op); }
 //     void Made(int err) {
 //       if (!err) *child = FuseFidOf(op.child);
 //       Finish(err);

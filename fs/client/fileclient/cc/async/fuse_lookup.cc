@@ -287,7 +287,7 @@ int pathwalk(hdfsFS fs, const char* name, int resolve_symlink, pathwalk_resp_t* 
   lookup.path = name;
   lookup.options = {.resolveLast = resolve_symlink != 0, .needAttrs = true};
   if (lookup.path.size() > kMaxPath) return Fail(ENAMETOOLONG);
-  if (const int err = DoNow(*client, &lookup)) return Fail(err);
+  if (const int err = lookup.Wait(*client)) return Fail(err);
   out->clusterid = client->clusterId();
   return Result(TellFound(*client, &lookup, &out->fid, &out->attr));
 }

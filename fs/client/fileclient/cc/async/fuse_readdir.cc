@@ -56,7 +56,7 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
     auto* const out = reinterpret_cast<ReadDirEntry*>(args.buf);
     uint32_t count = 0;
     bool allFit = true;
-    for (VexClntFileAttr& entry : list.entries) {
+    for (VexClntFileAttr& entry : list.op.entries) {
       allFit = count < room;  // servers may send more than they were asked for
       if (!allFit) break;
       if (fillFileInfoEntries(entry.name.c_str(), &entry, &out[count])) {

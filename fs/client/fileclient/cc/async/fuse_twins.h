@@ -30,10 +30,7 @@
 #pragma once
 
 #include <cerrno>
-#include <functional>
 #include <memory>
-#include <type_traits>
-#include <utility>
 
 #include "fs/client/fileclient/cc/async/changes.h"
 #include "fs/client/fileclient/cc/async/fuse_common.h"
@@ -42,30 +39,6 @@
 #include "fs/client/fileclient/cc/xattrs.h"
 
 namespace vexa::fs {
-
-// ---- What a step can do, on both roads
-
-int DoNow(VexClient& client, FileServerOp* op);
-int DoNow(VexClient& client, XAttrOp* op);
-int DoNow(VexClient& client, GetAttrWA* wa);
-int DoNow(VexClient& client, ClientOpenWA* wa);
-int DoNow(VexClient& client, LookupFidWA* wa);
-int DoNow(VexClient& client, ClientReaddirWA* wa);  // a page for a mount, as isFuseCall tells
-int DoNow(VexClient& client, MakeHiddenWA* wa);
-int DoNow(VexClient& client, RmdirsWA* wa);
-
-template <typename Op>
-void DoLater(VexClient& client, Op* op, DispatchCallback cb, void* arg) {
-  if constexpr (std::is_same_v<Op, XAttrOp>) {
-    CallXAttrAsync(client, op, cb, arg);
-  } else if constexpr (std::is_base_of_v<FileServerOp, Op>) {
-    CallFileServerAsync(client, op, cb, arg);
-  } else {
-    op->Start(client, cb, arg);
-  }
-}
-
-// ----------------------------------------------------------------------------------------------
 
 struct FuseCaller {
   void* creds = nullptr;
@@ -87,12 +60,11 @@ class FuseTwin : public FuseCall<Self> {
     VexClient* const client = FuseClient(fs);
     if (!client) return Self::kRefusal ? Self::kRefusal : EINVAL;
     const auto call = std::make_unique<Self>();
-    call->waits_ = true;
-    call->Begin(*client, nullptr, nullptr, 0);
+    call->BeginWaiting(*client);
     if (const int err = call->Set(args...)) {
       call->Finish(err, Self::kRefusal);
     } else {
-      call->Run(0);
+      call->RunSteps();
     }
     errno = call->err_;
     return call->told_;
@@ -111,29 +83,9 @@ class FuseTwin : public FuseCall<Self> {
   }
 
  protected:
-  // kStep gets the result.
-  template <void (Self::*kStep)(int err), typename Op>
-  void Do(Op* op, CodeLine at = CodeLine::Here()) {
-    Self* const self = static_cast<Self*>(this);
-    if (waits_) {
-      (self->*kStep)(DoNow(this->client(), op));
-    } else {
-      DoLater(this->client(), op, this->template Next<kStep>(at), self);
-    }
-  }
-  // For what has to wait.
-  template <void (Self::*kStep)(int err)>
-  void DoWaiting(std::function<int()> work, CodeLine at = CodeLine::Here()) {
-    if (waits_) {
-      (static_cast<Self*>(this)->*kStep)(work());
-    } else {
-      this->template OnWorker<kStep>(std::move(work), at);
-    }
-  }
-
   // Ends the call. Nothing may follow.
   void Finish(int err, int failure = Self::kFailure) {
-    if (waits_) {
+    if (this->waits()) {
       err_ = err;
       told_ = err && failure ? failure : err;
     } else {
@@ -141,12 +93,9 @@ class FuseTwin : public FuseCall<Self> {
     }
   }
 
-  bool waits() const { return waits_; }
-
   Fid home;  // the steps keep their order with others for this file or directory
 
  private:
-  bool waits_ = false;
   int err_ = 0;
   int told_ = 0;
 };

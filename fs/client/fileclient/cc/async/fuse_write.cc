@@ -61,12 +61,12 @@ struct FlushLLWA : FuseCall<FlushLLWA> {
     if (stream) {
       // Without writes it won't wait.
       if (!stream->inode()->writesIfAny()) return Flushed(stream->flushBuffers());
-      OnWorker<&FlushLLWA::Flushed>([this] { return stream->flushBuffers(); });
+      DoWaiting<&FlushLLWA::Flushed>([this] { return stream->flushBuffers(); });
     } else if (const InodeRef inode = client().itab().Lookup(fid);
                !inode || !inode->writesIfAny()) {
       Flushed(0);
     } else {
-      OnWorker<&FlushLLWA::Flushed>([this] { return FlushBuffers(client(), fid); });
+      DoWaiting<&FlushLLWA::Flushed>([this] { return FlushBuffers(client(), fid); });
     }
   }
   void Flushed(int err) { Finish(err, -1); }

@@ -13,13 +13,13 @@ namespace vexa::fs {
 
 // ---- Attributes
 
-void GetAttrWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
-  if (!skipCacheRead && c.itab().FillFattrFromInodeCache(fid, c.isFuseClient, &attr)) {
+void GetAttrWA::Run(int) {
+  if (!skipCacheRead &&
+      client().itab().FillFattrFromInodeCache(fid, client().isFuseClient, &attr)) {
     return Complete(0);
   }
   op_.fid = fid;
-  Send<&GetAttrWA::Done>(&op_);
+  Do<&GetAttrWA::Done>(&op_);
 }
 
 void GetAttrWA::Done(int err) {
@@ -27,13 +27,34 @@ void GetAttrWA::Done(int err) {
   Complete(err);
 }
 
+// ---- Links
+
+void ReadlinkWA::Run(int) {
+  op_.fid = atime_.fid = fid;
+  Do<&ReadlinkWA::Read>(&op_);
+}
+
+void ReadlinkWA::Read(int err) {
+  if (err) return Complete(err);
+  target = std::move(op_.target);
+  if (!op_.atimeUpdateNeeded) return Complete(0);
+  Do<&ReadlinkWA::AtimeUpdated>(&atime_);
+}
+
+void ReadlinkWA::AtimeUpdated(int) { Complete(0); }
+
 // ---- Walks
 
 void LookupFidWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+  std::optional<ActAs> user;
+  if (options.creds) user.emplace(MakeIdentity(*options.creds));
+  AsyncOp::Start(c, cb, arg);
+}
+
+void LookupFidWA::Run(int) {
   result = {};
-  if (c.TryGetRootFid(&root_)) return RootFound(0);
-  OnWorker<&LookupFidWA::RootFound>([this] {
+  if (client().TryGetRootFid(&root_)) return RootFound(0);
+  DoWaiting<&LookupFidWA::RootFound>([this] {
     root_ = client().GetRootFid();
     return 0;
   });
@@ -55,20 +76,20 @@ void LookupFidWA::RootFound(int) {
 void LookupFidWA::GoOn() {
   switch (walk_->need()) {
     case PathWalk::Need::kNames:
-      return Send<&LookupFidWA::NamesFound>(&names_);
+      return Do<&LookupFidWA::NamesFound>(&names_);
     case PathWalk::Need::kLinkTarget:
       link_.fid = walk_->link();
-      return Send<&LookupFidWA::LinkRead>(&link_);
+      return Do<&LookupFidWA::LinkRead>(&link_);
     case PathWalk::Need::kVolumeRoot:
       if (walk_->staleVolumeCid() == 0 &&
           client().volumes().TryGetCidForVolume(walk_->volume(), &volumeRoot_)) {
         return VolumeFound(0);
       }
-      return OnWorker<&LookupFidWA::VolumeFound>(
+      return DoWaiting<&LookupFidWA::VolumeFound>(
           [this] { return FindVolume(client(), *walk_, &volumeRoot_); });
     case PathWalk::Need::kAttributes:
       attrs_.fid = walk_->result().fid;
-      return attrs_.Start(client(), Next<&LookupFidWA::AttrsRead>(), this);
+      return Do<&LookupFidWA::AttrsRead>(&attrs_);
     case PathWalk::Need::kNothing:
       result = std::move(walk_->result());
       walk_.reset();
@@ -95,15 +116,14 @@ void LookupFidWA::AttrsRead(int err) {
 
 // ---- Volumes
 
-void GetVolumeRootFidAndAttrWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void GetVolumeRootFidAndAttrWA::Run(int) {
   isSecondTry_ = false;
   Find();
 }
 
 void GetVolumeRootFidAndAttrWA::Find() {
   if (client().volumes().TryGetCidForVolume(link, &root_)) return Found(0);
-  OnWorker<&GetVolumeRootFidAndAttrWA::Found>(
+  DoWaiting<&GetVolumeRootFidAndAttrWA::Found>(
       [this] { return client().volumes().GetCidForVolume(link, &root_); });
 }
 
@@ -116,11 +136,12 @@ void GetVolumeRootFidAndAttrWA::Found(int err) {
   fid = root_.fid;
   if (!needAttrs) return Complete(0);
   attrs_.fid = fid;
-  attrs_.Start(client(), Next<&GetVolumeRootFidAndAttrWA::AttrsRead>(), this);
+  Do<&GetVolumeRootFidAndAttrWA::AttrsRead>(&attrs_);
 }
 
 void GetVolumeRootFidAndAttrWA::AttrsRead(int err) {
-  if (!isSecondTry_ && VolumeHasMoved(client(), link.name, root_, err)) {
+  if (!isSecondTry_ && root_.fromVolCache && RootMayBeStale(err)) {
+    client().volumes().MarkVolumeStale(link.name, root_.fid.cid);
     isSecondTry_ = true;
     return Find();
   }
@@ -130,11 +151,10 @@ void GetVolumeRootFidAndAttrWA::AttrsRead(int err) {
 
 // ---- Open files
 
-void ClientOpenWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
+void ClientOpenWA::Run(int) {
   inode.reset();
   op_.fid = fid;
-  Send<&ClientOpenWA::AttrsRead>(&op_);
+  Do<&ClientOpenWA::AttrsRead>(&op_);
 }
 
 void ClientOpenWA::AttrsRead(int err) {

@@ -1,8 +1,4 @@
-// Finding files and opening them, for callers who can't wait. Results and rules are those of the
-// blocking functions in open.h; who runs and owns what: steps.h.
-//
-// Each object is an operation: say what it is to do, Start it, and take its results in the
-// completion. It acts for the user of the thread that starts it.
+// Finding files and opening them. Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include <optional>
@@ -11,6 +7,7 @@
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/links.h"
 #include "fs/client/fileclient/cc/open.h"
+#include "fs/client/fileclient/cc/times.h"
 
 namespace vexa::fs {
 
@@ -22,25 +19,45 @@ class GetAttrWA : public AsyncOp<GetAttrWA> {
 
   VexClntFileAttr attr;
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void Done(int err);
 
   GetAttrOp op_;
+};
+
+// The target of a symbolic link, whose time of access is kept if the server wants that.
+class ReadlinkWA : public AsyncOp<ReadlinkWA> {
+ public:
+  Fid fid;
+
+  std::string target;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Read(int err);
+  void AtimeUpdated(int err);
+
+  ReadlinkOp op_;
+  UpdateAtimeOp atime_{Fid()};
 };
 
 // From a path to an id and attributes.
 class LookupFidWA : public AsyncOp<LookupFidWA> {
  public:
   std::string path;
-  LookupOptions options;  // without a username. What it points to has to last
+  LookupOptions options;  // What it points to has to last. A username only for Wait
 
   WalkResult result;  // also after a failure
 
+  int Wait(VexClient& client) { return LookupFid(client, path, options, &result); }
   void Start(VexClient& client, DispatchCallback cb, void* arg);
 
  private:
+  friend AsyncOp;
+  void Run(int);
   void RootFound(int err);
   void GoOn();
   void NamesFound(int err);
@@ -51,7 +68,7 @@ class LookupFidWA : public AsyncOp<LookupFidWA> {
   Fid root_;
   std::optional<PathWalk> walk_;
   PathWalkOp names_;
-  ReadlinkOp link_;
+  ReadlinkWA link_;
   VolumeRoot volumeRoot_;
   GetAttrWA attrs_;
 };
@@ -65,9 +82,9 @@ class GetVolumeRootFidAndAttrWA : public AsyncOp<GetVolumeRootFidAndAttrWA> {
   Fid fid;
   VexClntFileAttr attr;
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void Find();
   void Found(int err);
   void AttrsRead(int err);
@@ -86,9 +103,9 @@ class ClientOpenWA : public AsyncOp<ClientOpenWA> {
   VexClntFileAttr attr;
   InodeRef inode;  // null after a failure
 
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
+  friend AsyncOp;
+  void Run(int);
   void AttrsRead(int err);
 
   GetAttrOp op_;

@@ -2,42 +2,81 @@
 
 #include <utility>
 
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
 namespace vexa::fs {
 
-void ClientReaddirWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
-  Begin(c, cb, arg);
-  entries.clear();
-  Send<&ClientReaddirWA::Listed>(&op);
+// ---- Volume links
+
+void ResolveVolumeLinksWA::Run(int) {
+  next_ = end_ = first;
+  volume_.needAttrs = true;
+  GoOn();
+}
+
+void ResolveVolumeLinksWA::GoOn() {
+  while (next_ < entries->size()) {
+    const VexClntFileAttr& entry = (*entries)[next_];
+    if (entry.isVolLink()) {
+      volume_.link = VolumeLinkOf(entry, dir);
+      return Do<&ResolveVolumeLinksWA::VolumeFound>(&volume_);
+    }
+    Keep();
+  }
+  entries->resize(end_);
+  Complete(0);
+}
+
+void ResolveVolumeLinksWA::Keep() {
+  if (end_ != next_) (*entries)[end_] = std::move((*entries)[next_]);
+  ++end_;
+  ++next_;
+}
+
+void ResolveVolumeLinksWA::VolumeFound(int err) {
+  VexClntFileAttr& entry = (*entries)[next_];
+  if (err) {
+    TRACE(Client, INFO, "Failed to fetch attributes for volume %s, error %d for fid %u.%u.%u",
+          entry.volAttr->volName.c_str(), err, dir.cid, dir.cinum, dir.uniq);
+    ++next_;
+    return GoOn();
+  }
+  VexClntFileAttr root = std::move(volume_.attr);
+  root.name = std::move(entry.name);
+  root.offset = entry.offset;
+  if (showVols) {
+    root.fileType = FTVolLink;
+    root.volAttr = std::move(entry.volAttr);
+  }
+  entry = std::move(root);
+  Keep();
+  GoOn();
+}
+
+// ---- Directories
+
+void ClientReaddirWA::Run(int) {
+  op.dots = isFuseCall;
+  op.append = !isFuseCall;
+  op.entries.clear();
+  links_.dir = op.parent;
+  links_.showVols = showVols;
+  links_.entries = &op.entries;
+  links_.first = 0;
+  Do<&ClientReaddirWA::Listed>(&op);
 }
 
 void ClientReaddirWA::Listed(int err) {
   if (err) return Complete(err);
-  next_ = 0;
-  ResolveLinks();
+  Do<&ClientReaddirWA::LinksResolved>(&links_);
 }
 
-void ClientReaddirWA::ResolveLinks() {
-  for (; next_ < op.entries.size(); ++next_) {
-    VexClntFileAttr& entry = op.entries[next_];
-    if (!isFuseCall && (entry.name == "." || entry.name == "..")) continue;
-    if (entry.isVolLink()) {
-      volume_.link = VolumeLinkOf(entry, op.parent);
-      volume_.needAttrs = true;
-      return volume_.Start(client(), Next<&ClientReaddirWA::VolumeFound>(), this);
-    }
-    entries.push_back(std::move(entry));
-  }
+void ClientReaddirWA::LinksResolved(int) {
   if (isFuseCall || op.eod) return Complete(0);
+  links_.first = op.entries.size();
   op.AskForMore();
-  Send<&ClientReaddirWA::Listed>(&op);
-}
-
-void ClientReaddirWA::VolumeFound(int err) {
-  VexClntFileAttr& entry = op.entries[next_++];
-  if (TakeVolumeRoot(err, std::move(volume_.attr), op.parent, showVols, &entry)) {
-    entries.push_back(std::move(entry));
-  }
-  ResolveLinks();
+  Do<&ClientReaddirWA::Listed>(&op);
 }
 
 }  // namespace vexa::fs

@@ -1,4 +1,5 @@
-// Listings for callers who can't wait. The object is an operation, as in lookup.h.
+// Listings for a mount, and what all listings make of volume links. Each object is an operation,
+// which waits or calls back: steps.h.
 #pragma once
 
 #include <vector>
@@ -8,28 +9,43 @@
 
 namespace vexa::fs {
 
+// Gives volume links among the entries the attributes of the root behind them; with showVols they
+// stay links. Those that lead nowhere are left out. Never fails.
+class ResolveVolumeLinksWA : public AsyncOp<ResolveVolumeLinksWA> {
+ public:
+  Fid dir;
+  bool showVols = false;
+  std::vector<VexClntFileAttr>* entries = nullptr;
+  size_t first = 0;  // those before it are done
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void GoOn();
+  void VolumeFound(int err);
+  void Keep();
+
+  size_t next_ = 0;
+  size_t end_ = 0;  // of those that stay
+  GetVolumeRootFidAndAttrWA volume_;
+};
+
 class ClientReaddirWA : public AsyncOp<ClientReaddirWA> {
  public:
-  // The directory, behind which cookie to go on, and how much to ask for at first.
+  // The directory, behind which cookie to go on, and how much to ask for at first. Afterwards the
+  // entries, also those that came before a failure, and how to go on.
   ReaddirOp op;
   // One page, "." and ".." included, as a mount wants it. Else all that there is, without them.
   bool isFuseCall = false;
-  // Volume links get the attributes of the root behind them; with showVols they stay links. Those
-  // that lead nowhere are left out.
-  bool showVols = false;
-
-  // Also what came before a failure. op.cookie and op.eod tell how to go on.
-  std::vector<VexClntFileAttr> entries;
-
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
+  bool showVols = false;  // see ResolveVolumeLinksWA
 
  private:
+  friend AsyncOp;
+  void Run(int);
   void Listed(int err);
-  void ResolveLinks();
-  void VolumeFound(int err);
+  void LinksResolved(int err);
 
-  size_t next_ = 0;  // of op.entries
-  GetVolumeRootFidAndAttrWA volume_;
+  ResolveVolumeLinksWA links_;
 };
 
 }  // namespace vexa::fs
