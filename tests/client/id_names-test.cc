@@ -10,7 +10,7 @@
 
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/cluster_users.h"
-#include "fs/client/fileclient/cc/thread_user.h"
+#include "fs/client/fileclient/cc/id_names.h"
 #include "fs/common/clock.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -186,48 +186,6 @@ TEST_F(IdNamesTest, RemembersForHalfAMinute) {
   EXPECT_EQ(apiCommonGetUserName(7), "carla");
   apiCommonClearIdTables();
   EXPECT_EQ(apiCommonGetUserName(7), "bob");
-}
-
-// As the C face keeps it.
-struct UserRecord : ApiCommonUserInfo {
-  uid_t uid = 0;
-  std::vector<gid_t> gids;
-  std::string message;
-
-  bool isImpersonatedUser() override { return true; }
-  uid_t getUserID() override { return uid; }
-  void setUserID(uid_t id) override { uid = id; }
-  gid_t* getGroupIDList() override { return gids.data(); }
-  uint32_t getNumGroupIDs() override { return gids.size(); }
-  int setGroupIDList(gid_t* list, uint32_t count) override {
-    gids.assign(list, list + count);
-    return 0;
-  }
-  int setEncryptedImpersonationMsg(const uint8_t* text, int len) override {
-    message.assign(reinterpret_cast<const char*>(text), len);
-    return 0;
-  }
-  const uint8_t* getEncryptedImpMsg() override {
-    return message.empty() ? nullptr : reinterpret_cast<const uint8_t*>(message.data());
-  }
-  int getEncryptedLen() override { return message.size(); }
-  const char* getUserName() override { return "ann"; }
-  const char* getFullUserName() override { return nullptr; }
-};
-
-TEST(UserInfoTest, FromCredentialsToIdentity) {
-  CredentialsMsg creds;
-  creds.set_uid(7);
-  creds.add_gids(70);
-  creds.add_gids(71);
-  creds.set_encryptedimpersonationmsg(std::string("a\0b", 3));
-  UserRecord record;
-  ASSERT_EQ(SetUserInfo(creds, &record), 0);
-  const IdentityRef identity = MakeIdentity(record);
-  EXPECT_EQ(identity->uid, 7u);
-  EXPECT_EQ(identity->egid, Identity::kNoId);
-  EXPECT_EQ(identity->gids, (std::vector<uint32_t>{70, 71}));
-  EXPECT_EQ(identity->encryptedImpersonationMsg, std::string("a\0b", 3));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/uid_cache.h"
+#include "fs/client/fileclient/cc/user_info.h"
 #include "fs/common/clock.h"
 #include "fs/common/cluster_options.h"
 #include "fs/common/security.h"
@@ -143,6 +144,58 @@ TEST_F(IdentityTest, TicketDecidesOnSecureClusters) {
   EXPECT_EQ(creds.encryptedimpersonationmsg(), "proof");
 }
 
+// Whom a face names, as it keeps him.
+struct UserRecord : ApiCommonUserInfo {
+  const char* name = "daemon";  // uid and group 1, on every Unix
+  bool impersonated = true;
+  uid_t uid = 0;
+  Gids gids;
+  std::string message;
+
+  bool isImpersonatedUser() override { return impersonated; }
+  uid_t getUserID() override { return uid; }
+  void setUserID(uid_t id) override { uid = id; }
+  gid_t* getGroupIDList() override { return gids.data(); }
+  uint32_t getNumGroupIDs() override { return gids.size(); }
+  int setGroupIDList(gid_t* list, uint32_t count) override {
+    gids.assign(list, list + count);
+    return 0;
+  }
+  int setEncryptedImpersonationMsg(const uint8_t* text, int len) override {
+    message.assign(reinterpret_cast<const char*>(text), len);
+    return 0;
+  }
+  const uint8_t* getEncryptedImpMsg() override {
+    return reinterpret_cast<const uint8_t*>(message.data());
+  }
+  int getEncryptedLen() override { return message.size(); }
+  const char* getUserName() override { return name; }
+  const char* getFullUserName() override { return "daemon"; }
+};
+
+TEST_F(IdentityTest, UserOfAFace) {
+  VexClient client({.clusterName = "open"});
+  ActAs somebody(User({.uid = 600, .gids = {60}}));  // makes no difference
+  UserRecord user;
+  ASSERT_EQ(apiCommonGetUserInfo(&client, &user), 0);
+  EXPECT_EQ(user.uid, 1u);
+  EXPECT_EQ(user.gids, Gids({1}));
+  user.name = "no such user";  // but the full name is known
+  EXPECT_EQ(apiCommonGetUserInfo(&client, &user), 0);
+  EXPECT_EQ(user.uid, 1u);
+  user.impersonated = false;
+  ASSERT_EQ(apiCommonGetUserInfo(&client, &user), 0);
+  EXPECT_EQ(user.uid, getuid());
+  EXPECT_EQ(ThreadUser()->uid, 600u);
+  user.name = nullptr;
+  EXPECT_EQ(apiCommonGetUserInfo(&client, &user), -1);
+
+  // This client acts for nobody else.
+  user.impersonated = true;
+  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), 0);
+  EXPECT_EQ(ThreadUser(), nullptr);
+}
+
 // Requests never see a mixture of two tickets.
 TEST_F(IdentityTest, RefreshDuringRequests) {
   const Gids many[] = {Gids(100, 1), Gids(3, 2)};
@@ -199,9 +252,21 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   EXPECT_TRUE(client.UserValidForOperation(1, "daemon"));
   EXPECT_FALSE(client.UserValidForOperation(1, ""));
 
+  UserRecord user;
+  user.uid = 1;
+  user.message = "proof";
+  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), 0);
+  ASSERT_NE(ThreadUser(), nullptr);
+  EXPECT_EQ(ThreadUser()->uid, 1u);
+  EXPECT_EQ(ThreadUser()->encryptedImpersonationMsg, "proof");
+
   chmod(proxy.c_str(), 0775);
   time.Advance(301'000);
-  EXPECT_FALSE(client.UserValidForOperation(1, "daemon"));
+  user.uid = 2;
+  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), -EACCES);
+  EXPECT_EQ(ThreadUser()->uid, 1u);
+  EXPECT_EQ(apiCommonSetThreadUser(&client, nullptr), 0);
+  EXPECT_EQ(ThreadUser(), nullptr);
   unsetenv("VEXA_IMPERSONATION_ENABLED");
   unsetenv("VEXA_HOME");
   stdfs::remove_all(home);

@@ -5,11 +5,15 @@
 #include <filesystem>
 #include <thread>
 
-#include "fs/client/fileclient/cc/file_attr.h"
+#include "baseutils/src/cc/jnisecurity.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/jni_common.h"
 #include "fs/client/fileclient/cc/jni_ids.h"
 #include "fs/client/fileclient/cc/vexa_jni_ui.h"
+#include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
 #include "tests/support/jvm.h"
 
 namespace vexa::fs {
@@ -64,13 +68,25 @@ TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(IPPortFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(GatewaySourceFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(VexaSecurityPolicyFieldsInfo::GetInfo(env_));
+}
 
-  // The machine has no JNIFsStatus.
-  const JavaClasses* classes = JavaClasses::GetInfo(env_);
+// As when two Java clients open, and then a third.
+TEST_F(JniTest, ClassesAreKept) {
+  JavaVM* vm;
+  env_->GetJavaVM(&vm);
+  std::thread other([&] {
+    EXPECT_EQ(CacheAndRefClass(test::TestJvm()), 0);
+    vm->DetachCurrentThread();
+  });
+  EXPECT_EQ(CacheAndRefClass(env_), 0);
+  other.join();
+  const JavaClasses* classes = JavaClasses::Get();
   ASSERT_TRUE(classes);
   EXPECT_TRUE(classes->JNIFileStatusClass);
-  EXPECT_FALSE(classes->fsStatusClass);
-  EXPECT_EQ(JavaClasses::GetInfo(env_), classes);
+  EXPECT_FALSE(classes->fsStatusClass);  // this machine has no JNIFsStatus
+  SecurityUnRefClasses(env_);
+  EXPECT_EQ(CacheAndRefClass(env_), 0);
+  EXPECT_EQ(JavaClasses::Get(), classes);
 }
 
 // Null, rather than ids that end the process when they are used; also for good objects later.
@@ -160,6 +176,32 @@ TEST_F(JniTest, UserInfo) {
   EXPECT_FALSE(VexaJniUserInfo(env_, object).ok());
 }
 
+TEST_F(JniTest, ThreadActsForTheUser) {
+  TicketAndKey ticket;
+  ticket.set_canuserimpersonate(true);
+  Security* const security = Security::GetSecurityInstance();
+  ASSERT_EQ(security->SetTicketAndKey(ServerKey, "sealed", ticket), 0);
+  VexClient client({.clusterName = "sealed"});
+  ASSERT_EQ(client.UpdateCredentials(), 0);
+
+  const jobject object = Construct("VexaUserInfo");
+  EXPECT_EQ(SetThreadUser(env_, &client, object), 0);
+  ASSERT_TRUE(ThreadUser());
+  EXPECT_EQ(ThreadUser()->uid, 7u);
+  EXPECT_EQ(ThreadUser()->gids, (std::vector<uint32_t>{70, 71}));
+  env_->SetBooleanField(object, Field(object, "throwing", "Z"), JNI_TRUE);
+  EXPECT_EQ(SetThreadUser(env_, &client, object), -1);
+  EXPECT_EQ(ThreadUser()->uid, 7u);
+
+  CredentialsMsg creds;
+  creds.set_uid(1000);
+  EXPECT_EQ(SetThreadUser(&client, &creds), 0);
+  EXPECT_EQ(ThreadUser()->uid, 1000u);
+  EXPECT_EQ(SetThreadUser(&client, nullptr), -1);
+  EXPECT_EQ(SetThreadUser(env_, &client, nullptr), 0);
+  EXPECT_FALSE(ThreadUser());
+}
+
 TEST_F(JniTest, Conversions) {
   EXPECT_EQ(Text(GetTypeName(env_, FTSymlink)), "FTSymLink");
   EXPECT_EQ(Text(GetTypeName(env_, FTFidmap)), "FTInval");
@@ -174,12 +216,17 @@ TEST_F(JniTest, Conversions) {
   EXPECT_EQ(GetUid(env_, nullptr, &uid), -1);
   EXPECT_EQ(Text(GetGroupName(env_, 0)), "root");
 
+  ASSERT_EQ(CacheAndRefClass(env_), 0);
+  InodeTab tab(nullptr, [](const HiddenFile&) {});
   VexClntFileAttr attr;
   attr.fileSize = 1ull << 40;
   attr.chunkSize = 65536;
-  const jobject inode = createInodeAttr(env_, reinterpret_cast<Inode*>(0x10), {1, 2, 3}, attr);
-  ASSERT_TRUE(inode);
-  EXPECT_EQ(Text(inode, "text"), "1.2.3 1099511627776 65536 true 16");
+  const InodeRef inode = tab.CreateOrKeep({1, 2, 3}, attr);
+  const jobject inodeAttr = createInodeAttr(env_, inode.get());
+  ASSERT_TRUE(inodeAttr);
+  EXPECT_EQ(Text(inodeAttr, "text"), "1.2.3 1099511627776 65536 true " +
+                                         std::to_string(reinterpret_cast<long>(inode.get())));
+  EXPECT_FALSE(createInodeAttr(env_, nullptr));
 
   const jobject status = createFileTierStatus(env_, {.tierOpStatus = 1,
                                                      .gateway = "gw",

@@ -44,10 +44,10 @@ int RoleResolver::LoadRolesParser(const char* libPath) {
     fprintf(stderr, "Library '%s' failed to load\n", libPath);
     return EINVAL;
   }
-  const auto resolve = [&](const char* name) {
+  const auto resolve = [&](const char* name, const char* consequence = ".") {
     void* function = utils::ResolveFunction(soHandle_, name);
     if (!function) {
-      fprintf(stderr, "Library '%s' does not export '%s' function.\n", libPath, name);
+      fprintf(stderr, "Library '%s' does not export '%s' function%s\n", libPath, name, consequence);
     }
     return function;
   };
@@ -59,7 +59,8 @@ int RoleResolver::LoadRolesParser(const char* libPath) {
   }
   validateRolePresenceFn_ =
       reinterpret_cast<validate_role_presence>(resolve("validateRolePresence"));
-  cleanupFn_ = reinterpret_cast<role_cleanup>(resolve("cleanup"));
+  cleanupFn_ =
+      reinterpret_cast<role_cleanup>(resolve("cleanup", ", Variables will not be cleaned."));
 
   roleMapHandle_ = getRoleMap();
   // Lets the library read its roles now rather than at the first question.

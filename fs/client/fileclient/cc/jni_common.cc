@@ -3,11 +3,14 @@
 #include <charconv>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/id_names.h"
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/jni_ids.h"
+#include "fs/client/fileclient/cc/vexa_jni_ui.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
 
@@ -58,6 +61,26 @@ void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
             std::to_string(fid->cid) + "." + std::to_string(fid->cinum) + "." +
                 std::to_string(fid->uniq));
   }
+}
+
+int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {
+  if (!userInfo) return apiCommonSetThreadUser(client, nullptr);
+  VexaJniUserInfo user(env, userInfo);
+  if (user.ok()) return apiCommonSetThreadUser(client, &user);
+  TRACE(JniCommon, ERROR, "SetThreadUser: Unable to decode VexaUserInfo class");
+  return -1;
+}
+
+int SetThreadUser(VexClient*, const CredentialsMsg* creds) {
+  if (!creds) {
+    TRACE(JniCommon, ERROR, "SetThreadUser: usrCreds is NULL");
+    return -1;
+  }
+  auto user = std::make_shared<Identity>();
+  user->uid = creds->uid();
+  user->gids.assign(creds->gids().begin(), creds->gids().end());
+  SetThreadUser(std::move(user));
+  return 0;
 }
 
 jstring GetUserName(JNIEnv* env, uint32_t uid) {
@@ -151,19 +174,25 @@ bool getFidFromName(std::string_view name, Fid* fid) {
   return true;
 }
 
-jobject createInodeAttr(JNIEnv* env, Inode* inode, const Fid& fid, const VexClntFileAttr& attr) {
-  const JavaClasses* classes = JavaClasses::GetInfo(env);
-  if (!classes) return nullptr;
-  const jobject result = env->NewObject(
-      classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
-      static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq), static_cast<jlong>(attr.fileSize),
-      static_cast<jlong>(attr.chunkSize), static_cast<jboolean>(attr.canCompress),
-      reinterpret_cast<jlong>(inode));
+jobject createInodeAttr(JNIEnv* env, Inode* inode) {
+  const JavaClasses* classes = JavaClasses::Get();
+  if (!classes || !inode) return nullptr;
+  if (!classes->inodeAttrCtor) {
+    TRACE(JniCommon, ERROR, "Could not find InodeAttribute constructor");
+    return nullptr;
+  }
+  const Fid& fid = inode->primaryFid();
+  const VexClntFileAttr attr = inode->fattr();
+  const jobject result =
+      env->NewObject(classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
+                     static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq),
+                     static_cast<jlong>(attr.fileSize), static_cast<jlong>(attr.chunkSize),
+                     static_cast<jboolean>(attr.canCompress), reinterpret_cast<jlong>(inode));
   return ClearException(env) ? nullptr : result;
 }
 
 jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status) {
-  const JavaClasses* classes = JavaClasses::GetInfo(env);
+  const JavaClasses* classes = JavaClasses::Get();
   if (!classes || !classes->fileTierStatusClass) return nullptr;
   if (!classes->fileTierStatusCtor) {
     TRACE(JniCommon, ERROR, "Could not find FileTierStatus constructor");

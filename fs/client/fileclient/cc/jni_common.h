@@ -15,8 +15,6 @@
 
 namespace vexa::fs {
 
-struct VexClntFileAttr;  // file_attr.h
-
 // True when the last call of the JVM threw; the exception is gone then.
 bool ClearException(JNIEnv* env);
 
@@ -42,6 +40,13 @@ inline void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
 
 // ---- Users and groups
 
+// Makes the calling thread act for the user whom the object names, or for the client's own when it
+// is null; every native that works for a user begins with this. 0; -EACCES when the client may not
+// act for the user; -1 when the object can't tell whom it means. The thread's user stays then.
+int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo);
+// The same for callers who carry credentials instead, which are taken as they are. -1 for null.
+int SetThreadUser(VexClient* client, const CredentialsMsg* creds);
+
 jstring GetUserName(JNIEnv* env, uint32_t uid);
 jstring GetGroupName(JNIEnv* env, uint32_t gid);
 // 0, EINVAL for an unknown name, or -1 when the text can't be read.
@@ -57,8 +62,8 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 bool getFidFromName(std::string_view name, Fid* fid);
 
 // What Java keeps of an open file. It gives `inode` back to the natives: whoever calls this hands a
-// reference over with it. Null when the JVM has no memory.
-jobject createInodeAttr(JNIEnv* env, Inode* inode, const Fid& fid, const VexClntFileAttr& attr);
+// reference over with it. Null for a null inode, and when the JVM has no memory.
+jobject createInodeAttr(JNIEnv* env, Inode* inode);
 
 struct FileTierStatus {
   int tierOpStatus = 0;

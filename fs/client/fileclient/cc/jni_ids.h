@@ -30,9 +30,9 @@ struct KVFieldsInfo : JavaIds {
 // com/vexa/fs/jni/VexaPut
 struct PutFieldsInfo : JavaIds {
   jfieldID FID_PUTkeyvals, FID_PUTnumCells, FID_PUTnumFamilies, FID_PUTkey, FID_PUTfamilies,
-      FID_PUTcellsPerFamily, FID_PUTrowTotalBytes, FID_PUTstatus, FID_PUTtype,
-      FID_PUTrowTimeStamp, FID_PUTnext, FID_PUTtableUuid, FID_PUTisEncoded, FID_PUTencBuffers,
-      FID_PUTencPositions, FID_PUTencLimits;
+      FID_PUTcellsPerFamily, FID_PUTrowTotalBytes, FID_PUTstatus, FID_PUTtype, FID_PUTrowTimeStamp,
+      FID_PUTnext, FID_PUTtableUuid, FID_PUTisEncoded, FID_PUTencBuffers, FID_PUTencPositions,
+      FID_PUTencLimits;
   static const PutFieldsInfo* GetInfo(JNIEnv* env, jobject put);
 };
 
@@ -43,8 +43,8 @@ struct GetFieldsInfo : JavaIds {
 };
 
 struct ScanFieldsInfo : JavaIds {
-  jfieldID FID_SCANrowConstraint, FID_SCANstartRow, FID_SCANstopRow, FID_SCANbatch,
-      FID_SCANcaching, FID_SCANfilter, FID_SCANshouldFlush, FID_SCANshouldDecompress;
+  jfieldID FID_SCANrowConstraint, FID_SCANstartRow, FID_SCANstopRow, FID_SCANbatch, FID_SCANcaching,
+      FID_SCANfilter, FID_SCANshouldFlush, FID_SCANshouldDecompress;
   static const ScanFieldsInfo* GetInfo(JNIEnv* env, jobject scan);
 };
 
@@ -58,8 +58,7 @@ struct RCFieldsInfo : JavaIds {
 };
 
 struct IncFieldsInfo : JavaIds {
-  jfieldID FID_INCRrowConstraint, FID_INCRkey, FID_INCRdeltas, FID_INCRnewValues,
-      FID_INCRtimestamp;
+  jfieldID FID_INCRrowConstraint, FID_INCRkey, FID_INCRdeltas, FID_INCRnewValues, FID_INCRtimestamp;
   static const IncFieldsInfo* GetInfo(JNIEnv* env, jobject increment);
 };
 
@@ -123,8 +122,6 @@ struct VexaDataMask : JavaIds {
 
 // ---- Classes that the natives of the file client build objects and arrays of
 
-// GetInfo finds all of them when a Java client opens, on a thread that comes from the client's own
-// classes: others may not see these. A failure is not for good.
 struct JavaClasses {
   jclass JNIFileStatusClass = nullptr;
   jclass vexablockLocationClass = nullptr;
@@ -132,20 +129,26 @@ struct JavaClasses {
   jclass stringClass = nullptr;
   jclass bytebufferClass = nullptr;
   jclass bufferClass = nullptr;
-  jclass mutableErrClass = nullptr;  // errors of the security natives
   // Older Java clients lack these two; they are null then.
   jclass fsStatusClass = nullptr;
   jclass fileTierStatusClass = nullptr;
 
-  jmethodID inodeAttrCtor = nullptr;
-  jmethodID fileTierStatusCtor = nullptr;  // null without the class
   jmethodID bytebufferArrayMethod = nullptr;
   jmethodID bytebufferIsDirectMethod = nullptr;
   jmethodID bytebufferArrayOffsetMethod = nullptr;
   jmethodID bytebufferPositionMethod = nullptr;
   jmethodID bytebufferLimitMethod = nullptr;
+  // Null when the class has another constructor, or is missing.
+  jmethodID inodeAttrCtor = nullptr;
+  jmethodID fileTierStatusCtor = nullptr;
 
-  static const JavaClasses* GetInfo(JNIEnv* env);
+  // Null until CacheAndRefClass has succeeded.
+  static const JavaClasses* Get();
 };
+
+// Finds these classes, and that of jnisecurity.h, when a Java client opens: on a thread that comes
+// from the client's own classes, for others may not see them. 0, or 1 after a trace; the next call
+// tries again then. What was found is kept for good, as any thread may be using it.
+int CacheAndRefClass(JNIEnv* env);
 
 }  // namespace vexa::fs

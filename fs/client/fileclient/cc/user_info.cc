@@ -1,12 +1,17 @@
 #include "fs/client/fileclient/cc/user_info.h"
 
+#include <cerrno>
 #include <vector>
 
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/id_names.h"
+#include "fs/client/fileclient/cc/identity.h"
+#include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
 
-IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
+static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
   auto identity = std::make_shared<Identity>();
   identity->uid = userInfo.getUserID();
   // A record may learn lengths only with what they are of.
@@ -20,10 +25,44 @@ IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
   return identity;
 }
 
-int SetUserInfo(const CredentialsMsg& creds, ApiCommonUserInfo* userInfo) {
+int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
+  const ClientIdentityRef self = client->identity();
+  if (!userInfo || !userInfo->isImpersonatedUser() || !self->impersonationEnabled) {
+    SetThreadUser(nullptr);
+    return 0;
+  }
+  const uid_t uid = userInfo->getUserID();
+  if (self->performImpersonationCheck &&
+      !client->UserValidForOperation(uid, apiCommonGetUserName(uid))) {
+    TRACE(ApiCommon, ERROR,
+          "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
+          "impersonation configuration",
+          uid);
+    return -EACCES;
+  }
+  SetThreadUser(MakeIdentity(*userInfo));
+  return 0;
+}
+
+int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo) {
+  const char* name = userInfo->getUserName();
+  if (!name) {
+    TRACE(ApiCommon, ERROR,
+          "ApiCommonGetUserInfo: Unable to get the value of userName field of VexaUserInfo object");
+    return -1;
+  }
+  const bool impersonated = userInfo->isImpersonatedUser();
+  const ActAs self(nullptr);
+  CredentialsMsg creds;
+  int err = client->AddCredentials(&creds, {.username = impersonated ? name : nullptr});
+  if (err && impersonated && userInfo->getFullUserName()) {
+    err = client->AddCredentials(&creds, {.username = userInfo->getFullUserName()});
+  }
+  if (err) return err;
+
   if (creds.gids_size() > 0) {
     std::vector<gid_t> gids(creds.gids().begin(), creds.gids().end());
-    const int err = userInfo->setGroupIDList(gids.data(), static_cast<uint32_t>(gids.size()));
+    err = userInfo->setGroupIDList(gids.data(), static_cast<uint32_t>(gids.size()));
     if (err) return err;
   }
   userInfo->setUserID(creds.uid());

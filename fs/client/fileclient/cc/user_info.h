@@ -1,4 +1,4 @@
-// The user on whose behalf a face calls. thread_user.h makes the client act for them.
+// The user on whose behalf a face calls, and how the client comes to act for them.
 #pragma once
 
 #include <sys/types.h>
@@ -6,7 +6,6 @@
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/identity.h"
 
 namespace vexa::fs {
 
@@ -32,9 +31,13 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;  // the long form, tried when the short is refused
 };
 
-// Whom the record stands for.
-IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo);
-// Puts uid, groups and impersonation message into the record. 0 or an errno.
-int SetUserInfo(const CredentialsMsg& creds, ApiCommonUserInfo* userInfo);
+// From now on the calling thread acts for the user; for the client's own when `userInfo` is null or
+// not impersonated, or when the client acts for nobody else at all. 0; or -EACCES, and the thread's
+// user stays, when the client may not act for this one.
+int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
+
+// Looks up the user whom the record names, and puts uid, groups and impersonation message into it.
+// 0 or an errno; -1 when it names nobody.
+int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
 
 }  // namespace vexa::fs

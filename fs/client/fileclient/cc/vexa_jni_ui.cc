@@ -33,17 +33,20 @@ VexaJniUserInfo::VexaJniUserInfo(JNIEnv* env, jobject userInfo)
                             reinterpret_cast<jbyte*>(impersonationMsg_.data()));
     env->DeleteLocalRef(message);
   }
-  hasUserName_ = ReadText(ids_->JFID_UGIuserName, &userName_);
-  hasFullUserName_ = ReadText(ids_->JFID_UGIfullUserName, &fullUserName_);
   ok_ = true;
 }
 
-bool VexaJniUserInfo::ReadText(jfieldID field, std::string* text) {
+const char* VexaJniUserInfo::ReadText(jfieldID field, std::string* text) {
   const auto value = static_cast<jstring>(jniEnv_->GetObjectField(userInfo_, field));
-  if (!value) return false;
   const bool read = FromJava(jniEnv_, value, text);
-  jniEnv_->DeleteLocalRef(value);
-  return read;
+  if (value) jniEnv_->DeleteLocalRef(value);
+  return read ? text->c_str() : nullptr;
+}
+
+const char* VexaJniUserInfo::getUserName() { return ReadText(ids_->JFID_UGIuserName, &userName_); }
+
+const char* VexaJniUserInfo::getFullUserName() {
+  return ReadText(ids_->JFID_UGIfullUserName, &fullUserName_);
 }
 
 void VexaJniUserInfo::setUserID(uid_t uid) {

@@ -6,9 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/thread_user.h"
 #include "fs/client/fileclient/cc/user_info.h"
-#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
@@ -31,13 +29,11 @@ class VexaJniUserInfo final : public ApiCommonUserInfo {
   int setEncryptedImpersonationMsg(const uint8_t* impMsg, int len) override;
   const uint8_t* getEncryptedImpMsg() override;
   int getEncryptedLen() override { return static_cast<int>(impersonationMsg_.size()); }
-  const char* getUserName() override { return hasUserName_ ? userName_.c_str() : nullptr; }
-  const char* getFullUserName() override {
-    return hasFullUserName_ ? fullUserName_.c_str() : nullptr;
-  }
+  const char* getUserName() override;
+  const char* getFullUserName() override;
 
  private:
-  bool ReadText(jfieldID field, std::string* text);
+  const char* ReadText(jfieldID field, std::string* text);
 
   JNIEnv* const jniEnv_;
   const jobject userInfo_;
@@ -47,21 +43,8 @@ class VexaJniUserInfo final : public ApiCommonUserInfo {
   uid_t uid_ = ~0u;
   std::vector<gid_t> gids_;
   std::vector<uint8_t> impersonationMsg_;
-  bool hasUserName_ = false;
-  bool hasFullUserName_ = false;
-  std::string userName_;
+  std::string userName_;  // these two are read when they are asked for
   std::string fullUserName_;
 };
-
-// Every native that works for a user begins with this. A null object means the client's own user.
-// 0; -EACCES when the client may not act for the user; -1 when the object can't tell whom it means.
-// The thread's user stays after a failure.
-inline int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {
-  if (!userInfo) return -apiCommonSetThreadUser(client, nullptr);
-  VexaJniUserInfo user(env, userInfo);
-  if (user.ok()) return -apiCommonSetThreadUser(client, &user);
-  TRACE(JniCommon, ERROR, "SetThreadUser: Unable to decode VexaUserInfo class");
-  return -1;
-}
 
 }  // namespace vexa::fs

@@ -114,29 +114,29 @@ int fillSetAces(const hdfsFileAces& faces, FileACEs* aces) {
 // Nothing is changed after an error.
 int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* faces) {
   constexpr size_t PADDING_BUF_LEN = 5;  // behind each text; callers are asked for twice that
-  std::vector<std::string> texts;
+  std::vector<std::pair<char * hdfsFileAces::*, std::string>> texts;
   size_t needed = 0;
   const FileACEs known = AcesToStore(aces);
   for (const auto& field : kFields) {
-    std::string& text = texts.emplace_back();
     for (const FileACE& ace : known.aces()) {
       if (ace.accesstype() != field.type) continue;
+      std::string text;
       if (const int err = AceUtils::ToInfix(ace.boolexp(), &text)) {
         TRACE(LibHdfsApi, ERROR, "Converting postfix: %s to infix failed", ace.boolexp().c_str());
         return err;
       }
       needed += text.size() + 2 * PADDING_BUF_LEN;
+      texts.emplace_back(field.text, std::move(text));
     }
   }
   if (size < needed) {
     TRACE(LibHdfsApi, ERROR, "Insufficient ace buffer");
     return ERANGE;
   }
-  for (size_t i = 0; i < texts.size(); ++i) {
-    if (texts[i].empty()) continue;
-    memcpy(buffer, texts[i].c_str(), texts[i].size() + 1);
-    faces->*kFields[i].text = buffer;
-    buffer += texts[i].size() + PADDING_BUF_LEN;
+  for (const auto& [field, text] : texts) {
+    memcpy(buffer, text.c_str(), text.size() + 1);
+    faces->*field = buffer;
+    buffer += text.size() + PADDING_BUF_LEN;
   }
   return 0;
 }

@@ -78,14 +78,18 @@ void SetFSHandleType(hdfsFS fs, hdfsHandleType type) {
   if (fs) fs->type = type;
 }
 
+int GetVexClntFromFs(hdfsFS fs, VexClient** client) {
+  if (!fs) return Refuse("NULL fs");
+  if (IsForkedCopy()) return Fail(ESTALE);
+  *client = fs->clnt;
+  return 0;
+}
+
 VexClient* GetVexClntFromFS(hdfsFS fs) {
-  if (!fs) {
-    Refuse("NULL fs");
-    return nullptr;
-  }
-  if (IsForkedCopy()) return Fail(ESTALE), nullptr;
+  VexClient* client;
+  if (GetVexClntFromFs(fs, &client) != 0) return nullptr;
   if (fs->type != FUSE) SetThreadUser(fs->user);
-  return fs->clnt;
+  return client;
 }
 
 static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_t uid,
@@ -137,12 +141,12 @@ hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* us
 }
 
 int hdfsDisconnect(hdfsFS fs) {
-  if (!fs) return Refuse("NULL fs");
-  if (IsForkedCopy()) return Fail(ESTALE);
-  fs->clnt->uidCache().resetCache();
+  VexClient* client;
+  if (GetVexClntFromFs(fs, &client) != 0) return -1;
+  client->uidCache().resetCache();
   apiCommonClearIdTables();
   // With a mount its client ends, and with that the files that were removed while they were open.
-  ReleaseClient(fs->clnt, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
+  ReleaseClient(client, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
   delete fs;
   return 0;
 }

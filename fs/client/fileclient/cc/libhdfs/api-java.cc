@@ -58,45 +58,28 @@ int hdfsDisableDomainSocketSecurity() {
   return java.Caught("DomainSocket#disableBindPathValidation") ? -1 : 0;
 }
 
-// ---- Options of reads, which this library's files have no use for ------------------------------
+// ---- Options of reads --------------------------------------------------------------------------
+// They are about Java's streams: this library's files have no use for them.
 
-struct hadoopRzOptions {
-  bool skipChecksums = false;
-  jobject byteBufferPool = nullptr;  // a global reference
-};
+struct hadoopRzOptions {};
 
 hadoopRzOptions* hadoopRzOptionsAlloc() {
   const JavaScope java;
   return java ? new hadoopRzOptions : nullptr;
 }
 
-int hadoopRzOptionsSetSkipChecksum(hadoopRzOptions* opts, int skip) {
+int hadoopRzOptionsSetSkipChecksum(hadoopRzOptions*, int) {
   const JavaScope java;
-  if (!java) return -1;
-  opts->skipChecksums = skip;
-  return 0;
+  return java ? 0 : -1;
 }
 
-int hadoopRzOptionsSetByteBufferPool(hadoopRzOptions* opts, const char* className) {
+int hadoopRzOptionsSetByteBufferPool(hadoopRzOptions*, const char* className) {
   JavaScope java;
   if (!java) return -1;
-  jobject pool = nullptr;
-  if (className) {
-    const jobject made = java.New(className);
-    if (java.Caught("hadoopRzOptionsSetByteBufferPool(className=%s)", className)) {
-      return Fail(EINVAL);
-    }
-    pool = java->NewGlobalRef(made);
-    if (!pool) return Fail(ENOMEM);
-  }
-  if (opts->byteBufferPool) java->DeleteGlobalRef(opts->byteBufferPool);
-  opts->byteBufferPool = pool;
-  return 0;
+  if (!className) return 0;
+  java.New(className);
+  const int err = java.Caught("hadoopRzOptionsSetByteBufferPool(className=%s)", className);
+  return err ? Fail(EINVAL) : 0;
 }
 
-void hadoopRzOptionsFree(hadoopRzOptions* opts) {
-  const JavaScope java;
-  if (!java || !opts) return;
-  if (opts->byteBufferPool) java->DeleteGlobalRef(opts->byteBufferPool);
-  delete opts;
-}
+void hadoopRzOptionsFree(hadoopRzOptions* opts) { delete opts; }

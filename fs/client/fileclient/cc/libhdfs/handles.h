@@ -28,7 +28,6 @@ struct hdfs_internal {
 struct hdfsFile_internal {
   std::unique_ptr<vexa::fs::FuseReads> reads = {};  // of a mount; outlives the stream
   std::unique_ptr<vexa::fs::InodePlus> file;
-  bool directRead = false;
 };
 
 namespace vexa::fs {
@@ -41,6 +40,8 @@ void SetFSHandleType(hdfsFS fs, hdfsHandleType type);
 // The client, with the handle's user installed on the calling thread. Null, with a trace and
 // EINVAL, without a handle.
 VexClient* GetVexClntFromFS(hdfsFS fs);
+// The client alone. 0, or -1 as above.
+int GetVexClntFromFs(hdfsFS fs, VexClient** client);
 // For calls that tell a missing handle by an error of its own, EBADF.
 VexClient* ClientOrEbadf(hdfsFS fs);
 

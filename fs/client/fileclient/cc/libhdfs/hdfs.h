@@ -181,18 +181,18 @@ struct hadoopRzBuffer;
  * hadoopRzBufferFree; NULL with an errno. No options are needed: `opts` may be NULL. */
 struct hadoopRzBuffer* hadoopReadZero(hdfsFile file, struct hadoopRzOptions* opts,
                                       int32_t maxLength);
-/* Returns how many there are: 0 at the end of the file. */
+/* Returns how many there are: 0 at the end of the file, and for NULL. */
 int32_t hadoopRzBufferLength(const struct hadoopRzBuffer* buffer);
-/* Returns the bytes; NULL at the end of the file. */
+/* Returns the bytes; NULL at the end of the file, and for NULL. */
 const void* hadoopRzBufferGet(const struct hadoopRzBuffer* buffer);
 /* Returns nothing. */
 void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
 
 /* As hdfsRead; EBADF without a file. */
 tSize readDirect(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
-/* Returns whether hdfsRead reads with readDirect: 0, unless somebody said so. */
+/* Whether hdfsRead reads with readDirect: returns 0, as there is no difference. */
 int hdfsFileUsesDirectRead(hdfsFile file);
-/* Returns nothing. */
+/* Returns nothing, and does nothing. */
 void hdfsFileDisableDirectRead(hdfsFile file);
 
 /* ---- Names ------------------------------------------------------------------------------------*/

@@ -27,11 +27,9 @@ int hdfsFileIsOpenForRead(hdfsFile file) { return Is(file, INPUT_STREAM); }
 
 int hdfsFileIsOpenForWrite(hdfsFile file) { return Is(file, OUTPUT_STREAM); }
 
-int hdfsFileUsesDirectRead(hdfsFile file) { return file && file->directRead; }
+int hdfsFileUsesDirectRead(hdfsFile) { return 0; }
 
-void hdfsFileDisableDirectRead(hdfsFile file) {
-  if (file) file->directRead = false;
-}
+void hdfsFileDisableDirectRead(hdfsFile) {}
 
 static int CheckInput(hdfsFile file) {
   if (!file || !file->file) return Fail(EBADF);
@@ -68,8 +66,10 @@ hadoopRzBuffer* hadoopReadZero(hdfsFile file, hadoopRzOptions*, int32_t maxLengt
   return buffer.release();
 }
 
-int32_t hadoopRzBufferLength(const hadoopRzBuffer* buffer) { return buffer->length; }
+int32_t hadoopRzBufferLength(const hadoopRzBuffer* buffer) { return buffer ? buffer->length : 0; }
 
-const void* hadoopRzBufferGet(const hadoopRzBuffer* buffer) { return buffer->bytes.get(); }
+const void* hadoopRzBufferGet(const hadoopRzBuffer* buffer) {
+  return buffer ? buffer->bytes.get() : nullptr;
+}
 
 void hadoopRzBufferFree(hdfsFile, hadoopRzBuffer* buffer) { delete buffer; }

@@ -1,0 +1,14 @@
+// What the natives of com.vexa.security.JNISecurity keep of Java.
+#pragma once
+
+#include <jni.h>
+
+namespace vexa::fs {
+
+// Keeps the class of the objects by which these natives report errors. A Java client calls it when
+// it opens, on a thread of its own. 0, also when the class is kept already, or 1 after a trace.
+int SecurityCacheAndRefClasses(JNIEnv* env);
+// Lets the class go. No such native may be running.
+void SecurityUnRefClasses(JNIEnv* env);
+
+}  // namespace vexa::fs
