@@ -149,12 +149,21 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   cluster.Order("log off");
   hdfsFile file = hdfsOpenFile(users[1].fs, "/turns/secret", O_WRONLY, 0, 0, 0);
   ASSERT_NE(file, nullptr);
+  EXPECT_EQ(hdfsWrite(users[1].fs, file, "text", 4), 4);
   EXPECT_EQ(hdfsCloseFile(users[1].fs, file), 0);
   EXPECT_EQ(hdfsChmod(users[1].fs, "/turns/secret", 0600), 0);
   for (const int flags : {O_RDONLY, O_WRONLY, O_RDWR | O_APPEND}) {
     EXPECT_EQ(hdfsOpenFile(users[2].fs, "/turns/secret", flags, 0, 0, 0), nullptr);
     EXPECT_EQ(errno, EACCES);
   }
+  // He may write, and so could cut it; but a file that he can't open stays as it is.
+  EXPECT_EQ(hdfsChmod(users[1].fs, "/turns/secret", 0622), 0);
+  EXPECT_EQ(hdfsOpenFile(users[2].fs, "/turns/secret", O_RDWR, 0, 0, 0), nullptr);
+  EXPECT_EQ(errno, EACCES);
+  hdfsFileInfo* const info = hdfsGetPathInfo(users[1].fs, "/turns/secret");
+  ASSERT_NE(info, nullptr);
+  EXPECT_EQ(info->mSize, 4);
+  hdfsFreeFileInfo(info, 1);
   EXPECT_EQ(hdfsTruncateFile(users[1].fs, "/turns/secret", 0), 1) << "a failed open keeps no file";
 
   const size_t clients = ClientRegistry::Get().NumClients();

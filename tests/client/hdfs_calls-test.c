@@ -415,6 +415,9 @@ static void Attributes(void) {
   EXPECT(hdfsUtimeMillis(fs, "/attrs", 3999, 0) == 0 && InfoOf("/attrs").mLastMod == 3);
   EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", 0, 0));
   EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", -1, 0));
+  EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", 5000000000, 0));
+  EXPECT_ERROR(EINVAL, hdfsUtime(fs, "/attrs", 0, INT64_MAX));
+  EXPECT_ERROR(EINVAL, hdfsUtimeMillis(fs, "/attrs", UINT64_MAX, 0));
   EXPECT_ERROR(EINVAL, hdfsUtimeMillis(NULL, "/attrs", 1, 1));
   EXPECT_ERROR(ENOTSUP, hdfsSetReplication(fs, "/attrs", 2));
 }

@@ -76,6 +76,10 @@ int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg) {
       (mask & ModeBit && attr.mode == kUnset)) {
     return EINVAL;
   }
+  constexpr uint64_t kLatest = UINT32_MAX * 1000ull + 999;  // times before 1970 look later
+  if ((mask & MtimeBit && attr.mtime > kLatest) || (mask & AtimeBit && attr.atime > kLatest)) {
+    return EINVAL;
+  }
   if (mask & TruncateBit) {
     msg->set_size64(attr.fileSize);
     msg->set_setservermtime(true);

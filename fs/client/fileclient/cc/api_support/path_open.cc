@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/setattr.h"
+#include "fs/client/fileclient/cc/xattrs.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -20,13 +21,6 @@ std::unique_ptr<InodePlus> Stream(InodeRef inode, hdfsStreamType type, ClientUse
   // The inode belongs to that client, and nobody tells when the last one is closed.
   other.release();
   return std::make_unique<InodePlus>(std::move(inode), type, ThreadUser());
-}
-
-// An existing file becomes the new one.
-int Overwrite(VexClient& client, const Fid& fid) {
-  VexClntFileAttr attr;
-  attr.mask = TruncateBit;
-  return SetAttr(client, fid, attr, true, true, nullptr);
 }
 
 int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
@@ -50,7 +44,7 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
     *args.nameSizeInBytes = op.containerBytes;
   }
   if (err == EEXIST && args.overwrite && op.inode && op.attr.isRegular()) {
-    err = Overwrite(at.client, op.attr.fid);
+    err = CutToNothing(*op.inode, args.type);
   }
   if (err == 0) *inode = std::move(op.inode);
   return err;
@@ -77,6 +71,16 @@ std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::str
       &other);
   if (err) *err = result;
   return Stream(std::move(inode), type, std::move(other));
+}
+
+int CutToNothing(const Inode& inode, hdfsStreamType type) {
+  VexClient& client = *inode.client();
+  if (type & INPUT_STREAM) {
+    if (const int err = hasAccess(client, inode.primaryFid(), AccessRead)) return err;
+  }
+  VexClntFileAttr attr;
+  attr.mask = TruncateBit;
+  return SetAttr(client, inode.primaryFid(), attr, true, true, nullptr);
 }
 
 std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, const CreateArgs& args,

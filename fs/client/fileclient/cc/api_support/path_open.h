@@ -28,6 +28,10 @@ struct CreateArgs {
 std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, const CreateArgs& args,
                                   int* err);
 
+// For a stream that writes an existing file anew. Whoever couldn't have the stream, because he may
+// not read, doesn't lose the data.
+int CutToNothing(const Inode& inode, hdfsStreamType type);
+
 int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr,
            uint64_t* nameSizeInBytes);
 // The target is stored as it is. Within this cluster only.

@@ -61,6 +61,8 @@ int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime)
 
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime) {
   if (mtime < 0 || atime < 0) return Refuse("a time cannot be negative");
+  constexpr tTime kMost = INT64_MAX / 1000;
+  if (mtime > kMost || atime > kMost) return Refuse("no time can be that late");
   return hdfsUtimeMillis(fs, path, static_cast<uint64_t>(mtime) * 1000,
                          static_cast<uint64_t>(atime) * 1000);
 }

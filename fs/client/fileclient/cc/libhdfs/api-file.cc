@@ -8,7 +8,6 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/setattr.h"
 #include "fs/client/fileclient/cc/xattrs.h"
 #include "fs/common/tracepoint.h"
 
@@ -29,25 +28,18 @@ tSize Bytes(int64_t result) {
   return result < 0 ? Fail(static_cast<int>(-result)) : static_cast<tSize>(result);
 }
 
-// Also when the name is a link, which leads to the file that is meant.
-int Empty(Inode& file) {
-  if (file.fileSize() == 0) return 0;
-  VexClntFileAttr attr;
-  attr.mask = TruncateBit;
-  return SetAttr(*file.client(), file.primaryFid(), attr, true, true, nullptr);
-}
-
 Stream OpenToWrite(VexClient* client, const std::string& path, int flags, CreateArgs args,
                    int* err) {
   const bool append = flags & O_APPEND;
   args.overwrite = !append;
   Stream stream = vexa::fs::create(client, path, args, err);
   if (*err != EEXIST) return stream;
+  // Appending, or the name is a link: it leads to the file that is meant.
   stream = vexa::fs::open(client, args.type, path, err);
   if (!stream) return nullptr;
   if (append) {
     stream->Seek(stream->inode()->fileSize());
-  } else if ((*err = Empty(*stream->inode()))) {
+  } else if ((*err = CutToNothing(*stream->inode(), args.type))) {
     stream->closeFile(false);
     return nullptr;
   }

@@ -244,7 +244,7 @@ int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group)
 int hdfsChown2(hdfsFS fs, const char* path, int uid, int gid);
 /* Returns 0. */
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
-/* Return 0. A time of 0 stays; EINVAL when both are. */
+/* Return 0. A time of 0 stays; EINVAL when both are, and for times after 2105. */
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
 int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime);
 
