@@ -39,6 +39,15 @@ int ReadFileHead(const std::string& path, size_t max, std::string* content) {
   return err;
 }
 
+int KeepOffStandardStreams(int fd) {
+  if (fd < 0 || fd > STDERR_FILENO) return fd;
+  const int moved = fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int err = errno;
+  close(fd);
+  errno = err;
+  return moved;
+}
+
 uint64_t GetProcessStartTime() {
   static constexpr char kFile[] = "/proc/self/stat";
   std::string stat;

@@ -18,6 +18,11 @@ std::string VexaHome();
 // The first `max` bytes of a file, however small the pieces in which it is read. Returns an errno.
 int ReadFileHead(const std::string& path, size_t max, std::string* content);
 
+// Gives a new descriptor a number that doesn't belong to a standard stream. A program may have
+// closed those and still print to them, which must not get into a connection. -1 with errno, also
+// for -1.
+int KeepOffStandardStreams(int fd);
+
 // Clock ticks between boot and the start of this process, or 0: tells apart two processes that had
 // the same id.
 uint64_t GetProcessStartTime();

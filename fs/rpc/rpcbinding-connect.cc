@@ -9,6 +9,7 @@
 
 #include "fs/common/security.h"
 #include "fs/common/socketaddr.h"
+#include "fs/common/util.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rdmahelper.h"
@@ -33,7 +34,8 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
   sockaddr_storage storage;
   const sockaddr* const addr = reinterpret_cast<const sockaddr*>(&storage);
   const int family = target.ip().family();
-  const int fd = socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int fd =
+      KeepOffStandardStreams(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (fd < 0) {
     const int err = errno;
     RPCLOG(0, "ConnectTo: socket error %d\n", err);

@@ -19,6 +19,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/socketaddr.h"
 #include "fs/common/stats.h"
+#include "fs/common/util.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
 
@@ -163,7 +164,8 @@ void RpcServer::AcceptConnections(const Listener& listener) {
     sockaddr_storage storage;
     sockaddr* const addr = reinterpret_cast<sockaddr*>(&storage);
     socklen_t len = sizeof(storage);
-    const int fd = accept4(listener.fd, addr, &len, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    const int fd =
+        KeepOffStandardStreams(accept4(listener.fd, addr, &len, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (fd < 0) {
       const int err = errno;
       if (err == EAGAIN) return;

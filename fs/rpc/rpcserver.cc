@@ -16,6 +16,7 @@
 #include "fs/common/guid.h"
 #include "fs/common/security.h"
 #include "fs/common/socketaddr.h"
+#include "fs/common/util.h"
 #include "fs/rpc/rdmahelper.h"
 #include "fs/rpc/rpclog.h"
 
@@ -46,7 +47,8 @@ void PokeServer(int instance, int serverIndex) {
 
 // A socket bound to any address of this host. The port comes back; or a negative errno.
 int BoundSocket(int family, uint16_t port, int* sock) {
-  const int fd = socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int fd =
+      KeepOffStandardStreams(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (fd < 0) return -errno;
   const int on = 1, off = 0;
   setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
@@ -98,8 +100,8 @@ RpcServer::RpcServer(const RpcServerOptions& options)
       exchangeId_(options.hostId ? options.hostId : hostId_ & (UINT64_MAX >> 8)),
       rpcAdmin_(NewRpcAdminServer(*this)),
       secureProg_(NewSecureServer(*this)),
-      epollFd_(epoll_create1(EPOLL_CLOEXEC)),
-      wakeFd_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+      epollFd_(KeepOffStandardStreams(epoll_create1(EPOLL_CLOEXEC))),
+      wakeFd_(KeepOffStandardStreams(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))) {
   if (const int level = EnvNumber("VEXA_RPCTRACE")) rpcLogLevel = level;
   if (epollFd_ < 0 || wakeFd_ < 0) {
     RPCLOG(0, "RpcServer: no descriptors for the event loop, error %d\n", errno);

@@ -57,6 +57,29 @@ static hdfsFileInfo InfoOf(const char* path) {
 
 /* ---- Connections */
 
+/* What a daemon prints after it has closed its streams mustn't get into a connection. */
+static void ClosedStreams(void) {
+  fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    for (int stream = 0; stream <= 2; ++stream) close(stream);
+    fs = hdfsConnect("default", 0);
+    for (int i = 0; fs && i < 10; ++i) {
+      fputs("Is anybody there?\n", stderr);
+      EXPECT(hdfsExists2(fs, "/") == 0);
+    }
+    _exit(!fs || failures);
+  }
+  int status = -1;
+  EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
+}
+
+static void Connecting(void) {
+  fs = hdfsConnect("default", 0);
+  EXPECT(fs != NULL);
+}
+
 static void Connections(void) {
   EXPECT_NULL(EINVAL, hdfsConnect(NULL, 0));
   EXPECT_NULL(ENOENT, hdfsConnect("nowhere", 0));
@@ -524,7 +547,9 @@ int main(void) {
   static const struct {
     const char* name;
     void (*run)(void);
-  } cases[] = {{"Settings", Settings},
+  } cases[] = {{"ClosedStreams", ClosedStreams},
+               {"Connecting", Connecting},
+               {"Settings", Settings},
                {"Connections", Connections},
                {"Forking", Forking},
                {"Opening", Opening},
@@ -548,9 +573,7 @@ int main(void) {
   memset(longPath, 'a', sizeof longPath - 1);
   longPath[0] = '/';
   int failed = 0;
-  fs = hdfsConnect("default", 0);
-  EXPECT(fs != NULL);
-  for (size_t i = 0; fs && i < count; ++i) {
+  for (size_t i = 0; i < count && (fs || i < 2); ++i) {
     const int before = failures;
     cases[i].run();
     printf("%s %s\n", failures == before ? "ok    " : "FAILED", cases[i].name);
