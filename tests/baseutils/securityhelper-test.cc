@@ -4,7 +4,6 @@
 #include <stdlib.h>
 
 #include <cerrno>
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -27,17 +27,12 @@ class SecurityHelperTest : public testing::Test {
  protected:
   SecurityHelperTest() {
     setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
-    char name[] = "/tmp/vexa-helper-XXXXXX";
-    dir_ = mkdtemp(name);
-    setenv("VEXA_HOME", dir_.c_str(), 1);
     setenv("VEXA_TICKETFILE_LOCATION", (dir_ + "/nouserticket").c_str(), 1);
-    std::filesystem::create_directory(dir_ + "/conf");
     std::ofstream(dir_ + "/conf/vexa-clusters.conf") << "home secure=true 127.0.0.1:7222\n";
     SetClusterConfParsingDone();
     zuveKey_.set_key(std::string(32, 'z'));
     reply_.mutable_serverkey()->set_key(std::string(32, 's'));
   }
-  ~SecurityHelperTest() override { std::filesystem::remove_all(dir_); }
 
   void WriteServerTickets(const std::vector<std::string>& clusters) {
     std::ofstream file(dir_ + "/conf/vexaserverticket");
@@ -86,7 +81,7 @@ class SecurityHelperTest : public testing::Test {
   }
 
   Security* const security_ = Security::GetSecurityInstance();
-  std::string dir_;
+  const std::string dir_ = test::MakeHome();
   Key zuveKey_;
   zuve::GetServerKeyResponse reply_;
   zuve::GetServerTicketResponse ticketReply_;

@@ -13,7 +13,6 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/changes.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/lookup.h"
@@ -30,7 +29,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -73,26 +72,18 @@ class Started {
   SyncWrapper done_;
 };
 
-class AsyncNamesTest : public testing::Test {
+class AsyncNamesTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
+    ClientTest::SetUpTestSuite();
     ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
     g_clientSettings.configuredLocalIO = false;
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
   }
   void SetUp() override {
     path_ = std::string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     dir_ = MakeDirs("");
     cluster_->Log();
   }
-  void TearDown() override { cluster_->Heal(); }
 
   template <typename WA>
   static int Run(WA* wa) {
@@ -131,13 +122,9 @@ class AsyncNamesTest : public testing::Test {
     return cluster_->Requests(FileServerProgramId, procedure).size();
   }
 
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
   std::string path_;
   Fid dir_;
 };
-test::LocalCluster* AsyncNamesTest::cluster_ = nullptr;
-VexClient* AsyncNamesTest::client_ = nullptr;
 
 // ---- Walks
 

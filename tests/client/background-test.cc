@@ -19,6 +19,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "tests/support/jvm.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -49,15 +50,11 @@ TEST(ClientThreads, PassesUntilTheClientCloses) {
 }
 
 TEST(Referrals, HelperLearnsTheFirstSixteen) {
-  char home[] = "/tmp/background-test.XXXXXX";
-  ASSERT_NE(mkdtemp(home), nullptr);
-  const std::filesystem::path dir = home;
-  std::filesystem::create_directories(dir / "server");
-  std::ofstream(dir / "server/getexportsinfo")
-      << "#!/bin/sh\nprintf '%s\\n' \"$#\" \"$1\" \"$2\" \"$3\" > " << home << "/new && mv " << home
-      << "/new " << home << "/out\n";
-  chmod((dir / "server/getexportsinfo").c_str(), 0755);
-  setenv("VEXA_HOME", home, 1);
+  const std::string home = test::MakeHome(), helper = home + "/server/getexportsinfo";
+  std::filesystem::create_directory(home + "/server");
+  std::ofstream(helper) << "#!/bin/sh\nprintf '%s\\n' \"$#\" \"$1\" \"$2\" \"$3\" > " << home
+                        << "/new && mv " << home << "/new " << home << "/out\n";
+  chmod(helper.c_str(), 0755);
 
   std::vector<Referral> referrals = {
       {"a", "10.0.0.1,10.0.0.2"}, {"b; rm x", "10.0.0.3"}, {"c", "10.0.0.4"}};
@@ -65,15 +62,14 @@ TEST(Referrals, HelperLearnsTheFirstSixteen) {
   {
     VexClient client({.clusterName = "c"});
     StartReferralMonitor(client, "/tmp/extnfs1");
-    ASSERT_TRUE(Eventually([&] { return std::filesystem::exists(dir / "out"); }));
+    ASSERT_TRUE(Eventually([&] { return std::filesystem::exists(home + "/out"); }));
   }
-  std::ifstream out(dir / "out");
+  std::ifstream out(home + "/out");
   std::string line, text;
   while (std::getline(out, line)) text += line + "\n";
   EXPECT_EQ(text, "3\n/tmp/extnfs1\n30\na,10.0.0.1,b; rm x,10.0.0.3,c,10.0.0.4\n");
   SetReferrals({});
   unsetenv("VEXA_HOME");
-  std::filesystem::remove_all(dir);
 
   referrals.resize(20, {"x", "1"});
   const std::string list = ReferralList(referrals);

@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/client_node.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -32,6 +33,13 @@ using zuve::FileServerHeartbeatResponse;
 using zuve::FileServerRegisterRequest;
 using zuve::FileServerRegisterResponse;
 
+// A file in /tmp is named after it, and tests of other copies run beside this one.
+const std::string kHostId = [] {
+  char id[20];
+  snprintf(id, sizeof id, "%x", getpid());
+  return std::string(id);
+}();
+
 class ClientNodeTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -44,7 +52,7 @@ class ClientNodeTest : public testing::Test {
     client = connectCluster("local", {}, &err);
     ASSERT_NE(client, nullptr) << err;
     Write("hostname", "node1.example\n");
-    Write("hostid", "00ff\n");
+    Write("hostid", kHostId + "\n");
   }
   static void TearDownTestSuite() {
     if (client) ReleaseClient(client, WhenUnused::kPurge);
@@ -175,7 +183,7 @@ TEST_F(ClientNodeTest, NfsServer) {
   bool shutdown = false, reregister = false;
   uint32_t interval = 0;
   ASSERT_EQ(node.RegisterPosixClient({.asNfs = true}, &fsId, &shutdown), 0);
-  EXPECT_EQ(fsId, 0xffu);
+  EXPECT_EQ(fsId, static_cast<uint64_t>(getpid()));
   const auto told = Last<VirtualIPMonitorRequest>(VirtualIPMonitorProgramId, VirtualIPMonitorProc);
   ASSERT_EQ(told.fileservercmds_size(), 1);
   EXPECT_EQ(told.fileservercmds(0).vipinfo(0).state(), "up");
@@ -185,7 +193,7 @@ TEST_F(ClientNodeTest, NfsServer) {
   // The monitor's failures and the helper's findings go out until a heartbeat arrives.
   zuve::GetNfsExportsResponse exports;
   exports.add_server()->set_name("nas");
-  const std::string exportsFile = "/tmp/extnfsff";
+  const std::string exportsFile = "/tmp/extnfs" + kHostId;
   const auto beat = [&] {
     const int err = node.PosixClientHeartbeat(fsId, true, &reregister, &interval);
     return std::pair(

@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/common/cluster_options.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -17,11 +18,6 @@ namespace {
 class ClustersTest : public testing::Test {
  protected:
   ClustersTest() {
-    char name[] = "/tmp/vexa-clusters-XXXXXX";
-    home_ = mkdtemp(name);
-    file_ = home_ + "/conf/vexa-clusters.conf";
-    setenv("VEXA_HOME", home_.c_str(), 1);
-    std::filesystem::create_directory(home_ + "/conf");
     WriteList(
         "# The clusters\n\n"
         "c1 10.0.0.1:7222 10.0.0.2\n"
@@ -33,7 +29,6 @@ class ClustersTest : public testing::Test {
         "10.0.2.1\n"
         "last 10.0.3.19");
   }
-  ~ClustersTest() override { std::filesystem::remove_all(home_); }
 
   void WriteList(const std::string& text) { std::ofstream(file_) << text; }
   static std::string Name(const ClusterConfEntry* entry) { return entry ? entry->name : "none"; }
@@ -45,7 +40,7 @@ class ClustersTest : public testing::Test {
     return out;
   }
 
-  std::string home_, file_;
+  const std::string home_ = test::MakeHome(), file_ = home_ + "/conf/vexa-clusters.conf";
 };
 
 TEST_F(ClustersTest, FindsClusters) {

@@ -54,10 +54,6 @@ class FidmapTest : public test::ClientTest {
     file_ = test::NewFile(*client_, {.chunkSize = kChunk, .dataInPrimaryFid = false});
     cluster_->Log();
   }
-  void TearDown() override {
-    cluster_->Heal();
-    file_.reset();
-  }
 
   ChunkFid Look(uint64_t offset, bool isUpdate = false, int expected = 0) {
     ChunkFid chunk;

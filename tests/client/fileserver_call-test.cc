@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <thread>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/settings.h"
@@ -21,7 +20,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
@@ -124,29 +123,15 @@ class FastTime {
   std::thread thread_;
 };
 
-class FileServerCallTest : public testing::Test {
+class FileServerCallTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
-    cluster = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster->home().c_str(), 1);
     g_clientSettings.disableHardMount = true;
-    int err = 0;
-    client = connectCluster("local", {}, &err);
-    ASSERT_NE(client, nullptr) << err;
+    ClientTest::SetUpTestSuite();
     ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
-    client->mountMode().Set(false);
+    client_->mountMode().Set(false);
   }
-  static void TearDownTestSuite() {
-    ReleaseClient(client, WhenUnused::kPurge);
-    delete cluster;
-  }
-  void TearDown() override { cluster->Heal(); }
-
-  static test::LocalCluster* cluster;
-  static VexClient* client;
 };
-test::LocalCluster* FileServerCallTest::cluster = nullptr;
-VexClient* FileServerCallTest::client = nullptr;
 
 TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
   const struct {
@@ -170,59 +155,59 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
       {"unknown procedure", true, {.procedure = SetattrSUProc, .status = ENOSYS}, 0, 2},
   };
   FastTime time;
-  const Fid root = client->GetRootFid();
+  const Fid root = client_->GetRootFid();
   for (const auto& c : cases) {
     for (const Road road : {kWaits, kFromThread, kFromQueue}) {
       SCOPED_TRACE(testing::Message() << c.what << ", update " << c.update << ", road " << road);
-      client->useSUProc = true;
+      client_->useSUProc = true;
       test::Fault fault = c.fault;
       fault.program = FileServerProgramId;
-      cluster->Inject(fault);
-      cluster->Log();
+      cluster_->Inject(fault);
+      cluster_->Log();
       AttrOp op(root, c.update);
-      EXPECT_EQ(Call(*client, &op, road), c.expected);
+      EXPECT_EQ(Call(*client_, &op, road), c.expected);
       EXPECT_EQ(op.finished, 1);
       EXPECT_EQ(op.mode != 0, c.expected == 0);
-      EXPECT_EQ(cluster->Requests(FileServerProgramId).size(), c.requests);
-      cluster->Heal();
+      EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), c.requests);
+      cluster_->Heal();
     }
   }
-  EXPECT_FALSE(client->useSUProc);
+  EXPECT_FALSE(client_->useSUProc);
 }
 
 TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
-  cluster->Log();
+  cluster_->Log();
   for (const Road road : {kWaits, kFromThread, kFromQueue}) {
-    AttrOp op(client->GetRootFid(), false);
+    AttrOp op(client_->GetRootFid(), false);
     op.prepareErr = EACCES;
-    EXPECT_EQ(Call(*client, &op, road), EACCES);
+    EXPECT_EQ(Call(*client_, &op, road), EACCES);
     op.prepareErr = 0;
-    EXPECT_EQ(Call(*client, &op, road), 0);  // and used again
+    EXPECT_EQ(Call(*client_, &op, road), 0);  // and used again
   }
   AttrOp nowhere({4711, 1, 1}, false);
-  EXPECT_EQ(Call(*client, &nowhere, kFromQueue), ENOENT);
-  EXPECT_EQ(cluster->Requests(FileServerProgramId).size(), 3u);
+  EXPECT_EQ(Call(*client_, &nowhere, kFromQueue), ENOENT);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), 3u);
 }
 
 // Looking up a user can take a question to another host, which a queue's thread mustn't wait for.
 TEST_F(FileServerCallTest, QueuesDontLookUpUsers) {
   auto user = std::make_shared<Identity>();
   user->uid = 1;  // daemon; his groups aren't given
-  AttrOp op(client->GetRootFid(), false);
+  AttrOp op(client_->GetRootFid(), false);
   op.user = user;
-  EXPECT_TRUE(client->MustAskForUser(user.get()));
-  EXPECT_EQ(Call(*client, &op, kFromQueue), 0);
+  EXPECT_TRUE(client_->MustAskForUser(user.get()));
+  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);
   EXPECT_TRUE(op.mayBlock);
-  EXPECT_EQ(Call(*client, &op, kFromQueue), 0);  // now he is known
+  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);  // now he is known
   EXPECT_FALSE(op.mayBlock);
 }
 
 TEST_F(FileServerCallTest, CountsRequests) {
   const ClientStats& stats = *clientStats.load();
   const uint64_t before = stats.getattrrpcscompleted, all = stats.totalrpcscompleted;
-  AttrOp op(client->GetRootFid(), false);
-  EXPECT_EQ(Call(*client, &op, kWaits), 0);
-  EXPECT_EQ(Call(*client, &op, kFromThread), 0);
+  AttrOp op(client_->GetRootFid(), false);
+  EXPECT_EQ(Call(*client_, &op, kWaits), 0);
+  EXPECT_EQ(Call(*client_, &op, kFromThread), 0);
   EXPECT_EQ(stats.getattrrpcscompleted, before + 2);
   EXPECT_EQ(stats.totalrpcscompleted, all + 2);
   EXPECT_EQ(stats.fsrpcsinprogress, 0u);
@@ -230,13 +215,13 @@ TEST_F(FileServerCallTest, CountsRequests) {
 
 // A client that is given its root container and the server needs no ZUVE to work there.
 TEST_F(FileServerCallTest, TheRootCanBeGiven) {
-  const Fid root = client->GetRootFid();
+  const Fid root = client_->GetRootFid();
   Server server;
   IpAddr(INADDR_LOOPBACK).toIPAddress(server.add_ips());
-  server.mutable_ips(0)->set_port(cluster->Port("fs0"));
+  server.mutable_ips(0)->set_port(cluster_->Port("fs0"));
   const uint32_t lifetime = g_clientSettings.expireCidCacheInSecs;
   int err = 0;
-  cluster->Log();
+  cluster_->Log();
   {
     const std::unique_ptr<VexClient> other = VexClient::GetClient(
         {.clusterName = "local", .rootCid = root.cid, .rootCidServer = &server}, &err);
@@ -246,14 +231,14 @@ TEST_F(FileServerCallTest, TheRootCanBeGiven) {
     EXPECT_EQ(Call(*other, &op, kWaits), 0);
     other->mountMode().Set(false);
   }
-  EXPECT_TRUE(cluster->Requests(ZuveProgramId).empty());
+  EXPECT_TRUE(cluster_->Requests(ZuveProgramId).empty());
   g_clientSettings.expireCidCacheInSecs = lifetime;
 }
 
 // Servers and the master ZUVE die and come back under the requests of many threads.
 TEST_F(FileServerCallTest, ServersComeAndGo) {
   FastTime time;
-  const Fid root = client->GetRootFid();
+  const Fid root = client_->GetRootFid();
   std::atomic<bool> stop{false};
   std::atomic<int> succeeded{0};
   std::vector<std::thread> threads;
@@ -261,27 +246,27 @@ TEST_F(FileServerCallTest, ServersComeAndGo) {
     threads.emplace_back([&, t] {
       while (!stop) {
         AttrOp op(root, t % 2);
-        const int err = Call(*client, &op, static_cast<Road>(t % 3));
+        const int err = Call(*client_, &op, static_cast<Road>(t % 3));
         EXPECT_TRUE(err == 0 || err == EAGAIN || err == ENODEV || err == ETIMEDOUT) << err;
         succeeded += err == 0;
       }
     });
   }
   for (const char* server : {"fs0", "zuve0", "fs1", "fs0", "zuve0", "fs1"}) {
-    cluster->Stop(server);
+    cluster_->Stop(server);
     const int before = succeeded;
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (succeeded < before + 200 && std::chrono::steady_clock::now() < deadline) {
       std::this_thread::yield();
     }
     EXPECT_GE(succeeded, before + 200) << "without " << server;
-    cluster->Start(server);
+    cluster_->Start(server);
   }
   stop = true;
   for (std::thread& t : threads) t.join();
   for (const bool update : {false, true}) {
     AttrOp op(root, update);
-    EXPECT_EQ(Call(*client, &op, kWaits), 0);
+    EXPECT_EQ(Call(*client_, &op, kWaits), 0);
   }
 }
 

@@ -39,7 +39,6 @@ class GatewayTest : public test::ClientTest {
     file_ = MakeFile(path_);
     cluster_->Log();
   }
-  void TearDown() override { cluster_->Heal(); }
 
   static Fid MakeFile(const std::string& dir) {
     MkdirsOptions options;

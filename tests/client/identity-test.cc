@@ -17,6 +17,7 @@
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -227,13 +228,9 @@ TEST_F(IdentityTest, RefreshDuringRequests) {
 
 TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   if (getuid() != 0) GTEST_SKIP() << "the directory has to belong to root";
-  namespace stdfs = std::filesystem;
-  char home[] = "/tmp/identity-test.XXXXXX";
-  ASSERT_NE(mkdtemp(home), nullptr);
-  const std::string proxy = home + std::string("/conf/proxy");
-  stdfs::create_directories(proxy);
+  const std::string proxy = test::MakeHome() + "/conf/proxy";
+  std::filesystem::create_directory(proxy);
   chmod(proxy.c_str(), 0755);
-  setenv("VEXA_HOME", home, 1);
 
   {
     VexClient client({.clusterName = "open"});
@@ -269,7 +266,6 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   EXPECT_EQ(ThreadUser(), nullptr);
   unsetenv("VEXA_IMPERSONATION_ENABLED");
   unsetenv("VEXA_HOME");
-  stdfs::remove_all(home);
 }
 
 }  // namespace

@@ -37,7 +37,6 @@ class OperationsTest : public test::ClientTest {
               0);
     cluster_->Log();
   }
-  void TearDown() override { cluster_->Heal(); }
 
   static VexClntFileAttr WithMode(uint32_t mode) {
     VexClntFileAttr attr;

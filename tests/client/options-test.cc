@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "fs/client/fileclient/cc/api_support/conf_paths.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -16,14 +17,6 @@ namespace stdfs = std::filesystem;
 
 class OptionsTest : public testing::Test {
  protected:
-  OptionsTest() {
-    char name[] = "/tmp/vexa-options-XXXXXX";
-    home_ = mkdtemp(name);
-    setenv("VEXA_HOME", home_.c_str(), 1);
-    stdfs::create_directory(home_ + "/conf");
-  }
-  ~OptionsTest() override { stdfs::remove_all(home_); }
-
   // The options after reading a file with these properties, "key=value" each.
   VexClientInitParams Read(const std::vector<std::string>& properties,
                            const VexClientInitParams& before = {}) {
@@ -41,7 +34,7 @@ class OptionsTest : public testing::Test {
     return params;
   }
 
-  std::string home_;
+  const std::string home_ = test::MakeHome();
 };
 
 struct Case {

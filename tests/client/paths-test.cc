@@ -31,7 +31,6 @@ class PathsTest : public test::ClientTest {
     base_ = "/test" + std::to_string(++number);
     Mkdir("");
   }
-  void TearDown() override { cluster_->Heal(); }
 
   std::string At(const std::string& path) const { return base_ + path; }
   void Mkdir(const std::string& path) {

@@ -38,7 +38,6 @@ class PoliciesTest : public test::ClientTest {
     file_ = op.inode->primaryFid();
     cluster_->Log();
   }
-  void TearDown() override { cluster_->Heal(); }
 
   static Fid MakeDir(const std::string& path) {
     MkdirsOptions options;

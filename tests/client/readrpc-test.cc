@@ -28,7 +28,6 @@ constexpr uint64_t kChunk = 1 << 18;
 class ReadRpcTest : public test::ClientTest, public testing::WithParamInterface<bool> {
  protected:
   void SetUp() override { g_clientSettings.configuredLocalIO = false; }
-  void TearDown() override { cluster_->Heal(); }
 
   // Into a buffer of exactly that size. The result, or a negative errno.
   static int64_t Read(Inode* file, uint64_t start, uint32_t length, std::string* bytes,

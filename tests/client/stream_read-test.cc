@@ -10,7 +10,6 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/stream_async.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -19,7 +18,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -71,20 +70,12 @@ TEST(ReadAheadWindow, SizesOfFills) {
   EXPECT_EQ(window.FillSize(100), 64 * kKiB);  // small steps, one after the other
 }
 
-class StreamReadTest : public testing::Test {
+class StreamReadTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
+    ClientTest::SetUpTestSuite();
     g_clientSettings.configuredLocalIO = false;
   }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-  }
-  void TearDown() override { cluster_->Heal(); }
 
   static InodeRef File(const std::string& content, uint64_t chunkSize = 4 * kMiB) {
     InodeRef file = test::NewFile(*client_, {.chunkSize = chunkSize});
@@ -125,12 +116,7 @@ class StreamReadTest : public testing::Test {
         return result;
     }
   }
-
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
 };
-test::LocalCluster* StreamReadTest::cluster_ = nullptr;
-VexClient* StreamReadTest::client_ = nullptr;
 
 TEST_F(StreamReadTest, FromFrontToBack) {
   for (const uint32_t size : {700 * kKiB + 77, 20 * kMiB + 77}) {

@@ -79,8 +79,6 @@ TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
 
 class WritesTest : public test::ClientTest {
  protected:
-  void TearDown() override { cluster_->Heal(); }
-
   // From the servers.
   static std::string Content(const InodeRef& file) {
     std::string bytes(file->fileSize() + 1, '\0');

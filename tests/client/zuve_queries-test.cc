@@ -8,7 +8,6 @@
 #include <ostream>
 #include <thread>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/async/diskstatus.h"
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -20,54 +19,44 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
 
-class ZuveQueriesTest : public testing::Test {
+class ZuveQueriesTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
     time = new clk::TestTime;
-    cluster = new test::LocalCluster;
-    setenv("VEXA_HOME", cluster->home().c_str(), 1);
     clientInitParams->shuffleZuveBindings = false;  // the master is the first to be asked
-    int err = 0;
-    client = connectCluster("local", {}, &err);
-    ASSERT_NE(client, nullptr) << err;
+    ClientTest::SetUpTestSuite();
   }
   static void TearDownTestSuite() {
-    ReleaseClient(client, WhenUnused::kPurge);
-    delete cluster;
+    ClientTest::TearDownTestSuite();
     delete time;
   }
-  void SetUp() override { cluster->Log(); }
-  void TearDown() override { cluster->Heal(); }
+  void SetUp() override { cluster_->Log(); }
 
   // The next answers to the procedure, from whatever node.
   static void Answer(int procedure, int status, const MessageLite* merged = nullptr) {
     test::Fault fault{.program = ZuveProgramId, .procedure = procedure, .status = status};
     if (merged) fault.merge = merged->SerializeAsString();
-    cluster->Inject(fault);
+    cluster_->Inject(fault);
   }
-  static size_t Asked(int procedure) { return cluster->Requests(ZuveProgramId, procedure).size(); }
+  static size_t Asked(int procedure) { return cluster_->Requests(ZuveProgramId, procedure).size(); }
   static int Find(const VolumeLink& link, VolumeRoot* root) {
-    return client->volumes().GetCidForVolume(link, root);
+    return client_->volumes().GetCidForVolume(link, root);
   }
 
   static clk::TestTime* time;
-  static test::LocalCluster* cluster;
-  static VexClient* client;
 };
 clk::TestTime* ZuveQueriesTest::time = nullptr;
-test::LocalCluster* ZuveQueriesTest::cluster = nullptr;
-VexClient* ZuveQueriesTest::client = nullptr;
 
 constexpr int kLookup = zuve::ContainerRootLookupProc;
 constexpr char kRoot[] = "vexa.cluster.root";
 
 TEST_F(ZuveQueriesTest, VolumeIsAskedForOnceAtATime) {
-  cluster->Inject({.program = ZuveProgramId, .procedure = kLookup, .delayMs = 50});
+  cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .delayMs = 50});
   const VolumeLink link{.name = kRoot, .type = VolLinkAttrTypeWritable};
   VolumeRoot roots[4];
   std::vector<std::thread> threads;
@@ -77,19 +66,19 @@ TEST_F(ZuveQueriesTest, VolumeIsAskedForOnceAtATime) {
   for (std::thread& t : threads) t.join();
   int remembered = 0;
   for (const VolumeRoot& root : roots) {
-    EXPECT_EQ(root.fid, client->GetRootFid());
+    EXPECT_EQ(root.fid, client_->GetRootFid());
     remembered += root.fromVolCache;
   }
   EXPECT_EQ(remembered, 3);
   EXPECT_EQ(Asked(kLookup), 1u);
 
   VolumeRoot root;
-  EXPECT_TRUE(client->volumes().TryGetCidForVolume(link, &root));
-  EXPECT_FALSE(client->volumes().TryGetCidForVolume({.name = "other"}, &root));
+  EXPECT_TRUE(client_->volumes().TryGetCidForVolume(link, &root));
+  EXPECT_FALSE(client_->volumes().TryGetCidForVolume({.name = "other"}, &root));
 }
 
 TEST_F(ZuveQueriesTest, RememberedVolumesAge) {
-  VolumeLookup& volumes = client->volumes();
+  VolumeLookup& volumes = client_->volumes();
   VolumeLink link{.name = kRoot, .type = VolLinkAttrTypeWritable, .mtimeMs = 100};
   VolumeRoot root;
   ASSERT_EQ(Find(link, &root), 0);
@@ -120,7 +109,7 @@ TEST_F(ZuveQueriesTest, RememberedVolumesAge) {
   for (const auto& step : steps) {
     SCOPED_TRACE(step.what);
     step.change();
-    cluster->Log();
+    cluster_->Log();
     EXPECT_EQ(Find(link, &root), 0);
     EXPECT_EQ(root.fromVolCache, !step.asks);
     EXPECT_EQ(Asked(kLookup), step.asks ? 1u : 0u);
@@ -133,14 +122,14 @@ TEST_F(ZuveQueriesTest, VolumesThatCannotBeFound) {
   EXPECT_EQ(Asked(kLookup), 0u);
   EXPECT_EQ(Find({.name = "no such volume"}, &root), ENOENT);
   // A success without a container must not keep others waiting.
-  cluster->Inject({.program = ZuveProgramId, .procedure = kLookup, .body = ""});
-  client->volumes().RemoveVolume(kRoot);
+  cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .body = ""});
+  client_->volumes().RemoveVolume(kRoot);
   EXPECT_EQ(Find({.name = kRoot}, &root), ENODEV);
   EXPECT_EQ(Find({.name = kRoot}, &root), 0);
 
   VolumeProps props;
-  EXPECT_EQ(client->volumes().GetVolumeProp(4711, &props), -2);
-  EXPECT_EQ(client->volumes().GetVolumeProperties(1, nullptr), EINVAL);
+  EXPECT_EQ(client_->volumes().GetVolumeProp(4711, &props), -2);
+  EXPECT_EQ(client_->volumes().GetVolumeProperties(1, nullptr), EINVAL);
 }
 
 constexpr uint64_t kGiB = 1 << 30;
@@ -178,15 +167,15 @@ TEST_F(ZuveQueriesTest, DiskStatus) {
       if (async) {
         DiskStatusWA wa;
         SyncWrapper done;
-        GetDiskStatusForFidAsync(*client, client->GetRootFid(), &status, nullptr,
+        GetDiskStatusForFidAsync(*client_, client_->GetRootFid(), &status, nullptr,
                                  &SyncWrapper::Signal, &done, &wa);
         EXPECT_EQ(done.Wait(), c.expected);
       } else {
-        EXPECT_EQ(GetDiskStatusForFid(*client, client->GetRootFid(), &status), c.expected);
+        EXPECT_EQ(GetDiskStatusForFid(*client_, client_->GetRootFid(), &status), c.expected);
       }
       EXPECT_EQ(status.capacity, c.status.capacity);
       EXPECT_EQ(status.used, c.status.used);
-      cluster->Heal();
+      cluster_->Heal();
     }
   }
 }
@@ -194,15 +183,15 @@ TEST_F(ZuveQueriesTest, DiskStatus) {
 TEST_F(ZuveQueriesTest, ConnectString) {
   zuve::ClusterInfoResponse info;
   info.set_zkconnectstring("old:5181");
-  EXPECT_EQ(GetZkConnectString(*client), "127.0.0.1:5181");
+  EXPECT_EQ(GetZkConnectString(*client_), "127.0.0.1:5181");
   for (const bool known : {true, false}) {
-    cluster->Inject({.program = ZuveProgramId,
-                     .procedure = zuve::GetZkConnectStringProc,
-                     .reject = 2});  // a ZUVE that doesn't know the procedure
+    cluster_->Inject({.program = ZuveProgramId,
+                      .procedure = zuve::GetZkConnectStringProc,
+                      .reject = 2});  // a ZUVE that doesn't know the procedure
     Answer(zuve::ClusterInfoProc, 0);
     if (known) Answer(zuve::ClusterInfoProc, 0, &info);
-    EXPECT_EQ(GetZkConnectString(*client), known ? "old:5181" : "");
-    cluster->Heal();
+    EXPECT_EQ(GetZkConnectString(*client_), known ? "old:5181" : "");
+    cluster_->Heal();
   }
 }
 
@@ -214,12 +203,12 @@ TEST_F(ZuveQueriesTest, Users) {
   uint32_t uid = 0, gid = 0;
   UserInfo user;
   Answer(zuve::ResolveUserProc, 0, &found);
-  EXPECT_EQ(GetUserInfoFromZUVE(*client, "grace", 0, &uid, &user), ENOENT) << "no groups";
+  EXPECT_EQ(GetUserInfoFromZUVE(*client_, "grace", 0, &uid, &user), ENOENT) << "no groups";
   found.mutable_creds()->add_gids(8);
   found.mutable_creds()->add_gids(9);
   Answer(zuve::ResolveUserProc, ErrServerRetry);
   Answer(zuve::ResolveUserProc, 0, &found);
-  EXPECT_EQ(GetUserInfoFromZUVE(*client, nullptr, 7, &uid, &user), 0);
+  EXPECT_EQ(GetUserInfoFromZUVE(*client_, nullptr, 7, &uid, &user), 0);
   EXPECT_EQ(uid, 7u);
   EXPECT_EQ(user.gids, (std::vector<uint32_t>{8, 9}));
   EXPECT_EQ(user.userName, "grace");
@@ -229,28 +218,28 @@ TEST_F(ZuveQueriesTest, Users) {
   ids.set_uid(11);
   ids.set_gid(12);
   Answer(zuve::ResolveCredsProc, 0, &ids);
-  EXPECT_EQ(GetUserCredsFromZUVE(*client, nullptr, "staff", &uid, &gid), 0);
+  EXPECT_EQ(GetUserCredsFromZUVE(*client_, nullptr, "staff", &uid, &gid), 0);
   EXPECT_EQ(uid, 7u);
   EXPECT_EQ(gid, 12u);
   Answer(zuve::ResolveCredsProc, EOPNOTSUPP);
-  EXPECT_EQ(GetUserCredsFromZUVE(*client, "x", "y", &uid, &gid), EOPNOTSUPP);
+  EXPECT_EQ(GetUserCredsFromZUVE(*client_, "x", "y", &uid, &gid), EOPNOTSUPP);
 }
 
 TEST_F(ZuveQueriesTest, VolumesAndTiers) {
-  const uint32_t root = client->GetRootFid().cid;
+  const uint32_t root = client_->GetRootFid().cid;
   zuve::VolumeContainersResponse containers;
-  EXPECT_EQ(ListVolumeContainers(*client, root, root, &containers), 0);
+  EXPECT_EQ(ListVolumeContainers(*client_, root, root, &containers), 0);
   EXPECT_FALSE(containers.containers().empty());
   bool isMirror = true;
-  EXPECT_EQ(IsMirrorVolume(*client, root, &isMirror), 0);
+  EXPECT_EQ(IsMirrorVolume(*client_, root, &isMirror), 0);
   EXPECT_FALSE(isMirror);
 
   CredentialsMsg creds;
   creds.set_uid(5);
   Answer(zuve::SnapshotRemoveProc, ErrServerRetry);
   Answer(zuve::SnapshotRemoveProc, 0);
-  EXPECT_EQ(DeleteSnapshot(*client, 3, creds), 0);
-  EXPECT_EQ(cluster->Requests(ZuveProgramId, zuve::SnapshotRemoveProc)
+  EXPECT_EQ(DeleteSnapshot(*client_, 3, creds), 0);
+  EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::SnapshotRemoveProc)
                 .back()
                 .As<zuve::SnapshotRemoveRequest>()
                 .creds()
@@ -258,7 +247,7 @@ TEST_F(ZuveQueriesTest, VolumesAndTiers) {
             5u);
   Answer(zuve::TierLookupProc, ENOENT);
   zuve::TierLookupResponse tier;
-  EXPECT_EQ(GetTierProps(*client, 3, &tier), ENOENT);
+  EXPECT_EQ(GetTierProps(*client_, 3, &tier), ENOENT);
 }
 
 }  // namespace

@@ -1,12 +1,11 @@
 #include "fs/common/clusterconf.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "fs/common/cluster_options.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -80,13 +79,10 @@ TEST(ClusterConf, EveryFormOfLine) {
 }
 
 TEST(ClusterConf, ListOfTheInstallation) {
-  char dir[] = "/tmp/vexa-conf-XXXXXX";
-  setenv("VEXA_HOME", mkdtemp(dir), 1);
+  const std::string home = test::MakeHome();
   EXPECT_EQ(ClusterConfParser(nullptr).GetDefaultClusterName(), nullptr);
-  std::filesystem::create_directory(std::string(dir) + "/conf");
-  std::ofstream(std::string(dir) + "/conf/vexa-clusters.conf") << "home 10.0.0.1\n";
+  std::ofstream(home + "/conf/vexa-clusters.conf") << "home 10.0.0.1\n";
   EXPECT_STREQ(ClusterConfParser(nullptr).GetDefaultClusterName(), "home");
-  std::filesystem::remove_all(dir);
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "fs/common/modules.h"
 #include "fs/common/trace.h"
 #include "fs/common/traceimage.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -26,20 +27,13 @@ namespace stdfs = std::filesystem;
 
 class GTraceTest : public testing::Test {
  protected:
-  GTraceTest() {
-    char name[] = "/tmp/gtrace-test.XXXXXX";
-    dir_ = mkdtemp(name);
-    log_ = dir_ + "/trace.log";
-  }
-  ~GTraceTest() override { stdfs::remove_all(dir_); }
-
   static std::string Read(const std::string& path) {
     std::ostringstream text;
     text << std::ifstream(path).rdbuf();
     return text.str();
   }
 
-  std::string dir_, log_;
+  const std::string dir_ = test::MakeTempDir(), log_ = dir_ + "/trace.log";
 };
 
 // What a trace point hands over, without the macro.

@@ -14,6 +14,7 @@
 #include "fs/proto/gtrace.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/rawclient.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -134,25 +135,22 @@ TEST_F(GTraceProgramTest, UnknownRequestsChangeNothing) {
 
 // Comes last: from then on the process counts as a file server.
 TEST_F(GTraceProgramTest, DumpReopensTheLogsOfAFileServer) {
-  char home[] = "/tmp/gtraceprogramXXXXXX";
-  ASSERT_NE(nullptr, mkdtemp(home));
-  setenv("VEXA_HOME", home, 1);
+  const std::string home = test::MakeHome();
   const int out = dup(STDOUT_FILENO), err = dup(STDERR_FILENO);
   new RpcServer({.isBrenn = true});
   Request request;
   request.set_reqtype(Request::dump);
   GTraceResponse response;
   EXPECT_EQ(ENOENT, Ask(request, &response));
-  std::filesystem::create_directory(std::string(home) + "/logs");
+  std::filesystem::create_directory(home + "/logs");
   EXPECT_EQ(0, Ask(request, &response));
   fputs("after\n", stderr);
   fflush(stdout);
   dup2(out, STDOUT_FILENO);
   dup2(err, STDERR_FILENO);
   std::string line;
-  std::getline(std::ifstream(std::string(home) + "/logs/brenn.err"), line);
+  std::getline(std::ifstream(home + "/logs/brenn.err"), line);
   EXPECT_EQ("after", line);
-  std::filesystem::remove_all(home);
 }
 
 }  // namespace

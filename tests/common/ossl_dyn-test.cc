@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "fs/common/cipher.h"
+#include "tests/support/tempdir.h"
 
 #undef EVP_MD_CTX_create
 #undef SSL_library_init
@@ -61,8 +62,7 @@ TEST(OsslDynTest, TheLibrariesWorkTogether) {
 // A small OpenSSL of old names, whose start needs functions of this program while it is loaded.
 TEST(OsslDynTest, OldNamesAndMissingFunctions) {
   if (!Alone()) {
-    char name[] = "/tmp/vexa-ossl-XXXXXX";
-    const std::string dir = mkdtemp(name);
+    const std::string dir = test::MakeTempDir();
     std::ofstream(dir + "/crypto.c") << "void* EVP_MD_CTX_create(void) { return (void*)7; }\n";
     std::ofstream(dir + "/ssl.c") << "void* EVP_MD_CTX_new(void);\n"
                                      "static void* made;\n"
@@ -75,7 +75,6 @@ TEST(OsslDynTest, OldNamesAndMissingFunctions) {
       ASSERT_EQ(system(("cc -shared -fPIC -o " + file + " " + dir + "/" + lib + ".c").c_str()), 0);
     }
     EXPECT_EQ(RunAlone("OsslDynTest.OldNamesAndMissingFunctions", dir), 0);
-    std::filesystem::remove_all(dir);
     return;
   }
   EXPECT_EQ(reinterpret_cast<intptr_t>(EVP_MD_CTX_new()), 7);

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -12,6 +11,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/proto/security.pb.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -22,9 +22,6 @@ class TicketTest : public testing::Test {
  protected:
   TicketTest() {
     setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
-    char name[] = "/tmp/vexa-ticket-XXXXXX";
-    dir_ = mkdtemp(name);
-    file_ = dir_ + "/ticket";
     Key key;
     key.set_key(std::string(32, 's'));
     EXPECT_EQ(security_->SetKey(ServerKey, key), 0);
@@ -37,7 +34,6 @@ class TicketTest : public testing::Test {
                 .maxRenewalTimeSec = 5000,
                 .params = {}};
   }
-  ~TicketTest() override { std::filesystem::remove_all(dir_); }
 
   TicketAndKey Make(ServerKeyType type = ServerKey) {
     TicketAndKey made;
@@ -67,7 +63,8 @@ class TicketTest : public testing::Test {
   }
 
   Security* const security_ = Security::GetSecurityInstance();
-  std::string dir_, file_;
+  const std::string dir_ = test::MakeTempDir();
+  std::string file_ = dir_ + "/ticket";
   Security::TicketRequest request_;
   Ticket ticket_;
 };

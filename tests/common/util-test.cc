@@ -16,6 +16,7 @@
 #include "fs/common/stats.h"
 #include "fs/common/vexa_localtime.h"
 #include "fs/proto/common.pb.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -23,12 +24,6 @@ namespace {
 // A folder that is also the process's VEXA_HOME.
 class Home : public testing::Test {
  protected:
-  Home() {
-    char name[] = "/tmp/vexa-util-XXXXXX";
-    dir_ = mkdtemp(name);
-    setenv("VEXA_HOME", dir_.c_str(), 1);
-  }
-  ~Home() override { std::filesystem::remove_all(dir_); }
   void Write(const std::string& name, const std::string& content) {
     std::filesystem::create_directories(std::filesystem::path(dir_ + "/" + name).parent_path());
     std::ofstream(dir_ + "/" + name) << content;
@@ -37,7 +32,7 @@ class Home : public testing::Test {
     std::string content;
     return ReadFileHead(dir_ + "/" + name, 1000, &content) ? "none" : content;
   }
-  std::string dir_;
+  const std::string dir_ = test::MakeHome();
 };
 
 using UtilTest = Home;

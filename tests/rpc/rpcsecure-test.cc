@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -19,6 +18,7 @@
 #include "fs/proto/rpcadmin.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -176,9 +176,7 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
 // Made from the ticket that the host got as one of the cluster's.
 TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
   const uint16_t port = RpcServer::Get(0, kServer)->listenPort();
-  const std::string home = testing::TempDir() + "vexa-utility-" + std::to_string(getpid());
-  std::filesystem::create_directories(home + "/conf");
-  setenv("VEXA_HOME", home.c_str(), 1);
+  const std::string home = test::MakeHome();
   setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
   int err = 0;
   EXPECT_EQ(GetLocalServiceBinding(kCluster, port, &err), nullptr);
@@ -198,7 +196,6 @@ TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
   std::ofstream(home + "/conf/vexaserverticket") << kCluster << " " << text << "\n";
   std::ofstream(home + "/conf/vexa-clusters.conf") << kCluster << " secure=true 127.0.0.1:7222\n";
   RpcBinding* const service = GetLocalServiceBinding(kCluster, port, &err);
-  std::filesystem::remove_all(home);
   ASSERT_NE(service, nullptr) << err;
   uint32_t uid = 0;
   EXPECT_EQ(0, Call(service, &uid));

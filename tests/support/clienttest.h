@@ -21,6 +21,7 @@ class ClientTest : public testing::Test {
     fs::ReleaseClient(client_, fs::WhenUnused::kPurge);
     delete cluster_;
   }
+  void TearDown() override { cluster_->Heal(); }
 
   static inline LocalCluster* cluster_ = nullptr;
   static inline fs::VexClient* client_ = nullptr;
