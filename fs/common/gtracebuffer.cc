@@ -208,7 +208,7 @@ void GTraceSingleThread::DumpAtExit() {
 void GTraceSingleThread::SetMode(uint8_t mode) {
   MutexLock lock(traceMtx_);
   if (mode == this->mode()) return;
-  if (mode != kInMemory) WriteOut();
+  WriteOut();
   log_.Flush();
   mode_.store(mode, std::memory_order_relaxed);
 }

@@ -1,6 +1,5 @@
 #include "fs/common/tracelog.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,7 +14,7 @@ int TraceLog::OpenFile(const char* path, uint32_t maxMb) {
   path_ = path;
   maxFiles_ = maxMb <= 10240 ? 5 : static_cast<int>(maxMb / 2048);
   maxBytes_ = std::max<int64_t>(maxMb / static_cast<uint32_t>(maxFiles_), 1) << 20;
-  return Open("a") ? 0 : EINVAL;
+  return Open() ? 0 : EINVAL;
 }
 
 void TraceLog::UseStream(FILE* stream) {
@@ -24,8 +23,8 @@ void TraceLog::UseStream(FILE* stream) {
   out_ = stream;
 }
 
-bool TraceLog::Open(const char* mode) {
-  own_ = fopen(path_.c_str(), mode);
+bool TraceLog::Open() {
+  own_ = fopen(path_.c_str(), "ae");
   if (!own_) {
     fprintf(stderr, "ERROR(%s) Failed to create log file %s for trace buffer\n", STRERROR(errno),
             path_.c_str());
@@ -34,7 +33,6 @@ bool TraceLog::Open(const char* mode) {
   }
   out_ = own_;
   const int fd = fileno(own_);
-  fcntl(fd, F_SETFD, FD_CLOEXEC);
   struct stat st;
   isRegular_ = fstat(fd, &st) == 0 && S_ISREG(st.st_mode);
   bytes_ = isRegular_ ? st.st_size : 0;
@@ -59,10 +57,10 @@ void TraceLog::Rotate() {
   if (rename(path_.c_str(), old(1).c_str()) != 0) {
     fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
             path_.c_str(), old(1).c_str());
-    if (Open("a")) bytes_ = 0;  // goes on in the same file and tries again after as much as before
+    if (Open()) bytes_ = 0;  // goes on in the same file and tries again after as much as before
     return;
   }
-  if (!Open("a") || !header_) return;
+  if (!Open() || !header_) return;
   const std::string line = header_();
   fwrite(line.data(), 1, line.size(), out_);
   bytes_ += static_cast<int64_t>(line.size());

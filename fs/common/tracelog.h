@@ -30,7 +30,7 @@ class TraceLog {
   bool IsFile() const { return own_ != nullptr; }
 
  private:
-  bool Open(const char* mode);
+  bool Open();
   void Rotate();
 
   FILE* out_ = stderr;

@@ -193,6 +193,8 @@ TEST_F(GTraceTest, MemoryIsWrittenOutInTime) {
   EXPECT_LT(all.find(" third\n"), all.find(" fourth\nas it is\n"));
   EXPECT_NE(std::string::npos, all.find("fs/common/trace.cc:7 fifth\n"));
   EXPECT_EQ(std::string::npos, all.find("Client fs/common/trace.cc:7 fifth"));
+  buffer.Dump();
+  EXPECT_EQ(all, Read(log_));  // what was printed doesn't come again
 }
 
 TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
