@@ -59,6 +59,7 @@ TEST_F(ClustersTest, FindsClusters) {
   EXPECT_EQ(Name(clusters.LookupCluster("127.0.0.1", 7222)), "127.0.0.1:7222");
   EXPECT_EQ(Name(clusters.LookupVexaDBCluster("h9, h2")), "c2");
   EXPECT_EQ(Name(clusters.LookupVexaDBCluster("h2:5181,10.0.0.1:7222")), "c1");
+  EXPECT_EQ(Name(clusters.LookupVexaDBCluster("h2:72758")), "none") << "7222 in 16 bits";
   EXPECT_EQ(Name(clusters.LookupVexaDBCluster((std::string(1020, ',') + "h2").c_str())), "c2");
   EXPECT_EQ(Name(clusters.LookupVexaDBCluster((std::string(1030, ',') + "h2").c_str())), "none");
 
@@ -89,6 +90,7 @@ TEST_F(ClustersTest, AddsWhatCallersName) {
       {"vexafs://10.0.6.1:5000/a/b", 0, "10.0.6.1:5000"},
       {"VEXAFS://10.0.6.2/", 0, "10.0.6.2:7222"},
       {"vexafs:///", 0, nullptr},
+      {"vexafs://10.0.6.4:70000/", EINVAL, nullptr},
       {"hdfs://10.0.6.3/", EINVAL, nullptr},
       {"/a/b", EINVAL, nullptr},
       {"vexafs://[", EINVAL, nullptr},

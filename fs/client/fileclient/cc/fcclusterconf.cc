@@ -135,7 +135,9 @@ ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
     // An address with colons has its port behind brackets.
     if (colon != std::string::npos && (element.find(':') == colon || element[colon - 1] == ']')) {
       host = element.substr(0, colon);
-      port = static_cast<uint16_t>(atoi(element.c_str() + colon + 1));
+      const long given = strtol(element.c_str() + colon + 1, nullptr, 10);
+      if (given <= 0 || given > UINT16_MAX) continue;
+      port = static_cast<uint16_t>(given);
     }
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
     TRACE(LibHdfsFCClusterConf, DEBUG, "host: %s, port: %d", host.c_str(), port);
@@ -157,7 +159,7 @@ ClusterConfEntry* FCClusterConfParser::AddVexaDBCluster(const char* hosts) {
   return Add(std::move(entry));
 }
 
-int FCClusterConfParser::ParseURI(const char* uri) {
+int ServerOfUri(const char* uri, std::string* host, uint16_t* port) {
   UriUriA parsed;
   const char* errorAt = nullptr;
   if (!uri || uriParseSingleUriA(&parsed, uri, &errorAt) != URI_SUCCESS) return EINVAL;
@@ -165,11 +167,19 @@ int FCClusterConfParser::ParseURI(const char* uri) {
     return range.first ? std::string(range.first, range.afterLast) : std::string();
   };
   const std::string scheme = text(parsed.scheme);
-  const std::string host = text(parsed.hostText);
-  const int port = atoi(text(parsed.portText).c_str());
+  *host = text(parsed.hostText);
+  const long given = strtol(text(parsed.portText).c_str(), nullptr, 10);
   uriFreeUriMembersA(&parsed);
-  if (strncasecmp(scheme.c_str(), "vexafs", 6) != 0) return EINVAL;
-  if (!host.empty()) AddCluster(host.c_str(), port > 0 ? port : kZuvePort);
+  if (strncasecmp(scheme.c_str(), "vexafs", 6) != 0 || given > UINT16_MAX) return EINVAL;
+  *port = given > 0 ? static_cast<uint16_t>(given) : kZuvePort;
+  return 0;
+}
+
+int FCClusterConfParser::ParseURI(const char* uri) {
+  std::string host;
+  uint16_t port;
+  if (const int err = ServerOfUri(uri, &host, &port)) return err;
+  if (!host.empty()) AddCluster(host.c_str(), port);
   return 0;
 }
 

@@ -18,6 +18,10 @@
 
 namespace vexa::fs {
 
+// The ZUVE server that the URI of a file system names; an empty host when it names none. EINVAL for
+// other URIs.
+int ServerOfUri(const char* uri, std::string* host, uint16_t* port);
+
 // One object for the process, used by any thread. Clusters are only ever added, so entries and
 // names that it returns hold for good; the first one is the default. Adding resolves host names,
 // which can take long. Two threads may add one cluster twice: the first entry is found.

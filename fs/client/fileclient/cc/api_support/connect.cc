@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 
 #include <strings.h>
-#include <uriparser/Uri.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -37,18 +36,12 @@ ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup l
 }
 
 VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int* err) {
-  VexClient* client = nullptr;
   *err = ENOENT;
-  if (cluster) {
-    client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
-  }
-  if (client) {
-    if (args.isSornGateway) client->isSornGateway = true;
-    return client;
-  }
-  // Most programs end now: what led here has to be on disk.
-  if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
-  return nullptr;
+  if (!cluster) return nullptr;
+  VexClient* const client =
+      ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
+  if (client && args.isSornGateway) client->isSornGateway = true;
+  return client;
 }
 
 }  // namespace
@@ -91,7 +84,11 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
   const auto lookup = [&](FCClusterConfParser& clusters) {
     return clusters.LookupCluster(cluster);
   };
-  return Connect(FindOrLearn(cluster, false, lookup), args, err);
+  VexClient* const client = Connect(FindOrLearn(cluster, false, lookup), args, err);
+  if (client) return client;
+  // Most programs end now: what led here has to be on disk.
+  if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
+  return nullptr;
 }
 
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
@@ -128,22 +125,10 @@ VexClient* connectPath(std::string_view uri, int* err) {
     return nullptr;
   }
   if (!uri.starts_with('/')) {
-    const std::string text(uri);
-    UriUriA parsed;
-    const char* errorAt = nullptr;
-    if (uriParseSingleUriA(&parsed, text.c_str(), &errorAt) != URI_SUCCESS) return nullptr;
-    const auto part = [](const UriTextRangeA& range) {
-      return range.first ? std::string(range.first, range.afterLast) : std::string();
-    };
-    const std::string scheme = part(parsed.scheme), host = part(parsed.hostText);
-    const int port = atoi(part(parsed.portText).c_str());
-    uriFreeUriMembersA(&parsed);
-    if (strncasecmp(scheme.c_str(), "vexafs", 6) != 0) return nullptr;
-    if (port > 65535) return nullptr;
-    if (!host.empty()) {
-      return connectCluster(host.c_str(), static_cast<uint16_t>(port > 0 ? port : kZuvePort), {},
-                            err);
-    }
+    std::string host;
+    uint16_t port;
+    if (ServerOfUri(std::string(uri).c_str(), &host, &port) != 0) return nullptr;
+    if (!host.empty()) return connectCluster(host.c_str(), port, {}, err);
   }
   // The default cluster is known once the library has started.
   *err = StartLibrary({});
