@@ -9,7 +9,6 @@ namespace vexa::fs::clk {
 
 // Never set back; for deadlines and durations.
 int64_t MonoNs();
-inline int64_t MonoUs() { return MonoNs() / 1000; }
 inline int64_t MonoMs() { return MonoNs() / 1000000; }
 
 // Time since 1970; for time stamps that others see.

@@ -359,7 +359,6 @@ TEST_F(CidCacheTest, LocationsExpireAndTheOldestMakeRoom) {
 TEST_F(CidCacheTest, ReadersAndWritersLeaveFailedServers) {
   world.containers[9] = {.servers = {1, 2, 3}, .master = 1};
   const ServerChoice first = cache.GetBinding(9, true);
-  EXPECT_EQ(cache.ServerOf(first.binding), first.serverId);
 
   // It doesn't answer a reader, then says that it has lost the container, then is back.
   cache.RemoveServer(9, first.serverId, false);
@@ -424,7 +423,7 @@ TEST_F(CidCacheTest, ServersWithOtherPortsGetNewRows) {
   int err = 0;
   const std::vector<RpcBinding*>* const former = cache.GetAllBindings(9, true, &err);
   const std::vector<RpcBinding*> copy = *former;
-  const ServerIdx row = cache.ServerOf(former->at(0));
+  const ServerIdx row = cache.GetBinding(9, true).serverId;
 
   zuve::ContainerInfo info;
   Server& server = *info.add_aservers();
@@ -434,7 +433,7 @@ TEST_F(CidCacheTest, ServersWithOtherPortsGetNewRows) {
   *info.mutable_mserver() = server;
   EXPECT_TRUE(cache.AddContainerInfo(10, info, {.isUpdate = true}));
   EXPECT_EQ(cache.GetAllBindings(10, true, &err)->size(), 2u);
-  EXPECT_NE(cache.ServerOf(former->at(0)), row);
+  EXPECT_NE(cache.GetBinding(10, true).serverId, row);
   EXPECT_FALSE(cache.IsServerAlive(row));
   EXPECT_EQ(*former, copy);
   EXPECT_EQ(cache.ServerFor(9), 2);

@@ -212,11 +212,6 @@ bool CidCache::IsServerAlive(ServerIdx serverId) {
   return serverId && servers_[serverId].IsAlive();
 }
 
-ServerIdx CidCache::ServerOf(const RpcBinding* binding) {
-  MutexLock lock(cidMtx_);
-  return servers_.RowOf(binding);
-}
-
 int CidCache::ValidNumFileServers(uint32_t cid) {
   MutexLock lock(cidMtx_);
   CidCacheEntry* const entry = Find(cid);

@@ -109,8 +109,6 @@ class CidCache {
   // is good until the cache goes. Null with an errno in `err`. Blocks.
   const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
   bool IsServerAlive(ServerIdx serverId);
-  // The row of a binding in this cache: other clients of the cluster share the binding.
-  ServerIdx ServerOf(const RpcBinding* binding);
 
   // ---- What was learned about a server or container
 

@@ -100,6 +100,7 @@ class Listing {
     page.needAttrs = options.needAttrs;
     page.showHidden = options.showHidden;
     page.dots = false;
+    page.append = true;
     if (path_.empty() || client.GetCallerUid(&uid_) != 0) return;
     pathsToKeep_ = kMaxPaths;
     isPlain_ = client.names().IsPlain(client.GetRootFid(), path_, uid_);
@@ -108,7 +109,7 @@ class Listing {
   }
 
   int Next() {
-    const size_t first = page.append ? page.entries.size() : 0;
+    const size_t first = page.entries.size();
     if (const int err = CallFileServer(client_, &page)) return err;
     page.AskForMore();
     RememberPaths(first);
@@ -142,19 +143,9 @@ class Listing {
 
 }  // namespace
 
-int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
-                 const std::function<bool(std::vector<VexClntFileAttr>& page)>& page) {
-  Listing listing(client, dir, options);
-  do {
-    if (const int err = listing.Next()) return err;
-  } while (page(listing.page.entries) && !listing.page.eod);
-  return 0;
-}
-
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
             std::vector<VexClntFileAttr>* entries) {
   Listing listing(client, dir, options);
-  listing.page.append = true;
   int err;
   do {
     err = listing.Next();

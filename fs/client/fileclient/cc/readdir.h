@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -58,10 +57,6 @@ struct ReaddirOptions {
 // the root behind them; those that lead nowhere are left out.
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
             std::vector<VexClntFileAttr>* entries);
-// The same page by page, to callers who needn't keep it. `page` may take the entries; false ends
-// the listing.
-int ReaddirPages(VexClient& client, const Fid& dir, const ReaddirOptions& options,
-                 const std::function<bool(std::vector<VexClntFileAttr>& page)>& page);
 // See ResolveVolumeLinksWA.
 void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
                         std::vector<VexClntFileAttr>* entries, size_t first = 0);

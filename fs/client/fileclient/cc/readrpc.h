@@ -96,8 +96,6 @@ class ReadWalk {
   int64_t bytesRead() const { return bytesRead_; }
 
  private:
-  void Advance(uint64_t bytes);
-
   const ReadArgs& args_;
   const FileLayout layout_;
   const uint64_t end_;

@@ -43,15 +43,16 @@ class ServerTable {
   // or others besides, is replaced by a new row. 0 when the table is full.
   ServerIdx RowFor(const std::vector<RpcBinding*>& bindings, const std::string& hostname,
                    bool exactly);
-  ServerIdx RowOf(const RpcBinding* binding) const;
   int count() const { return count_; }
 
  private:
   static constexpr int kBlock = 64;
   static constexpr int kMaxRows = UINT16_MAX + 1;
 
+  ServerIdx RowOf(const RpcBinding* binding) const;
+
   std::array<std::unique_ptr<FServer[]>, kMaxRows / kBlock> rows_;
-  int count_ = 1;  // with row 0, which nobody has
+  int count_ = 1;                                           // with row 0, which nobody has
   std::unordered_map<const RpcBinding*, ServerIdx> rowOf_;  // the newest one
 };
 

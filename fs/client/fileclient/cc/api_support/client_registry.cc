@@ -83,11 +83,6 @@ std::unique_ptr<ClientRegistry::Entry> ClientRegistry::Remove(const Entry* entry
   return removed;
 }
 
-void ClientRegistry::AddUser(VexClient* client) {
-  MutexLock lock(mtx_);
-  if (Entry* const entry = Find(client)) ++entry->numConnected;
-}
-
 void ClientRegistry::Release(VexClient* client, WhenUnused what) {
   std::unique_ptr<Entry> unused;  // destroyed after unlocking
   MutexLock lock(mtx_);

@@ -51,8 +51,6 @@ class ClientRegistry {
   // matter. A client of one's own may have served somebody before.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
   void Release(VexClient* client, WhenUnused what);
-  // Another user of a client that the caller holds.
-  void AddUser(VexClient* client);
 
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
   // go.
