@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/sync.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -66,7 +66,7 @@ int AdviseFile(VexClient& client, Inode* inode, Advice advice, uint64_t start, u
     if (err) {
       TRACE(Client, DEBUG,
             "AdviseFile: Failed for file %s, error %s(%d), fid %u.%u.%u off %lu len %lu",
-            inode->name()->c_str(), strerror(err), err, chunk.fid.cid, chunk.fid.cinum,
+            inode->name()->c_str(), STRERROR(err), err, chunk.fid.cid, chunk.fid.cinum,
             chunk.fid.uniq, slice.offset, slice.length);
     }
   }

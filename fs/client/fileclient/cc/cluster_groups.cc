@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <cstring>
 #include <sstream>
 #include <vector>
 
@@ -19,6 +18,7 @@
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/security.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
@@ -218,7 +218,7 @@ int GetCGInfoAndUpdateGlobalConf(VexClient& client, zuve::ClusterGroupListRespon
     const std::string text = std::string(
                                  "GetCGInfoAndUpdateGlobalConf: Failed to fetch CGInfo "
                                  "with error ") +
-                             strerror(err) + " (" + std::to_string(err) + ")";
+                             STRERROR(err) + " (" + std::to_string(err) + ")";
     TRACE(Cidcache, ERROR, "%s", text.c_str());
     reply->Clear();
     reply->set_status(err);

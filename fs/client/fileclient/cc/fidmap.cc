@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -10,6 +9,7 @@
 #include "fs/client/fileclient/cc/server_address.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -53,7 +53,7 @@ int FetchFidsOp::Prepare(VexClient& client) {
 
 int FetchFidsOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE(Client, ERROR, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", strerror(err), err,
+    TRACE(Client, ERROR, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
           primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }
@@ -85,7 +85,7 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
   if (err == 0 && !reply.has_fid()) err = ENOENT;
   if (err == 0 && reply.fid().cid() == 0) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u", strerror(err),
+    TRACE(Client, ERROR, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u", STRERROR(err),
           err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/times.h"
 #include "fs/common/stats.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -201,7 +202,7 @@ int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, i
     walk->Take(op.count);
     return 0;
   }
-  TRACE(Client, ERROR, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u", strerror(err),
+  TRACE(Client, ERROR, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u", STRERROR(err),
         err, op.buffers.startOff, op.buffers.length, op.fid.cid, op.fid.cinum, op.fid.uniq);
   if (err != ESTALE || !walk->LookAgain(op.fid)) return err;
   client.fidmap().ClearEntryForOffset(args.inode, walk->offset());

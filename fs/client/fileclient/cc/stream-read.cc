@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/pagecache.h"
 #include "fs/client/fileclient/cc/readrpc.h"
 #include "fs/client/fileclient/cc/stream.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -208,7 +209,7 @@ int64_t InodePlus::pread(uint64_t pos, void* buffer, uint32_t length) {
   }
   if (bytes < 0) {
     TRACE(LibHdfsApi, ERROR, "Read failed for file %s, error: %s(%ld), startOff: %lu, length: %u",
-          inode_->name()->c_str(), strerror(static_cast<int>(-bytes)), -bytes, pos, length);
+          inode_->name()->c_str(), STRERROR(static_cast<int>(-bytes)), -bytes, pos, length);
   }
   totalBytesRead_.fetch_add(done, std::memory_order_relaxed);
   Leave();

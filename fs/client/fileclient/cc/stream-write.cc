@@ -2,11 +2,11 @@
 // the inode's data version.
 
 #include <cerrno>
-#include <cstring>
 
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/stream.h"
 #include "fs/client/fileclient/cc/sync.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -14,7 +14,7 @@ namespace vexa::fs {
 static void TraceFailure(const Inode& inode, int64_t written) {
   if (written >= 0) return;
   TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode.name()->c_str(),
-        strerror(static_cast<int>(-written)), -written);
+        STRERROR(static_cast<int>(-written)), -written);
 }
 
 int64_t InodePlus::WriteHere(WriteArgs args) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
@@ -10,6 +9,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/common/compressor.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -28,7 +28,7 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
   }
   if (err) {
     TRACE(Client, ERROR, "%s, failed for fid %u.%u.%u, error %d(%s)", name, fid.cid, fid.cinum,
-          fid.uniq, err, strerror(err));
+          fid.uniq, err, STRERROR(err));
   }
   return err;
 }
@@ -161,7 +161,7 @@ int CreateDanglingWithTimeout(VexClient& client, uint32_t cid, FileSubType subTy
                                  request, &reply);
   if (err) {
     TRACE(Client, ERROR, "CreateDanglingWithTimeoutProc failed with error %s(%d) for cid %u",
-          strerror(err), err, cid);
+          STRERROR(err), err, cid);
     return err;
   }
   *fid = reply.child();
