@@ -87,7 +87,7 @@ int ClientTicket::GetTicketUsingToken() {
   return EACCES;
 }
 
-int ClientTicket::CheckAndRenewTicket(int marginSec) {
+int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
   TicketAndKey ticket;
   if (const int err = GetTicket(&ticket)) {
     TRACE(Client, ERROR, "Cannot get UserTicket for key %d clusterName %s", client_->keyForZuve(),
@@ -126,7 +126,7 @@ void ClientTicket::DistributeTicket() {
   }
 }
 
-void ClientTicket::CheckAndRefresh(int marginSec) {
+void ClientTicket::CheckAndRefresh(int64_t marginSec) {
   CheckAndRenewTicket(marginSec);
   TicketAndKey ticket;
   if (!distribution_.expired() || GetTicket(&ticket) != 0) return;

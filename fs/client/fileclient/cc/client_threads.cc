@@ -52,7 +52,9 @@ void ClientThreads::StartMonitorThread() {
 }
 
 void ClientThreads::Monitor(int periodSec) {
-  if (ClientTicket* const ticket = client_->ticket()) ticket->CheckAndRefresh(2 * periodSec);
+  if (ClientTicket* const ticket = client_->ticket()) {
+    ticket->CheckAndRefresh(int64_t{2} * periodSec);
+  }
 
   GTrace* const trace = GT.load(std::memory_order_acquire);
   if (const debuglevel_s* const tool = trace ? trace->debugShm() : nullptr) {

@@ -25,7 +25,7 @@ class ClientTicket {
 
   // Gets a new ticket if this one ends within `marginSec`. A new ticket in the file, however it
   // came there, becomes the client's and that of all connections.
-  void CheckAndRefresh(int marginSec);
+  void CheckAndRefresh(int64_t marginSec);
 
  private:
   struct Distribution;
@@ -33,7 +33,7 @@ class ClientTicket {
   int GetTicket(TicketAndKey* ticket);
   bool HasValidUserTicket();
   int CheckAndGetTicket();
-  int CheckAndRenewTicket(int marginSec);
+  int CheckAndRenewTicket(int64_t marginSec);
   int GetTicketUsingToken();
   void DistributeTicket();
 
