@@ -1,7 +1,6 @@
 #include "fs/common/security.h"
 
 #include <pthread.h>
-#include <pwd.h>
 #include <string.h>
 #include <unistd.h>
 
@@ -12,10 +11,12 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "baseutils/src/cc/unix_users.h"
 #include "fs/common/cipher.h"
 #include "fs/common/cpuq.h"
 #include "fs/common/ossl_dyn.h"
 #include "fs/common/ticket_store.h"
+#include "fs/common/util.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
@@ -60,32 +61,9 @@ int GetAndUpdateIV(uint8_t* iv, uint32_t dataLen) {
 // ---- The process's user ----------------------------------------------------------------------
 
 std::string UserName(uid_t uid) {
-  std::vector<char> buf(1024);
-  passwd entry, *found = nullptr;
-  while (getpwuid_r(uid, &entry, buf.data(), buf.size(), &found) == ERANGE) {
-    buf.resize(buf.size() * 2);
-  }
-  return found ? found->pw_name : "";
-}
-
-// The effective group first.
-std::vector<gid_t> Groups() {
-  std::vector<gid_t> all;
-  int n = getgroups(0, nullptr);
-  while (n > 0) {
-    all.resize(static_cast<size_t>(n));
-    const int got = getgroups(n, all.data());
-    if (got >= 0) {
-      all.resize(static_cast<size_t>(got));
-      break;
-    }
-    n = errno == EINVAL ? getgroups(0, nullptr) : -1;  // there are more now
-    all.clear();
-  }
-  const gid_t effective = getegid();
-  std::erase(all, effective);
-  all.insert(all.begin(), effective);
-  return all;
+  UnixUser user;
+  FindUnixUser(uid, &user);
+  return user.name;
 }
 
 }  // namespace
@@ -116,7 +94,7 @@ Security::Security()
     : vexaClusterOptions_(MyClusterOptions()),
       uid_(getuid()),
       username_(UserName(uid_)),
-      gids_(Groups()),
+      gids_(GetProcessGroups()),
       keyStore_(new KeyStore),
       ticketAndKeyStore_(new TicketAndKeyStore) {
   std::string log;

@@ -48,6 +48,25 @@ int KeepOffStandardStreams(int fd) {
   return moved;
 }
 
+std::vector<uint32_t> GetProcessGroups() {
+  std::vector<uint32_t> all;
+  int n = getgroups(0, nullptr);
+  while (n > 0) {
+    all.resize(static_cast<size_t>(n));
+    const int got = getgroups(n, all.data());
+    if (got >= 0) {
+      all.resize(static_cast<size_t>(got));
+      break;
+    }
+    n = errno == EINVAL ? getgroups(0, nullptr) : -1;  // there are more now
+    all.clear();
+  }
+  const gid_t effective = getegid();
+  std::erase(all, effective);
+  all.insert(all.begin(), effective);
+  return all;
+}
+
 uint64_t GetProcessStartTime() {
   static constexpr char kFile[] = "/proc/self/stat";
   std::string stat;

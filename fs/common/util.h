@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <vector>
 
 namespace vexa::fs {
 
@@ -22,6 +23,9 @@ int ReadFileHead(const std::string& path, size_t max, std::string* content);
 // closed those and still print to them, which must not get into a connection. -1 with errno, also
 // for -1.
 int KeepOffStandardStreams(int fd);
+
+// The effective group first.
+std::vector<uint32_t> GetProcessGroups();
 
 // Clock ticks between boot and the start of this process, or 0: tells apart two processes that had
 // the same id.

@@ -27,6 +27,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
@@ -41,7 +42,9 @@ struct World {
     for (const char* name : {"zuve0", "zuve1", "zuve2"}) ports.push_back(cluster.Port(name));
   }
   clk::TestTime time;  // from the start: threads that begin to wait without it don't see it move
-  test::LocalCluster cluster;
+  // All processes of a user share the record of unreachable nodes, other tests as well.
+  const std::string name = "zuves" + std::to_string(getpid());
+  test::LocalCluster cluster{{"--name=" + name}};
   std::vector<uint16_t> ports;
 };
 
@@ -58,8 +61,8 @@ class ZuveClientTest : public testing::Test {
     for (uint32_t i = 0; i < count; ++i) {
       zuves.push_back({.ips = {IpAddr(0x7f000001)}, .port = world->ports[i], .node = i});
     }
-    auto client = std::make_unique<ZuveClient>(nullptr, "local", &mode_);
-    EXPECT_EQ(client->Init(std::move(zuves), ServerKey), 0);
+    auto client = std::make_unique<ZuveClient>(nullptr, world->name, &mode_);
+    EXPECT_EQ(client->Init(zuves, ServerKey), 0);
     return client;
   }
 
@@ -338,13 +341,6 @@ TEST_F(ZuveClientTest, ListChangesUnderTraffic) {
 
 class UnreachableZuvesTest : public testing::Test {
  protected:
-  void SetUp() override {
-    char name[] = "/tmp/vexa-zuves-XXXXXX";
-    dir_ = mkdtemp(name);
-    file_ = dir_ + "/record";
-  }
-  void TearDown() override { std::filesystem::remove_all(dir_); }
-
   static UnreachableZuves::Record Record(uint32_t ip, int additionalPorts = 0) {
     return {{{.ips = {IpAddr(ip), IpAddr(ip + 1)}, .port = 7222}}, additionalPorts};
   }
@@ -355,7 +351,7 @@ class UnreachableZuvesTest : public testing::Test {
   }
   void Write(const std::string& content) { std::ofstream(file_) << content; }
 
-  std::string dir_, file_;
+  const std::string dir_ = test::MakeTempDir(), file_ = dir_ + "/record";
 };
 
 TEST_F(UnreachableZuvesTest, Format) {

@@ -90,19 +90,8 @@ void CheckImpersonation(ClientIdentity* self) {
 std::shared_ptr<ClientIdentity> ProcessIdentity() {
   auto user = std::make_shared<Identity>();
   user->uid = getuid();
-  int count = getgroups(0, nullptr);
-  user->gids.resize(static_cast<size_t>(std::max(count, 0)));
-  count = getgroups(static_cast<int>(user->gids.size()), user->gids.data());
-  if (count < 0) TRACE(Client, ERROR, "Failed to get group information, error %d", errno);
-  user->gids.resize(static_cast<size_t>(std::max(count, 0)));
-  // The effective group comes first.
-  const auto effective = std::find(user->gids.begin(), user->gids.end(), getegid());
-  if (effective != user->gids.end()) {
-    std::swap(*effective, user->gids.front());
-  } else {
-    user->gids.insert(user->gids.begin(), getegid());
-  }
-  user->egid = getegid();
+  user->gids = GetProcessGroups();
+  user->egid = user->gids[0];
   user->userName = apiCommonGetUserName(user->uid);
 
   auto self = std::make_shared<ClientIdentity>();

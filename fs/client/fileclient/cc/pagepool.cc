@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/id_names.h"
+#include "fs/common/util.h"
 #include "fs/common/workerpool.h"
 #include "fs/rpc/rdmahelper.h"
 #include "fs/rpc/rpcbinding.h"
@@ -127,8 +128,7 @@ void SetMaxCachedPages(uint64_t count) { heapPages.SetMaxCached(count); }
 
 // The group that the platform's servers run as; 0 when it isn't known.
 static gid_t GetVexaGid() {
-  const char* const home = getenv("VEXA_HOME");
-  std::ifstream conf(std::string(home ? home : "/opt/vexa") + "/conf/daemon.conf");
+  std::ifstream conf(VexaHome() + "/conf/daemon.conf");
   for (std::string line; std::getline(conf, line);) {
     constexpr std::string_view kKey = "vexa.daemon.group=";
     if (!line.starts_with(kKey)) continue;

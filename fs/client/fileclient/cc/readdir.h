@@ -27,8 +27,7 @@ class ReaddirOp : public FileServerOp {
   bool lite = false;  // the server may leave out what costs it time
   bool showHidden = false;
   bool dots = true;  // with "." and ".."
-  bool append =
-      false;  // keep the entries of former pages. Faster, but keeps the reply's memory too
+  bool append = false;  // keeps the entries of former pages, and the reply's memory
 
   std::vector<VexClntFileAttr> entries;
   bool eod = false;  // the directory ends here

@@ -2,22 +2,19 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/idleflusher.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/open.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 
 namespace vexa::fs {
 namespace {
-
-bool IsSnapCid(uint32_t cid) {
-  const VexaClusterDefaults& defaults = VexaClusterDefaults::default_instance();
-  return cid > defaults.snapcontainermin() && cid <= defaults.snapcontainermax();
-}
 
 int FillRequest(VexClient& client, const Fid& fid, SetattrRequest* request) {
   fid.CopyTo(request->mutable_node());
@@ -37,7 +34,9 @@ bool ShouldCheckAtime(Inode* inode, int64_t nowMs) {
   constexpr int64_t kOnceInMs = 3600'000;
   int64_t last = inode->lastAtimeCheckMs.load(std::memory_order_relaxed);
   if (nowMs - last <= kOnceInMs) return false;
-  if (IsSnapCid(inode->primaryFid().cid) || !inode->fattr().atimeUpdateNeeded) return false;
+  if (!inode->fattr().atimeUpdateNeeded || CidCache::isSnapShot(inode->primaryFid().cid)) {
+    return false;
+  }
   return inode->lastAtimeCheckMs.compare_exchange_strong(last, nowMs, std::memory_order_relaxed);
 }
 
@@ -95,7 +94,7 @@ void SetAtime(VexClient& client, Inode* inode) {
   VexClntFileAttr attr;
   const int err = GetAttr(client, fid, &attr);
   if (err && err != ESTALE) {
-    TRACE(Client, ERROR, "getattr failed: rpc error %s(%d) for file %u.%u.%u", strerror(err), err,
+    TRACE(Client, ERROR, "getattr failed: rpc error %s(%d) for file %u.%u.%u", STRERROR(err), err,
           fid.cid, fid.cinum, fid.uniq);
   }
   if (err || !attr.atimeUpdateNeeded) return;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <random>
 #include <sstream>
 
@@ -16,6 +15,7 @@
 #include "fs/client/fileclient/cc/unreachable_zuves.h"
 #include "fs/client/fileclient/cc/zuve_client.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/clustermetrics.pb.h"
@@ -141,7 +141,7 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
           clusterName_.c_str());
     return false;
   }
-  std::vector<Slot> found = Bind(ZuveAddressesOf(*cluster, additionalNumIpPorts_));
+  std::vector<Slot> found = Bind(WithNextPorts(ZuveAddressesOf(*cluster), additionalNumIpPorts_));
   uint32_t firstNode = 0;
   {
     MutexLock lock(zuveMtx_);
@@ -163,7 +163,7 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
                                                        .reply = &reply});
     if (err) {
       TRACE(Cidcache, ERROR, "Failed to reach new ZUVE %s, error %s(%d)",
-            zuve.binding->GetPeerSockAddr().c_str(), strerrordesc_np(err), err);
+            zuve.binding->GetPeerSockAddr().c_str(), STRERROR(err), err);
       dead = &zuve;
       continue;
     }

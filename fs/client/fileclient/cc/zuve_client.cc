@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <random>
 
 #include "fs/client/fileclient/cc/api_support/options.h"
@@ -10,6 +9,7 @@
 #include "fs/client/fileclient/cc/hoststats.h"
 #include "fs/client/fileclient/cc/unreachable_zuves.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -32,19 +32,12 @@ bool ZuveClient::IsKvStoreClient() const { return client_ && client_->options().
 
 // ---- The list of nodes
 
-int ZuveClient::Init(std::vector<ZuveAddress> zuves, ServerKeyType key) {
+int ZuveClient::Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key) {
   key_ = key;
   const UnreachableZuves::Record formerly = unreachable_->Read();
   additionalNumIpPorts_ = formerly.additionalPorts;
 
-  std::vector<ZuveAddress> ports;
-  for (const ZuveAddress& zuve : zuves) {
-    if (zuve.ips.empty()) continue;
-    for (int i = 0; i <= additionalNumIpPorts_ && zuve.port + i <= UINT16_MAX; ++i) {
-      ports.push_back(zuve);
-      ports.back().port = static_cast<uint16_t>(zuve.port + i);
-    }
-  }
+  std::vector<ZuveAddress> ports = WithNextPorts(zuves, additionalNumIpPorts_);
   if (ports.empty()) {
     TRACE(Cidcache, ERROR, "Cluster's ZUVE ip/port not provided, error EAGAIN");
     return EAGAIN;
@@ -167,8 +160,7 @@ ZuveVerdict ZuveClient::Judge(const ZuveRequest& request, RpcBinding* zuve, int 
           status);
   } else {
     TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
-          request.procId, verdict.error, strerrordesc_np(verdict.error), peer.c_str(),
-          tries->count);
+          request.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries->count);
   }
   return verdict;
 }

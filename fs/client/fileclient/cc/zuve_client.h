@@ -67,9 +67,11 @@ struct ZuveAddress {
   uint32_t node = 0;      // the same for all ports of a machine: they fail together
   bool reachable = true;  // for the ZUVE that gave the list
 };
-// The servers of a cluster as the cluster list names them. With `additionalPorts`, each also
-// listens on so many ports after its own.
-std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster, int additionalPorts = 0);
+// The servers of a cluster as the cluster list names them.
+std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster);
+// The same servers, each also with so many ports after its own. Those without addresses are left
+// out.
+std::vector<ZuveAddress> WithNextPorts(const std::vector<ZuveAddress>& zuves, int additionalPorts);
 // The servers that a ZUVE lists, the reachable ones first. `clientClass` as of ClientClass in
 // server_address.h.
 std::vector<ZuveAddress> ZuveAddressesOf(const zuve::ContainerRootLookupResponse& reply,
@@ -104,7 +106,7 @@ class ZuveClient {
 
   // Once, before other threads come. Takes the nodes that were unreachable last time, in this or
   // another process, to the end of the list. EAGAIN without any address.
-  int Init(std::vector<ZuveAddress> zuves, ServerKeyType key);
+  int Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key);
 
   // Sends the request and waits. Returns 0, the reply's status, or EAGAIN when no ZUVE could be
   // reached. On a hard mount it waits until one answers; ticket errors end it at once.

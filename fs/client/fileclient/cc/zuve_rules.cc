@@ -78,18 +78,25 @@ ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const Zuv
 
 // ---- Lists of nodes
 
-std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster, int additionalPorts) {
+std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster) {
   std::vector<ZuveAddress> zuves;
   uint32_t node = 0;
   for (const ZUVEHost& host : cluster.hosts) {
-    if (host.ips.empty()) continue;
-    for (int i = 0; i <= additionalPorts && host.port + i <= UINT16_MAX; ++i) {
-      zuves.push_back(
-          {.ips = host.ips, .port = static_cast<uint16_t>(host.port + i), .node = node});
-    }
-    ++node;
+    zuves.push_back({.ips = host.ips, .port = host.port, .node = node++});
   }
   return zuves;
+}
+
+std::vector<ZuveAddress> WithNextPorts(const std::vector<ZuveAddress>& zuves, int additionalPorts) {
+  std::vector<ZuveAddress> all;
+  for (const ZuveAddress& zuve : zuves) {
+    if (zuve.ips.empty()) continue;
+    for (int port = zuve.port; port <= std::min(zuve.port + additionalPorts, UINT16_MAX); ++port) {
+      all.push_back(zuve);
+      all.back().port = static_cast<uint16_t>(port);
+    }
+  }
+  return all;
 }
 
 namespace {

@@ -195,13 +195,7 @@ int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
 int parseOptions(VexClientInitParams* params, const char* coreSitePath) {
   if (ReadCoreSite(params, coreSitePath) != 0) return -1;
   if (const char* levels = getenv("VEXA_CLIENT_DEBUG_LEVEL")) params->allTrace = levels;
-  if (hdfsNumWriterThreads == 0) {
-    hdfsNumWriterThreads = params->numWriters > 0 ? params->numWriters
-                           : params->overriddenDefaultNumberOfThreads > 0
-                               ? params->overriddenDefaultNumberOfThreads
-                           : params->aggregateWrites ? 8
-                                                     : 64;
-  }
+  if (hdfsNumWriterThreads == 0) hdfsNumWriterThreads = params->WriterThreads();
   params->numWriters = hdfsNumWriterThreads;
   return 0;
 }

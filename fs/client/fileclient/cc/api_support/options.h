@@ -163,6 +163,11 @@ struct VexClientInitParams {
   void OverrideDefaultNumberOfThreads(int n) {
     if (n >= 0) overriddenDefaultNumberOfThreads = n;
   }
+  int WriterThreads() const {
+    if (numWriters > 0) return numWriters;
+    if (overriddenDefaultNumberOfThreads > 0) return overriddenDefaultNumberOfThreads;
+    return aggregateWrites ? 8 : 64;
+  }
 };
 
 struct CoreSiteSettings {

@@ -30,6 +30,7 @@
 #include "fs/common/gtrace.h"
 #include "fs/common/modules.h"
 #include "fs/common/stats.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/rpc/rpcthr.h"
 
@@ -83,7 +84,7 @@ int StartRpc(const InitArgs& args, const VexClientInitParams& params) {
     clk::SleepMs(1000);
   }
   if (result < 0) {
-    fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", strerror(-result), -result);
+    fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", STRERROR(-result), -result);
     return -result;
   }
   if (RpcThr::GetLocalIpAddresses(&g_clientIp, 1) > 0) {
@@ -156,19 +157,14 @@ int StartFileData(const VexClientInitParams& params) {
     const ShmemSizes sizes = getEnvShMemVariables(params.memPoolSize);
     const int err = shmem.Init(sizes.pages, sizes.readAheadPages, sizes.largePoolPages);
     if (err) {
-      fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.pages, strerror(err),
+      fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.pages, STRERROR(err),
               err);
       return err;
     }
     if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
     haveShmem = true;
   }
-  const int writers = params.numWriters ? params.numWriters
-                      : params.overriddenDefaultNumberOfThreads
-                          ? params.overriddenDefaultNumberOfThreads
-                      : params.aggregateWrites ? 8
-                                               : 64;
-  g_WriteQueue.Init(writers);
+  g_WriteQueue.Init(params.WriterThreads());
   return 0;
 }
 
@@ -199,52 +195,55 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   return 0;
 }
 
-}  // namespace
-
-int init(const InitArgs& given) {
+template <typename StartFn>
+int StartOnce(StartFn start) {
   if (started.load(std::memory_order_acquire)) return IsForkedCopy() ? ESTALE : 0;
   MachineUsersOnly noClientYet;
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;
-
-  if (const int err = InitGT(nullptr, given.logFile, 64)) return err;
-  if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) return ENOENT;
-  SetClusterConfFile(given.clusterConfFile);
-  ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
-
-  InitArgs args = given;
-  const int64_t rpcThreads = EnvNumber("VEXA_CLIENT_NUM_RPC_THREADS");
-  if (rpcThreads > 0) args.numRpcThreads = static_cast<int>(std::min<int64_t>(rpcThreads, 1024));
-  if (args.numListenThreads == 0 && EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) {
-    args.numListenThreads = 1;
-  }
-  if (const int err = Start(args, *clientInitParams)) return err;
-
-  const std::string& workingDir = CoreSite().workingDir;
-  if (!workingDir.empty()) {
-    setWorkingDirectory(workingDir);
-  } else if (getWorkingDirectory().empty()) {
-    setWorkingDirectory("/user/$USERNAME");
-  }
-  ClientRegistry::Get().StartCleaner(CoreSite().staleClientCleanInt);
+  if (const int err = start()) return err;
   AskClusterForUsers(&AskDefaultCluster);
   started.store(true, std::memory_order_release);
   return 0;
 }
 
-int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
-  if (started.load(std::memory_order_acquire)) return IsForkedCopy() ? ESTALE : 0;
-  MachineUsersOnly noClientYet;
-  MutexLock lock(clientInitMutex);
-  if (started.load(std::memory_order_relaxed)) return 0;
+}  // namespace
 
-  if (const int err = InitGT(nullptr, nullptr, 64)) return err;
-  if (&params != clientInitParams) *clientInitParams = params;
-  ccp = new FCClusterConfParser(nullptr, false, nullptr);
-  if (const int err = Start({.numRpcThreads = numRpcThreads}, params)) return err;
-  AskClusterForUsers(&AskDefaultCluster);
-  started.store(true, std::memory_order_release);
-  return 0;
+int init(const InitArgs& given) {
+  return StartOnce([&] {
+    if (const int err = InitGT(nullptr, given.logFile, 64)) return err;
+    if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) {
+      return ENOENT;
+    }
+    SetClusterConfFile(given.clusterConfFile);
+    ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
+
+    InitArgs args = given;
+    const int64_t rpcThreads = EnvNumber("VEXA_CLIENT_NUM_RPC_THREADS");
+    if (rpcThreads > 0) args.numRpcThreads = static_cast<int>(std::min<int64_t>(rpcThreads, 1024));
+    if (args.numListenThreads == 0 && EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) {
+      args.numListenThreads = 1;
+    }
+    if (const int err = Start(args, *clientInitParams)) return err;
+
+    const std::string& workingDir = CoreSite().workingDir;
+    if (!workingDir.empty()) {
+      setWorkingDirectory(workingDir);
+    } else if (getWorkingDirectory().empty()) {
+      setWorkingDirectory("/user/$USERNAME");
+    }
+    ClientRegistry::Get().StartCleaner(CoreSite().staleClientCleanInt);
+    return 0;
+  });
+}
+
+int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
+  return StartOnce([&] {
+    if (const int err = InitGT(nullptr, nullptr, 64)) return err;
+    if (&params != clientInitParams) *clientInitParams = params;
+    ccp = new FCClusterConfParser(nullptr, false, nullptr);
+    return Start({.numRpcThreads = numRpcThreads}, params);
+  });
 }
 
 bool IsForkedCopy() { return isForkedCopy.load(std::memory_order_relaxed); }
