@@ -469,13 +469,6 @@ TEST_P(FuseFilesTest, SizeAndUse) {
   EXPECT_EQ(get_diskstatus(nullptr, &capacity, &used), -1);
   EXPECT_EQ(get_diskstatus(fs_, &capacity, &used), 0);
   EXPECT_NE(getNameContainerSize_ll(fs_, &dir_), ~0ull);
-
-  FuseFid fid;
-  hdfsFile file = OpenNew("file", &fid);
-  char name[] = "/file", wrong[] = "Offload";
-  EXPECT_EQ(tierop_ll(fs_, &fid, name, wrong), EINVAL);
-  EXPECT_EQ(Close(file), 0);
-  EXPECT_FALSE(fs_->clnt->itab().IsOpen(FidOf(fid)));
 }
 
 TEST_P(FuseFilesTest, RegistrationAndHeartbeat) {

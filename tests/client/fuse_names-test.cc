@@ -422,9 +422,13 @@ TEST_P(FuseNamesTest, NewNames) {
                                             std::to_string(id.cinum) + '.' +
                                             std::to_string(id.uniq));
 
-  FuseFid file = FuseFidOf(MakeFile("file")->primaryFid());
+  InodePlus open(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+  ASSERT_EQ(open.write("text", 4), 4);  // no server has it yet
+  FuseFid file = FuseFidOf(open.inode()->primaryFid());
   EXPECT_OUTCOME(CALL(link, &file, &dir_, "file2", &attr), 0, 0);
   EXPECT_EQ(attr.stbuf.st_nlink, 2u);
+  EXPECT_EQ(attr.stbuf.st_size, 4);
+  EXPECT_EQ(open.closeFile(true), 0);
   EXPECT_OUTCOME(CALL(link, &file, &dir_, "file2", nullptr), isAsync() ? EEXIST : -1, EEXIST);
   FuseFid elsewhere = {dir_.cid + 1, dir_.cinum, dir_.uniq};
   EXPECT_OUTCOME(CALL(link, &file, &elsewhere, "file3", nullptr), isAsync() ? EXDEV : -1, EXDEV);
@@ -543,6 +547,28 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
       }
     }
   }
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
+// Hidden names lie in a directory where users can only remove their own files.
+TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
+  g_clientSettings.usePhantomFilesDir = true;
+  cluster_->Order("user joe 1005 1005");
+  FuseFileAttr attr = {};
+  attr.stbuf.st_mode = 0777;
+  ASSERT_EQ(setattr_ll(fs_, &dir_, ModeBit, &attr, 0, nullptr, false), 0);
+  auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+  ASSERT_EQ(fusePopulateUserInfo(fs_, 1005, 1005, 0), 0);
+  EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
+  ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
+  FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid)), phantom = {};
+  ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &phantom, nullptr), 0);
+  EXPECT_EQ(Names(phantom).size(), 1u);
+  EXPECT_EQ(stream->closeFile(true), 0);
+  stream.reset();
+  client().itab().WaitForUnlinks();
+  EXPECT_TRUE(Names(phantom).empty());
   g_clientSettings.usePhantomFilesDir = false;
 }
 

@@ -13,7 +13,12 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/fuse_common.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/libhdfs/fuse_mount.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/tierops.h"
 #include "fs/client/fileclient/cc/volumes.h"
 #include "fs/common/clock.h"
@@ -291,6 +296,55 @@ TEST_F(GatewayTest, TierOperations) {
   cluster_->Start("gw0");
 }
 
+TEST_F(GatewayTest, CommandsOfAMount) {
+  hdfs_internal fs = {.clnt = client_, .type = FUSE};
+  FuseFid fid = FuseFidOf(file_);
+  const struct {
+    const char* command;
+    FileTransferStatus state;  // what the gateway answers; 0: as it likes
+    int expected;
+    FidTransferOp op;
+  } cases[] = {
+      {"offload", {}, 0, OFFLOAD},
+      {"recall", {}, 0, RECALL},
+      {"tierjobabort", {}, ENOENT, ABORT},
+      {"tierjobstatus", {}, ENOENT, STATUS},
+      {"offload", FILE_QUEUED, EEXIST, OFFLOAD},
+      {"tierjobstatus", FILE_TRANSFER_IN_PROGRESS, EEXIST, STATUS},
+      {"tierjobabort", FILE_ABORT_IN_PROGRESS, EIO, ABORT},
+      {"offload", sorngateway::FILE_EMPTY, 0, OFFLOAD},
+      {"recall", FILE_PERMISSION_DENIED, EPERM, RECALL},
+  };
+  std::string path = path_ + "/file";
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.command) + " " + std::to_string(c.state));
+    cluster_->Log();
+    FileTransferResponse instead;
+    if (c.state) instead.set_transferstatus(c.state);
+    const int fault =
+        cluster_->Inject({.program = kGateway, .merge = instead.SerializeAsString()});
+    std::string command = c.command;
+    EXPECT_EQ(tierop_ll(&fs, &fid, path.data(), command.data()), c.expected);
+    const auto sent = cluster_->Requests(kGateway, FileTransferProc);
+    ASSERT_EQ(sent.size(), 1u);
+    const auto request = sent[0].As<FileTransferRequest>();
+    EXPECT_EQ(request.opcode(), c.op);
+    EXPECT_EQ(request.filepath(), path);
+    EXPECT_EQ(Fid(request.primaryfid()), file_);
+    EXPECT_FALSE(request.isblockingreq());
+    cluster_->Heal(fault);
+  }
+
+  cluster_->Log();
+  std::string command = "Offload";
+  EXPECT_EQ(tierop_ll(&fs, &fid, path.data(), command.data()), EINVAL);
+  command = "offload";
+  ++fid.uniq;
+  EXPECT_EQ(tierop_ll(&fs, &fid, path.data(), command.data()), ESTALE);
+  EXPECT_EQ(Sent(), 0u);
+  EXPECT_EQ(client_->itab().NumInodes(), 0u);
+}
+
 // Each operation has its own volume, job and patience.
 TEST_F(GatewayTest, TwoVolumesAtOnce) {
   cluster_->Order("volume tiered 1");
@@ -307,12 +361,18 @@ TEST_F(GatewayTest, TwoVolumesAtOnce) {
   cluster_->Inject(
       {.program = kGateway, .every = 2, .times = 30, .merge = queued.SerializeAsString()});
   std::vector<std::thread> threads;
-  for (const char* name : {"/file", "/tiered/file"}) {
-    threads.emplace_back([this, name] {
+  for (const bool isTiered : {false, true}) {
+    threads.emplace_back([this, path = path_ + (isTiered ? "/tiered/file" : "/file"),
+                          fid = FuseFidOf(files[isTiered])]() mutable {
+      hdfs_internal fs = {.clnt = client_, .type = FUSE};
+      char command[] = "offload";
       for (int i = 0; i < 10; ++i) {
         const TierOpResult result =
-            TierOp(*client_, {.path = path_ + name, .op = zuve::FILE_OFFLOAD, .blocking = true});
+            TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD, .blocking = true});
         EXPECT_EQ(result.status, zuve::FTOS_SUCCESS) << result.message;
+        const int err = tierop_async_ll(&fs, &fid, path.data(), command, nullptr, nullptr, nullptr,
+                                        nullptr);
+        EXPECT_TRUE(err == 0 || err == EEXIST) << err;
       }
     });
   }

@@ -247,29 +247,32 @@ TEST(InodeTabTest, LastReleaseUnlinksTheHiddenName) {
   std::vector<std::string> unlinked;
   InodeTab tab(nullptr, [&](const HiddenFile& file) { unlinked.push_back(file.name); });
   const Fid fid(1, 2, 3), dir(1, 16, 2);
-  EXPECT_FALSE(tab.SetHiddenName(fid, dir, "nobody has it open", nullptr));
+  tab.SetHiddenName({fid, dir, "nobody has it open", nullptr});
+  EXPECT_EQ(unlinked.size(), 1u);
 
   InodeRef first = tab.CreateOrUpdate(fid, Attrs(1)), second = first;
-  EXPECT_TRUE(tab.SetHiddenName(fid, dir, ".fuse1", nullptr));
-  EXPECT_FALSE(tab.SetHiddenName(fid, dir, "its other name", nullptr));
-  EXPECT_TRUE(tab.SetHiddenName(fid, dir, ".fuse1", nullptr));  // "1" of another directory
+  tab.SetHiddenName({fid, dir, ".fuse1", nullptr});
+  tab.SetHiddenName({fid, dir, "its other name", nullptr});
+  EXPECT_EQ(unlinked.size(), 2u);
+  tab.SetHiddenName({fid, dir, ".fuse1", nullptr});  // "1" of another directory
   EXPECT_TRUE(tab.IsMarkedForDelete(fid));
   tab.Update(fid, Attrs(5));  // replies know nothing of the hidden name, and don't disturb it
   tab.Invalidate(fid, true);
   first.reset();
-  EXPECT_TRUE(unlinked.empty());
+  EXPECT_EQ(unlinked.size(), 2u);
   second.reset();
-  EXPECT_EQ(unlinked, std::vector<std::string>{".fuse1"});
+  EXPECT_EQ(unlinked,
+            (std::vector<std::string>{"nobody has it open", "its other name", ".fuse1"}));
 
   // Marked alone, or removed by another client: nothing to unlink here.
   first = tab.CreateOrUpdate(fid, Attrs(1));
   EXPECT_FALSE(tab.IsMarkedForDelete(fid));
   tab.MarkDelete(fid);
   first = tab.CreateOrUpdate(Fid(1, 3, 3), Attrs(1));
-  tab.SetHiddenName(Fid(1, 3, 3), dir, ".fuse2", nullptr);
+  tab.SetHiddenName({Fid(1, 3, 3), dir, ".fuse2", nullptr});
   first->primary = false;
   first.reset();
-  EXPECT_EQ(unlinked.size(), 1u);
+  EXPECT_EQ(unlinked.size(), 3u);
 }
 
 TEST(InodeTabTest, SchedulerThreadsDoNotWaitForTheUnlink) {
@@ -282,7 +285,7 @@ TEST(InodeTabTest, SchedulerThreadsDoNotWaitForTheUnlink) {
   std::thread([&] {
     ASSERT_TRUE(GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS));
     InodeRef inode = tab.CreateOrUpdate(Fid(1, 2, 3), Attrs(1));
-    tab.SetHiddenName(Fid(1, 2, 3), Fid(1, 16, 2), "hidden", nullptr);
+    tab.SetHiddenName({Fid(1, 2, 3), Fid(1, 16, 2), "hidden", nullptr});
     inode.reset();
     released = true;
   }).join();
@@ -304,11 +307,10 @@ TEST(InodeTabTest, RemovedFilesGoExactlyOnceWhenNobodyHasThem) {
     std::atomic<int> unlinks[kRounds] = {};
   };
   const auto files = std::make_unique<File[]>(kFiles);
-  const auto unlink = [&](const Fid& fid) {
-    EXPECT_EQ(files[fid.cinum].users[fid.uniq], 0);
-    ++files[fid.cinum].unlinks[fid.uniq];
-  };
-  InodeTab tab(nullptr, [&](const HiddenFile& file) { unlink(file.fid); });
+  InodeTab tab(nullptr, [&](const HiddenFile& file) {
+    EXPECT_EQ(files[file.fid.cinum].users[file.fid.uniq], 0);
+    ++files[file.fid.cinum].unlinks[file.fid.uniq];
+  });
 
   // A reference that the model counts.
   struct User {
@@ -367,7 +369,7 @@ TEST(InodeTabTest, RemovedFilesGoExactlyOnceWhenNobodyHasThem) {
         case 7:
           if (uint32_t current = uniq; files[f].uniq.compare_exchange_strong(current, uniq + 1)) {
             ++removed;
-            if (!tab.SetHiddenName(fid, Fid(1, 16, 2), "hidden", nullptr)) unlink(fid);
+            tab.SetHiddenName({fid, Fid(1, 16, 2), "hidden", nullptr});
           }
       }
     }

@@ -167,17 +167,22 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
 
 // ---- Removed files ---------------------------------------------------------------------------
 
-bool InodeTab::SetHiddenName(const Fid& fid, const Fid& dir, std::string name, IdentityRef user) {
-  Shard& shard = ShardOf(fid);
-  MutexLock lock(shard.mutex);
-  std::unique_ptr<Inode>* const found = shard.Find(fid);
-  if (!found) return false;
-  Inode& inode = **found;
-  if (inode.ref_.load(std::memory_order_relaxed) == 0) return false;
-  if (inode.hidden_) return inode.hidden_->dir == dir && inode.hidden_->name == name;
-  inode.removed_ = true;
-  inode.hidden_.reset(new HiddenFile{fid, dir, std::move(name), std::move(user)});
-  return true;
+void InodeTab::SetHiddenName(HiddenFile file) {
+  {
+    Shard& shard = ShardOf(file.fid);
+    MutexLock lock(shard.mutex);
+    std::unique_ptr<Inode>* const found = shard.Find(file.fid);
+    Inode* const inode = found ? found->get() : nullptr;
+    if (inode && inode->ref_.load(std::memory_order_relaxed) != 0) {
+      if (!inode->hidden_) {
+        inode->removed_ = true;
+        inode->hidden_ = std::make_unique<HiddenFile>(std::move(file));
+        return;
+      }
+      if (inode->hidden_->dir == file.dir && inode->hidden_->name == file.name) return;
+    }
+  }
+  Unlink(std::move(file));
 }
 
 void InodeTab::MarkDelete(const Fid& fid) {

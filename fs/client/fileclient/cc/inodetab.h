@@ -68,9 +68,9 @@ class InodeTab {
   // ---- Files that are removed while they are open
 
   // A file that is open is renamed to a hidden name rather than unlinked. Once that is done, this
-  // leaves the name to the last release. False when there is no user any more, or when the file
-  // has another hidden name already (it had two names): the caller unlinks this one then.
-  bool SetHiddenName(const Fid& fid, const Fid& dir, std::string name, IdentityRef user);
+  // leaves the name to the last release. It goes at once when there is no user any more, or when
+  // the file has another hidden name already (it had two names).
+  void SetHiddenName(HiddenFile file);
   // The name went in another way: a directory's, or one that another client removed.
   void MarkDelete(const Fid& fid);
   bool IsMarkedForDelete(const Fid& fid);

@@ -141,12 +141,18 @@ int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, co
   return hide.Wait(client);
 }
 
-void UnlinkHidden(VexClient& client, const HiddenFile& file) {
-  const ActAs user(file.user);
+static int UnlinkHiddenAs(VexClient& client, const HiddenFile& file, const IdentityRef& who) {
+  const ActAs user(who);
+  const LookupOptions options = {.startFid = &file.dir, .resolveLast = false, .skipCache = true};
   WalkResult found;
-  int err = LookupFid(client, file.name,
-                      {.startFid = &file.dir, .resolveLast = false, .skipCache = true}, &found);
-  if (err == 0) err = found.fid == file.fid ? Unlink(client, file.dir, file.name) : ENOENT;
+  if (const int err = LookupFid(client, file.name, options, &found)) return err;
+  return found.fid == file.fid ? Unlink(client, file.dir, file.name) : ENOENT;
+}
+
+void UnlinkHidden(VexClient& client, const HiddenFile& file) {
+  int err = UnlinkHiddenAs(client, file, file.user);
+  // Where hidden names lie, users can only remove their own files.
+  if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);
   if (err) {
     TRACE(Client, ERROR, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",
           file.name.c_str(), STRERROR(err), err, file.fid.cid, file.fid.cinum, file.fid.uniq);

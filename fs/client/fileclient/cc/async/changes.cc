@@ -113,15 +113,9 @@ void MakeHiddenWA::Hidden(int err) {
           parent.cid, parent.cinum, parent.uniq, err);
     return Complete(err);
   }
-  if (client().itab().SetHiddenName(child, rename_.dstParent, rename_.dstName, user())) {
-    return Complete(0);
-  }
-  unlink_.parent = rename_.dstParent;
-  unlink_.name = rename_.dstName;
-  Do<&MakeHiddenWA::Unlinked>(&unlink_);
+  client().itab().SetHiddenName({child, rename_.dstParent, rename_.dstName, user()});
+  Complete(0);
 }
-
-void MakeHiddenWA::Unlinked(int err) { Complete(err); }
 
 // ---- Trees
 

@@ -65,12 +65,10 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
   void Renamed(int err);
   void FoundHidden(int err);
   void Hidden(int err);
-  void Unlinked(int err);
 
   GetPhantomFilesDirFidWA phantomDir_;
   RenameOp rename_;
   LookupFidWA lookup_;
-  RemoveOp unlink_;
 };
 
 // A directory with all that is in it: see Rmdirs in remove.h.

@@ -90,7 +90,7 @@ struct LinkCall : FuseTwin<LinkCall> {
   }
   void Run(int) { Do<&LinkCall::Made>(&op); }
   void Made(int err) {
-    if (!err && attr) err = fuseConvertToFuseFileAttrs(&op.attr, attr);
+    if (!err && attr) err = TellWithOpenSize(client(), &op.attr, attr);
     Finish(err);
   }
 };
@@ -194,7 +194,7 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
     Tell(err, &present.attr);
   }
   void Tell(int err, VexClntFileAttr* attr) {
-    Finish(err || !after ? err : fuseConvertToFuseFileAttrs(attr, after));
+    Finish(err || !after ? err : TellWithOpenSize(client(), attr, after));
   }
 };
 

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/xattrs.h"
 #include "fs/common/tracepoint.h"
@@ -146,6 +147,11 @@ std::string_view LastComponent(const char* path) {
 }
 
 }  // namespace
+
+int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr) {
+  client.itab().FileSizeFromCache(known->fid, &known->fileSize);
+  return fuseConvertToFuseFileAttrs(known, attr);
+}
 
 extern "C" {
 

@@ -100,6 +100,10 @@ class FuseCall : public AsyncOp<Self> {
 inline Fid FidOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 inline FuseFid FuseFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 
+// What a server said of a file, for the kernel. While the file is open, its size here counts what
+// is still on its way to the servers: the kernel would cut it to a smaller one.
+int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr);
+
 extern "C" {
 
 void convertToFidMsg(FidMsg* fidmsg, FuseFid fid);

@@ -18,12 +18,6 @@ namespace vexa::fs {
 
 namespace {
 
-// While a file is open, its size here counts what is still on its way to the servers.
-int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr) {
-  client.itab().FileSizeFromCache(known->fid, &known->fileSize);
-  return fuseConvertToFuseFileAttrs(known, attr);
-}
-
 int TellFound(VexClient& client, LookupFidWA* lookup, FuseFid* fid, FuseFileAttr* attr) {
   *fid = FuseFidOf(lookup->result.fid);
   lookup->result.attr.fid = lookup->result.fid;

@@ -94,7 +94,7 @@ struct CreateCall : FuseTwin<CreateCall> {
     if (err && (err != EEXIST || mustBeNew || !op.inode || !op.attr.isRegular())) {
       return Finish(err);
     }
-    if (attr) err = fuseConvertToFuseFileAttrs(&op.attr, attr);
+    if (attr) err = TellWithOpenSize(client(), &op.attr, attr);
     if (child && (!err || err == EEXIST)) {
       *child = FuseFidOf(op.inode ? op.inode->primaryFid() : op.attr.fid);
     }
