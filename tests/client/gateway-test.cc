@@ -289,7 +289,8 @@ TEST_F(GatewayTest, TierOperations) {
                     .merge = answer.SerializeAsString()});
   EXPECT_EQ(TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD}).status, zuve::NO_GATEWAY);
   cluster_->Inject({.program = kGateway, .body = std::string()});
-  EXPECT_EQ(TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD}).status, zuve::OP_FAIL);
+  EXPECT_EQ(TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD}).message,
+            "Error with file transfer (code : 22)\n");
   cluster_->Stop("gw0");
   EXPECT_EQ(TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD}).message,
             "Unable to determine gateway info.");
@@ -321,8 +322,7 @@ TEST_F(GatewayTest, CommandsOfAMount) {
     cluster_->Log();
     FileTransferResponse instead;
     if (c.state) instead.set_transferstatus(c.state);
-    const int fault =
-        cluster_->Inject({.program = kGateway, .merge = instead.SerializeAsString()});
+    const int fault = cluster_->Inject({.program = kGateway, .merge = instead.SerializeAsString()});
     std::string command = c.command;
     EXPECT_EQ(tierop_ll(&fs, &fid, path.data(), command.data()), c.expected);
     const auto sent = cluster_->Requests(kGateway, FileTransferProc);
@@ -370,8 +370,8 @@ TEST_F(GatewayTest, TwoVolumesAtOnce) {
         const TierOpResult result =
             TierOp(*client_, {.path = path, .op = zuve::FILE_OFFLOAD, .blocking = true});
         EXPECT_EQ(result.status, zuve::FTOS_SUCCESS) << result.message;
-        const int err = tierop_async_ll(&fs, &fid, path.data(), command, nullptr, nullptr, nullptr,
-                                        nullptr);
+        const int err =
+            tierop_async_ll(&fs, &fid, path.data(), command, nullptr, nullptr, nullptr, nullptr);
         EXPECT_TRUE(err == 0 || err == EEXIST) << err;
       }
     });

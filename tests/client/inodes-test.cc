@@ -13,7 +13,6 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
-#include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
 namespace {
@@ -247,22 +246,26 @@ TEST(InodeTabTest, LastReleaseUnlinksTheHiddenName) {
   std::vector<std::string> unlinked;
   InodeTab tab(nullptr, [&](const HiddenFile& file) { unlinked.push_back(file.name); });
   const Fid fid(1, 2, 3), dir(1, 16, 2);
+  const auto numUnlinked = [&] {
+    tab.WaitForUnlinks();
+    return unlinked.size();
+  };
   tab.SetHiddenName({fid, dir, "nobody has it open", nullptr});
-  EXPECT_EQ(unlinked.size(), 1u);
+  EXPECT_EQ(numUnlinked(), 1u);
 
   InodeRef first = tab.CreateOrUpdate(fid, Attrs(1)), second = first;
   tab.SetHiddenName({fid, dir, ".fuse1", nullptr});
   tab.SetHiddenName({fid, dir, "its other name", nullptr});
-  EXPECT_EQ(unlinked.size(), 2u);
+  EXPECT_EQ(numUnlinked(), 2u);
   tab.SetHiddenName({fid, dir, ".fuse1", nullptr});  // "1" of another directory
   EXPECT_TRUE(tab.IsMarkedForDelete(fid));
   tab.Update(fid, Attrs(5));  // replies know nothing of the hidden name, and don't disturb it
   tab.Invalidate(fid, true);
   first.reset();
-  EXPECT_EQ(unlinked.size(), 2u);
+  EXPECT_EQ(numUnlinked(), 2u);
   second.reset();
-  EXPECT_EQ(unlinked,
-            (std::vector<std::string>{"nobody has it open", "its other name", ".fuse1"}));
+  EXPECT_EQ(numUnlinked(), 3u);
+  EXPECT_EQ(unlinked, (std::vector<std::string>{"nobody has it open", "its other name", ".fuse1"}));
 
   // Marked alone, or removed by another client: nothing to unlink here.
   first = tab.CreateOrUpdate(fid, Attrs(1));
@@ -272,24 +275,19 @@ TEST(InodeTabTest, LastReleaseUnlinksTheHiddenName) {
   tab.SetHiddenName({Fid(1, 3, 3), dir, ".fuse2", nullptr});
   first->primary = false;
   first.reset();
-  EXPECT_EQ(unlinked.size(), 3u);
+  EXPECT_EQ(numUnlinked(), 3u);
 }
 
-TEST(InodeTabTest, SchedulerThreadsDoNotWaitForTheUnlink) {
-  std::atomic<bool> mayUnlink{false}, released{false};
+TEST(InodeTabTest, NobodyWaitsForTheUnlink) {
+  std::atomic<bool> mayUnlink{false};
   std::atomic<int> unlinked{0};
   InodeTab tab(nullptr, [&](const HiddenFile&) {
     while (!mayUnlink) std::this_thread::yield();
     ++unlinked;
   });
-  std::thread([&] {
-    ASSERT_TRUE(GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS));
-    InodeRef inode = tab.CreateOrUpdate(Fid(1, 2, 3), Attrs(1));
-    tab.SetHiddenName({Fid(1, 2, 3), Fid(1, 16, 2), "hidden", nullptr});
-    inode.reset();
-    released = true;
-  }).join();
-  EXPECT_TRUE(released);
+  InodeRef inode = tab.CreateOrUpdate(Fid(1, 2, 3), Attrs(1));
+  tab.SetHiddenName({Fid(1, 2, 3), Fid(1, 16, 2), "hidden", nullptr});
+  inode.reset();
   EXPECT_EQ(unlinked, 0);
   mayUnlink = true;
   tab.WaitForUnlinks();
@@ -378,6 +376,7 @@ TEST(InodeTabTest, RemovedFilesGoExactlyOnceWhenNobodyHasThem) {
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t) threads.emplace_back(run, t);
   for (std::thread& t : threads) t.join();
+  tab.WaitForUnlinks();
 
   EXPECT_GT(removed, kRounds / 20);
   for (int f = 0; f < kFiles; ++f) {

@@ -437,6 +437,7 @@ TEST_F(OperationsTest, RemovalStaysInTheTree) {
 
 TEST_F(OperationsTest, HiddenNames) {
   const auto names = [&] {
+    client_->itab().WaitForUnlinks();
     ReaddirOp list(dir_);
     EXPECT_EQ(ReaddirLite(*client_, &list, 0), 0);
     std::set<std::string> result;

@@ -196,6 +196,12 @@ TEST_P(MountTest, NamesAndOpenFiles) {
   close(target);
   ASSERT_EQ(rename(a.c_str(), b.c_str()), 0);
   EXPECT_EQ(stdfs::file_size(b), 3u);
+
+  // A second name doesn't hide what was just written.
+  ASSERT_EQ(pwrite(second, "text", 4, 3), 4);
+  ASSERT_EQ(link(b.c_str(), a.c_str()), 0);
+  EXPECT_EQ(Read(second, 100, 0), "newtext");
+  ASSERT_EQ(unlink(a.c_str()), 0);
   close(second);
 
   EXPECT_EQ(mkdir(Path("d").c_str(), 0755), 0);
@@ -342,6 +348,34 @@ class Model {
 TEST_P(MountTest, RandomChanges) {
   Model model(dir_, 1);
   for (int i = 0; i < 3000 && !HasFatalFailure(); ++i) model.Step();
+}
+
+// Who could open a file can read it, even if it is removed at that moment.
+TEST_P(MountTest, OpeningAndRemovingAtOnce) {
+  const std::string path = Path("file");
+  std::atomic<bool> ends = false;
+  std::atomic<int> reads = 0;
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 3; ++i) {
+    readers.emplace_back([&] {
+      while (!ends) {
+        const int fd = open(path.c_str(), O_RDONLY);
+        if (fd < 0) continue;
+        char text[5];
+        const ssize_t bytes = read(fd, text, sizeof text);
+        EXPECT_TRUE(bytes == 0 || bytes == 4) << strerror(errno);
+        reads += bytes == 4;
+        close(fd);
+      }
+    });
+  }
+  for (int i = 0; i < 300; ++i) {
+    std::ofstream(path) << "text";
+    EXPECT_EQ(unlink(path.c_str()), 0);
+  }
+  ends = true;
+  for (std::thread& reader : readers) reader.join();
+  EXPECT_GT(reads, 10);
 }
 
 // Whoever waits for a server goes on when it is back.

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "fs/common/clock.h"
-#include "fs/common/cpuq.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 
@@ -195,6 +194,13 @@ void InodeTab::MarkDelete(const Fid& fid) {
   if ((*found)->ref_.load(std::memory_order_relaxed) == 0) gone = shard.Remove(found->get());
 }
 
+bool InodeTab::MustHide(const Fid& fid) {
+  Shard& shard = ShardOf(fid);
+  MutexLock lock(shard.mutex);
+  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  return found && (*found)->streams.load(std::memory_order_relaxed) != 0 && !(*found)->removed_;
+}
+
 bool InodeTab::IsMarkedForDelete(const Fid& fid) {
   Shard& shard = ShardOf(fid);
   MutexLock lock(shard.mutex);
@@ -203,10 +209,6 @@ bool InodeTab::IsMarkedForDelete(const Fid& fid) {
 }
 
 void InodeTab::Unlink(HiddenFile file) {
-  if (MyCpuQid() == 0) {  // the thread serves no scheduler queue
-    unlinkHidden_(file);
-    return;
-  }
   {
     MutexLock lock(unlinkMtx_);
     ++numUnlinks_;

@@ -27,8 +27,8 @@ struct HiddenFile {
 //
 // A file has one inode, for as long as somebody holds a reference; those of tables and stripelets
 // stay afterwards, until there are too many. Written data on its way to the servers holds
-// references, so the last release comes after it. For a removed file, that release unlinks the
-// hidden name: on the releasing thread if it may wait, else on a worker.
+// references, so the last release comes after it. For a removed file, the hidden name is unlinked
+// then, on a worker.
 class InodeTab {
  public:
   // Unlinks the hidden name, as the user who removed the file, and only if it still leads there.
@@ -67,7 +67,10 @@ class InodeTab {
 
   // ---- Files that are removed while they are open
 
-  // A file that is open is renamed to a hidden name rather than unlinked. Once that is done, this
+  // Whether the file would be lost to those who have it open. One that had several names may live
+  // on under a hidden one already: the others can go.
+  bool MustHide(const Fid& fid);
+  // Such a file is renamed to a hidden name rather than unlinked. Once that is done, this
   // leaves the name to the last release. It goes at once when there is no user any more, or when
   // the file has another hidden name already (it had two names).
   void SetHiddenName(HiddenFile file);

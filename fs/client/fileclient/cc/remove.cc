@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/async/changes.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/file_turn.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/lru_caches.h"
 #include "fs/client/fileclient/cc/name_caches.h"
@@ -150,6 +151,10 @@ static int UnlinkHiddenAs(VexClient& client, const HiddenFile& file, const Ident
 }
 
 void UnlinkHidden(VexClient& client, const HiddenFile& file) {
+  FileTurn turn;
+  turn.Begin(file.fid, FileTurn::kRemove, true);
+  // Somebody was just opening it.
+  if (client.itab().MustHide(file.fid)) return client.itab().SetHiddenName(file);
   int err = UnlinkHiddenAs(client, file, file.user);
   // Where hidden names lie, users can only remove their own files.
   if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);

@@ -67,8 +67,8 @@ constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
 std::string HiddenName(const std::string& name, const Fid& file);
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
 // ... and then this removes the hidden name, as the user who removed the file or else the client's
-// own, if it still leads to that file. For InodeTab, which a client makes with it. Failures are only
-// traced.
+// own, if it still leads to that file. For InodeTab, which a client makes with it. Failures are
+// only traced.
 struct HiddenFile;  // inodetab.h
 void UnlinkHidden(VexClient& client, const HiddenFile& file);
 

@@ -217,7 +217,7 @@ int FileTransfer::FindOtherGateway() {
   return err == 0 && tier_.gateway == lost ? EIO : err;
 }
 
-// The transport's error; the request's own is the reply's status.
+// EIO when the gateway can't be reached.
 int FileTransfer::Ask(FidTransferOp op, const TierJobId& job, bool blocking,
                       FileTransferResponse* reply) {
   FileTransferRequest request;
@@ -231,31 +231,27 @@ int FileTransfer::Ask(FidTransferOp op, const TierJobId& job, bool blocking,
     request.mutable_ftid()->add_shahash(static_cast<uint64_t>(job.shaLow));
     request.mutable_ftid()->set_uniq(static_cast<uint64_t>(job.uniq));
   }
-  if (const int err = client_.AddCredentials(request.mutable_creds())) {
-    reply->set_status(err);
-    return 0;
-  }
+  if (const int err = client_.AddCredentials(request.mutable_creds())) return err;
   const int err = RpcThr::SendRequest(tier_.gateway, {.program = SORNGatewayServerProgramId,
                                                       .procedure = FileTransferProc,
                                                       .request = {.msg = &request},
                                                       .reply = reply});
   // Without a state the job would pass for done.
-  if (!err && reply->status() == 0 && !reply->has_transferstatus()) reply->set_status(EPROTO);
-  if (err || reply->status()) {
-    TRACE(Client, ERROR, "TFT:Unable to reach file transfer, op %d, rpc error: %d, status %d", op,
-          err, reply->status());
-  }
-  return err;
+  if (!err && reply->status() == 0 && reply->has_transferstatus()) return 0;
+  TRACE(Client, ERROR, "TFT:Unable to schedule file transfer, op %d, rpc error: %d, status %d", op,
+        err, reply->status());
+  return err ? EIO : EINVAL;
 }
 
 FileTransfer::Outcome FileTransfer::AskForJob() {
   result_.opcode = op_;
   FileTransferResponse reply;
-  if (Ask(op_, args_.job, args_.blocking, &reply) != 0) return {JobStep::kGatewayLost};
+  const int err = Ask(op_, args_.job, args_.blocking, &reply);
+  if (err == EIO) return {JobStep::kGatewayLost};
   result_.gateway =
       '[' + tier_.gateway->firstIp_.toString() + "]:" + std::to_string(tier_.gateway->port());
   if (args_.verbose) printf("Using gateway %s\n", result_.gateway.c_str());
-  if (reply.status()) return {JobStep::kEnded, reply.status()};
+  if (err) return {JobStep::kEnded, err};
 
   const FileTransferStatus state = reply.transferstatus();
   JobStep step = StepAfter(state);
@@ -280,8 +276,8 @@ FileTransfer::Outcome FileTransfer::AwaitJob(const TierJobId& job) {
   for (int polls = 1;; ++polls) {
     clk::SleepMs(int64_t{1000} * pollSeconds_);
     FileTransferResponse reply;
-    if (Ask(STATUS, job, true, &reply) != 0) return {JobStep::kGatewayLost};
-    if (reply.status()) return {JobStep::kEnded, reply.status()};
+    const int err = Ask(STATUS, job, true, &reply);
+    if (err) return {err == EIO ? JobStep::kGatewayLost : JobStep::kEnded, err};
     const JobStep step = StepAfter(reply.transferstatus());
     if (step == JobStep::kGatewayLost) return {step};
     const FileTransferStats& stats = reply.stats();

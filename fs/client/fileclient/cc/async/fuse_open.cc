@@ -40,7 +40,8 @@ struct OpenCall : FuseTwin<OpenCall> {
     *file = nullptr;
     return 0;
   }
-  void Run(int) { Do<&OpenCall::Opened>(&open); }
+  void Run(int) { InTurn<&OpenCall::Open>(open.fid, FileTurn::kOpen); }
+  void Open(int) { Do<&OpenCall::Opened>(&open); }
   void Opened(int err) {
     if (err) return Finish(err);
     if (!(flags & O_TRUNC)) return Cut(0);

@@ -16,12 +16,6 @@ namespace vexa::fs {
 
 namespace {
 
-// Whether the file would be lost to those who have it open. One that had several names may live on
-// under a hidden one already: the others can go.
-bool MustHide(VexClient& client, const Fid& file) {
-  return client.itab().IsOpen(file) && !client.itab().IsMarkedForDelete(file);
-}
-
 struct RemoveCall : FuseTwin<RemoveCall> {
   static constexpr char kName[] = "removell";
   static constexpr int kRefusal = -1;
@@ -65,7 +59,11 @@ struct RemoveCall : FuseTwin<RemoveCall> {
       tree.name = name;
       return Do<&RemoveCall::DirectoryGone>(&tree);
     }
-    if (!MustHide(client(), child)) return Unlink(/*isDirectory=*/false);
+    InTurn<&RemoveCall::RemoveFile>(child, FileTurn::kRemove);
+  }
+
+  void RemoveFile(int) {
+    if (!client().itab().MustHide(child)) return Unlink(/*isDirectory=*/false);
     hide.parent = home;
     hide.name = name;
     hide.child = child;
@@ -106,7 +104,7 @@ int Hide(VexClient& client, const Fid& dir, const std::string& name) {
   WalkResult found;
   const LookupOptions options = {.startFid = &dir, .resolveLast = false, .skipCache = true};
   if (const int err = LookupFid(client, name, options, &found)) return err;
-  if (MustHide(client, found.fid)) return MakeHidden(client, dir, name, found.fid);
+  if (client.itab().MustHide(found.fid)) return MakeHidden(client, dir, name, found.fid);
   if (client.itab().IsOpen(found.fid)) return fs::Unlink(client, dir, name);
   return Rename(client, dir, name, dir, HiddenName(name, found.fid));
 }
@@ -140,7 +138,7 @@ int mark_delete(hdfsFS fs, FuseFid* cFid, FuseFid* pFid, bool* canDelete) {
   VexClient* const client = FuseClient(fs);
   if (!client || !cFid || !pFid || !canDelete) return Fail(EINVAL);
   // Nothing is marked before the name has gone: make_hidden does it.
-  *canDelete = !MustHide(*client, FidOf(*cFid));
+  *canDelete = !client->itab().MustHide(FidOf(*cFid));
   return 0;
 }
 

@@ -36,6 +36,7 @@
 #include "fs/client/fileclient/cc/async/fuse_common.h"
 #include "fs/client/fileclient/cc/async/lookup.h"
 #include "fs/client/fileclient/cc/async/readdir.h"
+#include "fs/client/fileclient/cc/file_turn.h"
 #include "fs/client/fileclient/cc/xattrs.h"
 
 namespace vexa::fs {
@@ -83,6 +84,17 @@ class FuseTwin : public FuseCall<Self> {
   }
 
  protected:
+  // kStep runs when it is this call's turn with the file, which then lasts until the call ends.
+  template <void (Self::*kStep)(int err)>
+  void InTurn(const Fid& file, FileTurn::Kind kind, CodeLine at = CodeLine::Here()) {
+    if (turn_.Begin(file, kind, this->waits())) return (static_cast<Self*>(this)->*kStep)(0);
+    const auto wait = [this, file, kind] {
+      turn_.Begin(file, kind, true);
+      return 0;
+    };
+    this->template DoWaiting<kStep>(wait, at);
+  }
+
   // Ends the call. Nothing may follow.
   void Finish(int err, int failure = Self::kFailure) {
     if (this->waits()) {
@@ -98,6 +110,7 @@ class FuseTwin : public FuseCall<Self> {
  private:
   int err_ = 0;
   int told_ = 0;
+  FileTurn turn_;
 };
 
 }  // namespace vexa::fs
