@@ -1,6 +1,9 @@
 /* Every call of the C file API, with good and bad arguments, as a C program makes them. */
 #define _GNU_SOURCE
 #include <errno.h>
+#include <fuse_files.h>
+#include <fuse_mount.h>
+#include <fuse_names.h>
 #include <hdfs.h>
 #include <limits.h>
 #include <stdio.h>

@@ -20,7 +20,7 @@ using clustermetrics::ExecuteCommandResponse;
 
 // The service answers on 127.0.0.1 only, so other loopback addresses stand for dead nodes.
 TEST(HostStats, AsksWhoeverCan) {
-  if (!test::EnterPrivateNetwork()) GTEST_SKIP() << "the port may be in use";
+  if (!test::EnterPrivateNetwork()) GTEST_SKIP() << "needs a network of its own";
   test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   int err = 0;

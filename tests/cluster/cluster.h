@@ -36,6 +36,8 @@ class Cluster {
   // Starts the servers and writes the home directory. False, with a message on standard error,
   // when that fails.
   bool Start();
+  // Removes what clients of this home leave on the machine.
+  void CleanUp();
 
   const std::string& home() const { return options_.home; }
   Backstage& backstage() { return backstage_; }

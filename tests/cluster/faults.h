@@ -49,6 +49,7 @@ class Faults {
   int Add(const Fault& fault) VEXA_EXCLUDES(mutex_);
   // 0 removes all.
   void Remove(int id) VEXA_EXCLUDES(mutex_);
+  bool empty() const { return count_ == 0; }
 
   // The first rule that hits this request, in the order in which they were added.
   std::optional<Fault> Hit(const std::string& server, int program, int procedure)

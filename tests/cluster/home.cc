@@ -1,4 +1,5 @@
 // The home directory: what a client reads at start-up.
+#include <sys/shm.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -47,7 +48,7 @@ bool Cluster::WriteHome() {
   // Clients give up after a few tries, so that a test with a dead server ends.
   std::map<std::string, std::string> coreSite = {{"fs.vexa.hardmount", "false"}};
   for (const auto& [name, value] : options_.coreSite) coreSite[name] = value;
-  // The port tells the statistics memory of this home from that of others.
+  // The port is the key of the statistics memory that this home's clients share.
   const std::string port = std::to_string(Find("fs0")->port());
   if (!WriteFile(home / "conf/vexa-clusters.conf", line + "\n") ||
       !WriteFile(home / "conf/brenn.conf", "brenn.server.port=" + port + "\n") ||
@@ -67,6 +68,11 @@ bool Cluster::WriteHome() {
              home / "conf/vexaserverticket",
              secrets_->TicketLine(options_.name, secrets_->Issue(*person, fs::ZuveKey, kDay))) &&
          WriteTicket(home / "ticket", *person, kDay);
+}
+
+void Cluster::CleanUp() {
+  const int statistics = shmget(Find("fs0")->port(), 0, 0);
+  if (statistics >= 0) shmctl(statistics, IPC_RMID, nullptr);
 }
 
 }  // namespace vexa::cluster

@@ -7,7 +7,8 @@
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
 // Options: --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
-// "local"; any other NAME=VALUE goes into the core-site file.
+// "local"; --stop=SERVER stops that one while the program that is run writes a file; any other
+// NAME=VALUE goes into the core-site file.
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -20,7 +21,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <thread>
 
+#include "fs/proto/fileserver_procs.h"
 #include "tests/cluster/cluster.h"
 #include "tests/cluster/control.h"
 
@@ -28,7 +31,10 @@ namespace {
 
 using vexa::cluster::Cluster;
 using vexa::cluster::Control;
+using vexa::cluster::Fault;
+using vexa::cluster::Faults;
 using vexa::cluster::Options;
+using vexa::cluster::Server;
 
 int Serve(const Options& options) {
   Cluster cluster(options);
@@ -38,10 +44,24 @@ int Serve(const Options& options) {
   fflush(stdout);
   control.Serve(STDIN_FILENO, STDOUT_FILENO);
   for (const auto& server : cluster.servers()) cluster.Stop(server.get());
+  cluster.CleanUp();
   _exit(0);  // nobody needs what the cluster holds any more, so don't take it apart
 }
 
-int Run(Options options, char** program) {
+// Stops a server while a program writes a file.
+void StopDuringWrites(Cluster* cluster, Server* server) {
+  // A rule that changes nothing; it goes with the hundredth write.
+  Fault rule;
+  rule.procedure = vexa::fs::FileWriteMCProc;
+  rule.skip = 99;
+  Faults& faults = cluster->backstage().faults;
+  faults.Add(rule);
+  while (!faults.empty()) usleep(1000);
+  cluster->Stop(server);
+  fprintf(stderr, "Stopped %s\n", server->name().c_str());
+}
+
+int Run(Options options, const std::string& stopped, char** program) {
   char home[] = "/tmp/vexa-cluster-XXXXXX";
   if (!mkdtemp(home)) {
     perror(home);
@@ -51,7 +71,11 @@ int Run(Options options, char** program) {
   options.home = home;
   Cluster cluster(options);
   Control control(&cluster);
-  if (cluster.Start() && control.Listen()) {
+  Server* const server = cluster.Find(stopped);
+  if (!stopped.empty() && !server) {
+    fprintf(stderr, "no server %s\n", stopped.c_str());
+  } else if (cluster.Start() && control.Listen()) {
+    if (server) std::thread(StopDuringWrites, &cluster, server).detach();
     setenv("VEXA_HOME", home, 1);
     if (options.secure) {
       setenv("VEXA_TICKETFILE_LOCATION", (options.home + "/ticket").c_str(), 1);
@@ -63,8 +87,11 @@ int Run(Options options, char** program) {
       perror(program[0]);
       _exit(127);
     }
+    // An interrupt is for the program; the cluster cleans up behind it.
+    signal(SIGINT, SIG_IGN);
     if (child > 0) waitpid(child, &status, 0);
   }
+  cluster.CleanUp();
   std::error_code ignored;
   std::filesystem::remove_all(home, ignored);
   fflush(nullptr);
@@ -102,13 +129,16 @@ int main(int argc, char** argv) {
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
   Options options;
+  std::string stopped;
   for (char** word = argv + 1; *word; ++word) {
     const char* const equals = strchr(*word, '=');
-    if (strcmp(*word, "--run") == 0 && word[1]) return Run(options, word + 1);
+    if (strcmp(*word, "--run") == 0 && word[1]) return Run(options, stopped, word + 1);
     if (strcmp(*word, "--secure") == 0) {
       options.secure = true;
     } else if (strncmp(*word, "--name=", 7) == 0) {
       options.name = *word + 7;
+    } else if (strncmp(*word, "--stop=", 7) == 0) {
+      stopped = *word + 7;
     } else if (equals) {
       options.coreSite[std::string(*word, equals - *word)] = equals + 1;
     } else if (**word != '-' && !word[1]) {

@@ -48,8 +48,9 @@ TEST(ClusterConf, EveryFormOfLine) {
       {"c1 10.0.0.1:5000", "c1 (10.0.0.1 5000)"},
       {"  c2   10.0.0.1  10.0.0.2 ", "c2 (10.0.0.1 7222) (10.0.0.2 7222)"},
       {"c3 secure=false host1,10.0.0.1:7223;10.0.0.2", "c3 host1(10.0.0.1 10.0.0.2 7223)"},
-      {"c4 localhost", "c4 localhost(127.0.0.1 7222)"},
-      {"c4 localhost:5000 no-such-host.invalid:1", "c4 localhost(127.0.0.1 5000)"},
+      // "127.1" is looked up like a name, and known on every machine.
+      {"c4 127.1", "c4 127.1(127.0.0.1 7222)"},
+      {"c4 127.1:5000 no-such-host.invalid:1", "c4 127.1(127.0.0.1 5000)"},
       {"c5 [fd00::2]:5000", "c5 (" + fd2 + " 5000)"},
       {"c5 zuve,fd00::2", "c5 zuve(" + fd2 + " 7222)"},
       {"c5 fd00::2:5000", "c5 (" + fd2 + " 5000)"},

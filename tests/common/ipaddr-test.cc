@@ -183,7 +183,7 @@ TEST(IpAddr, LocalAddresses) {
   EXPECT_TRUE(Ip("fe80::1").isLinkLocal());
   IpAddr none, local;
   EXPECT_FALSE(none.isLoopBack() || none.Equals(none));
-  EXPECT_TRUE(local.parseString("localhost"));
+  EXPECT_TRUE(local.parseString("127.1"));  // a name for the resolver, known on every machine
   EXPECT_TRUE(local.isLoopBack());
 }
 

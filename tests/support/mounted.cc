@@ -14,7 +14,17 @@
 
 namespace vexa::test {
 
-bool Mounted::IsPossible() { return geteuid() == 0 && access("/dev/fuse", W_OK) == 0; }
+bool Mounted::IsPossible() {
+  // A container may refuse these to root, too.
+  const int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+  if (device < 0) return false;
+  close(device);
+  char path[] = "/tmp/vexa-mount-XXXXXX";
+  if (!mkdtemp(path)) return false;
+  const bool mounts = mount("none", path, "tmpfs", 0, nullptr) == 0 && umount(path) == 0;
+  rmdir(path);
+  return mounts;
+}
 
 Mounted::Mounted(const std::string& home, const std::vector<std::string>& options)
     : path_("/tmp/vexa-mount-XXXXXX") {

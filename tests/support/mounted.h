@@ -18,7 +18,7 @@ class Mounted {
   Mounted(const Mounted&) = delete;
   Mounted& operator=(const Mounted&) = delete;
 
-  static bool IsPossible();  // needs root and /dev/fuse
+  static bool IsPossible();  // needs root, /dev/fuse and the right to mount
   const std::string& path() const { return path_; }
   pid_t daemon() const { return daemon_; }
 

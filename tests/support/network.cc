@@ -11,7 +11,7 @@ namespace vexa::test {
 bool EnterPrivateNetwork(const char* device, const char* address) {
   // The folder /sys shows the network in which it was mounted.
   if (unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 ||
-      mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount(nullptr, "/sys", nullptr, MS_PRIVATE, nullptr) != 0 ||
       mount("sysfs", "/sys", "sysfs", 0, nullptr) != 0) {
     return false;
   }

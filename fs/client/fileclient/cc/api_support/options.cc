@@ -270,14 +270,47 @@ std::string Describe() {
   return out;
 }
 
+constexpr char kIntroduction[] = R"(# Options
+
+This file is made from `options.h` and `options.cc`.
+
+The options in `core-site.xml` come first. A value outside its range counts as not given. Nothing
+uses those of tables, streams, single sign-on, spoofing, tiered reads and Java's version check yet.
+)";
+
+constexpr char kEnvironment[] = R"(
+## Environment
+
+| variable | meaning |
+|---|---|
+| `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
+| `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
+| `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
+| `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | for single sign-on, which isn't there yet |
+| `VEXA_IMPERSONATION_ENABLED` | when set, users with a file in `conf/proxy` may act for others |
+| `VEXA_ROLES_LIB_PATH` | the library that knows the users' roles |
+| `VEXA_SUBNETS` | subnets in which this host's addresses count; otherwise all |
+| `VEXA_SOURCE_HONOUR_SUBNETS` | true: connections start from such an address |
+| `VEXA_EXTERNAL` | further addresses of this host, and ports, as seen from outside |
+| `VEXA_CLIENT_NUM_RPC_THREADS` | threads for remote calls |
+| `VEXA_CLIENT_SHMEM` | instead of `fs.vexa.shmpool.size` |
+| `VEXA_CLIENT_RASHARE` | percentage of that memory for reading ahead |
+| `VEXA_CLIENT_ADDITIONAL_SHMEM` | bytes of shared memory besides, in pieces of 128 KiB |
+| `VEXA_CIDCACHE_EXPIRE_SECS` | seconds for which the places of containers are trusted |
+| `VEXA_CLIENT_DEBUG_LEVEL` | instead of `fs.vexa.trace` |
+| `VEXA_GTRACE_DEFAULT_PATH` | the trace file |
+| `VEXA_RPCTRACE`, `VEXA_SECURITY_LOGLEVEL` | a number: more lines on standard error about connections, or tickets |
+| `VEXA_ENABLE_CLIENT_DEBUG_TOOL` | 1: the process answers the client debug tool |
+
+The platform's own services also set `VEXA_DAEMON`, `VEXA_RPC_IGNORE_NATIP`,
+`VEXA_USE_ASYNC_DATA_PROCS`, `NFS4_HEAPSIZE` and `NFS_LOOPBACK_HONOUR_SUBNETS`.
+)";
+
 }  // namespace
 
 std::string DescribeOptions() {
-  return "# Options in core-site.xml\n\n"
-         "A value outside its range counts as not given. This file is made from `options.h`.\n\n"
-         "## The client\n\n" +
-         Describe<VexClientInitParams>() + "\n## Files and tables of this host\n\n" +
-         Describe<CoreSiteSettings>();
+  return kIntroduction + ("\n## The client\n\n" + Describe<VexClientInitParams>()) +
+         "\n## Files and tables of this host\n\n" + Describe<CoreSiteSettings>() + kEnvironment;
 }
 
 int setWriterThreads(int threads) {

@@ -37,11 +37,11 @@ namespace vexa::fs {
     "file with the web token of single sign-on")                                                   \
   /* Remote calls */                                                                               \
   X(int, rpcTimeoutSec, 0, "fs.vexa.rpc.timeout", AtLeast(30),                                     \
-    "seconds that a call may take with all its tries; 0 for the usual time")                       \
+    "seconds that a call may take with all its tries, at most 904; 0 for 300")                     \
   X(int, connectTimeout, 0, "fs.vexa.connect.timeout", AtLeast(1),                                 \
     "milliseconds that a connection may take; 0 for the usual time")                               \
   X(uint32_t, bindingInactiveThreshold, 0, "fs.vexa.binding.inactive.threshold", AtLeast(1),       \
-    "seconds after which idle connections are closed; 0 for the usual time")                       \
+    "seconds after which servers close idle connections; this side closes them before")            \
   X(bool, bindRetries, false, "fs.vexa.bind.retries", OnlyTrue,                                    \
     "wait at start-up while the port is in use")                                                   \
   X(bool, disableRdmaTransport, true, "fs.vexa.disable.rdma.transport", OnlyFalse,                 \
@@ -58,7 +58,8 @@ namespace vexa::fs {
     "fs.vexa.high.memory.threshold.percent.to.die", Between(1, 69).WhenEmpty(20),                  \
     "share of the machine's memory above which a registered client ends itself; 0 for never")      \
   /* Trace */                                                                                      \
-  X(std::string, allTrace, "", "fs.vexa.trace", Text, "trace levels by module")                    \
+  X(std::string, allTrace, "", "fs.vexa.trace", Text,                                              \
+    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT")          \
   X(int, slowOpsThreshold, 0, "fs.vexa.slowops.threshold", AtLeast(1),                             \
     "milliseconds from which an operation is traced as slow; 0 for never")                         \
   /* File data */                                                                                  \

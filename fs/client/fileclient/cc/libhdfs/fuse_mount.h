@@ -115,6 +115,7 @@ int fuseCreateDirectory(hdfsFS fs, const char* path, mode_t umask, mode_t mode);
 int fuseChown(hdfsFS fs, const char* path, int uid, int gid);
 int fuseTruncate(hdfsFS fs, const char* path, tOffset newSize);
 int fuseCreateSymlink(hdfsFS fs, const char* oldPath, const char* newPath, int mask);
+struct timespec;
 /* Access time, then the time of the last change, as for utimensat. */
 int fuseUtimens(hdfsFS fs, const char* path, const struct timespec* tv);
 

@@ -46,7 +46,7 @@ struct hdfsBuilder;                         /* what to connect to */
 
 typedef enum tObjectKind {
   kObjectKindFile = 'F', /* all that is no directory */
-  kObjectKindDirectory = 'D',
+  kObjectKindDirectory = 'D'
 } tObjectKind;
 
 typedef struct {
