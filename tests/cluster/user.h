@@ -1,6 +1,8 @@
 // Who asks, and what the mode bits let him do.
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <vector>
@@ -18,7 +20,11 @@ struct User {
   explicit User(const fs::CredentialsMsg& creds)
       : uid(creds.uid()), gids(creds.gids().begin(), creds.gids().end()) {}
 
-  bool IsRoot() const { return uid == 0; }
+  // Whoever started the cluster is as good as root in it.
+  bool IsRoot() const {
+    static const uint32_t starter = getuid();
+    return uid == 0 || uid == starter;
+  }
   bool InGroup(uint32_t gid) const {
     return std::find(gids.begin(), gids.end(), gid) != gids.end();
   }

@@ -42,7 +42,7 @@ class MountTest : public testing::TestWithParam<bool> {
   static bool isBlocking() { return GetParam(); }
 
   void SetUp() override {
-    if (!Mounted::IsPossible()) GTEST_SKIP() << "mounting needs root, /dev/fuse and the right to";
+    if (!Mounted::IsPossible()) GTEST_SKIP() << "needs root, /dev/fuse and the right to mount";
     Mount();
     local_ = "/tmp/vexa-local-XXXXXX";
     ASSERT_NE(mkdtemp(local_.data()), nullptr);

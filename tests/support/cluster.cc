@@ -21,12 +21,15 @@ namespace {
   abort();
 }
 
+// Looked up at the start: under another root directory, the link is wrong after unshare().
+const std::filesystem::path ownFolder =
+    std::filesystem::read_symlink("/proc/self/exe").parent_path();
+
 std::string FindProgram() {
-  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  for (const auto& path : {folder / "vexa-cluster", folder / "../tests/vexa-cluster"}) {
+  for (const auto& path : {ownFolder / "vexa-cluster", ownFolder / "../tests/vexa-cluster"}) {
     if (std::filesystem::exists(path)) return path;
   }
-  Fail("no vexa-cluster beside " + folder.string());
+  Fail("no vexa-cluster beside " + ownFolder.string());
 }
 
 std::string Hex(const std::string& bytes) {
