@@ -203,6 +203,26 @@ TEST_F(AsyncNamesTest, BothWalksAgree) {
   }
 }
 
+// Servers say when somebody has to tell them that a link was read. That it fails disturbs nobody.
+TEST_F(AsyncNamesTest, ReadingALinkIsAnAccess) {
+  ASSERT_EQ(createSymlink(*client_, dir_, "/", "link", nullptr), 0);
+  ReadlinkResponse isDue;
+  isDue.mutable_attr()->set_atimeupdateneeded(true);
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = ReadlinkProc,
+                    .times = -1,
+                    .merge = isDue.SerializeAsString()});
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = UpdateAtimeProc, .times = -1, .status = EROFS});
+  LookupFidWA lookup;
+  lookup.path = "link";
+  lookup.options = {.startFid = &dir_};
+  EXPECT_EQ(Run(&lookup), 0);
+  EXPECT_EQ(Requests(UpdateAtimeProc), 1u);
+  EXPECT_EQ(lookup.Wait(*client_), 0);
+  EXPECT_EQ(Requests(UpdateAtimeProc), 2u);
+}
+
 // A volume whose remembered root has gone is looked for once more.
 TEST_F(AsyncNamesTest, VolumesThatMoved) {
   cluster_->Order("volume Moving 1");

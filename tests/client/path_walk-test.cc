@@ -77,9 +77,11 @@ class Tree {
     return it == byFid_.end() ? nullptr : it->second;
   }
 
+  int errorOfMovedVolumes = ENOENT;
+
   int Walk(const PathWalkPlusRequest& request, PathWalkPlusResponse* reply) {
     Node* at = Find(request.parent());
-    if (!at) return request.parent().cinum() == 16 ? ENOENT : ESTALE;
+    if (!at) return request.parent().cinum() == 16 ? errorOfMovedVolumes : ESTALE;
     const uint32_t server = at->fid.cid % 3;
     reply->set_status(0);
     for (const std::string& name : request.pathcomponents()) {
@@ -385,9 +387,12 @@ TEST_F(PathWalkTest, FindsVolumesThatWereRemade) {
   clk::TestTime time;
   tree_.Add(tree_.AddVolume(a_, "v", "vol", 2), "f", FTRegular);
   EXPECT_EQ(client_.Lookup("/a/v/f").err, 0);
-  tree_.MoveVolume("vol", 5);
-  time.Advance(6000);  // volumes are remembered for longer than names
-  EXPECT_EQ(client_.Lookup("/a/v/f").err, 0);
+  for (const auto& [cid, error] : {std::pair(5, ENOENT), std::pair(8, ESTALE)}) {
+    tree_.MoveVolume("vol", cid);
+    tree_.errorOfMovedVolumes = error;
+    time.Advance(6000);  // volumes are remembered for longer than names
+    EXPECT_EQ(client_.Lookup("/a/v/f").err, 0) << error;
+  }
   time.Advance(6000);
   EXPECT_EQ(client_.Lookup("/a/v/none").err, ENOENT);
 }

@@ -115,7 +115,12 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
     client.itab().Update(parent, reply.postparentattr());
   }
   const LinkType link = LinkTypeOf(attr);
-  if (link != VOL_LNK) client.names().UpdateDirentCache(parent, name, attr.fid, link, uid);
+  if ((attr.fid.cid | attr.fid.cinum | attr.fid.uniq) >> 31) {
+    TRACE(Client, ERROR, "INVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
+          attr.fid.cid, attr.fid.cinum, attr.fid.uniq, name.c_str(), path.c_str());
+  } else if (link != VOL_LNK) {
+    client.names().UpdateDirentCache(parent, name, attr.fid, link, uid);
+  }
   if (!path.empty() && link == NO_LNK) RememberPath(client, path, attr.fid, uid);
   return err;
 }

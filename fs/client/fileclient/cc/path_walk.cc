@@ -184,8 +184,7 @@ std::vector<std::string_view> PathWalk::NamesLeft() const {
 
 void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
   const uint32_t remembered = std::exchange(rememberedCid_, 0);
-  if (err == ENOENT && remembered != 0) {
-    // Perhaps the volume lies elsewhere by now.
+  if (RootMayBeStale(err) && remembered != 0) {
     walked_.pop_back();
     options_.names->RemoveEntry(directory(), volumeLinkName_);
     staleVolumeCid_ = remembered;

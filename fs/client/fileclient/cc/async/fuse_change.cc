@@ -135,7 +135,7 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
 // ---- Changed names ---------------------------------------------------------------------------
 
 struct RenameCall : FuseTwin<RenameCall> {
-  static constexpr char kName[] = "renamell";
+  static constexpr char kName[] = "renameLL";
   RenameOp op;
 
   int Set(const FuseFid* srcDir, const char* srcName, const FuseFid* dstDir, const char* dstName) {

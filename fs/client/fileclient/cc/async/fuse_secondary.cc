@@ -29,7 +29,7 @@ int FindParent(VexClient& client, std::string_view path, Fid* dir) {
 }
 
 struct SetAttrSecondaryCall : FuseTwin<SetAttrSecondaryCall> {
-  static constexpr char kName[] = "setattrsecondaryll";
+  static constexpr char kName[] = "setattrsecondary";
   int mask = 0;
   uint64_t size = 0;
 

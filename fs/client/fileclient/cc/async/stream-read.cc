@@ -115,7 +115,7 @@ struct PReadWA : StreamUse {
   iovec iov[kMaxIov];
 };
 CWASlab<PReadWA>& PReadSlab() {
-  static auto& slab = *new CWASlab<PReadWA>("preadInto");
+  static auto& slab = *new CWASlab<PReadWA>("pread");
   return slab;
 }
 
