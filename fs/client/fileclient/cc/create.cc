@@ -35,7 +35,9 @@ bool HasStamp(const FileTimeMsg& time, uint64_t stamp) {
 
 void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid) {
   NameCaches& names = client.names();
-  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(client.GetRootFid(), path, uid));
+  Fid root;
+  client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
+  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid));
 }
 
 LinkType LinkTypeOf(const VexClntFileAttr& attr) {

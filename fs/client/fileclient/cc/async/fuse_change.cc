@@ -12,7 +12,6 @@
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/links.h"
 #include "fs/client/fileclient/cc/setattr.h"
-#include "fs/client/fileclient/cc/times.h"
 
 namespace vexa::fs {
 
@@ -100,34 +99,31 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
   // More than the kernel takes would lead elsewhere when it is cut.
   static constexpr size_t kMaxTarget = 4095;
   const char** target = nullptr;
-  ReadlinkOp op;
-  UpdateAtimeOp atime{Fid()};
+  ReadlinkWA link;
   GetAttrWA attrs;
 
   int Set(const FuseFid* f, const char** out) {
     if (!f || !out) return EINVAL;
-    home = op.fid = atime.fid = attrs.fid = FidOf(*f);
+    home = link.fid = attrs.fid = FidOf(*f);
     target = out;
     return 0;
   }
-  void Run(int) { Do<&ReadlinkCall::Read>(&op); }
+  void Run(int) { Do<&ReadlinkCall::Read>(&link); }
   void Read(int err) {
     if (err == EINVAL) return Do<&ReadlinkCall::AttrsRead>(&attrs);
     if (err) return Finish(err);
-    if (op.atimeUpdateNeeded) return Do<&ReadlinkCall::AtimeUpdated>(&atime);
     Tell();
   }
-  void AtimeUpdated(int) { Tell(); }
   // The kernel sees tables as links.
   void AttrsRead(int err) {
     if (err || !attrs.attr.isKvstore()) return Finish(err && !waits() ? err : EINVAL);
-    op.target = "vexa::table::" + std::to_string(home.cid) + '.' + std::to_string(home.cinum) +
-                '.' + std::to_string(home.uniq);
+    link.target = "vexa::table::" + std::to_string(home.cid) + '.' + std::to_string(home.cinum) +
+                  '.' + std::to_string(home.uniq);
     Tell();
   }
   void Tell() {
-    if (op.target.size() > kMaxTarget) return Finish(ENAMETOOLONG);
-    *target = strdup(op.target.c_str());
+    if (link.target.size() > kMaxTarget) return Finish(ENAMETOOLONG);
+    *target = strdup(link.target.c_str());
     Finish(*target ? 0 : ENOMEM);
   }
 };
