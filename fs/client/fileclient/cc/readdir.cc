@@ -6,8 +6,6 @@
 #include "fs/client/fileclient/cc/async/readdir.h"
 #include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/name_caches.h"
-#include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 
@@ -91,66 +89,16 @@ void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
 
 // ---- Whole directories
 
-namespace {
-
-class Listing {
- public:
-  Listing(VexClient& client, const Fid& dir, const ReaddirOptions& options)
-      : page(dir), client_(client), showVols_(options.showVols), path_(options.path) {
-    page.needAttrs = options.needAttrs;
-    page.showHidden = options.showHidden;
-    page.dots = false;
-    page.append = true;
-    if (path_.empty() || client.GetCallerUid(&uid_) != 0) return;
-    pathsToKeep_ = kMaxPaths;
-    isPlain_ = client.names().IsPlain(client.GetRootFid(), path_, uid_);
-    if (!path_.ends_with('/')) path_ += '/';
-    dirLength_ = path_.size();
-  }
-
-  int Next() {
-    const size_t first = page.entries.size();
-    if (const int err = CallFileServer(client_, &page)) return err;
-    page.AskForMore();
-    RememberPaths(first);
-    ResolveVolumeLinks(client_, page.parent, showVols_, &page.entries, first);
-    return 0;
-  }
-
-  ReaddirOp page;
-
- private:
-  static constexpr size_t kMaxPaths = 4096;  // more would only push out what others need
-
-  void RememberPaths(size_t first) {
-    for (size_t i = first; i < page.entries.size() && pathsToKeep_ != 0 && page.maySearch; ++i) {
-      const VexClntFileAttr& entry = page.entries[i];
-      if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
-      path_.resize(dirLength_);
-      client_.names().CreateFidCacheEntry(path_ += entry.name, entry.fid, uid_, isPlain_);
-      --pathsToKeep_;
-    }
-  }
-
-  VexClient& client_;
-  const bool showVols_;
-  std::string path_;  // of the directory, then that of an entry
-  size_t dirLength_ = 0;
-  size_t pathsToKeep_ = 0;
-  bool isPlain_ = false;
-  uint32_t uid_ = 0;
-};
-
-}  // namespace
-
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
             std::vector<VexClntFileAttr>* entries) {
-  Listing listing(client, dir, options);
-  int err;
-  do {
-    err = listing.Next();
-  } while (!err && !listing.page.eod);
-  *entries = std::move(listing.page.entries);
+  ClientReaddirWA list;
+  list.op.parent = dir;
+  list.op.needAttrs = options.needAttrs;
+  list.op.showHidden = options.showHidden;
+  list.showVols = options.showVols;
+  list.path = options.path;
+  const int err = list.Wait(client);
+  *entries = std::move(list.op.entries);
   return err;
 }
 

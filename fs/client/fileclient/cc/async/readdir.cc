@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 
@@ -64,12 +66,33 @@ void ClientReaddirWA::Run(int) {
   links_.showVols = showVols;
   links_.entries = &op.entries;
   links_.first = 0;
+  pathsToKeep_ = path.empty() ? 0 : 4096;  // more would only push out what others need
   Do<&ClientReaddirWA::Listed>(&op);
 }
 
 void ClientReaddirWA::Listed(int err) {
   if (err) return Complete(err);
+  RememberPaths();
   Do<&ClientReaddirWA::LinksResolved>(&links_);
+}
+
+void ClientReaddirWA::RememberPaths() {
+  uint32_t uid = 0;
+  if (pathsToKeep_ == 0 || !op.maySearch || client().GetCallerUid(&uid) != 0) return;
+  NameCaches& names = client().names();
+  Fid root;
+  client().TryGetRootFid(&root);
+  const bool isPlain = names.IsPlain(root, path, uid);
+  std::string entryPath = path;
+  if (!entryPath.ends_with('/')) entryPath += '/';
+  const size_t dirLength = entryPath.size();
+  for (size_t i = links_.first; i < op.entries.size() && pathsToKeep_ != 0; ++i) {
+    const VexClntFileAttr& entry = op.entries[i];
+    if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
+    entryPath.resize(dirLength);
+    names.CreateFidCacheEntry(entryPath += entry.name, entry.fid, uid, isPlain);
+    --pathsToKeep_;
+  }
 }
 
 void ClientReaddirWA::LinksResolved(int) {

@@ -1,7 +1,7 @@
-// Listings for a mount, and what all listings make of volume links. Each object is an operation,
-// which waits or calls back: steps.h.
+// Listings. Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/lookup.h"
@@ -30,6 +30,7 @@ class ResolveVolumeLinksWA : public AsyncOp<ResolveVolumeLinksWA> {
   GetVolumeRootFidAndAttrWA volume_;
 };
 
+// A directory, or a page of it.
 class ClientReaddirWA : public AsyncOp<ClientReaddirWA> {
  public:
   // The directory, behind which cookie to go on, and how much to ask for at first. Afterwards the
@@ -38,14 +39,18 @@ class ClientReaddirWA : public AsyncOp<ClientReaddirWA> {
   // One page, "." and ".." included, as a mount wants it. Else all that there is, without them.
   bool isFuseCall = false;
   bool showVols = false;  // see ResolveVolumeLinksWA
+  // Of the directory: the paths of its entries are remembered. Empty: they aren't.
+  std::string path;
 
  private:
   friend AsyncOp;
   void Run(int);
   void Listed(int err);
+  void RememberPaths();
   void LinksResolved(int err);
 
   ResolveVolumeLinksWA links_;
+  size_t pathsToKeep_ = 0;
 };
 
 }  // namespace vexa::fs
