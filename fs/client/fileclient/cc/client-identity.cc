@@ -105,6 +105,12 @@ ClientIdentityRef VexClient::identity() {
   return identity_;
 }
 
+void VexClient::SetIdentity(ClientIdentityRef self) {
+  MutexLock lock(mtx_);
+  ownUid_ = self->user->uid;
+  identity_.swap(self);  // the old one goes after unlocking
+}
+
 // A ticket without the right to act for others makes all users of the process its own.
 bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) const {
   return !user || user->uid == self.user->uid || (securityEnabled_ && !self.impersonationEnabled);
@@ -188,8 +194,12 @@ int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
     *uid = user.uid;
     return 0;
   }
-  const ClientIdentityRef self = identity();
   const IdentityRef user = who.user ? who.user : ThreadUser();
+  if (!user) {
+    *uid = ownUid_;
+    return 0;
+  }
+  const ClientIdentityRef self = identity();
   *uid = ActsForItself(*self, user.get()) ? self->user->uid : user->uid;
   return 0;
 }
@@ -249,8 +259,7 @@ bool VexClient::UserValidForOperation(uint32_t uid, const std::string& userName)
       auto checked = std::make_shared<ClientIdentity>(*self);
       CheckImpersonation(checked.get());
       self = checked;
-      MutexLock relock(mtx_);
-      identity_ = self;
+      SetIdentity(self);
     }
   }
   if (!self->impersonationEnabled) {
@@ -299,8 +308,7 @@ int VexClient::UpdateCredentials() {
   TRACE(Client, DEBUG, "Default uid,username set to secure uid = %u, %s", user->uid,
         user->userName.c_str());
 
-  MutexLock lock(mtx_);
-  identity_ = std::move(self);
+  SetIdentity(std::move(self));
   return 0;
 }
 

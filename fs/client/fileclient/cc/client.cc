@@ -53,7 +53,7 @@ VexClient::VexClient(const Options& options)
     if (!securityEnabled_) CheckImpersonation(self.get());
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
-  identity_ = std::move(self);
+  SetIdentity(std::move(self));
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }
@@ -149,7 +149,6 @@ int VexClient::FindClusterRoot() {
       return err;
     }
   }
-  MutexLock lock(mtx_);
   rootCid_ = rootCid;
   rootCidRefreshedMs_ = clk::MonoMs();
   return 0;
@@ -172,31 +171,22 @@ int VexClient::PopulateServerTicketAndKey() {
                                                     options_.clusterName);
 }
 
-bool VexClient::RootIsFresh() {
+bool VexClient::TryGetRootFid(Fid* root) {
+  *root = VolumeRootFid(rootCid_);
   if (options_.rootCidServer) return true;
   const int64_t lifetimeMs = int64_t{1000} * g_clientSettings.expireCidCacheInSecs;
   const bool isOld = lifetimeMs != 0 && clk::MonoMs() - rootCidRefreshedMs_ > lifetimeMs;
   return !isOld && !options_.dontCache;
 }
 
-bool VexClient::TryGetRootFid(Fid* root) {
-  MutexLock lock(mtx_);
-  *root = VolumeRootFid(rootCid_);
-  return RootIsFresh();
-}
-
 Fid VexClient::GetRootFid() {
-  MutexLock lock(mtx_);
-  if (RootIsFresh()) return VolumeRootFid(rootCid_);
-  // The others go on with what is known.
-  rootCidRefreshedMs_ = clk::MonoMs();
-  lock.Unlock();
-
+  Fid known;
+  if (TryGetRootFid(&known)) return known;
+  rootCidRefreshedMs_ = clk::MonoMs();  // other threads go on with what is known
   VolumeRoot root;
   const int err = volumes_->GetCidForVolume({.name = ClusterDefaults().clusterrootname(),
                                              .type = VolLinkAttributeType::VolLinkAttrTypeMirror},
                                             &root);
-  lock.Lock();
   if (!err) rootCid_ = root.fid.cid;
   return VolumeRootFid(rootCid_);
 }

@@ -151,9 +151,9 @@ class VexClient {
  private:
   int Init();
   int FindClusterRoot();
-  bool RootIsFresh() VEXA_REQUIRES(mtx_);
   int PopulateServerTicketAndKey();
 
+  void SetIdentity(ClientIdentityRef self);
   // AddCredentials, by whom they name.
   int AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner);
   int AddOtherUser(CredentialsMsg* creds, const Identity& user, bool scoped, SetattrMsg* owner);
@@ -171,10 +171,13 @@ class VexClient {
   std::atomic<bool> useMCProc_{true};
   std::atomic<int> numOldRWProc_{0};
 
+  // All threads look at these for every path.
+  std::atomic<uint32_t> ownUid_{0};  // of identity_
+  std::atomic<uint32_t> rootCid_{0};
+  std::atomic<int64_t> rootCidRefreshedMs_{0};
+
   Mutex mtx_;  // innermost: nothing is called under it
   ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
-  uint32_t rootCid_ VEXA_GUARDED_BY(mtx_) = 0;
-  int64_t rootCidRefreshedMs_ VEXA_GUARDED_BY(mtx_) = 0;
   int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string zkConnectString_ VEXA_GUARDED_BY(mtx_);
 

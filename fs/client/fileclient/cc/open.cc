@@ -90,12 +90,12 @@ int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root) {
 int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
               WalkResult* result) {
   *result = {};
-  CredentialsMsg named;
+  std::optional<CredentialsMsg> named;
   const CredentialsMsg* creds = options.creds;
   if (!creds && options.username) {
-    result->err = client.AddCredentials(&named, {.username = options.username});
+    result->err = client.AddCredentials(&named.emplace(), {.username = options.username});
     if (result->err) return result->err;
-    creds = &named;
+    creds = &*named;
   }
   uint32_t uid = 0;
   if (creds) {
