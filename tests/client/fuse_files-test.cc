@@ -454,6 +454,27 @@ TEST_P(FuseFilesTest, ListingsInSmallBuffers) {
   EXPECT_EQ(errno, EINVAL);
 }
 
+// The answer to an opening can be older than what somebody else has written since, who isn't there
+// any more.
+TEST_P(FuseFilesTest, OpenedWhileAnotherWrites) {
+  FuseFid fid;
+  EXPECT_EQ(Close(OpenNew("file", &fid)), 0);
+  cluster_->Log();
+  cluster_->Inject({.program = FileServerProgramId, .procedure = GetattrProc, .delayMs = 100});
+  hdfsFile slow = nullptr, quick = nullptr;
+  std::thread opening([&] { EXPECT_EQ(Open(fid, O_RDONLY, &slow), 0); });
+  while (cluster_->Requests(FileServerProgramId, GetattrProc).empty()) std::this_thread::yield();
+  ASSERT_EQ(Open(fid, O_RDWR, &quick), 0);
+  EXPECT_EQ(Write(quick, "text", 0), 4);
+  EXPECT_EQ(Close(quick), 0);
+  opening.join();
+  EXPECT_EQ(fuseGetFileSize(fs_, slow), 4u);
+  FuseFileAttr attr;
+  EXPECT_EQ(getattr_ll(fs_, &fid, &attr, nullptr, DEFAULT), 0);
+  EXPECT_EQ(attr.stbuf.st_size, 4);
+  EXPECT_EQ(Close(slow), 0);
+}
+
 // ---- The mount itself
 
 TEST_P(FuseFilesTest, SizeAndUse) {

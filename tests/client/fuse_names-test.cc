@@ -550,6 +550,29 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
+// Wherever a directory lies, it can be removed although files are open that were in it.
+TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
+  g_clientSettings.usePhantomFilesDir = true;
+  cluster_->Order("spread 1");
+  FuseFid sub = MakeDir("sub", dir_);
+  cluster_->Order("spread 0");
+  ASSERT_NE(sub.cid, dir_.cid);
+  CreateOp op(FidOf(sub), "file");
+  ASSERT_EQ(CallFileServer(client(), &op), 0);
+  auto stream = std::make_unique<InodePlus>(op.inode, READ_WRITE_STREAM, nullptr);
+  op.inode.reset();
+  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+  EXPECT_OUTCOME(CALL(remove, &sub, "file", &file, false, false), 0, 0);
+  EXPECT_OUTCOME(CALL(remove, &dir_, "sub", &sub, false, false), 0, 0);
+  ASSERT_EQ(stream->write("text", 4), 4);
+  EXPECT_EQ(stream->closeFile(true), 0);
+  stream.reset();
+  client().itab().WaitForUnlinks();
+  FuseFileAttr attr;
+  EXPECT_OUTCOME(CALL(getattr, &file, &attr, nullptr, SERVER), -1, ESTALE);
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
 // Hidden names lie in a directory where users can only remove their own files.
 TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
   g_clientSettings.usePhantomFilesDir = true;

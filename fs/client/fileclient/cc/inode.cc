@@ -71,6 +71,17 @@ void Inode::SizeGiven(uint64_t former) {
   attrsForgotten_ = false;
 }
 
+Inode::SentSize Inode::sentSize() const {
+  MutexLock lock(sizeLock_);
+  return {fattr_.fileSize, sizeSentNs_};
+}
+
+void Inode::SetSentSize(const SentSize& sent) {
+  MutexLock lock(sizeLock_);
+  fattr_.fileSize = sent.size;
+  sizeSentNs_ = sent.ns;
+}
+
 void Inode::SetAttrs(const VexClntFileAttr& attr) {
   VexClntFileAttr given = attr;  // leaves with the old ones, after unlocking
   given.fid = primaryFid_;

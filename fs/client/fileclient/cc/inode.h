@@ -61,8 +61,8 @@ class Inode {
   bool NeedsWireEncryption() const;
 
   // Both from a server's reply; the second takes only what the message has. While written data is
-  // still on its way, the size never shrinks; and it stays as it is when the request was made before
-  // data of ours arrived there, or before we cut the file.
+  // still on its way, the size never shrinks; and it stays as it is when the request was made
+  // before data of ours arrived there, or before we cut the file.
   void SetAttrs(const VexClntFileAttr& attr);
   void SetAttrsFromMsg(const AttrMsg& msg);
   // Times only move forward. Nothing else is taken but whether the server wants an access time.
@@ -133,6 +133,12 @@ class Inode {
   ~Inode();
 
   void SizeGiven(uint64_t former) VEXA_REQUIRES(sizeLock_);
+  struct SentSize {
+    uint64_t size = 0;
+    int64_t ns = 0;  // when servers last learned one from us; 0: never
+  };
+  SentSize sentSize() const;
+  void SetSentSize(const SentSize& sent);
   // The servers have to be asked again.
   void ForgetAttrs();
   // `trustOld`: also when servers gave them long ago.

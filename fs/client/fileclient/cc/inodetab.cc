@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
@@ -23,6 +24,7 @@ void InodeTab::Shard::Take(Inode* inode) {
 
 std::unique_ptr<Inode> InodeTab::Shard::Remove(Inode* inode) {
   if (inode->ref_.load(std::memory_order_relaxed) == 0) --numUnused;
+  if (const Inode::SentSize sent = inode->sentSize(); sent.ns) closed.Put(inode->primaryFid_, sent);
   return std::move(inodes.extract(inode->primaryFid_).mapped());
 }
 
@@ -54,6 +56,7 @@ InodeRef InodeTab::Open(const Fid& fid, const Attr& attr, bool refresh) {
     gone = shard.MakeRoom();
     place = &shard.inodes[fid];
     place->reset(new Inode(this, fid));
+    if (const Inode::SentSize* const sent = shard.closed.Find(fid)) (*place)->SetSentSize(*sent);
     ++shard.numUnused;
     refresh = true;
   }
@@ -100,8 +103,13 @@ bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
   Shard& shard = ShardOf(fid);
   MutexLock lock(shard.mutex);
   std::unique_ptr<Inode>* const found = shard.Find(fid);
-  if (!found || (*found)->ref_.load(std::memory_order_relaxed) == 0) return false;
-  *size = (*found)->fileSize();
+  if (found && (*found)->ref_.load(std::memory_order_relaxed) != 0) {
+    *size = (*found)->fileSize();
+    return true;
+  }
+  const Inode::SentSize* const sent = shard.closed.Find(fid);
+  if (!sent || sent->ns < RequestBeganNs()) return false;
+  *size = sent->size;
   return true;
 }
 

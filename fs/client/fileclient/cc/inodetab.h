@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/common/agingmap.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -50,7 +51,8 @@ class InodeTab {
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
   bool IsOpen(const Fid& fid);      // in a stream
-  // Of an open file; false for others. Newer than what servers say while there is written data.
+  // To correct what a server has just said of the size: data may still be on its way there, or may
+  // have arrived since the thread asked. False when the server is right.
   bool FileSizeFromCache(const Fid& fid, uint64_t* size);
 
   // ---- Attributes
@@ -107,6 +109,8 @@ class InodeTab {
     Mutex mutex;  // then Inode::sizeLock_
     std::unordered_map<Fid, std::unique_ptr<Inode>, Fid::Hash> inodes VEXA_GUARDED_BY(mutex);
     size_t numUnused VEXA_GUARDED_BY(mutex) = 0;
+    // Of files that were written and closed lately: servers' answers on their way may be older.
+    AgingMap<Fid, Inode::SentSize, Fid::Hash> closed VEXA_GUARDED_BY(mutex){128};
 
     std::unique_ptr<Inode>* Find(const Fid& fid) VEXA_REQUIRES(mutex) {
       const auto it = inodes.find(fid);

@@ -124,6 +124,18 @@ std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache) {
   return props.name;
 }
 
+int GetVolumeRoot(VexClient& client, uint32_t cid, Fid* root) {
+  int err = 0;
+  const auto volId = static_cast<uint32_t>(client.cidCache().GetVolIdForCid(cid, &err));
+  if (err) return err;
+  const std::string name = GetVolumeName(client, volId, true);
+  if (name.empty()) return ENOENT;
+  VolumeRoot found;
+  err = client.volumes().GetCidForVolume({.name = name, .type = VolLinkAttrTypeWritable}, &found);
+  *root = found.fid;
+  return err;
+}
+
 // Where a volume is mounted; for the cluster's root volume that says nothing.
 static int FindMountPoint(VexClient& client, uint32_t volId, bool useCache, VolumeProps* props) {
   VolumeCache& cache = client.volumeCache();

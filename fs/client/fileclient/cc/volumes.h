@@ -33,6 +33,9 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
 // Empty when it is unknown.
 std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache);
 
+// The root directory of the volume that a container belongs to, for those who write there.
+int GetVolumeRoot(VexClient& client, uint32_t cid, Fid* root);
+
 // Size in bytes of the container that holds the names around a file.
 int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes);
 

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/settings.h"
+#include "fs/client/fileclient/cc/volumes.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -46,7 +47,12 @@ void MkDirWA::LinkFollowed(int err) {
 
 void GetPhantomFilesDirFidWA::Run(int) {
   if (!g_clientSettings.usePhantomFilesDir) return Complete(EOPNOTSUPP);
-  root_ = VexClient::VolumeRootFid(anyOfVolume.cid);
+  DoWaiting<&GetPhantomFilesDirFidWA::RootFound>(
+      [this] { return GetVolumeRoot(client(), anyOfVolume.cid, &root_); });
+}
+
+void GetPhantomFilesDirFidWA::RootFound(int err) {
+  if (err) return Complete(err);
   lookup_.path = kPhantomFilesDir;
   lookup_.options = {.startFid = &root_, .resolveLast = false};
   Do<&GetPhantomFilesDirFidWA::Found>(&lookup_);
@@ -96,6 +102,7 @@ void MakeHiddenWA::DirFound(int err) {
 }
 
 void MakeHiddenWA::Renamed(int err) {
+  if (err == EXDEV && rename_.dstParent != parent) return DirFound(err);
   if (err != ENOENT) return Hidden(err);
   // The answer to an earlier try may have been lost.
   lookup_.path = rename_.dstName;

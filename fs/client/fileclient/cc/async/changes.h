@@ -42,6 +42,7 @@ class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  private:
   friend AsyncOp;
   void Run(int);
+  void RootFound(int err);
   void Found(int err);
   void Made(int err);
   void FoundOthers(int err);
