@@ -100,6 +100,12 @@ TEST(FuseCallTest, ActsForItsUserAndIsGoneWhenItCallsBack) {
     EXPECT_EQ(sent.clientip(), isJane ? 0x0a000001u : 0u);
   }
 
+  SyncWrapper unfound;
+  void* none = &fs;
+  get_client_creds(nullptr, &jane, &none, &SyncWrapper::Signal, &unfound, nullptr);
+  EXPECT_EQ(unfound.Wait(), -1);
+  EXPECT_EQ(none, nullptr);
+
   // What can't be right is refused at once.
   Ended refused[3];
   TestMkdir(nullptr, &root, "x", nullptr, creds, &Ended::Signal, &refused[0]);
@@ -177,6 +183,9 @@ TEST(FuseRecordsTest, AttributesThereAndBack) {
   EXPECT_EQ(back.compressorType, attr.compressorType);
   EXPECT_EQ(back.gid, 0u);  // wasn't selected
   EXPECT_EQ(back.chunkSize, 0u);
+  record.stbuf.st_mtim = {-5, 0};  // can't be kept
+  fuseConvertToVexClntAttrs(&record, MtimeBit, &back);
+  EXPECT_EQ(back.mtime, 0u);
 
   ReadDirEntry entry;
   EXPECT_EQ(fillFileInfoEntries("/a/file", &attr, &entry), 0);

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/pagepool.h"
+#include "fs/client/fileclient/cc/volumes.h"
 #include "fs/common/gtrace.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve.pb.h"
@@ -424,6 +425,10 @@ TEST_P(FuseFilesTest, Paths) {
 // As many entries as fit, and the next ones behind them.
 TEST_P(FuseFilesTest, ListingsInSmallBuffers) {
   std::vector<std::string> expected = {".", ".."};
+  // Links to volumes that are gone aren't listed, and fill whole pages here.
+  for (const char* dead : {"dead1", "dead2", "dead3", "dead4"}) {
+    ASSERT_EQ(createVolLink(*fs_->clnt, "gone", FidOf(dir_), dead, true, false), 0);
+  }
   for (int i = 0; i < 20; ++i) {
     expected.push_back("entry" + std::string(static_cast<size_t>(i) * 10, 'x'));
     hdfsFile file = fuseCreateFile(fs_, (path_ + "/" + expected.back()).c_str(), O_RDWR, 0, 0600);

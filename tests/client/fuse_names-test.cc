@@ -215,6 +215,8 @@ TEST_P(FuseNamesTest, Attributes) {
   EXPECT_EQ(present, 0);
   EXPECT_OUTCOME(CALL(getattr, &fid, &attr, &present, CACHE), 0, 0);
   EXPECT_EQ(present, 1);
+  clk::TestTime time;
+  time.Advance(10'000);  // old, but still all that is known
   EXPECT_EQ(getattrcache_ll(fs_, &fid, &attr), 0);
 
   FuseFid partial = {fid.cid, fid.cinum, 0};
@@ -273,7 +275,7 @@ TEST_P(FuseNamesTest, ExtendedAttributes) {
   const struct {
     const char* name;  // null: the list
     size_t room;
-    std::string expected;  // empty: nothing is handed over
+    std::string expected;  // of `room` bytes; empty: nothing is handed over
     int length;
   } cases[] = {
       {"user.a", 0, "", 10},
@@ -284,14 +286,14 @@ TEST_P(FuseNamesTest, ExtendedAttributes) {
                    10),
        10},
       {nullptr, 0, "", 15},
-      {nullptr, 14, "", 15},
+      {nullptr, 8, std::string("user.a\0", 8), 15},
       {nullptr, 15, std::string("user.a\0user.bc\0", 15), 15},
   };
   for (const auto& c : cases) {
     value = nullptr;
     EXPECT_OUTCOME(CALL(getxattr, &file, c.name, &value, &length, c.room, !c.name), 0, 0);
     EXPECT_EQ(length, c.length);
-    EXPECT_EQ(value ? std::string(value, length) : "", c.expected);
+    EXPECT_EQ(value ? std::string(value, c.room) : "", c.expected);
     free(value);
   }
   EXPECT_OUTCOME(CALL(removexattr, &file, "user.a"), 0, 0);
@@ -308,6 +310,9 @@ TEST_P(FuseNamesTest, ListingsInPages) {
     MakeFile("f" + std::to_string(i));
     expected.insert("f" + std::to_string(i));
   }
+  const InodeRef open = MakeFile("fopen");
+  expected.insert("fopen");
+  open->set_filesize(777);  // not on the server yet
   constexpr int kRoom = 5;
   ReadDirEntry entries[kRoom + 1];
   FuseFid fids[kRoom + 1];
@@ -361,6 +366,7 @@ TEST_P(FuseNamesTest, ListingsInPages) {
       if (name[0] == 'f') {
         FuseFid child = {};
         EXPECT_TRUE(S_ISREG(entries[i].stbuf.st_mode));
+        EXPECT_EQ(entries[i].stbuf.st_size, name == "fopen" ? 777 : 0);
         EXPECT_EQ(Lookup(name.c_str(), &child, nullptr).told, 0);
         EXPECT_EQ(FidOf(child), FidOf(fids[i]));
       }

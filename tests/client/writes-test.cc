@@ -123,6 +123,24 @@ TEST_F(WritesTest, FromFrontToBack) {
   }
 }
 
+// What is sent at once comes from the writer's memory, unless that shall be shared with servers.
+TEST_F(WritesTest, SentAtOnce) {
+  g_clientSettings.configuredLocalIO = true;
+  const std::string content = test::SomeBytes(300'000);
+  for (const bool shared : {false, true}) {
+    g_clientSettings.fastLocalDirectIO = shared;
+    const InodeRef file = test::NewFile(*client_);
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    stream.flushInline = true;
+    cluster_->Log();
+    ASSERT_EQ(stream.pwrite(100, content.data(), 300'000), 300'000);
+    for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.isremote(), !shared);
+    EXPECT_EQ(Content(file).substr(100), content);
+    EXPECT_EQ(stream.closeFile(true), 0);
+  }
+  g_clientSettings.fastLocalDirectIO = false;
+}
+
 // In pieces of any size, without waiting.
 int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
   const size_t size = bytes.size();

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/pagepool.h"
 #include "fs/client/fileclient/cc/setattr.h"
+#include "fs/client/fileclient/cc/settings.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -74,6 +75,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
   if (args.length == 0) return 0;
   const bool isInline = args.flushInline || clientInitParams->flushInline;
   if (isInline && !mayWait) return EINPROGRESS;
+  const bool byReference = isInline && !g_clientSettings.fastLocalDirectIO;
 
   const IdentityRef user = args.user ? args.user : ThreadUser();
   const ActAs as(user);
@@ -120,7 +122,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
       if (buffer != fresh) fresh->Free(nullptr);
     }
     const auto length = static_cast<uint32_t>(slice.length);
-    buffer->blocks_.Add(&data, length, attr.canCompress, isInline);
+    buffer->blocks_.Add(&data, length, attr.canCompress, byReference);
     *done += length;
     if (!isInline) {
       End(buffer, *done == args.length);

@@ -23,7 +23,7 @@ struct WriteArgs {
   const iovec* iov = nullptr;  // cut as the caller likes
   int numIov = 0;
   uint32_t length = 0;
-  bool flushInline = false;  // send it now, from the caller's memory
+  bool flushInline = false;  // send it now
   IdentityRef user = {};     // null: the thread's
 };
 

@@ -8,5 +8,6 @@ ClientSettings g_clientSettings;
 
 static constinit ClientStats ownStats{};
 std::atomic<ClientStats*> clientStats{&ownStats};
+int g_clientShmid = -1;
 
 }  // namespace vexa::fs

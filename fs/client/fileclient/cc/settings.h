@@ -24,6 +24,9 @@ struct ClientSettings {
   std::atomic<bool> isNfs4Client{false};
   std::atomic<bool> usePhantomFilesDir{false};  // where removed files go that are still open
   std::atomic<bool> evenlySpreadData{false};
+  // Data that is sent at once is copied to the shared memory first, from where a server of this
+  // host takes it faster than from the network.
+  std::atomic<bool> fastLocalDirectIO{false};
   std::atomic<uint32_t> libIndex{0};  // of this library among those that the daemon has loaded
 };
 
@@ -31,5 +34,6 @@ extern ClientSettings g_clientSettings;
 
 // Counters of this process, never null. Once the library has started, monitoring tools see them.
 extern std::atomic<ClientStats*> clientStats;
+extern int g_clientShmid;  // the segment that holds them; -1 without one. Set at start-up
 
 }  // namespace vexa::fs

@@ -52,10 +52,13 @@ int readdirplus(VexClient* client, std::string_view path, const ListOptions& opt
     }
     ReaddirOp page(found.fid);
     page.cookie = *options.cookie;
+    page.maxEntries = options.maxEntries;
     page.showHidden = options.showHidden;
-    if (const int err = CallFileServer(at.client, &page)) return err;
-    *entries = std::move(page.entries);
-    ResolveVolumeLinks(at.client, found.fid, options.showVols, entries);
+    do {
+      if (const int err = CallFileServer(at.client, &page)) return err;
+      *entries = std::move(page.entries);
+      ResolveVolumeLinks(at.client, found.fid, options.showVols, entries);
+    } while (entries->empty() && !page.eod);
     return 0;
   });
 }

@@ -19,11 +19,12 @@ int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, 
 int readlink(VexClient* client, std::string_view path, std::string* target);
 
 // The entries, with their names in `name`. `cookie` goes on behind an entry, by its `offset`, and
-// gives one page, with "." and "..".
+// gives one page of about `maxEntries`, with "." and ".."; none when there are no more.
 struct ListOptions {
   bool showVols = false;
   bool showHidden = false;
   const uint64_t* cookie = nullptr;
+  uint32_t maxEntries = 16384;
 };
 int readdirplus(VexClient* client, std::string_view path, const ListOptions& options,
                 std::vector<VexClntFileAttr>* entries);

@@ -99,8 +99,7 @@ int StartRpc(const InitArgs& args, const VexClientInitParams& params) {
 void PublishStats() {
   static Stats* stats = nullptr;  // one segment, however often the start is tried
   if (stats) return;
-  int shmid = -1;
-  stats = Stats::CreateAnonymousShm(sizeof(Stats), &shmid, StatsProcessIdClient);
+  stats = Stats::CreateAnonymousShm(sizeof(Stats), &g_clientShmid, StatsProcessIdClient);
   if (stats) {
     clientStats = &stats->client;
   } else {

@@ -75,9 +75,7 @@ int OpenAt(const Target& at, int flags, int mode, bool createFile,
 // What utimensat says of one of the times. False when it stays.
 bool TimeFrom(const timespec& time, uint64_t* ms) {
   if (time.tv_nsec == UTIME_OMIT) return false;
-  *ms = time.tv_nsec == UTIME_NOW
-            ? static_cast<uint64_t>(clk::WallMs())
-            : static_cast<uint64_t>(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
+  *ms = time.tv_nsec == UTIME_NOW ? static_cast<uint64_t>(clk::WallMs()) : MsOf(time);
   return true;
 }
 
@@ -105,8 +103,8 @@ hdfsFile fuseCreateFile(hdfsFS fs, const char* path, int flags, mode_t umask, mo
 int fuseCreateDevice(hdfsFS fs, const char* path, mode_t umask, mode_t mode, dev_t dev) {
   const Target at(fs, path);
   if (!at) return -1;
-  CreateArgs args = {.isDevice = !S_ISREG(mode)};
-  FillDeviceAttrs(&args.attr, &dev, mode);
+  CreateArgs args = {.isDevice = mode & S_IFMT && !S_ISREG(mode)};  // as mknod has it
+  if (args.isDevice) FillDeviceAttrs(&args.attr, &dev, mode);
   args.attr.mode = mode & ~umask & 07777;
   int err = 0;
   const std::unique_ptr<InodePlus> file = vexa::fs::create(at.client, at.path, args, &err);
@@ -131,15 +129,15 @@ int fuseListDirectory(hdfsFS fs, const char* path, int* numEntries, uint64_t* co
   *numEntries = 0;
   const Target at(fs, path);
   if (!at) return -1;
+  const size_t most = bufSize / sizeof(struct stat);  // there are more offsets than that
   std::vector<VexClntFileAttr> entries;
-  if (const int err = readdirplus(at.client, at.path, {.cookie = cookie}, &entries)) {
-    return Fail(err);
-  }
+  const ListOptions options = {.cookie = cookie,
+                               .maxEntries = static_cast<uint32_t>(std::max<size_t>(most, 1))};
+  if (const int err = readdirplus(at.client, at.path, options, &entries)) return Fail(err);
   auto* stat = reinterpret_cast<struct stat*>(buf);
   char* name = buf + bufSize;
   const char* const nameEnd = name + bufSize;
   auto* offset = reinterpret_cast<uint64_t*>(buf + 2 * size_t{bufSize});
-  const size_t most = bufSize / sizeof(struct stat);  // there are more offsets than that
   for (VexClntFileAttr& entry : entries) {
     const size_t nameBytes = std::min<size_t>(entry.name.size(), 255) + 2;
     if (static_cast<size_t>(*numEntries) == most ||

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/xattrs.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
@@ -43,6 +44,30 @@ static IdentityRef UserOfMount(uid_t uid, gid_t gid, uint32_t clientIp) {
 // them on a scheduler queue.
 IdentityRef FuseUser(const void* creds) {
   return creds ? *static_cast<const IdentityRef*>(creds) : nullptr;
+}
+
+template <typename... Args>
+static void TraceCall(bool waits, TraceLevel level, const char* fmt, const Args&... args) {
+  const TraceModule module = waits ? TraceModule::LibHdfsApiSupport : TraceModule::FuseSupportAsync;
+  if (!TraceOn(module, level)) return;
+  static constinit TraceSource source{__FILE__, __LINE__};
+  TracePoint(source, module, level, fmt, args...);
+}
+
+void TraceBegin(const char* call, bool waits, const Fid& file) {
+  TraceCall(waits, TraceLevel::DEBUG, " -- Enter FUSE support %s -- %u.%u.%u", call, file.cid,
+            file.cinum, file.uniq);
+}
+
+void TraceEnd(const char* call, bool waits, const Fid& file, int err) {
+  // That something isn't there is nothing special.
+  if (err == 0 || err == ENOENT || err == ESTALE || err == ENODATA) {
+    TraceCall(waits, TraceLevel::DEBUG, " -- Exit FUSE support %s -- %u.%u.%u error %d", call,
+              file.cid, file.cinum, file.uniq, err);
+  } else {
+    TraceCall(waits, TraceLevel::ERROR, "%s failed: rpc error %s(%d) for file %u.%u.%u", call,
+              STRERROR(err), err, file.cid, file.cinum, file.uniq);
+  }
 }
 
 namespace {
@@ -88,7 +113,7 @@ int fusePopulateUserInfo(hdfsFS fs, uid_t uid, gid_t gid, uint32_t clientIp) {
 void get_client_creds(hdfsFS fs, FuseCreds* inCreds, void** outCreds, CallbackFunc* cb, void* cbArg,
                       void*) {
   if (outCreds) *outCreds = nullptr;
-  GetClientCredsWA* const wa = GetClientCredsWA::Take(fs, inCreds && outCreds, nullptr, cb, cbArg);
+  GetClientCredsWA* const wa = GetClientCredsWA::Take(fs, inCreds && outCreds, nullptr, cb, cbArg, -1);
   if (!wa) return;
   wa->wanted = UserOfMount(inCreds->uid, inCreds->gid, inCreds->clientIp);
   wa->creds = outCreds;
@@ -105,10 +130,6 @@ namespace {
 
 timespec TimeOf(uint64_t ms) {
   return {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000 * 1'000'000)};
-}
-
-uint64_t MsOf(const timespec& time) {
-  return static_cast<uint64_t>(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
 }
 
 mode_t TypeBits(const VexClntFileAttr& attr) {
@@ -151,6 +172,13 @@ std::string_view LastComponent(const char* path) {
 int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr) {
   client.itab().FileSizeFromCache(known->fid, &known->fileSize);
   return fuseConvertToFuseFileAttrs(known, attr);
+}
+
+uint64_t MsOf(const timespec& time) {
+  constexpr time_t kMaxSeconds = INT64_MAX / 1000 - 1;
+  if (time.tv_sec < 0) return 0;
+  return static_cast<uint64_t>(std::min(time.tv_sec, kMaxSeconds) * 1000 +
+                               time.tv_nsec / 1'000'000);
 }
 
 extern "C" {

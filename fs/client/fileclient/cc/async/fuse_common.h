@@ -43,6 +43,10 @@ VexClient* FuseClient(hdfsFS fs);
 // What get_client_creds made. Null for null.
 IdentityRef FuseUser(const void* creds);
 
+// The trace of a call on a file or directory, in either form.
+void TraceBegin(const char* call, bool waits, const Fid& file);
+void TraceEnd(const char* call, bool waits, const Fid& file, int err);
+
 // ---- Asynchronous calls ----------------------------------------------------------------------
 
 // Its steps run on the queue of the file or directory that Start names, and so keep their order.
@@ -60,6 +64,7 @@ class FuseCall : public AsyncOp<Self> {
                     int refusal = EINVAL) {
     VexClient* const client = FuseClient(fs);
     if (!client || !argsAreValid) {
+      TraceEnd(Self::kName, false, {}, EINVAL);
       errno = EINVAL;
       cb(cbArg, refusal);
       return nullptr;
@@ -70,7 +75,9 @@ class FuseCall : public AsyncOp<Self> {
   }
 
   // Runs Self::Run(0), there.
-  void Start(const Fid& home, CodeLine at = CodeLine::Here()) {
+  void Start(const Fid& file, CodeLine at = CodeLine::Here()) {
+    home = file;
+    TraceBegin(Self::kName, false, home);
     this->SetQueue(GetBrennCpuQid(home));
     this->template Post<&Self::Run>(0, at);
   }
@@ -81,12 +88,15 @@ class FuseCall : public AsyncOp<Self> {
   void Finish(int err, int failure = 0) { Tell(err && failure ? failure : err, err); }
   // The same for callbacks that get a number of bytes.
   void Tell(int result, int err) {
+    TraceEnd(Self::kName, false, home, err);
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
     Slab().Free(static_cast<Self*>(this));
     errno = err;
     cb(arg, result);
   }
+
+  Fid home;
 
  private:
   static CWASlab<Self>& Slab() {
@@ -96,6 +106,9 @@ class FuseCall : public AsyncOp<Self> {
 };
 
 // ---- Records ---------------------------------------------------------------------------------
+
+// Milliseconds since 1970. Files have no times before that, so earlier ones become 0.
+uint64_t MsOf(const timespec& time);
 
 inline Fid FidOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 inline FuseFid FuseFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }

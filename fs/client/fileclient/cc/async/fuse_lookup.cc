@@ -36,11 +36,13 @@ std::atomic<uint32_t> tierInum{0};
 // Containers of this number are never made. Each library of a daemon has its own.
 int NewSpecialFid(const std::string& name, FuseFid* fid) {
   const uint32_t index = g_clientSettings.libIndex;
+  const bool isDfs = name == kDfsAttributes;
   if (index > 15) {
-    TRACE(FuseAPI, ERROR, "Special CID is invalid %d", 2047 - static_cast<int>(index));
+    TRACE(FuseAPI, ERROR, "Special(%s) CID is invalid %d", isDfs ? "dfs" : "tier",
+          2047 - static_cast<int>(index));
     return EINVAL;
   }
-  *fid = {2047 - index, name == kDfsAttributes ? dfs_get_inum() : tier_get_inum(), 0xC0FFEE};
+  *fid = {2047 - index, isDfs ? dfs_get_inum() : tier_get_inum(), 0xC0FFEE};
   return 0;
 }
 
@@ -59,7 +61,7 @@ int TellSpecial(VexClntFileAttr dir, const FuseFid& child, FuseFileAttr* attr) {
 }
 
 struct SpecialGetattrCall : FuseTwin<SpecialGetattrCall> {
-  static constexpr char kName[] = "getattrspecialll";
+  static constexpr char kName[] = "getAttrSpecialll";
   GetAttrWA dir;
   FuseFid child = {};
   FuseFileAttr* attr = nullptr;
@@ -110,14 +112,13 @@ struct LookupCall : FuseTwin<LookupCall> {
 };
 
 struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {
-  static constexpr char kName[] = "getattrpathll";
+  static constexpr char kName[] = "getAttrPathll";
   LookupFidWA lookup;
   FuseFid* fid = nullptr;
   FuseFileAttr* attr = nullptr;
 
   int Set(const char* path, FuseFid* retFid, FuseFileAttr* out) {
     if (!path || std::string_view(path) != "/" || !retFid || !out) return EINVAL;
-    home = FidOf(*retFid);
     lookup.path = path;
     lookup.options = {.resolveLast = false, .needAttrs = true};
     fid = retFid;
@@ -130,11 +131,10 @@ struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {
 
 // ---- Attributes and rights -------------------------------------------------------------------
 
+// However old it is, as long as the file is open.
 bool TellKnown(VexClient& client, FuseFid* fid, FuseFileAttr* attr, int* err) {
   VexClntFileAttr known;
-  if (!client.itab().FillFattrFromInodeCache(FidOf(*fid), client.isFuseClient, &known)) {
-    return false;
-  }
+  if (!client.itab().FillFattrFromInodeCache(FidOf(*fid), false, &known)) return false;
   known.fid = FidOf(*fid);
   *err = fuseConvertToFuseFileAttrs(&known, attr);
   return true;

@@ -68,6 +68,7 @@ void ApplySettings(const init_params_t& config) {
     clearReferralsCb = config.clearReferralsCb;
   }
   g_clientSettings.usePhantomFilesDir = config.usePhantomFilesDir;
+  g_clientSettings.fastLocalDirectIO = config.fastLocalDirectIO;
   g_clientSettings.evenlySpreadData = config.evenlySpreadData;
   g_clientSettings.libIndex = config.lib_index;
   if (config.flushInline) clientInitParams->flushInline = true;
@@ -159,7 +160,11 @@ struct StatfsCall : FuseTwin<StatfsCall> {
     return 0;
   }
   void Run(int) {
-    if (waits()) return Answered(GetDiskStatusForFid(client(), home, &status));
+    // Whose groups aren't known can't be told without waiting.
+    if (waits() || client().MustAskForUser(user().get())) {
+      return DoWaiting<&StatfsCall::Answered>(
+          [this] { return GetDiskStatusForFid(client(), home, &status); });
+    }
     GetDiskStatusForFidAsync(client(), home, &status, user(), Next<&StatfsCall::Answered>(), this,
                              &wa);
   }
@@ -204,6 +209,7 @@ int fuseInit(const char* logFile, init_params_t* config) {
   TRACE(FuseAPI, ERROR, "Shmid to be used by fcdebug %d, stats %d libindex %d async_mode %d",
         GT.load()->shmid(), static_cast<int>(config->stats_shmid),
         static_cast<int>(config->lib_index), config->asyncMode);
+  TRACE(FuseAPI, ERROR, "Shmid for client stats: %d", g_clientShmid);
   if (config->asyncMode && VexaThreadPool::InitForClient() != 0) return Fail(EIO);
   return 0;
 }

@@ -3,6 +3,8 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/async/fuse_twins.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/common/tracepoint.h"
 
@@ -59,6 +61,8 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
     for (VexClntFileAttr& entry : list.op.entries) {
       allFit = count < room;  // servers may send more than they were asked for
       if (!allFit) break;
+      // The kernel would cut an open file to a size that doesn't count what is still written here.
+      if (args.needsChildAttrs) client().itab().FileSizeFromCache(entry.fid, &entry.fileSize);
       if (fillFileInfoEntries(entry.name.c_str(), &entry, &out[count])) {
         TRACE(FuseAPI, ERROR, "readdir failed, could not fill the stat object for %s",
               entry.name.c_str());

@@ -6,7 +6,8 @@
 //     PermissionOp op;
 //     int* granted = nullptr;
 //
-//     int Set(const FuseFid* fid, int bits, int* out) {  // an errno refuses the arguments
+//     // Says with `home` for which file or directory it is. An errno refuses the arguments.
+//     int Set(const FuseFid* fid, int bits, int* out) {
 //       if (!fid || !out) return EINVAL;
 //       home = op.fid = FidOf(*fid);
 //       op.asked = bits;
@@ -65,8 +66,10 @@ class FuseTwin : public FuseCall<Self> {
     if (const int err = call->Set(args...)) {
       call->Finish(err, Self::kRefusal);
     } else {
+      TraceBegin(Self::kName, true, call->home);
       call->RunSteps();
     }
+    TraceEnd(Self::kName, true, call->home, call->err_);
     errno = call->err_;
     return call->told_;
   }
@@ -104,8 +107,6 @@ class FuseTwin : public FuseCall<Self> {
       FuseCall<Self>::Finish(err, failure);
     }
   }
-
-  Fid home;  // the steps keep their order with others for this file or directory
 
  private:
   int err_ = 0;

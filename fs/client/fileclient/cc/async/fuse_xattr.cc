@@ -12,63 +12,91 @@ namespace vexa::fs {
 
 namespace {
 
-struct XAttrCall : FuseTwin<XAttrCall> {
-  static constexpr char kName[] = "xattrll";
+struct GetXAttrCall : FuseTwin<GetXAttrCall> {
+  static constexpr char kName[] = "getxattrll";
   XAttrOp op{XAttrOp::kGet, {}, {}};
-  char** value = nullptr;  // of those that read
+  char** value = nullptr;
   int* length = nullptr;
   size_t room = 0;
 
-  int Set(XAttrOp::Kind kind, const FuseFid* fid, const char* name, const char* newValue,
-          char** val, int* valLen, size_t size) {
-    const bool reads = kind == XAttrOp::kGet || kind == XAttrOp::kList;
-    if (!fid || (!name && kind != XAttrOp::kList) || (kind == XAttrOp::kSet && !newValue) ||
-        (reads && (!valLen || (size && !val)))) {
-      return EINVAL;
-    }
+  int Set(const FuseFid* fid, const char* name, char** val, int* valLen, size_t size, bool isList) {
+    if (!fid || (!name && !isList) || !valLen || (size && !val)) return EINVAL;
     home = op.fid = FidOf(*fid);
-    op.kind = kind;
-    if (kind != XAttrOp::kList) op.name = name;
-    if (kind == XAttrOp::kSet) op.value.assign(newValue, size);
+    if (isList) {
+      op.kind = XAttrOp::kList;
+      if (val) *val = nullptr;
+    } else {
+      op.name = name;
+    }
     value = val;
     length = valLen;
+    *length = 0;
     room = size;
-    if (reads) *length = 0;
     return 0;
   }
 
-  void Run(int) { Do<&XAttrCall::Answered>(&op); }
+  void Run(int) { Do<&GetXAttrCall::Answered>(&op); }
 
   void Answered(int err) {
-    const bool isList = op.kind == XAttrOp::kList;
-    if (err == ENOENT && isList) {  // none at all
-      op.names.clear();
-      err = 0;
-    } else if (err == ENOENT && op.kind != XAttrOp::kSet) {
-      err = ENODATA;
+    if (op.kind == XAttrOp::kList) {
+      Finish(err == ENOENT ? 0 : err ? err : TellNames());  // ENOENT: there are none
+    } else {
+      Finish(err == ENOENT ? ENODATA : err ? err : Tell(op.value));
     }
-    if (!err && isList) err = TellNames();
-    if (!err && op.kind == XAttrOp::kGet) err = Tell(op.value);
-    Finish(err);
-  }
-
-  int TellNames() {
-    std::string list;
-    for (const std::string& name : op.names) list.append(name).push_back('\0');
-    if (value) *value = nullptr;
-    return Tell(list);
   }
 
   // The caller sees from the length that his room wasn't enough.
   int Tell(const std::string& text) {
     *length = static_cast<int>(text.size());
-    if (room == 0 || text.size() > room) return 0;
-    char* const copy = static_cast<char*>(malloc(std::max<size_t>(text.size(), 1)));
-    if (!copy) return ENOMEM;
-    std::copy(text.begin(), text.end(), copy);
-    *value = copy;
+    return text.size() > room ? 0 : HandOver(text, text.size());
+  }
+
+  // Those that fit.
+  int TellNames() {
+    std::string list;
+    for (const std::string& name : op.names) {
+      *length += static_cast<int>(name.size()) + 1;
+      if (list.size() + name.size() < room) list.append(name).push_back('\0');
+    }
+    return HandOver(list, room);
+  }
+
+  int HandOver(const std::string& text, size_t size) {
+    if (room == 0) return 0;
+    *value = static_cast<char*>(calloc(std::max<size_t>(size, 1), 1));
+    if (!*value) return ENOMEM;
+    text.copy(*value, text.size());
     return 0;
   }
+};
+
+struct SetXAttrCall : FuseTwin<SetXAttrCall> {
+  static constexpr char kName[] = "setxattrll";
+  XAttrOp op{XAttrOp::kSet, {}, {}};
+
+  int Set(const FuseFid* fid, const char* name, const char* value, size_t size) {
+    if (!fid || !name || !value) return EINVAL;
+    home = op.fid = FidOf(*fid);
+    op.name = name;
+    op.value.assign(value, size);
+    return 0;
+  }
+  void Run(int) { Do<&SetXAttrCall::Answered>(&op); }
+  void Answered(int err) { Finish(err); }
+};
+
+struct RemoveXAttrCall : FuseTwin<RemoveXAttrCall> {
+  static constexpr char kName[] = "RemoveXAttrLL";
+  XAttrOp op{XAttrOp::kRemove, {}, {}};
+
+  int Set(const FuseFid* fid, const char* name) {
+    if (!fid || !name) return EINVAL;
+    home = op.fid = FidOf(*fid);
+    op.name = name;
+    return 0;
+  }
+  void Run(int) { Do<&RemoveXAttrCall::Answered>(&op); }
+  void Answered(int err) { Finish(err == ENOENT ? ENODATA : err); }
 };
 
 }  // namespace
@@ -79,33 +107,29 @@ using namespace vexa::fs;
 
 int getxattr_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen, size_t size,
                 bool listxattr) {
-  return XAttrCall::Wait(fs, listxattr ? XAttrOp::kList : XAttrOp::kGet, fid, name, nullptr, val,
-                         valLen, size);
+  return GetXAttrCall::Wait(fs, fid, name, val, valLen, size, listxattr);
 }
 
 void getxattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen,
                        size_t size, bool listxattr, void* creds, CallbackFunc* cb, void* cbArg,
                        void*) {
-  XAttrCall::CallBack(fs, {creds, cb, cbArg}, listxattr ? XAttrOp::kList : XAttrOp::kGet, fid, name,
-                      nullptr, val, valLen, size);
+  GetXAttrCall::CallBack(fs, {creds, cb, cbArg}, fid, name, val, valLen, size, listxattr);
 }
 
 int setxattr_ll(hdfsFS fs, FuseFid* fid, const char* name, const char* value, size_t size) {
-  return XAttrCall::Wait(fs, XAttrOp::kSet, fid, name, value, nullptr, nullptr, size);
+  return SetXAttrCall::Wait(fs, fid, name, value, size);
 }
 
 void setxattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, const char* value, size_t size,
                        void* creds, CallbackFunc* cb, void* cbArg, void*) {
-  XAttrCall::CallBack(fs, {creds, cb, cbArg}, XAttrOp::kSet, fid, name, value, nullptr, nullptr,
-                      size);
+  SetXAttrCall::CallBack(fs, {creds, cb, cbArg}, fid, name, value, size);
 }
 
 int removexattr_ll(hdfsFS fs, FuseFid* fid, const char* name) {
-  return XAttrCall::Wait(fs, XAttrOp::kRemove, fid, name, nullptr, nullptr, nullptr, 0);
+  return RemoveXAttrCall::Wait(fs, fid, name);
 }
 
 void removexattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, void* creds, CallbackFunc* cb,
                           void* cbArg, void*) {
-  XAttrCall::CallBack(fs, {creds, cb, cbArg}, XAttrOp::kRemove, fid, name, nullptr, nullptr,
-                      nullptr, 0);
+  RemoveXAttrCall::CallBack(fs, {creds, cb, cbArg}, fid, name);
 }

@@ -27,7 +27,7 @@ typedef struct init_params_ {
   uint32_t stats_shmid; /* the daemon's, for the trace */
   uint64_t chunksize;   /* out: bytes in each shard of a mounted file system */
   bool flushInline;     /* send written data at once */
-  bool fastLocalDirectIO; /* not used */
+  bool fastLocalDirectIO; /* that data reaches servers of this host through shared memory */
   bool evenlySpreadData;
   uint32_t lib_index;   /* of this library among those that the daemon has loaded */
   char* ticket_path;    /* these three may be NULL */

@@ -93,7 +93,8 @@ void setattr_async_ll(hdfsFS fs, FuseFid* fuseFid, int mask, FuseFileAttr* inAtt
 
 /* These return 0 or the errno; ENODATA for an attribute that the file doesn't have. `size` is the
  * room that the caller has. If that is enough, `*val` receives what was asked for, for free();
- * `*valLen` is its length in any case. A list has a zero behind each name. */
+ * `*valLen` is its length in any case. A list has a zero behind each name; when the room isn't
+ * enough for all, it holds those that fit. */
 int getxattr_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen, size_t size,
                 bool listxattr);
 void getxattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen,
