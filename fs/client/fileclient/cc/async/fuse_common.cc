@@ -113,7 +113,8 @@ int fusePopulateUserInfo(hdfsFS fs, uid_t uid, gid_t gid, uint32_t clientIp) {
 void get_client_creds(hdfsFS fs, FuseCreds* inCreds, void** outCreds, CallbackFunc* cb, void* cbArg,
                       void*) {
   if (outCreds) *outCreds = nullptr;
-  GetClientCredsWA* const wa = GetClientCredsWA::Take(fs, inCreds && outCreds, nullptr, cb, cbArg, -1);
+  GetClientCredsWA* const wa =
+      GetClientCredsWA::Take(fs, inCreds && outCreds, nullptr, cb, cbArg, -1);
   if (!wa) return;
   wa->wanted = UserOfMount(inCreds->uid, inCreds->gid, inCreds->clientIp);
   wa->creds = outCreds;

@@ -96,7 +96,7 @@ class FuseCall : public AsyncOp<Self> {
     cb(arg, result);
   }
 
-  Fid home;
+  Fid home;  // the file or directory that the call is about
 
  private:
   static CWASlab<Self>& Slab() {

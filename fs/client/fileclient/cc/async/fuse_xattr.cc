@@ -38,11 +38,10 @@ struct GetXAttrCall : FuseTwin<GetXAttrCall> {
   void Run(int) { Do<&GetXAttrCall::Answered>(&op); }
 
   void Answered(int err) {
-    if (op.kind == XAttrOp::kList) {
-      Finish(err == ENOENT ? 0 : err ? err : TellNames());  // ENOENT: there are none
-    } else {
-      Finish(err == ENOENT ? ENODATA : err ? err : Tell(op.value));
-    }
+    const bool isList = op.kind == XAttrOp::kList;
+    if (err == ENOENT) err = isList ? 0 : ENODATA;  // there are none
+    if (!err) err = isList ? TellNames() : Tell(op.value);
+    Finish(err);
   }
 
   // The caller sees from the length that his room wasn't enough.

@@ -4,8 +4,8 @@
  * fuseHeartbeat as often as the cluster wants it, for as long as the mount lives.
  *
  * fuse_types.h says what all calls of a mount have in common. Where nothing else is said, a call
- * returns 0, or -1 with errno set. Those named "...Async..." and "..._async" wait, return what their
- * twin returns and never call back; the one exception is statfs_async_ll.
+ * returns 0, or -1 with errno set. Those named "...Async..." and "..._async" wait, return what
+ * their twin returns and never call back; the one exception is statfs_async_ll.
  */
 #ifndef VEXA_FUSE_MOUNT_H
 #define VEXA_FUSE_MOUNT_H
@@ -23,10 +23,10 @@ typedef int (*add_referrals_fn)(int count, char** names, char** addresses);
 typedef int (*clear_referrals_fn)(void);
 
 typedef struct init_params_ {
-  uint32_t ra_sessions; /* files that may be read ahead at the same time */
-  uint32_t stats_shmid; /* the daemon's, for the trace */
-  uint64_t chunksize;   /* out: bytes in each shard of a mounted file system */
-  bool flushInline;     /* send written data at once */
+  uint32_t ra_sessions;   /* files that may be read ahead at the same time */
+  uint32_t stats_shmid;   /* the daemon's, for the trace */
+  uint64_t chunksize;     /* out: bytes in each shard of a mounted file system */
+  bool flushInline;       /* send written data at once */
   bool fastLocalDirectIO; /* that data reaches servers of this host through shared memory */
   bool evenlySpreadData;
   uint32_t lib_index;   /* of this library among those that the daemon has loaded */
