@@ -183,9 +183,11 @@ TEST(FuseRecordsTest, AttributesThereAndBack) {
   EXPECT_EQ(back.compressorType, attr.compressorType);
   EXPECT_EQ(back.gid, 0u);  // wasn't selected
   EXPECT_EQ(back.chunkSize, 0u);
-  record.stbuf.st_mtim = {-5, 0};  // can't be kept
-  fuseConvertToVexClntAttrs(&record, MtimeBit, &back);
+  record.stbuf.st_mtim = {-5, 0};  // files can't have these
+  record.stbuf.st_atim = {INT64_MAX, 0};
+  fuseConvertToVexClntAttrs(&record, MtimeBit | AtimeBit, &back);
   EXPECT_EQ(back.mtime, 0u);
+  EXPECT_EQ(back.atime, kLatestTime);
 
   ReadDirEntry entry;
   EXPECT_EQ(fillFileInfoEntries("/a/file", &attr, &entry), 0);

@@ -76,8 +76,9 @@ int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg) {
       (mask & ModeBit && attr.mode == kUnset)) {
     return EINVAL;
   }
-  constexpr uint64_t kLatest = UINT32_MAX * 1000ull + 999;  // times before 1970 look later
-  if ((mask & MtimeBit && attr.mtime > kLatest) || (mask & AtimeBit && attr.atime > kLatest)) {
+  // Times before 1970 look later.
+  if ((mask & MtimeBit && attr.mtime > kLatestTime) ||
+      (mask & AtimeBit && attr.atime > kLatestTime)) {
     return EINVAL;
   }
   if (mask & TruncateBit) {

@@ -98,6 +98,8 @@ void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr);
 // link.
 void GetEntryFromMsg(const AttrMsg& msg, const Fid& fid, VexClntFileAttr* attr);
 
+constexpr uint64_t kLatestTime = UINT32_MAX * 1000ull + 999;  // in milliseconds
+
 // Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones, and
 // for times that messages have no room for. ReplBit and ServerAtimeBit send nothing.
 int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg);

@@ -176,10 +176,9 @@ int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* at
 }
 
 uint64_t MsOf(const timespec& time) {
-  constexpr time_t kMaxSeconds = INT64_MAX / 1000 - 1;
   if (time.tv_sec < 0) return 0;
-  return static_cast<uint64_t>(std::min(time.tv_sec, kMaxSeconds) * 1000 +
-                               time.tv_nsec / 1'000'000);
+  if (time.tv_sec > UINT32_MAX) return kLatestTime;
+  return static_cast<uint64_t>(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
 }
 
 extern "C" {

@@ -107,7 +107,7 @@ class FuseCall : public AsyncOp<Self> {
 
 // ---- Records ---------------------------------------------------------------------------------
 
-// Milliseconds since 1970. Files have no times before that, so earlier ones become 0.
+// Milliseconds since 1970; the nearest time that files can have.
 uint64_t MsOf(const timespec& time);
 
 inline Fid FidOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
