@@ -26,88 +26,72 @@ Node* FileServer::ForNewEntry(const fs::FidMsg& parent, const std::string& name,
   return nullptr;
 }
 
-int FileServer::Create(const Call& call, const fs::CreateRequest& request,
-                       fs::CreateResponse* response) {
-  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+// Tells of the entry that has the name now; a former one gives EEXIST. `prepare` gives a new node
+// what only its kind has.
+template <typename Request, typename Response, typename Prepare>
+int FileServer::AddEntry(const Request& request, fs::FileType type, Response* response,
+                         const Prepare& prepare) {
   const User user(request.creds());
-  fs::MutexLock lock(tree_.mutex);
   int error = 0;
   Node* node;
   Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
   if (!parent) return error;
   if (!node) {
-    node = tree_.Make(parent->fid.cid, fs::FTRegular, request.sattr(), user, parent);
+    uint32_t container = parent->fid.cid;
+    if (const unsigned every = spread_; type == fs::FTDirectory && every != 0) {
+      if (++directories_ % every == 0) container = places_->Another(container);
+    }
+    node = tree_.Make(container, type, request.sattr(), user, parent);
+    prepare(node);
     tree_.Link(parent, request.name(), node);
   }
-  TellNewEntry(node, parent, response);
-  if (request.needcontainersize()) {
-    response->set_containernumblocks(tree_.CountBlocks(parent->fid.cid));
+  node->fid.CopyTo(response->mutable_child());
+  Describe(*node, chunks_, response->mutable_postchildattr());
+  Describe(*parent, chunks_, response->mutable_postparentattr());
+  if constexpr (requires { request.needcontainersize(); }) {
+    if (request.needcontainersize()) {
+      response->set_containernumblocks(tree_.CountBlocks(parent->fid.cid));
+    }
   }
   return error;
+}
+
+int FileServer::Create(const Call& call, const fs::CreateRequest& request,
+                       fs::CreateResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  return AddEntry(request, fs::FTRegular, response, [](Node*) {});
 }
 
 int FileServer::CreateDevice(const Call& call, const fs::CreateDevRequest& request,
                              fs::CreateDevResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
-  const User user(request.creds());
   fs::MutexLock lock(tree_.mutex);
-  int error = 0;
-  Node* node;
-  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
-  if (!parent) return error;
-  if (!node) {
-    node = tree_.Make(parent->fid.cid, fs::FTDevice, request.sattr(), user, parent);
+  return AddEntry(request, fs::FTDevice, response, [&](Node* node) {
     node->attr.set_subtype(request.subtype());
     node->attr.set_majornumber(request.majornumber());
     node->attr.set_minornumber(request.minornumber());
-    tree_.Link(parent, request.name(), node);
-  }
-  TellNewEntry(node, parent, response);
-  return error;
+  });
 }
 
 int FileServer::Mkdir(const Call& call, const fs::MkdirRequest& request,
                       fs::MkdirResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
-  const User user(request.creds());
   fs::MutexLock lock(tree_.mutex);
-  int error = 0;
-  Node* node;
-  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
-  if (!parent) return error;
-  if (!node) {
-    const unsigned spread = spread_;
-    const bool elsewhere = spread != 0 && ++directories_ % spread == 0;
-    node = tree_.Make(elsewhere ? places_->Another(parent->fid.cid) : parent->fid.cid,
-                      fs::FTDirectory, request.sattr(), user, parent);
+  return AddEntry(request, fs::FTDirectory, response, [&](Node* node) {
     if (call.procedure == fs::S3CreateBucketDirProc) node->attr.set_subtype(fs::FSTDirS3Bucket);
-    tree_.Link(parent, request.name(), node);
-  }
-  TellNewEntry(node, parent, response);
-  if (request.needcontainersize()) {
-    response->set_containernumblocks(tree_.CountBlocks(parent->fid.cid));
-  }
-  return error;
+  });
 }
 
 int FileServer::Symlink(const Call& call, const fs::SymlinkRequest& request,
                         fs::SymlinkResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
-  const User user(request.creds());
+  if (request.symname().empty()) return ENOENT;
   fs::MutexLock lock(tree_.mutex);
-  int error = 0;
-  Node* node;
-  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
-  if (!parent) return error;
-  if (!node) {
-    if (request.symname().empty()) return ENOENT;
-    node = tree_.Make(parent->fid.cid, fs::FTSymlink, request.sattr(), user, parent);
+  return AddEntry(request, fs::FTSymlink, response, [&](Node* node) {
     node->attr.set_mode(0777);
     node->target = request.symname();
-    tree_.Link(parent, request.name(), node);
-  }
-  TellNewEntry(node, parent, response);
-  return error;
+  });
 }
 
 int FileServer::HardLink(const Call& call, const fs::HardLinkRequest& request,
@@ -134,20 +118,11 @@ int FileServer::HardLink(const Call& call, const fs::HardLinkRequest& request,
 template <typename Request, typename Response>
 int FileServer::AddVolumeLink(const Request& request, fs::VolLinkAttributeType type,
                               Response* response) {
-  const User user(request.creds());
-  int error = 0;
-  Node* node;
-  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
-  if (!parent) return error;
-  if (!node) {
-    node = tree_.Make(parent->fid.cid, fs::FTVolLink, request.sattr(), user, parent);
+  return AddEntry(request, fs::FTVolLink, response, [&](Node* node) {
     node->attr.set_volname(request.volname());
     *node->attr.mutable_vollinkattr() = request.sattr().vollinkattr();
     if (!node->attr.vollinkattr().has_type()) node->attr.mutable_vollinkattr()->set_type(type);
-    tree_.Link(parent, request.name(), node);
-  }
-  TellNewEntry(node, parent, response);
-  return error;
+  });
 }
 
 int FileServer::MountVolume(const Call& call, const fs::VolMountRequest& request,

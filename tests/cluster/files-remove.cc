@@ -31,36 +31,40 @@ Node* FileServer::ForRemoval(const fs::FidMsg& parent, const std::string& name, 
   return nullptr;
 }
 
-int FileServer::Unlink(const Call& call, const fs::UnlinkRequest& request,
-                       fs::UnlinkResponse* response) {
-  if (const int error = Admit(call, request.parent().cid(), true)) return error;
-  fs::MutexLock lock(tree_.mutex);
+// `check` gives an errno for entries that mustn't go this way.
+template <typename Request, typename Response, typename Check>
+int FileServer::RemoveEntry(const Request& request, Response* response, const Check& check) {
   int error = 0;
   Node* node;
   Node* const parent =
       ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
   if (!parent) return error;
-  if (node->IsDirectory() || node->attr.type() == fs::FTVolLink) return EISDIR;
+  if ((error = check(*node)) != 0) return error;
   tree_.Unlink(parent, request.name());
-  if (request.needrespattrs()) Describe(*parent, chunks_, response->mutable_postparentattr());
+  if constexpr (requires { request.needrespattrs(); }) {
+    if (request.needrespattrs()) Describe(*parent, chunks_, response->mutable_postparentattr());
+  }
   return 0;
+}
+
+int FileServer::Unlink(const Call& call, const fs::UnlinkRequest& request,
+                       fs::UnlinkResponse* response) {
+  if (const int error = Admit(call, request.parent().cid(), true)) return error;
+  fs::MutexLock lock(tree_.mutex);
+  return RemoveEntry(request, response, [](const Node& node) {
+    return node.IsDirectory() || node.attr.type() == fs::FTVolLink ? EISDIR : 0;
+  });
 }
 
 int FileServer::Rmdir(const Call& call, const fs::RmdirRequest& request,
                       fs::RmdirResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
   fs::MutexLock lock(tree_.mutex);
-  int error = 0;
-  Node* node;
-  Node* const parent =
-      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
-  if (!parent) return error;
-  if (node->attr.type() == fs::FTVolLink) return EBUSY;
-  if (!node->IsDirectory()) return ENOTDIR;
-  if (node->entries->size() > 0) return ENOTEMPTY;
-  tree_.Unlink(parent, request.name());
-  if (request.needrespattrs()) Describe(*parent, chunks_, response->mutable_postparentattr());
-  return 0;
+  return RemoveEntry(request, response, [](const Node& node) {
+    if (node.attr.type() == fs::FTVolLink) return EBUSY;
+    if (!node.IsDirectory()) return ENOTDIR;
+    return node.entries->size() > 0 ? ENOTEMPTY : 0;
+  });
 }
 
 int FileServer::Rename(const Call& call, const fs::RenameRequest& request,
@@ -102,20 +106,12 @@ int FileServer::Rename(const Call& call, const fs::RenameRequest& request,
   return 0;
 }
 
-template <typename Request>
-int FileServer::RemoveVolumeLink(const Request& request) {
-  int error = 0;
-  Node* node;
-  Node* const parent =
-      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
-  if (!parent) return error;
-  if (node->attr.type() != fs::FTVolLink) return EINVAL;
-  tree_.Unlink(parent, request.name());
-  return 0;
+static int ExpectVolumeLink(const Node& node) {
+  return node.attr.type() == fs::FTVolLink ? 0 : EINVAL;
 }
 
 int FileServer::UnmountVolume(const Call& call, const fs::VolUnmountRequest& request,
-                              fs::VolUnmountResponse*) {
+                              fs::VolUnmountResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
   fs::MutexLock lock(tree_.mutex);
   int error = 0;
@@ -123,16 +119,16 @@ int FileServer::UnmountVolume(const Call& call, const fs::VolUnmountRequest& req
   const Node* const node =
       parent && parent->entries ? tree_.Lookup(*parent, request.name(), &error) : nullptr;
   const std::string volume = node ? node->attr.volname() : "";
-  error = RemoveVolumeLink(request);
+  error = RemoveEntry(request, response, ExpectVolumeLink);
   if (error == 0) places_->SetMount(volume, {}, {});
   return error;
 }
 
 int FileServer::UnlinkVolume(const Call& call, const fs::VolLinkRemoveRequest& request,
-                             fs::VolLinkRemoveResponse*) {
+                             fs::VolLinkRemoveResponse* response) {
   if (const int error = Admit(call, request.parent().cid(), true)) return error;
   fs::MutexLock lock(tree_.mutex);
-  return RemoveVolumeLink(request);
+  return RemoveEntry(request, response, ExpectVolumeLink);
 }
 
 int FileServer::DeleteDangling(const Call& call, const fs::DeleteDanglingRequest& request,

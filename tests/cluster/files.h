@@ -94,15 +94,15 @@ class FileServer : public Program {
   // The directory and the entry to take away.
   Node* ForRemoval(const fs::FidMsg& parent, const std::string& name, const User& user,
                    Node** entry, int* error) VEXA_REQUIRES(tree_.mutex);
-  // The answer to every request that makes an entry.
-  template <typename Response>
-  void TellNewEntry(const Node* node, const Node* parent, Response* response)
-      VEXA_REQUIRES(tree_.mutex);
+  template <typename Request, typename Response, typename Prepare>
+  int AddEntry(const Request& request, fs::FileType type, Response* response,
+               const Prepare& prepare) VEXA_REQUIRES(tree_.mutex);
   template <typename Request, typename Response>
   int AddVolumeLink(const Request& request, fs::VolLinkAttributeType type, Response* response)
       VEXA_REQUIRES(tree_.mutex);
-  template <typename Request>
-  int RemoveVolumeLink(const Request& request) VEXA_REQUIRES(tree_.mutex);
+  template <typename Request, typename Response, typename Check>
+  int RemoveEntry(const Request& request, Response* response, const Check& check)
+      VEXA_REQUIRES(tree_.mutex);
 
   Places* const places_;
   ChunkTable chunks_;
@@ -113,12 +113,5 @@ class FileServer : public Program {
   // Snapshots by root container and name: who made them.
   std::map<std::pair<uint32_t, std::string>, uint64_t> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
 };
-
-template <typename Response>
-void FileServer::TellNewEntry(const Node* node, const Node* parent, Response* response) {
-  node->fid.CopyTo(response->mutable_child());
-  Describe(*node, chunks_, response->mutable_postchildattr());
-  Describe(*parent, chunks_, response->mutable_postparentattr());
-}
 
 }  // namespace vexa::cluster

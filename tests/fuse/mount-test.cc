@@ -569,14 +569,14 @@ TEST_P(HardMountTest, TwoProcessesWhileServersFail) {
     usleep(200'000);
     cluster_.Start(server);
   }
-  usleep(300'000);
+  for (int ms = 0; ms < 60'000 && shared->steps < 40; ++ms) usleep(1000);
   shared->ends = true;
   for (const pid_t worker : workers) {
     int status = -1;
     EXPECT_EQ(waitpid(worker, &status, 0), worker);
     EXPECT_EQ(status, 0);
   }
-  EXPECT_GT(shared->steps, 20);
+  EXPECT_GE(shared->steps, 40);
   munmap(memory, sizeof(Shared));
 
   cluster_.Heal();
