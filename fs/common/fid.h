@@ -3,6 +3,7 @@
 #include <compare>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 namespace vexa::fs {
 
@@ -24,6 +25,10 @@ struct Fid {
     m->set_cid(cid);
     m->set_cinum(cinum);
     m->set_uniq(uniq);
+  }
+
+  std::string ToString() const {
+    return std::to_string(cid) + '.' + std::to_string(cinum) + '.' + std::to_string(uniq);
   }
 
   auto operator<=>(const Fid&) const = default;

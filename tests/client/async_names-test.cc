@@ -130,9 +130,9 @@ class AsyncNamesTest : public test::ClientTest {
 
 std::string TextOf(const WalkResult& r) {
   std::ostringstream text;
-  text << "error " << r.err << ", " << r.fid.cid << '.' << r.fid.cinum << '.' << r.fid.uniq
-       << ", type " << r.attr.fileType << (r.attr.volAttr ? " of a volume" : "")
-       << (r.fromCaches ? ", remembered" : "") << ", goes on with '" << r.trailPath << "'";
+  text << "error " << r.err << ", " << r.fid.ToString() << ", type " << r.attr.fileType
+       << (r.attr.volAttr ? " of a volume" : "") << (r.fromCaches ? ", remembered" : "")
+       << ", goes on with '" << r.trailPath << "'";
   return text.str();
 }
 

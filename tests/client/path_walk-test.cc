@@ -132,8 +132,8 @@ struct Outcome {
 
   bool operator==(const Outcome&) const = default;
   friend std::ostream& operator<<(std::ostream& os, const Outcome& o) {
-    return os << "error " << o.err << ", fid " << o.fid.cid << '.' << o.fid.cinum << '.'
-              << o.fid.uniq << ", trail " << o.trailPath << ", volume " << o.volume;
+    return os << "error " << o.err << ", fid " << o.fid.ToString() << ", trail " << o.trailPath
+              << ", volume " << o.volume;
   }
 };
 

@@ -83,6 +83,7 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
   fs::MutexLock lock(mutex_);
   Backstage& backstage = cluster_->backstage();
   const auto tell = [answer](const std::string& text) { *answer += "- " + text + "\n"; };
+  std::istringstream words(rest);
   if (verb == "servers") {
     for (const auto& server : cluster_->servers()) {
       tell(server->name() + " " + std::to_string(server->port()) +
@@ -120,33 +121,28 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
   } else if (verb == "spread") {
     cluster_->files().SpreadDirectories(atoi(rest.c_str()));
   } else if (verb == "volume") {
-    std::istringstream words(rest);
     std::string name;
     int containers = 0;
     words >> name >> containers;
     if (containers < 1) return "a volume needs containers";
     cluster_->files().AddVolume(name, containers);
   } else if (verb == "place") {
-    std::istringstream words(rest);
     uint32_t container = 0;
     words >> container;
     const std::vector<std::string> names{std::istream_iterator<std::string>(words), {}};
     if (!cluster_->places().Move(container, names)) return "no such container";
   } else if (verb == "user") {
-    std::istringstream words(rest);
     Person person;
     words >> person.name >> person.uid;
     person.gids.assign(std::istream_iterator<uint32_t>(words), {});
     if (person.gids.empty()) return "a user needs a group";
     cluster_->users().Add(person);
   } else if (verb == "policy") {
-    std::istringstream words(rest);
     std::string name;
     bool forFiles = true;
     words >> name >> forFiles;
     cluster_->policies().Add(name, forFiles);
   } else if (verb == "piece") {
-    std::istringstream words(rest);
     uint64_t cycle = 0, number = 0;
     uint32_t extent = 0;
     std::string hex, bytes;
@@ -154,7 +150,6 @@ std::string Control::Obey(const std::string& verb, const std::string& rest, std:
     if (!FromHex(hex, &bytes)) return "bytes aren't in hex";
     cluster_->gateway().Store(cycle, number, extent, bytes);
   } else if (verb == "ticket") {
-    std::istringstream words(rest);
     std::string path, name;
     int64_t seconds = 0;
     words >> path >> name >> seconds;

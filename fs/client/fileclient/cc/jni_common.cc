@@ -56,11 +56,7 @@ void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
       SetText(env, errorValue, ids->FID_errorValTrailPath, trailPath);
     }
   }
-  if (fid) {
-    SetText(env, errorValue, ids->FID_errorValFidStr,
-            std::to_string(fid->cid) + "." + std::to_string(fid->cinum) + "." +
-                std::to_string(fid->uniq));
-  }
+  if (fid) SetText(env, errorValue, ids->FID_errorValFidStr, fid->ToString());
 }
 
 int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {

@@ -229,10 +229,6 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
   return inode;
 }
 
-std::string TextOf(const Fid& fid) {
-  return std::to_string(fid.cid) + '.' + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
-}
-
 void TraceFailedLookup(std::string_view path, int err) {
   // That a file isn't there is nothing special.
   if (err == ENOENT || err == ErrOtherCluster) return;
@@ -249,7 +245,7 @@ InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err
 }
 
 InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err) {
-  return OpenAs(client, attr, !failIfNotRegular || IsFile(attr), TextOf(attr.fid), err);
+  return OpenAs(client, attr, !failIfNotRegular || IsFile(attr), attr.fid.ToString(), err);
 }
 
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,

@@ -32,8 +32,7 @@ int readlink(VexClient* client, std::string_view path, std::string* target) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false, .needAttrs = true}, &found)) return err;
     if (!found.attr.isKvstore()) return Readlink(at.client, found.fid, target);
-    *target = "vexa::table::" + std::to_string(found.fid.cid) + '.' +
-              std::to_string(found.fid.cinum) + '.' + std::to_string(found.fid.uniq);
+    *target = "vexa::table::" + found.fid.ToString();
     return 0;
   });
 }

@@ -117,8 +117,7 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
   // The kernel sees tables as links.
   void AttrsRead(int err) {
     if (err || !attrs.attr.isKvstore()) return Finish(err && !waits() ? err : EINVAL);
-    link.target = "vexa::table::" + std::to_string(home.cid) + '.' + std::to_string(home.cinum) +
-                  '.' + std::to_string(home.uniq);
+    link.target = "vexa::table::" + home.ToString();
     Tell();
   }
   void Tell() {
