@@ -570,11 +570,10 @@ TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
   FuseFid file = FuseFidOf(stream->inode()->primaryFid());
   EXPECT_OUTCOME(CALL(remove, &sub, "file", &file, false, false), 0, 0);
   EXPECT_OUTCOME(CALL(remove, &dir_, "sub", &sub, false, false), 0, 0);
-  ASSERT_EQ(stream->write("text", 4), 4);
-  EXPECT_EQ(stream->closeFile(true), 0);
+  FuseFileAttr attr;
+  EXPECT_OUTCOME(CALL(getattr, &file, &attr, nullptr, SERVER), 0, 0);
   stream.reset();
   client().itab().WaitForUnlinks();
-  FuseFileAttr attr;
   EXPECT_OUTCOME(CALL(getattr, &file, &attr, nullptr, SERVER), -1, ESTALE);
   g_clientSettings.usePhantomFilesDir = false;
 }
