@@ -379,7 +379,9 @@ int fuseGetDiskStatus(hdfsFS fs, uint64_t* capacity, uint64_t* used) {
 uint64_t getNameContainerSize_ll(hdfsFS fs, FuseFid* f) {
   VexClient* const client = FuseClient(fs);
   uint64_t bytes = 0;
-  const int err = client ? GetNameContainerSize(*client, f ? FidOf(*f) : Fid(), &bytes) : EINVAL;
+  const Fid file = f ? FidOf(*f) : Fid();
+  const int err = client ? GetNameContainerSize(*client, file, &bytes) : EINVAL;
+  TraceEnd("getNameContainerSize", true, file, err);
   if (!err) return bytes;
   errno = err;
   return ~0ull;
