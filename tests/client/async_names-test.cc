@@ -425,6 +425,24 @@ TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = false;
 }
 
+// A user can't keep others from removing open files by taking the directory's name.
+TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
+  g_clientSettings.usePhantomFilesDir = true;
+  cluster_->Order("volume Taken 1");
+  GetVolumeRootFidAndAttrWA volume;
+  volume.link = {.name = "Taken", .type = VolLinkAttrTypeWritable};
+  ASSERT_EQ(volume.Wait(*client_), 0);
+  MakeFile(volume.fid, kPhantomFilesDir);
+  const InodeRef file = MakeFile(volume.fid, "file");
+  MakeHiddenWA hide;
+  hide.parent = volume.fid;
+  hide.name = "file";
+  hide.child = file->primaryFid();
+  EXPECT_EQ(Run(&hide), 0);
+  EXPECT_EQ(Names(volume.fid), std::set{HiddenName("file", hide.child)});
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
 // ---- Streams
 
 // Closes wait for reads; nobody waits for the closes.

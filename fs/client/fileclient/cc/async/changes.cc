@@ -102,7 +102,8 @@ void MakeHiddenWA::DirFound(int err) {
 }
 
 void MakeHiddenWA::Renamed(int err) {
-  if (err == EXDEV && rename_.dstParent != parent) return DirFound(err);
+  // ENOTDIR: somebody has given a file that name.
+  if ((err == EXDEV || err == ENOTDIR) && rename_.dstParent != parent) return DirFound(err);
   if (err != ENOENT) return Hidden(err);
   // The answer to an earlier try may have been lost.
   lookup_.path = rename_.dstName;
