@@ -77,16 +77,6 @@ int ReaddirOp::Finish(VexClient& client, int err) {
 
 void ReaddirOp::AskForMore() { maxBytes = std::min(maxBytes * 4, kMaxReplyBytes); }
 
-void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
-                        std::vector<VexClntFileAttr>* entries, size_t first) {
-  ResolveVolumeLinksWA links;
-  links.dir = dir;
-  links.showVols = showVols;
-  links.entries = entries;
-  links.first = first;
-  links.Wait(client);
-}
-
 // ---- Whole directories
 
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,

@@ -26,7 +26,7 @@ class ReaddirOp : public FileServerOp {
   bool dirOnlyAttrs = false;
   bool lite = false;  // the server may leave out what costs it time
   bool showHidden = false;
-  bool dots = true;  // with "." and ".."
+  bool dots = true;     // with "." and ".."
   bool append = false;  // keeps the entries of former pages, and the reply's memory
 
   std::vector<VexClntFileAttr> entries;
@@ -56,9 +56,6 @@ struct ReaddirOptions {
 // the root behind them; those that lead nowhere are left out.
 int Readdir(VexClient& client, const Fid& dir, const ReaddirOptions& options,
             std::vector<VexClntFileAttr>* entries);
-// See ResolveVolumeLinksWA.
-void ResolveVolumeLinks(VexClient& client, const Fid& dir, bool showVols,
-                        std::vector<VexClntFileAttr>* entries, size_t first = 0);
 // At most `count` entries behind the op's cookie, or all for 0, without looking behind links.
 int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count);
 

@@ -6,11 +6,11 @@
 
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/async/readdir.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/links.h"
-#include "fs/client/fileclient/cc/readdir.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -49,16 +49,16 @@ int readdirplus(VexClient* client, std::string_view path, const ListOptions& opt
           {.path = at.path, .showVols = options.showVols, .showHidden = options.showHidden},
           entries);
     }
-    ReaddirOp page(found.fid);
-    page.cookie = *options.cookie;
-    page.maxEntries = options.maxEntries;
-    page.showHidden = options.showHidden;
-    do {
-      if (const int err = CallFileServer(at.client, &page)) return err;
-      *entries = std::move(page.entries);
-      ResolveVolumeLinks(at.client, found.fid, options.showVols, entries);
-    } while (entries->empty() && !page.eod);
-    return 0;
+    ClientReaddirWA page;
+    page.op.parent = found.fid;
+    page.op.cookie = *options.cookie;
+    page.op.maxEntries = options.maxEntries;
+    page.op.showHidden = options.showHidden;
+    page.isFuseCall = true;
+    page.showVols = options.showVols;
+    const int err = page.Wait(at.client);
+    *entries = std::move(page.op.entries);
+    return err;
   });
 }
 

@@ -96,7 +96,8 @@ void ClientReaddirWA::RememberPaths() {
 }
 
 void ClientReaddirWA::LinksResolved(int) {
-  if (isFuseCall || op.eod) return Complete(0);
+  // A page without entries would say that the directory ends.
+  if (op.eod || (isFuseCall && !op.entries.empty())) return Complete(0);
   links_.first = op.entries.size();
   op.AskForMore();
   Do<&ClientReaddirWA::Listed>(&op);
