@@ -18,19 +18,12 @@
 #include "fs/client/fileclient/cc/vip_interfaces.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
+#include "tests/support/eventually.h"
 #include "tests/support/jvm.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
 namespace {
-
-template <typename Condition>
-bool Eventually(Condition condition) {
-  for (int i = 0; i < 20000 && !condition(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return condition();
-}
 
 TEST(ClientThreads, PassesUntilTheClientCloses) {
   clk::TestTime time;
@@ -40,7 +33,7 @@ TEST(ClientThreads, PassesUntilTheClientCloses) {
     EXPECT_EQ(client.threads().StartPeriodic("a", 600, [&] { ++passes; }), 0);
     EXPECT_EQ(client.threads().StartPeriodic("a", 1, [&] { ++others; }), 0);  // runs already
     for (int n = 1; n < 5; ++n) {
-      ASSERT_TRUE(Eventually([&] {
+      ASSERT_TRUE(test::Eventually([&] {
         time.Advance(10'000);
         return passes >= n;
       }));
@@ -62,7 +55,7 @@ TEST(Referrals, HelperLearnsTheFirstSixteen) {
   {
     VexClient client({.clusterName = "c"});
     StartReferralMonitor(client, "/tmp/extnfs1");
-    ASSERT_TRUE(Eventually([&] { return std::filesystem::exists(home + "/out"); }));
+    ASSERT_TRUE(test::Eventually([&] { return std::filesystem::exists(home + "/out"); }));
   }
   std::ifstream out(home + "/out");
   std::string line, text;

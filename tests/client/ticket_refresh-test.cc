@@ -14,6 +14,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/zuve.pb.h"
 #include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 
@@ -40,14 +41,6 @@ class TicketRefresh : public testing::Test {
   static void Issue(const std::string& file, const std::string& groups, int seconds = 86400) {
     cluster_->Order("user somebody 501 " + groups);
     cluster_->Order("ticket " + file + " somebody " + std::to_string(seconds));
-  }
-
-  template <typename Condition>
-  static bool Eventually(Condition condition) {
-    for (int i = 0; i < 20000 && !condition() && !HasFailure(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return condition();
   }
 
   static test::LocalCluster* cluster_;
@@ -79,9 +72,9 @@ TEST_F(TicketRefresh, NewGroupsUnderTraffic) {
   for (const uint32_t gid : {51u, 52u, 53u}) {
     Issue(Ticket(), std::to_string(gid) + " 60");
     time.Advance(31'000);
-    EXPECT_TRUE(Eventually([&] { return client->identity()->user->gids[0] == gid; }));
+    EXPECT_TRUE(test::Eventually([&] { return client->identity()->user->gids[0] == gid; }));
     const int before = calls;
-    EXPECT_TRUE(Eventually([&] { return calls > before + 100; }));
+    EXPECT_TRUE(test::Eventually([&] { return calls > before + 100; }));
   }
   stop = true;
   for (std::thread& t : threads) t.join();
@@ -108,7 +101,7 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
   // It is renewed before it ends.
   Issue(next, "71");
   for (int i = 0; i < 3; ++i) time.Advance(31'000);
-  EXPECT_TRUE(Eventually([&] { return client->identity()->user->gids[0] == 71; }));
+  EXPECT_TRUE(test::Eventually([&] { return client->identity()->user->gids[0] == 71; }));
   EXPECT_GE(exchanges, 3);  // how often depends on when it looks
   ReleaseClient(client, WhenUnused::kPurge);
 }

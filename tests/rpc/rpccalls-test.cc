@@ -243,6 +243,22 @@ class Peer {
   uint16_t port_;
 };
 
+// Gives the request's header.
+RpcHeader Serve(Socket& peer, Call& call) {
+  RpcHeader header;
+  EXPECT_TRUE(peer.ReadRequest(&header));
+  peer.Answer(header);
+  EXPECT_EQ(0, call.Wait());
+  return header;
+}
+
+// Which of the two has something to read.
+int WaitForOne(const Socket (&sockets)[2]) {
+  pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
+  EXPECT_LT(0, poll(fds, 2, -1));
+  return fds[0].revents ? 0 : 1;
+}
+
 TEST(RpcCalls, RefusedConnectionEndsThem) {
   Peer peer;
   RpcBinding* const binding = BindingTo(peer.port(), 0, 3);
@@ -269,9 +285,7 @@ TEST(RpcCalls, SilentPeerTimesOut) {
   // The connection serves on, and a late answer is nobody's.
   socket.Answer(header);
   Call next(binding);
-  ASSERT_TRUE(socket.ReadRequest(&header));
-  socket.Answer(header);
-  EXPECT_EQ(0, next.Wait());
+  Serve(socket, next);
 }
 
 TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {
@@ -288,9 +302,7 @@ TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {
 
   Call next(binding);
   Socket again = peer.Accept();
-  ASSERT_TRUE(again.ReadRequest(&header));
-  again.Answer(header);
-  EXPECT_EQ(0, next.Wait());
+  Serve(again, next);
 }
 
 TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
@@ -299,38 +311,27 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   std::vector<std::unique_ptr<Call>> calls;
   calls.push_back(std::make_unique<Call>(binding));
   Socket sockets[] = {peer.Accept(), peer.Accept()};
-  const auto next = [&] {
-    pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
-    EXPECT_LT(0, poll(fds, 2, -1));
-    return fds[0].revents ? 0 : 1;
-  };
   // They take turns, once both are up.
-  RpcHeader header;
-  const int first = next();
+  const int first = WaitForOne(sockets);
   int last = first;
   while (last == first) {
-    ASSERT_TRUE(sockets[last].ReadRequest(&header));
-    sockets[last].Answer(header);
-    EXPECT_EQ(0, calls.back()->Wait());
+    Serve(sockets[last], *calls.back());
     calls.push_back(std::make_unique<Call>(binding));
-    last = next();
+    last = WaitForOne(sockets);
   }
   // This one stays without an answer.
+  RpcHeader header;
   ASSERT_TRUE(sockets[last].ReadRequest(&header));
   Call other(binding);
-  ASSERT_EQ(first, next());
-  ASSERT_TRUE(sockets[first].ReadRequest(&header));
-  sockets[first].Answer(header);
-  EXPECT_EQ(0, other.Wait());
+  ASSERT_EQ(first, WaitForOne(sockets));
+  Serve(sockets[first], other);
   Call large(binding, std::string(64 << 20, 'x'));
-  ASSERT_EQ(last, next());
+  ASSERT_EQ(last, WaitForOne(sockets));
 
   sockets[last].Close();
   // The peer may have done what this asked for; the large one can't have reached it.
   EXPECT_EQ(ECONNRESET, calls.back()->Wait());
-  ASSERT_TRUE(sockets[first].ReadRequest(&header));
-  sockets[first].Answer(header);
-  EXPECT_EQ(0, large.Wait());
+  Serve(sockets[first], large);
 }
 
 // Peers answer on whichever connection is free.
@@ -361,10 +362,8 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
       },
       &ended);
   Socket sockets[] = {peer.Accept(), peer.Accept()};
-  pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
-  ASSERT_LT(0, poll(fds, 2, -1));
-  Socket& asked = sockets[fds[0].revents ? 0 : 1];
-  Socket& answering = sockets[fds[0].revents ? 1 : 0];
+  const int first = WaitForOne(sockets);
+  Socket &asked = sockets[first], &answering = sockets[1 - first];
   ASSERT_TRUE(asked.ReadRequest(&header));
   answering.Answer(header, 100);
   reading.Wait();
@@ -372,9 +371,7 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
   ended.Wait();
   EXPECT_FALSE(answering.ReadRequest(&header));
   Call next(binding);
-  ASSERT_TRUE(asked.ReadRequest(&header));
-  asked.Answer(header);
-  EXPECT_EQ(0, next.Wait());
+  Serve(asked, next);
 }
 
 TEST(RpcCalls, IdleBindingConnectsAnew) {
@@ -385,19 +382,13 @@ TEST(RpcCalls, IdleBindingConnectsAnew) {
   RpcHeader header;
   Call one(binding);
   Socket socket = peer.Accept();
-  ASSERT_TRUE(socket.ReadRequest(&header));
-  socket.Answer(header);
-  EXPECT_EQ(0, one.Wait());
-  const uint32_t epoch = header.epoch();
+  const uint32_t epoch = Serve(socket, one).epoch();
 
   time.Advance(61000);
   Call other(binding);
   EXPECT_FALSE(socket.ReadRequest(&header));
   Socket again = peer.Accept();
-  ASSERT_TRUE(again.ReadRequest(&header));
-  EXPECT_NE(epoch, header.epoch());
-  again.Answer(header);
-  EXPECT_EQ(0, other.Wait());
+  EXPECT_NE(epoch, Serve(again, other).epoch());
   RpcBinding::inactiveThreshold100Millis_ = 0;
 }
 
@@ -428,10 +419,7 @@ TEST(RpcCalls, RemovedHostIsLeftAlone) {
   socklen_t len = sizeof(own);
   ASSERT_EQ(0, getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&own), &len));
   EXPECT_EQ(INADDR_LOOPBACK + 1, ntohl(own.sin_addr.s_addr));
-  RpcHeader header;
-  ASSERT_TRUE(socket.ReadRequest(&header));
-  socket.Answer(header);
-  EXPECT_EQ(0, call.Wait());
+  Serve(socket, call);
   EXPECT_EQ(0, remove(INADDR_LOOPBACK + 1));
   Call next(binding);
   EXPECT_EQ(ECONNRESET, next.Wait());

@@ -292,16 +292,6 @@ Inode::DataVersion InodeWrites::CheckIfReadOverlapsWrite(uint64_t start, uint64_
   return version;
 }
 
-bool InodeWrites::TryCheckIfReadOverlapsWrite(uint64_t start, uint64_t end,
-                                              Inode::DataVersion* version) {
-  *version = inode_->dataVersion();
-  if (!HasPendingBuffers()) return true;
-  MutexLock lock(mtx_);
-  *version = inode_->dataVersion();
-  // Whoever reads next finds them gone.
-  return !PushOut({start, end + 1}, nextAge_);
-}
-
 uint64_t InodeWrites::WrittenEnd() {
   uint64_t end = 0;
   for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {

@@ -52,8 +52,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Before a read: what was written to this range, last byte included, has arrived afterwards.
   // Returns the inode's data version from before.
   Inode::DataVersion CheckIfReadOverlapsWrite(uint64_t start, uint64_t end);
-  // False when that would have to wait. Cheap without buffers. Any thread, scheduler queues too.
-  bool TryCheckIfReadOverlapsWrite(uint64_t start, uint64_t end, Inode::DataVersion* version);
 
   // A change of the file's size. It begins when all that was written before has arrived, and what
   // is written behind the new end meanwhile leaves after it: so it's the servers' turn to cut, even
@@ -72,7 +70,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The first failure of a flush. It stays: later writes and flushes get it as well.
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
-  bool HasPendingBuffers() const { return inode_->wbufCount.load() != 0; }
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
  private:
