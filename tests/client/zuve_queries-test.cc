@@ -163,18 +163,17 @@ TEST_F(ZuveQueriesTest, DiskStatus) {
       volume.mutable_volinfo()->mutable_volquota()->set_volumeusedsizemb(c.usedMb);
       Answer(zuve::VolumeLookupProc, c.volumeStatus, &volume);
       Answer(zuve::ClusterInfoProc, c.clusterStatus, &sizes);
-      DiskStatus status;
+      DiskStatusWA disk;
+      disk.fid = client_->GetRootFid();
       if (async) {
-        DiskStatusWA wa;
         SyncWrapper done;
-        GetDiskStatusForFidAsync(*client_, client_->GetRootFid(), &status, nullptr,
-                                 &SyncWrapper::Signal, &done, &wa);
+        disk.Start(*client_, &SyncWrapper::Signal, &done);
         EXPECT_EQ(done.Wait(), c.expected);
       } else {
-        EXPECT_EQ(GetDiskStatusForFid(*client_, client_->GetRootFid(), &status), c.expected);
+        EXPECT_EQ(disk.Wait(*client_), c.expected);
       }
-      EXPECT_EQ(status.capacity, c.status.capacity);
-      EXPECT_EQ(status.used, c.status.used);
+      EXPECT_EQ(disk.status.capacity, c.status.capacity);
+      EXPECT_EQ(disk.status.used, c.status.used);
       cluster_->Heal();
     }
   }

@@ -62,26 +62,14 @@ int GetDiskStatus(VexClient& client, DiskStatus* status) {
   return err;
 }
 
-static int LookupVolume(VexClient& client, uint32_t cid, zuve::VolumeLookupResponse* reply) {
-  zuve::VolumeLookupRequest request = VolumeLookupRequestOf(cid);
-  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.tellWhy = true});
-}
-
-int GetDiskStatusForFid(VexClient& client, const Fid& fid, DiskStatus* status) {
-  zuve::VolumeLookupResponse reply;
-  const int err = LookupVolume(client, fid.cid, &reply);
-  if (err == ENOENT) return GetDiskStatus(client, status);
-  if (!err) *status = DiskStatusFrom(reply);
-  return err;
-}
-
 // ---- Volumes, snapshots, tiers
 
 int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror) {
   if (cid == 0) return 0;
+  zuve::VolumeLookupRequest request = VolumeLookupRequestOf(cid);
   zuve::VolumeLookupResponse reply;
-  const int err = LookupVolume(client, cid, &reply);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  const int err = client.zuve().Call(zuve::VolumeLookupProc, request, &reply, {.tellWhy = true});
   if (!err) *isMirror = reply.volinfo().volproperties().ismirrorvol();
   return err;
 }

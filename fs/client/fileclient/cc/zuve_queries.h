@@ -18,16 +18,13 @@ struct DiskStatus {
   uint64_t used = 0;
 };
 
-// What requests say, without credentials, and what the replies mean: for the asynchronous road too
-// (async/diskstatus.h).
+// What requests say, without credentials, and what the replies mean. DiskStatusWA uses them, too.
 zuve::ClusterInfoRequest ClusterInfoRequestOf(const VexClient& client, bool diskUsageOnly);
 zuve::VolumeLookupRequest VolumeLookupRequestOf(uint32_t cid);
 DiskStatus DiskStatusFrom(const zuve::ClusterInfoResponse& reply);
 DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply);
 
 int GetDiskStatus(VexClient& client, DiskStatus* status);  // of the cluster
-// Of the volume that holds the file, when it has a quota; else of the cluster.
-int GetDiskStatusForFid(VexClient& client, const Fid& fid, DiskStatus* status);
 
 int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoResponse* reply);
 // How to reach the coordination service; empty when the cluster doesn't say.

@@ -1,79 +1,53 @@
 #include "fs/client/fileclient/cc/async/diskstatus.h"
 
 #include <cerrno>
+#include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/common/tracepoint.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
 
-namespace {
-
-void Finish(void* arg, int err) {
-  auto* const wa = static_cast<DiskStatusWA*>(arg);
-  wa->request = nullptr;
-  wa->reply = nullptr;
-  wa->user = nullptr;
-  wa->cb(wa->cbarg, err);
+void DiskStatusWA::Run(int) {
+  Ask<&DiskStatusWA::VolumeAnswered, zuve::VolumeLookupResponse>(zuve::VolumeLookupProc,
+                                                                 VolumeLookupRequestOf(fid.cid));
 }
 
-// Fills the credentials and sends the request that `wa` holds.
-template <typename Request, typename Reply>
-void Ask(DiskStatusWA* wa, uint16_t procId, DispatchCallback next) {
-  wa->dbgInfo.Stamp();
-  auto* const request = static_cast<Request*>(wa->request.get());
-  wa->reply = std::make_unique<Reply>();
-  if (const int err = wa->client->AddCredentials(request->mutable_creds(), {.user = wa->user})) {
-    TRACE(Client, ERROR, "Disk status: no credentials, error %d", err);
-    GlobalDispatch::ExecuteAt(MyCpuQid(), &Finish, wa, err, &wa->zuveWA.globWA);
-    return;
-  }
-  wa->client->zuve().CallAsync({.procId = procId,
-                                .request = request,
-                                .reply = wa->reply.get(),
-                                .status = &ZuveClient::StatusOf<Reply>,
-                                .rules = {.tellWhy = true}},
-                               next, wa, &wa->zuveWA);
-}
-
-void ClusterAnswered(void* arg, int err) {
-  auto* const wa = static_cast<DiskStatusWA*>(arg);
-  if (!err) {
-    *wa->status = DiskStatusFrom(static_cast<const zuve::ClusterInfoResponse&>(*wa->reply));
-  }
-  Finish(wa, err);
-}
-
-void VolumeAnswered(void* arg, int err) {
-  auto* const wa = static_cast<DiskStatusWA*>(arg);
+void DiskStatusWA::VolumeAnswered(int err) {
   if (err == ENOENT) {
-    wa->request = std::make_unique<zuve::ClusterInfoRequest>(
-        ClusterInfoRequestOf(*wa->client, /*diskUsageOnly=*/true));
-    Ask<zuve::ClusterInfoRequest, zuve::ClusterInfoResponse>(wa, zuve::ClusterInfoProc,
-                                                             &ClusterAnswered);
-    return;
+    return Ask<&DiskStatusWA::ClusterAnswered, zuve::ClusterInfoResponse>(
+        zuve::ClusterInfoProc, ClusterInfoRequestOf(client(), /*diskUsageOnly=*/true));
   }
-  if (!err) {
-    *wa->status = DiskStatusFrom(static_cast<const zuve::VolumeLookupResponse&>(*wa->reply));
-  }
-  Finish(wa, err);
+  if (!err) status = DiskStatusFrom(static_cast<const zuve::VolumeLookupResponse&>(*reply_));
+  Complete(err);
 }
 
-}  // namespace
+void DiskStatusWA::ClusterAnswered(int err) {
+  if (!err) status = DiskStatusFrom(static_cast<const zuve::ClusterInfoResponse&>(*reply_));
+  Complete(err);
+}
 
-void GetDiskStatusForFidAsync(VexClient& client, const Fid& fid, DiskStatus* status,
-                              IdentityRef user, DispatchCallback cb, void* arg, DiskStatusWA* wa) {
-  wa->client = &client;
-  wa->user = user ? std::move(user) : ThreadUser();
-  wa->status = status;
-  wa->cb = cb;
-  wa->cbarg = arg;
-  wa->request = std::make_unique<zuve::VolumeLookupRequest>(VolumeLookupRequestOf(fid.cid));
-  Ask<zuve::VolumeLookupRequest, zuve::VolumeLookupResponse>(wa, zuve::VolumeLookupProc,
-                                                             &VolumeAnswered);
+template <void (DiskStatusWA::*kStep)(int err), typename Reply, typename Request>
+void DiskStatusWA::Ask(uint16_t procId, Request message) {
+  auto request = std::make_unique<Request>(std::move(message));
+  CredentialsMsg* const creds = request->mutable_creds();
+  request_ = std::move(request);
+  reply_ = std::make_unique<Reply>();
+  const ZuveRequest call = {.procId = procId,
+                            .request = request_.get(),
+                            .reply = reply_.get(),
+                            .status = &ZuveClient::StatusOf<Reply>,
+                            .rules = {.tellWhy = true}};
+  // Credentials may take a question about the user.
+  if (waits() || client().MustAskForUser(user().get())) {
+    return DoWaiting<kStep>([this, call, creds] {
+      const int err = client().AddCredentials(creds);
+      return err ? err : client().zuve().Call(call);
+    });
+  }
+  if (const int err = client().AddCredentials(creds)) return Post<kStep>(err);
+  client().zuve().CallAsync(call, Next<kStep>(), this, &zuve_);
 }
 
 }  // namespace vexa::fs

@@ -149,8 +149,7 @@ struct StatfsCall : FuseTwin<StatfsCall> {
   static constexpr char kName[] = "statfsll";
   uint64_t* capacity = nullptr;
   uint64_t* used = nullptr;
-  DiskStatus status;
-  DiskStatusWA wa;
+  DiskStatusWA disk;
 
   int Set(const FuseFid* fid, uint64_t* cap, uint64_t* use) {
     if (!cap || !use) return EINVAL;
@@ -160,18 +159,13 @@ struct StatfsCall : FuseTwin<StatfsCall> {
     return 0;
   }
   void Run(int) {
-    // Whose groups aren't known can't be told without waiting.
-    if (waits() || client().MustAskForUser(user().get())) {
-      return DoWaiting<&StatfsCall::Answered>(
-          [this] { return GetDiskStatusForFid(client(), home, &status); });
-    }
-    GetDiskStatusForFidAsync(client(), home, &status, user(), Next<&StatfsCall::Answered>(), this,
-                             &wa);
+    disk.fid = home;
+    Do<&StatfsCall::Answered>(&disk);
   }
   void Answered(int err) {
     if (!err) {
-      *capacity = status.capacity;
-      *used = status.used;
+      *capacity = disk.status.capacity;
+      *used = disk.status.used;
     }
     Finish(err);
   }
