@@ -332,6 +332,7 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
     }
     return;
   }
+  isServer_ = true;
   const Key& key = response.sessionkey();
   if (!sessionKey_) {
     sessionKey_ = std::make_unique<Key>(key);

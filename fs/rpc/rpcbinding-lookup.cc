@@ -4,6 +4,7 @@
 // before we call it. Peers are told apart by address, port and process id, so that all of this
 // ends in one binding.
 #include <netinet/in.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -15,6 +16,7 @@
 #include "fs/common/socketaddr.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/rpcheader.pb.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/rdmahelper.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpclog.h"
@@ -292,8 +294,18 @@ RpcBinding* RpcBinding::MakeLocal(RpcServer& server, int qid) {
 
 // ================ Bindings for those who call us
 
+// Anybody can name a server's addresses, and who joins its binding gets the session key. So once we
+// have talked to the server, only servers may: their tickets are of other types than those of
+// users, or for the user that servers run as.
+bool RpcBinding::MayBeFrom(const Ticket* ticket, ServerKeyType keyType) const {
+  if (!isServer_) return true;
+  if (!ticket) return false;
+  const uint32_t uid = ticket->usercreds().uid();
+  return keyType != ServerKey || uid == getuid() || uid == ticketAndKeyToUse_->usercreds().uid();
+}
+
 RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
-                                                    ServerKeyType keyType) {
+                                                    const Ticket* ticket, ServerKeyType keyType) {
   RpcServer& server = socket->server;
   IpAddr peerIp;
   uint16_t peerPort = 0;
@@ -336,7 +348,9 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   request.set_flags(flags | kRpcMatchPeerId);
   request.set_peerid(hdr.myid());
   RpcBinding* binding = GetBindingTo(request);
-  if (binding->isLocal()) return CreateAnon(socket, peerIp, false);
+  if (binding->isLocal() || !binding->MayBeFrom(ticket, keyType)) {
+    return CreateAnon(socket, peerIp, false);
+  }
   RpcConnection* conn = binding->Accept(socket, peerIp);
   if (binding->connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
     // Making room was the end of it: the peer gets a new one.

@@ -244,9 +244,10 @@ class RpcBinding {
 
   // ---- rpcbinding-lookup.cc: bindings for those who call us
 
-  // By the addresses that the caller says he has; null when there is no place for him.
+  // By the addresses that the caller says he has; null when there is no place for him. His ticket
+  // is null when he showed none.
   static RpcConnection* FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
-                                                 ServerKeyType keyType);
+                                                 const Ticket* ticket, ServerKeyType keyType);
   static RpcConnection* CreateAnon(RpcSocket* socket, const IpAddr& ip, bool isONC);
   static RpcConnection* CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPort, uint16_t destPort,
                                           int serverIndex, int instance);
@@ -396,6 +397,7 @@ class RpcBinding {
   // Identity and keys. The ticket we present; the one that a caller presented.
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<Ticket> ticketObtained_;
+  bool isServer_ = false;  // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
@@ -426,6 +428,7 @@ class RpcBinding {
   friend class RpcConnection;
 
   static RpcBinding* MakeLocal(RpcServer& server, int qid);
+  bool MayBeFrom(const Ticket* ticket, ServerKeyType keyType) const;
   RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
   RpcConnection* FindPlace(const IpAddr& peerIp);
   int OpenConnections();

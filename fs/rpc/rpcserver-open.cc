@@ -145,7 +145,7 @@ bool FrameReader::CheckSender() {
     IpAddr ip;
     uint16_t port;
     if (hdr_.has_port() && (hdr_.ipaddr_size() > 0 || hdr_.ipv6addr_size() > 0)) {
-      RpcBinding::FindExistingOrCreateAnon(hdr_, &socket_, keyType_);
+      RpcBinding::FindExistingOrCreateAnon(hdr_, &socket_, ticket_.get(), keyType_);
     } else if (GetPeer(socket_.fd, &ip, &port)) {
       RpcBinding::CreateAnon(&socket_, ip, false);
     }

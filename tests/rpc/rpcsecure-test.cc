@@ -24,7 +24,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr char kCluster[] = "blue";
-constexpr int kClient = 0, kServer = 1;
+constexpr int kClient = 0, kServer = 1, kOther = 2;
 
 // Says who the caller is.
 class WhoAmI : public RpcProgram {
@@ -65,21 +65,30 @@ class RpcSecureTest : public testing::Test {
     ASSERT_LT(0, RpcThr::InitializeServer(options, kClient));
     options.hostId = UINT64_MAX;  // the greater one makes the session keys
     ASSERT_LT(0, RpcThr::InitializeServer(options, kServer));
-    static WhoAmI program;
-    RpcThr::ExportProgram(&program, kServer);
+    options.hostId = 0;
+    ASSERT_LT(0, RpcThr::InitializeServer(options, kOther));
+    static WhoAmI programs[3];
+    for (const int i : {kClient, kServer, kOther}) RpcThr::ExportProgram(&programs[i], i);
   }
 
   // With a connection to each address of this host, when it has others than the loopback.
-  static RpcBinding* Server(const char* cluster = kCluster) {
+  static RpcBinding* Server() {
+    return Between(kClient, kServer, Port(kClient), RpcBinding::MaxIps);
+  }
+  // The caller says that his port is this.
+  static RpcBinding* Between(int caller, int server, uint16_t callersPort, int maxConnections) {
     IpAddr ips[RpcBinding::MaxIps] = {IpAddr(INADDR_LOOPBACK)};
-    const int count = RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps);
+    const int count = RpcThr::GetLocalIpAddresses(ips, maxConnections);
     RpcBindingRequest request;
     for (int i = 0; i < std::max(1, count); ++i) ips[i].toIPAddress(request.add_ip());
-    request.set_port(RpcServer::Get(0, kServer)->listenPort());
-    request.set_clustername(cluster);
+    request.set_port(Port(server));
+    request.set_srcport(callersPort);
+    request.set_serverid(caller);
+    request.set_clustername(kCluster);
     request.set_issecure(true);
     return RpcBinding::GetBindingTo(request);
   }
+  static uint16_t Port(int server) { return RpcServer::Get(0, server)->listenPort(); }
   static int Call(RpcBinding* binding, uint32_t* uid, size_t length = 0) {
     CredentialsMsg request, reply;
     std::string data(length, 'x'), back(length, '\0');
@@ -117,7 +126,7 @@ TEST_F(RpcSecureTest, NoTicketNoCall) {
   uint32_t uid;
   RpcBindingRequest request;
   IpAddr(INADDR_LOOPBACK).toIPAddress(request.add_ip());
-  request.set_port(RpcServer::Get(0, kServer)->listenPort());
+  request.set_port(Port(kServer));
   request.set_clustername("green");
   request.set_issecure(true);
   EXPECT_EQ(kRpcNoTicket, Call(RpcBinding::GetBindingTo(request), &uid));
@@ -173,9 +182,50 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(2u, caller());
 }
 
+// Peers are found by the addresses that they tell, and everybody can tell a server's.
+TEST_F(RpcSecureTest, UsersAreNotTakenForServers) {
+  RpcBinding* const server = Server();
+  if (server->conn(0)->ip_.isLoopBack()) GTEST_SKIP() << "needs an address that others can reach";
+  uint32_t uid = 0;
+  Become(getuid(), server);
+  ASSERT_EQ(0, Call(server, &uid));
+
+  UseTicketOf(4711);
+  RpcBinding* const user = Between(kOther, kClient, Port(kServer), 1);
+  EXPECT_EQ(0, Call(user, &uid));
+  EXPECT_EQ(4711u, uid);
+  EXPECT_NE(user->sessionKey_->key(), server->sessionKey_->key());
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(0, Call(server, &uid));
+  RpcThr::CloseBinding(user);
+}
+
+TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
+  UseTicketOf(getuid());
+  RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
+                                  Between(kOther, kServer, Port(kOther), 1)};
+  constexpr int kRounds = 50;
+  std::atomic<int> resets{0};
+  for (int round = 0; round < kRounds; ++round) {
+    std::vector<std::thread> callers;
+    for (RpcBinding* const binding : bindings) {
+      callers.emplace_back([binding, &resets] {
+        uint32_t uid = 0;
+        int err;
+        while ((err = Call(binding, &uid)) == ECONNRESET && resets < kRounds) ++resets;
+        EXPECT_EQ(0, err);
+        EXPECT_EQ(getuid(), uid);
+      });
+    }
+    for (std::thread& caller : callers) caller.join();
+    for (RpcBinding* const binding : bindings) RpcThr::CloseBinding(binding);
+  }
+  // Now and then their keys cross on the way, and one of them connects again.
+  EXPECT_LT(resets, kRounds / 2);
+}
+
 // Made from the ticket that the host got as one of the cluster's.
 TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
-  const uint16_t port = RpcServer::Get(0, kServer)->listenPort();
+  const uint16_t port = Port(kServer);
   const std::string home = test::MakeHome();
   setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
   int err = 0;
