@@ -45,12 +45,12 @@ TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
     for (const auto& [start, end] : GoOn(&window, pos, kChunk)) {
       EXPECT_GE(pos, 512 * kKiB);
       EXPECT_EQ(start, ahead ? ahead : 576 * kKiB);  // without a gap
-      EXPECT_LE(end, pos + kMiB + 64 * kKiB);
+      EXPECT_LE(end, pos + ReadAheadWindow::kAhead + 64 * kKiB);
       EXPECT_EQ(start / kChunk, (end - 1) / kChunk);
       ahead = end;
     }
     if (pos >= 512 * kKiB) {
-      EXPECT_GT(ahead, pos + 512 * kKiB);
+      EXPECT_GT(ahead, pos + ReadAheadWindow::kAhead - 512 * kKiB);
     }
   }
   // After a jump he has to prove himself again.

@@ -48,7 +48,8 @@ PageCache& InodePlus::cache() {
   PageCache* cache = pageCache_.load(std::memory_order_acquire);
   if (cache) return *cache;
   const int given = cachePages.load(std::memory_order_relaxed);
-  auto* const made = new PageCache(given ? given : readsAhead_ ? 160 : PageRun::kMax);
+  constexpr int kForReadAhead = ReadAheadWindow::kAhead / kPageSize + 32;
+  auto* const made = new PageCache(given ? given : readsAhead_ ? kForReadAhead : PageRun::kMax);
   if (pageCache_.compare_exchange_strong(cache, made, std::memory_order_acq_rel)) return *made;
   delete made;
   return *cache;
