@@ -93,6 +93,15 @@ void Bind(Library library, void* handle) {
   }
 }
 
+// OpenSSL would take itself apart when the process ends, under threads of ours that still use it.
+// It has to be told before its first use.
+void KeepAtExit(void* handle) {
+  using InitCrypto = int(uint64_t options, const OPENSSL_INIT_SETTINGS* settings);
+  if (void* init = dlsym(handle, "OPENSSL_init_crypto")) {
+    reinterpret_cast<InitCrypto*>(init)(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  }
+}
+
 bool Load(Library library, std::string* log) {
   const auto& [name, files] = kLibraries[library];
   if (loaded[library]) {
@@ -102,6 +111,7 @@ bool Load(Library library, std::string* log) {
   std::string errors;
   for (const char* file : files) {
     if (void* handle = dlopen(file, RTLD_NOW)) {
+      KeepAtExit(handle);
       Bind(library, handle);
       loaded[library] = true;
       *log += "Loaded " + std::string(name) + " dynamically from " + file + "\n";

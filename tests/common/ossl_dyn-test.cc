@@ -52,6 +52,20 @@ TEST(OsslDynTest, FirstUseByManyThreads) {
   EXPECT_EQ(log, "Dynamic Loading OpenSSL already initialised");
 }
 
+// Threads that nobody stops use it until the process has gone.
+TEST(OsslDynTest, WorksWhileTheProcessEnds) {
+  if (!Alone()) {
+    EXPECT_EQ(RunAlone("OsslDynTest.WorksWhileTheProcessEnds", ""), 0);
+    return;
+  }
+  uint8_t digest[32] = {};
+  atexit([] {  // comes after what OpenSSL wants to do
+    uint8_t late[32] = {};
+    _exit(sha256(late, 1, late) == 0 ? 0 : 1);
+  });
+  EXPECT_EQ(sha256(digest, 1, digest), 0);
+}
+
 // A program's own TLS: libssl and libcrypto call each other through the functions here.
 TEST(OsslDynTest, TheLibrariesWorkTogether) {
   SSL_CTX* tls = SSL_CTX_new(TLS_client_method());
