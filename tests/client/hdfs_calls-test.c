@@ -114,6 +114,7 @@ static void Connections(void) {
   }
   hdfsFreeBuilder(builder);
   hdfsFreeBuilder(NULL);
+  EXPECT_NULL(EINVAL, hdfsBuilderConnect(NULL));
 }
 
 /* A child has none of the library's threads: it must be told, and not wait for them. */

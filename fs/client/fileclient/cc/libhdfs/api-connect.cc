@@ -153,11 +153,17 @@ int hdfsDisconnect(hdfsFS fs) {
 
 hdfsBuilder* hdfsNewBuilder() { return new hdfsBuilder; }
 
-void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) { bld->forceNewInstance = true; }
+void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) {
+  if (bld) bld->forceNewInstance = true;
+}
 
-void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) { bld->nn = nn; }
+void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) {
+  if (bld) bld->nn = nn;
+}
 
-void hdfsBuilderSetNameNodePort(hdfsBuilder* bld, tPort port) { bld->port = port; }
+void hdfsBuilderSetNameNodePort(hdfsBuilder* bld, tPort port) {
+  if (bld) bld->port = port;
+}
 
 void hdfsBuilderSetUserName(hdfsBuilder*, const char*) {}
 
@@ -166,6 +172,7 @@ void hdfsBuilderSetKerbTicketCachePath(hdfsBuilder*, const char*) {}
 int hdfsBuilderConfSetStr(hdfsBuilder*, const char*, const char*) { return 0; }
 
 hdfsFS hdfsBuilderConnect(hdfsBuilder* bld) {
+  if (!bld) return Refuse("NULL builder"), nullptr;
   return GetFileSystem(bld->nn, bld->port, nullptr, kNoUid, bld->forceNewInstance);
 }
 

@@ -40,7 +40,9 @@ hdfsFileInfo* NewInfos(size_t count) {
   return static_cast<hdfsFileInfo*>(calloc(count, sizeof(hdfsFileInfo)));
 }
 
-int Exists(hdfsFS fs, const char* path, bool skipCache) {
+}  // namespace
+
+int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache) {
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -51,11 +53,9 @@ int Exists(hdfsFS fs, const char* path, bool skipCache) {
   }));
 }
 
-}  // namespace
+int hdfsExists(hdfsFS fs, const char* path) { return hdfsExistsCommon(fs, path, false); }
 
-int hdfsExists(hdfsFS fs, const char* path) { return Exists(fs, path, false); }
-
-int hdfsExists2(hdfsFS fs, const char* path) { return Exists(fs, path, true); }
+int hdfsExists2(hdfsFS fs, const char* path) { return hdfsExistsCommon(fs, path, true); }
 
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path) {
   VexClient* const client = GetVexClntFromFS(fs);

@@ -13,6 +13,7 @@
  *   ENAMETOOLONG  a path of more than 4095 bytes
  *   EACCES, EPERM the handle's user may not do this
  *   EIO, ETIMEDOUT, EHOSTDOWN and the like: no server could serve the request
+ *   20020, 20021  the user has no ticket for the cluster, or one that isn't valid (any more)
  * Only further ones are named below.
  *
  * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
@@ -26,6 +27,7 @@
 #define VEXA_HDFS_H
 
 #include <fcntl.h> /* O_RDONLY, O_WRONLY, O_RDWR, O_APPEND */
+#include <stdbool.h>
 #include <stddef.h>
 #include <stdint.h>
 #include <sys/types.h>
@@ -201,6 +203,8 @@ void hdfsFileDisableDirectRead(hdfsFile file);
  * what is remembered; hdfsExists2 asks the servers, always. */
 int hdfsExists(hdfsFS fs, const char* path);
 int hdfsExists2(hdfsFS fs, const char* path);
+/* The first of them, or with `skipCache` the second. */
+int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache);
 
 /* Returns 0. A directory has to be empty unless `recursive` is given (ENOTEMPTY). The root can't be
  * deleted: EINVAL. */
