@@ -63,7 +63,7 @@ void RAList::Start(int numThreads) {
 void RAList::enq(RAWorker* work) {
   work->next = nullptr;
   MutexLock lock(listMtx_);
-  if (++numQueued_ > numIdle_ && numThreads_ < maxThreads_) {
+  if (++numQueued_ > idle_.count() && numThreads_ < maxThreads_) {
     const std::string name = "ReadAhead" + std::to_string(numThreads_);
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
@@ -76,21 +76,21 @@ void RAList::enq(RAWorker* work) {
   }
   (head_ ? tail_->next : head_) = work;
   tail_ = work;
-  listCond_.NotifyOne();
+  const bool wakes = idle_.WantsWaking();
+  lock.Unlock();
+  if (wakes) idle_.Wake();
 }
 
 void RAList::runner() {
   MutexLock lock(listMtx_);
   for (;;) {
-    while (!head_) {
-      ++numIdle_;
-      listCond_.Wait(listMtx_);
-      --numIdle_;
-    }
+    while (!head_) idle_.Wait(listMtx_);
     std::unique_ptr<RAWorker> work(head_);
     head_ = work->next;
     --numQueued_;
+    const bool wakes = head_ && idle_.WantsWaking();
     lock.Unlock();
+    if (wakes) idle_.Wake();
     work->Run();
     work.reset();
     lock.Lock();

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/idlethreads.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -57,12 +58,11 @@ class RAList {
   void runner();
 
   Mutex listMtx_;
-  CondVar listCond_;
+  IdleThreads idle_;
   RAWorker* head_ VEXA_GUARDED_BY(listMtx_) = nullptr;
   RAWorker* tail_ VEXA_GUARDED_BY(listMtx_) = nullptr;
   int maxThreads_ VEXA_GUARDED_BY(listMtx_) = 16;
   int numThreads_ VEXA_GUARDED_BY(listMtx_) = 0;
-  int numIdle_ VEXA_GUARDED_BY(listMtx_) = 0;
   int numQueued_ VEXA_GUARDED_BY(listMtx_) = 0;
 };
 extern RAList& g_raList;

@@ -40,7 +40,7 @@ bool WriteQueue::Enq(WriteBuffer* buffer) {
   (qHead_ ? qTail_->nextbuf_ : qHead_) = buffer;
   qTail_ = buffer;
   const int queued = numQueued_.fetch_add(1, std::memory_order_relaxed) + 1;
-  if (queued > threadAvail_ && numThreads_ < maxThreads_) {
+  if (queued > threadAvail_.count() && numThreads_ < maxThreads_) {
     const std::string name = "WrFlusher" + std::to_string(numThreads_);
     if (const int err = StartThread(name.c_str(), [this] { Flusher(); })) {
       TRACE(Client, ERROR, "Thread %s start failed (%d)", name.c_str(), err);
@@ -48,7 +48,9 @@ bool WriteQueue::Enq(WriteBuffer* buffer) {
       ++numThreads_;
     }
   }
-  if (threadAvail_ > 0) qCond_.NotifyOne();
+  const bool wakes = threadAvail_.WantsWaking();
+  lock.Unlock();
+  if (wakes) threadAvail_.Wake();
   return queued > kFull;
 }
 
@@ -68,16 +70,14 @@ void WriteQueue::Flusher() {
   JNIEnv_* env = nullptr;
   MutexLock lock(qMtx_);
   for (;;) {
-    while (!qHead_) {
-      ++threadAvail_;
-      qCond_.Wait(qMtx_);
-      --threadAvail_;
-    }
+    while (!qHead_) threadAvail_.Wait(qMtx_);
     WriteBuffer* const buffer = qHead_;
     qHead_ = buffer->nextbuf_;
     numQueued_.fetch_sub(1, std::memory_order_relaxed);
     if (qfullWaiters_ > 0 && !IsFull()) qfullCond_.NotifyAll();
+    const bool wakes = qHead_ && threadAvail_.WantsWaking();
     lock.Unlock();
+    if (wakes) threadAvail_.Wake();
     QueueSize() -= 1;
     if (const int err = buffer->FlushWrite(&env)) {
       TRACE(Client, ERROR, "WriteBuf null/err. %d", err);

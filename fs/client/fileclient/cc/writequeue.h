@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/idlethreads.h"
 #include "fs/common/mutex.h"
 
 struct JNIEnv_;
@@ -63,14 +64,13 @@ class WriteQueue {
   void Flusher();
 
   Mutex qMtx_;  // innermost
-  CondVar qCond_;
   CondVar qfullCond_;
   WriteBuffer* qHead_ VEXA_GUARDED_BY(qMtx_) = nullptr;
   WriteBuffer* qTail_ VEXA_GUARDED_BY(qMtx_) = nullptr;
   std::atomic<int> numQueued_{0};  // changed under the lock
   int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
   int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
-  int threadAvail_ VEXA_GUARDED_BY(qMtx_) = 0;
+  IdleThreads threadAvail_;
   int qfullWaiters_ VEXA_GUARDED_BY(qMtx_) = 0;
 };
 extern WriteQueue& g_WriteQueue;
