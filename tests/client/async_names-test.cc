@@ -458,7 +458,7 @@ TEST_F(AsyncNamesTest, TwoClosesWhileReadingAhead) {
   std::optional<Started> reads[2], closes[2];
   for (int i : {0, 1}) {
     streams[i] = std::make_unique<InodePlus>(file, INPUT_STREAM, nullptr);
-    streams[i]->readAhead(0, 4 * kLength, kLength / 2, nullptr);
+    streams[i]->readAhead(0, 4 * kLength, kLength / 2);
     buffers[i].resize(kLength);
     reads[i].emplace(kQids[i], [&, i](DispatchCallback cb, void* arg) {
       preadAsync(streams[i].get(), {.pos = 0, .length = kLength}, buffers[i].data(), cb, arg);

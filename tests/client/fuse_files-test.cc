@@ -170,6 +170,7 @@ class FuseFilesTest : public testing::TestWithParam<bool> {
     bool eof = false;
     int past = 0;
     std::vector<size_t> pieces = {};
+    bool isShared = false;  // where the server put it
   };
   static Taken Read(hdfsFile file, uint64_t at, uint32_t length, int dora = 0, int past = 0) {
     std::vector<iovec> iov(length / kPageSize + 2);
@@ -189,6 +190,7 @@ class FuseFilesTest : public testing::TestWithParam<bool> {
     for (int i = 0; i < count; ++i) {
       taken.data.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
       taken.pieces.push_back(iov[i].iov_len);
+      taken.isShared = shmem.Contains(iov[i].iov_base, iov[i].iov_len);
     }
     release_pages(file, pages.data(), count, taken.past);
     return taken;
@@ -275,6 +277,7 @@ TEST_P(FuseFilesTest, ReadsHandOutPages) {
     const Taken middle = Read(file, 5000, 20'000, 0, past);
     EXPECT_EQ(middle.past, past);
     EXPECT_EQ(middle.data, data.substr(5000, 20'000));
+    EXPECT_TRUE(middle.isShared);
     EXPECT_EQ(middle.pieces, (std::vector<size_t>{3192, 8192, 8192, 424}));
     EXPECT_FALSE(middle.eof);
     const Taken end = Read(file, 90'000, 50'000, 0, past);
@@ -309,7 +312,29 @@ TEST_P(FuseFilesTest, OnlySomeFilesReadAhead) {
   EXPECT_EQ(Close(files[0]), 0);
   hdfsFile next = OpenNew("next");
   EXPECT_TRUE(next->reads->raEnabled());
-  for (hdfsFile file : {files[1], files[2], next}) EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(Close(files[1]), 0);
+  // Nor without memory for pages.
+  fuseSetMaxCachedPages(0);
+  hdfsFile poor = OpenNew("poor");
+  fuseSetMaxCachedPages(1 << 20);
+  EXPECT_FALSE(poor->reads->raEnabled());
+  EXPECT_EQ(Read(poor, 0, 10).past, 1);
+  files[1] = OpenNew("another");
+  EXPECT_TRUE(files[1]->reads->raEnabled());
+  for (hdfsFile file : {files[1], files[2], next, poor}) EXPECT_EQ(Close(file), 0);
+}
+
+TEST_P(FuseFilesTest, FailedReadAheadIsNoFailure) {
+  hdfsFile file = OpenNew("file");
+  const std::string data(kMiB, 'x');
+  ASSERT_EQ(Write(file, data, 0), static_cast<int>(kMiB));
+  ASSERT_EQ(Flush(file), 0);
+  cluster_->Log();
+  cluster_->Inject({.program = 28, .procedure = FileReadMCProc, .times = 4, .status = EIO});
+  fuseReadAhead(fs_, file, 0, kMiB - 1, kMiB / 4);
+  EXPECT_TRUE(cluster_->AwaitRequests(4, 28, FileReadMCProc));
+  EXPECT_EQ(Read(file, 0, kMiB).data, data);
+  EXPECT_EQ(Close(file), 0);
 }
 
 // The daemon's locks are held while pages are filled ahead.

@@ -22,7 +22,7 @@ void FreePrivatePage(Page* page) {
 }
 
 bool IsPageFresh(const Page& page, const ReadStart& start) {
-  if (page.state != Page::kValid || start.ms - page.filledMs > kFreshMs) return false;
+  if (page.state != Page::kValid || page.error || start.ms - page.filledMs > kFreshMs) return false;
   return (page.pageId + 1) * kPageSize <= start.data.minSeen || page.version >= start.data.version;
 }
 

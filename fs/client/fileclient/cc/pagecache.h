@@ -48,7 +48,8 @@ struct ReadStart {
 };
 
 // Whether a page may still be used: for 3 seconds, and only if nobody here had changed it when the
-// read began. So writes need not tell any cache.
+// read began. So writes need not tell any cache. One that couldn't be filled is of no use to others
+// than those who hold it.
 bool IsPageFresh(const Page& page, const ReadStart& start);
 
 // Consecutive pages that one request fills.
@@ -59,6 +60,10 @@ struct PageRun {
   uint32_t length() const { return static_cast<uint32_t>(count) * kPageSize; }
   void Describe(iovec* iov) const {
     for (int i = 0; i < count; ++i) iov[i] = {pages[i]->base, kPageSize};
+  }
+  // Their memory may have been exchanged while they were filled.
+  void TakeBack(const iovec* iov) {
+    for (int i = 0; i < count; ++i) pages[i]->base = static_cast<uint8_t*>(iov[i].iov_base);
   }
 
   uint64_t firstPageId = 0;

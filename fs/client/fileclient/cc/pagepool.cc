@@ -96,7 +96,11 @@ uint8_t* AllocOnePage() {
 }
 
 void FreeOnePage(uint8_t* page) {
-  if (page && heapPages.Give(&page, 1)) free(page);
+  if (shmem.Contains(page, 1)) {
+    shmem.FreePage(page);
+  } else if (page && heapPages.Give(&page, 1)) {
+    free(page);
+  }
 }
 
 void AllocRegIov(iovec* iov, int count) {
@@ -229,6 +233,11 @@ void Shmem::FreeRAPage(uint8_t* page) {
   MutexLock lock(mtx_);
   Give(page);
   ++availRAPages_;
+}
+
+bool Shmem::HasPlenty() {
+  MutexLock lock(mtx_);
+  return numAvail_ + numTotalPages_ - numUsed_ > numTotalPages_ / 2;
 }
 
 bool Shmem::AllocIov(iovec* iov, int count) {

@@ -25,7 +25,7 @@ constexpr int PagesIn(uint64_t start, uint64_t length) {
 // ---- Heap pages. Any thread ------------------------------------------------------------------
 
 uint8_t* AllocOnePage();
-void FreeOnePage(uint8_t* page);
+void FreeOnePage(uint8_t* page);          // also one of the shared segment
 void AllocRegIov(iovec* iov, int count);  // whole pages
 void FreeRegIov(iovec* iov, int count);   // skips and leaves empty entries
 
@@ -46,6 +46,7 @@ class Shmem {
   void FreePage(uint8_t* page);
   uint8_t* AllocRAPage();  // for read-ahead, which may take a part of them only
   void FreeRAPage(uint8_t* page);
+  bool HasPlenty();                      // to leave pages with those who read from them
   bool AllocIov(iovec* iov, int count);  // all or none
   void FreeIov(iovec* iov, int count);
 

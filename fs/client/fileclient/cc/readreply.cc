@@ -133,6 +133,8 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
       return EIO;
     }
   }
+  const bool isLocal = plan->offered.size() > 0 && !reply.isremote();
+  const bool keepsPages = isLocal && buffers.pages && shmem.HasPlenty();
   for (int i = 0; i < reply.blockinfo_size(); ++i) {
     const ReadResponseBlockInfo& block = reply.blockinfo(i);
     const iovec from = {blocks[i].iov_base, block.length()};
@@ -148,6 +150,10 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     auto* const to = static_cast<uint8_t*>(buffers.iov[i].iov_base);
     if (block.iscompressed()) {
       if (const int err = Unpack(block, from, start, buffers.LengthIn(i), to)) return err;
+    } else if (keepsPages) {
+      plan->offered.iov()[i].iov_base = nullptr;
+      buffers.pages[i].iov_base = from.iov_base;
+      FreeOnePage(to - start);
     } else if (from.iov_base != to) {
       memcpy(to, from.iov_base, from.iov_len);
     }

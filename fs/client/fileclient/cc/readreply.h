@@ -20,6 +20,9 @@ struct ReadBuffers {
   int numIov = 0;
   uint64_t startOff = 0;  // of the request, in its chunk
   uint32_t length = 0;
+  // The same as `iov`, when each piece lies at its place in a page from the pool: then pages that a
+  // server of this host has filled may take their places, and nothing is copied.
+  iovec* pages = nullptr;
 
   // Where the wanted part of a page begins in it, and how long it is.
   uint32_t StartIn(int page) const { return page == 0 ? OffsetInPage(startOff) : 0; }
@@ -50,7 +53,7 @@ struct ReceivePlan {
 int PlanReceive(const ReadFileResponse& reply, const ReadBuffers& buffers, int payloadLength,
                 bool hasRdmaPayload, ReceivePlan* plan);
 
-// Decrypts, checks and unpacks, and leaves the data in the caller's buffers: the reply's `count`
+// Decrypts, checks and unpacks, and leaves the data in the buffers: the reply's `count`
 // bytes; those behind them are undefined. EIO when it can't be decrypted, ErrServerRetry when a
 // checksum is wrong or a block can't be unpacked.
 int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool skipCRCCheck,

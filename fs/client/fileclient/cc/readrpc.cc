@@ -158,7 +158,8 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
   *buffers = {.iov = args_.iov + iovStart_,
               .numIov = PagesIn(slice.offset, length_),
               .startOff = slice.offset,
-              .length = static_cast<uint32_t>(length_)};
+              .length = static_cast<uint32_t>(length_),
+              .pages = args_.pages ? args_.pages + iovStart_ : nullptr};
   if (chunk.fid.cid != 0) return true;
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));

@@ -18,6 +18,7 @@ struct ReadArgs {
   // One piece for each page that the range touches: see fillIov.
   const iovec* iov = nullptr;
   int numIov = 0;
+  iovec* pages = nullptr;  // the same, when they may change: see ReadBuffers
   SecondaryFid* memo = nullptr;
   bool readFromFid = false;  // the data of the inode's own id, whatever its layout
   bool forceSoftMount = false;

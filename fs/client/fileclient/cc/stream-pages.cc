@@ -23,7 +23,7 @@ bool PagesOut::Add(Page* page) {
 void PagesOut::AddPrivate(ReadArgs* args) {
   args->startOff = at();
   args->length = left();
-  args->iov = iov + count;
+  args->iov = args->pages = iov + count;
   args->numIov = PagesIn(args->startOff, args->length);
   const uint64_t end = args->startOff + args->length;
   for (uint64_t next = args->startOff; next < end;) {
@@ -40,7 +40,10 @@ void PagesOut::PrivateRead(const ReadArgs& args, int64_t bytes) {
   // Those behind the end of the file are handed out, too, without bytes.
   auto rest = static_cast<size_t>(std::max<int64_t>(bytes, 0));
   done += static_cast<uint32_t>(rest);
-  for (int i = count - args.numIov; i < count; ++i) {
+  const int first = count - args.numIov;
+  for (int i = first; i < count; ++i) {
+    const uint32_t start = i == first ? OffsetInPage(args.startOff) : 0;
+    pages[i]->base = static_cast<uint8_t*>(iov[i].iov_base) - start;
     iov[i].iov_len = std::min(iov[i].iov_len, rest);
     rest -= iov[i].iov_len;
   }

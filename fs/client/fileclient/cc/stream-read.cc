@@ -36,16 +36,18 @@ int64_t InodePlus::ReadSettled(const ReadArgs& args, Inode::DataVersion* before)
   return bytes;
 }
 
-void InodePlus::Fill(const PageRun& run, int numKept) {
+void InodePlus::Fill(PageRun& run, int numKept) {
   iovec iov[PageRun::kMax];
   run.Describe(iov);
   const ReadArgs args = {.inode = inode_.get(),
                          .startOff = run.start(),
                          .length = run.length(),
                          .iov = iov,
-                         .numIov = run.count};
+                         .numIov = run.count,
+                         .pages = iov};
   Inode::DataVersion before;
   const int64_t bytes = ReadSettled(args, &before);
+  run.TakeBack(iov);
   if (bytes < 0) {
     TRACE(LibHdfsApi, ERROR, "StartOff %lu readSize %u error %ld", args.startOff, args.length,
           bytes);
@@ -114,9 +116,9 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
   return true;
 }
 
-void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user) {
+void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size) {
   if (!Enter()) return;
-  if (!user) user = user_ ? user_ : ThreadUser();
+  const IdentityRef user = user_ ? user_ : ThreadUser();
   while (start + size <= end + 1 && QueueReadAhead(start, size, user)) start += size;
   Leave();
 }

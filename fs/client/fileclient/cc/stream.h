@@ -69,13 +69,18 @@ class InodePlus {
   // DropPages (async/stream_async.h), for which closing waits.
   int64_t ReadPages(PagesOut* out, bool cached);
   // Fetches whole pieces of `size` bytes into the cache, as far as there is room. Doesn't wait.
-  void readAhead(uint64_t start, uint64_t end, uint32_t size, IdentityRef user);
+  void readAhead(uint64_t start, uint64_t end, uint32_t size);
 
   // 0 or an errno. flushBuffers hands the data to the servers, flushToDisk makes it last.
   int flushBuffers();
   int flushToDisk(const SyncOptions& options);
   // Ends the stream. 0, or the first error of what was still to be written.
   int closeFile(bool flush);
+
+  // Keeps the stream from being closed, or says that it is closing. For several operations that
+  // belong together; each of them does so by itself. Leave() is the last touch.
+  bool Enter();
+  void Leave();
 
   Inode* inode() const { return inode_.get(); }  // null once closed
   hdfsStreamType type() const { return type_; }
@@ -93,9 +98,6 @@ class InodePlus {
   friend class StreamWrite;  // one of these
   friend class StreamAhead;  // a fill on a thread of g_raList
 
-  // Counts an operation in; false when the stream is closing. Leave() is the last touch.
-  bool Enter();
-  void Leave();
   PageCache& cache();
 
   // Without read-ahead when `window` is null.
@@ -104,7 +106,7 @@ class InodePlus {
   // be.
   Page* GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
   // Pages that are the caller's to fill; he keeps his reference on the first `numKept`. Waits.
-  void Fill(const PageRun& run, int numKept);
+  void Fill(PageRun& run, int numKept);
   // What the cache has room for. 0 or an errno.
   int AddCached(PagesOut* out);
   void ReleasePages(Page** pages, int count);

@@ -21,10 +21,14 @@ bool IsOpen(hdfsFile file) { return file && file->file && file->reads; }
 // `pageList` is an array of these.
 Page** Pages(void* pageList) { return static_cast<Page**>(pageList); }
 
-bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache, IdentityRef user) {
-  if (!skipCache && askPattern) {
-    skipCache = file->reads->updateReadAhead(offset, std::move(user));
-  }
+bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length) {
+  if (!IsOpen(file)) return Refuse("read_ll: File handle is NULL"), false;
+  return (iov && pages && length <= INT32_MAX) || (Refuse("read_ll: iovecs is NULL"), false);
+}
+
+// The road for this read, and for others to come.
+bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache) {
+  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset);
   return skipCache || file->file->skipCache;
 }
 
@@ -55,7 +59,8 @@ struct ReadLLWA : FuseCall<ReadLLWA> {
   bool isSecondTry = false;
 
   void Run(int) {
-    *pread = ChoosePast(file, what.pos, askPattern, skipCache, user());
+    if (!file->file->Enter()) return Tell(-EBADF, EBADF);
+    *pread = ChoosePast(file, what.pos, askPattern, skipCache);
     isSecondTry = false;
     Read();
   }
@@ -70,14 +75,14 @@ struct ReadLLWA : FuseCall<ReadLLWA> {
       *pread = 1;
       return Read();
     }
+    file->file->Leave();
     if (bytes == 0) *eof = true;
     Tell(bytes, std::max(-bytes, 0));
   }
 };
 
-int64_t Copy(hdfsFile file, void* buffer, uint32_t length, uint64_t offset, bool past) {
-  return past ? file->file->pread(offset, buffer, length)
-              : file->file->readll(offset, buffer, length);
+int64_t Copy(InodePlus& stream, void* buffer, uint32_t length, uint64_t offset, bool past) {
+  return past ? stream.pread(offset, buffer, length) : stream.readll(offset, buffer, length);
 }
 
 }  // namespace
@@ -88,12 +93,11 @@ using namespace vexa::fs;
 
 tSize read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
               uint32_t length, bool* eofp, void* pageList, int* pread, int dora, int skip_cache) {
-  if (!FuseClient(fs)) return -1;
-  if (!IsOpen(file) || !iov || !outIovCount || !eofp || !pageList || !pread || length > INT32_MAX) {
-    return Refuse("read_ll: handle or buffers are NULL");
-  }
-  *pread = ChoosePast(file, offset, dora, skip_cache, nullptr);
+  if (!FuseClient(fs) || !CanRead(file, iov, pageList, length)) return -1;
+  *outIovCount = 0;
   InodePlus& stream = *file->file;
+  if (!stream.Enter()) return Fail(EBADF);
+  *pread = ChoosePast(file, offset, dora, skip_cache);
   PagesOut out = {.pos = offset, .length = length, .iov = iov, .pages = Pages(pageList)};
   int64_t bytes = stream.ReadPages(&out, !*pread);
   if (EndWasOld(file, offset, length, bytes)) {
@@ -102,18 +106,19 @@ tSize read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t o
     *pread = 1;
     bytes = stream.ReadPages(&out, false);
   }
+  stream.Leave();
   *outIovCount = out.count;
   if (bytes == 0) *eofp = true;
-  return bytes < 0 ? Fail(static_cast<int>(-bytes)) : static_cast<tSize>(bytes);
+  return Bytes(bytes);
 }
 
 void read_async_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
                    uint32_t length, bool* eofp, void* pageList, int* pread, int dora,
                    int skip_cache, void* creds, CallbackFunc* cb, void* cbArg, void*) {
-  const bool areValid =
-      IsOpen(file) && iov && outIovCount && eofp && pageList && pread && length <= INT32_MAX;
+  const bool areValid = CanRead(file, iov, pageList, length);
   ReadLLWA* const wa = ReadLLWA::Take(fs, areValid, creds, cb, cbArg, -1);
   if (!wa) return;
+  *outIovCount = 0;
   wa->file = file;
   wa->iov = iov;
   wa->iovCount = outIovCount;
@@ -144,10 +149,13 @@ tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offs
   if (length == 0) return 0;
   const auto pos = static_cast<uint64_t>(offset);
   const auto count = static_cast<uint32_t>(length);
-  const bool past = dora ? file->reads->updateReadAhead(pos, nullptr) : skip_cache != 0;
-  int64_t bytes = Copy(file, buffer, count, pos, past);
-  if (EndWasOld(file, pos, count, bytes)) bytes = Copy(file, buffer, count, pos, true);
-  return bytes < 0 ? Fail(static_cast<int>(-bytes)) : static_cast<tSize>(bytes);
+  InodePlus& stream = *file->file;
+  if (!stream.Enter()) return Fail(EBADF);
+  const bool past = dora ? file->reads->updateReadAhead(pos) : skip_cache != 0;
+  int64_t bytes = Copy(stream, buffer, count, pos, past);
+  if (EndWasOld(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
+  stream.Leave();
+  return Bytes(bytes);
 }
 
 void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint32_t rasize) {
@@ -158,6 +166,6 @@ void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint3
   // More than one request can fetch would leave gaps.
   constexpr uint32_t kMost = (PageRun::kMax - 1) * kPageSize;
   if (file->reads->raEnabled()) {
-    file->file->readAhead(start, end, std::min(rasize, kMost), nullptr);
+    file->file->readAhead(start, end, std::min(rasize, kMost));
   }
 }

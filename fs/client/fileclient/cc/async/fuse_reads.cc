@@ -121,13 +121,14 @@ FuseReads::FuseReads(InodePlus* stream, int flags, const Locks& locks)
       stream->cachePages = pages;
       return;
     }
+    EndSession();
   }
   stream->skipCache = true;
   stream->flushInline = true;
 }
 
-FuseReads::~FuseReads() {
-  if (raEnabled_) --curRASessions;
+void FuseReads::EndSession() {
+  if (std::exchange(raEnabled_, false)) --curRASessions;
 }
 
 int FuseReads::CacheSize() {
@@ -143,7 +144,7 @@ int FuseReads::CacheSize() {
   return std::max(kPages, static_cast<int>(chunkSize / (kPageSize / 2)) + 1);  // two chunks
 }
 
-bool FuseReads::updateReadAhead(uint64_t offset, IdentityRef user) {
+bool FuseReads::updateReadAhead(uint64_t offset) {
   if (!raEnabled_) return true;
   ReadPattern::Advice advice;
   {
@@ -155,7 +156,7 @@ bool FuseReads::updateReadAhead(uint64_t offset, IdentityRef user) {
   const uint32_t length =
       ReadPattern::LengthAhead(offset, advice.from, stream_->inode()->chunkSize());
   if (length > 0) {
-    stream_->readAhead(advice.from, advice.from + length - 1, ReadPattern::kPiece, std::move(user));
+    stream_->readAhead(advice.from, advice.from + length - 1, ReadPattern::kPiece);
   }
   return false;
 }

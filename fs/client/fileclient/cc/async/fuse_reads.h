@@ -56,10 +56,10 @@ class FuseReads : public ReadAheadGuard {
 
   // Settles with how many pages the stream reads; with O_DIRECT and the like it has none.
   FuseReads(InodePlus* stream, int flags, const Locks& locks);
-  ~FuseReads() override;
+  ~FuseReads() override { EndSession(); }
 
   // Whether to read past the cache. Starts reading ahead.
-  bool updateReadAhead(uint64_t offset, IdentityRef user);
+  bool updateReadAhead(uint64_t offset);
   bool raEnabled() const { return raEnabled_; }
 
   void Lock() override;
@@ -70,6 +70,7 @@ class FuseReads : public ReadAheadGuard {
 
  private:
   int CacheSize();
+  void EndSession();
 
   InodePlus* const stream_;
   const Locks locks_;

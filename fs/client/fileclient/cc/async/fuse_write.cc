@@ -31,10 +31,6 @@ bool Holds(const iovec* iov, int count, uint32_t length) {
   return bytes >= length || (Refuse("iovecs end before the data"), false);
 }
 
-tSize Bytes(int64_t result) {
-  return result < 0 ? Fail(static_cast<int>(-result)) : static_cast<tSize>(result);
-}
-
 // Reads and writes are the opener's, whoever passes them on.
 struct WritevLLWA : FuseCall<WritevLLWA> {
   static constexpr char kName[] = "writevll";
@@ -194,7 +190,8 @@ int invalidate_inode(hdfsFS fs, FuseFid* f, bool forced) {
 
 int fuseIncrVersion(hdfsFS fs, FuseFid* fid, uint64_t offset) {
   VexClient* const client = FuseClient(fs);
-  if (!client || !fid) return Fail(EINVAL);
+  if (!client) return -1;
+  if (!fid) return 0;
   if (const InodeRef inode = client->itab().Lookup(FidOf(*fid))) inode->incrVersion(offset);
   return 0;
 }

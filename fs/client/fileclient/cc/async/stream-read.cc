@@ -207,6 +207,7 @@ void ReadPrivate(ReadVWA* wa) {
 
 void RunRead(void* arg, int bytes) {
   ReadVWA* const wa = Cast(arg);
+  wa->run.TakeBack(wa->runIov);
   wa->cache().Filled(wa->run, bytes, wa->before, wa->run.count);
   for (int i = 0; i < wa->run.count; ++i) {
     Page* page = wa->run.pages[i];
@@ -223,7 +224,7 @@ void FillRun(ReadVWA* wa) {
   wa->run.Describe(wa->runIov);
   wa->args.startOff = wa->run.start();
   wa->args.length = wa->run.length();
-  wa->args.iov = wa->runIov;
+  wa->args.iov = wa->args.pages = wa->runIov;
   wa->args.numIov = wa->run.count;
   wa->ReadSettled(&RunRead);
 }

@@ -23,11 +23,6 @@ bool IsOpen(hdfsFile file) { return file && file->file; }
 bool CanRead(hdfsFile file) { return file->file->type() & INPUT_STREAM; }
 bool CanWrite(hdfsFile file) { return file->file->type() & OUTPUT_STREAM; }
 
-// Those that a call gives back in one number.
-tSize Bytes(int64_t result) {
-  return result < 0 ? Fail(static_cast<int>(-result)) : static_cast<tSize>(result);
-}
-
 Stream OpenToWrite(VexClient* client, const std::string& path, int flags, CreateArgs args,
                    int* err) {
   const bool append = flags & O_APPEND;

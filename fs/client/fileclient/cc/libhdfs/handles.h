@@ -55,6 +55,10 @@ int64_t ReadOn(InodePlus& stream, void* buffer, uint32_t length);
 int Fail(int err);
 // 0, or as Fail.
 inline int Result(int err) { return err ? Fail(err) : 0; }
+// The number of bytes, or as Fail for a negative errno.
+inline tSize Bytes(int64_t result) {
+  return result < 0 ? Fail(static_cast<int>(-result)) : static_cast<tSize>(result);
+}
 // What the caller gave can't be right: traces the reason, then EINVAL.
 int Refuse(const char* why);
 
