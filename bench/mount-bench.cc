@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -20,7 +22,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr tSize kMiB = 1 << 20;
-constexpr size_t kFile = size_t{256} << 20;
+constexpr size_t kFile = size_t{1} << 30;
 
 void Check(bool good, const char* what) {
   if (good) return;
@@ -72,15 +74,24 @@ void ReadByApi(hdfsFS fs, const char* path) {
   hdfsCloseFile(fs, file);
 }
 
+// How fast a mount is in units of the slower of its halves: medians of seven rounds.
 template <typename Mount, typename Api, typename Memory>
 void CompareWithSlower(const char* what, Mount mount, Api api, Memory memory) {
-  api();
-  memory();
-  if (bench::Seconds(api) > bench::Seconds(memory)) {
-    bench::Compare(what, "C file API alone", kFile, mount, api);
-  } else {
-    bench::Compare(what, "mount of memory", kFile, mount, memory);
+  constexpr int kRounds = 7;
+  std::array<double, kRounds> toApi, toMemory, seconds;
+  for (int i = -1; i < kRounds; ++i) {
+    const double ours = bench::Seconds(mount);
+    const double apis = bench::Seconds(api), memorys = bench::Seconds(memory);
+    if (i < 0) continue;  // warms up
+    seconds[i] = ours;
+    toApi[i] = apis / ours;
+    toMemory[i] = memorys / ours;
   }
+  for (auto* values : {&toApi, &toMemory, &seconds}) std::sort(values->begin(), values->end());
+  constexpr int kMedian = kRounds / 2;
+  const bool apiIsSlower = toApi[kMedian] > toMemory[kMedian];
+  printf("%-36s %5.2f x %s (%.3g MB/s)\n", what, std::max(toApi[kMedian], toMemory[kMedian]),
+         apiIsSlower ? "C file API alone" : "mount of memory", kFile / 1e6 / seconds[kMedian]);
 }
 
 long ResidentKiB(pid_t process) {

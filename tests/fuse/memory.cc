@@ -100,6 +100,7 @@ void Write(fuse_req_t req, fuse_ino_t ino, const char* buf, size_t size, off_t o
 
 fuse_lowlevel_ops Operations() {
   fuse_lowlevel_ops ops = {};
+  ops.init = Init;
   ops.lookup = Lookup;
   ops.getattr = Getattr;
   ops.setattr = Setattr;

@@ -1,9 +1,13 @@
 #include "tests/fuse/mount.h"
 
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 namespace vexa::mount {
@@ -117,11 +121,22 @@ int Fail(const char* what) {
   return 1;
 }
 
+// The kernel's own way is to have one read under way while a program copies the data of another.
+// The library can serve more. Called by a thread that the daemon's others don't wait for.
+void ReadFurtherAhead(const char* mountPath) {
+  struct stat root;
+  if (stat(mountPath, &root) != 0) return;
+  const std::string device =
+      std::to_string(major(root.st_dev)) + ':' + std::to_string(minor(root.st_dev));
+  std::ofstream("/sys/class/bdi/" + device + "/read_ahead_kb") << 4 * kMaxRead / 1024;
+}
+
 // Until it is unmounted. A heart is for clusters.
 int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   // Open files aren't checked for rights: the kernel does it, by owner and mode.
-  char name[] = "vexa-mount", option[] = "-o", options[] = "default_permissions,allow_other";
-  char* words[] = {name, option, options, nullptr};
+  std::string options = "default_permissions,allow_other,max_read=" + std::to_string(kMaxRead);
+  char name[] = "vexa-mount", option[] = "-o";
+  char* words[] = {name, option, options.data(), nullptr};
   fuse_args args = FUSE_ARGS_INIT(3, words);
   fuse_session* const session = fuse_session_new(&args, &operations, sizeof operations, nullptr);
   if (!session || fuse_set_signal_handlers(session) != 0) return Fail("no session");
@@ -131,6 +146,7 @@ int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   {
     std::unique_ptr<Heart> heart;
     if (g_mount.fs) heart = std::make_unique<Heart>(mountPath);
+    std::jthread readAhead(ReadFurtherAhead, mountPath);
     fuse_loop_config* const config = fuse_loop_cfg_create();
     fuse_session_loop_mt(session, config);
     fuse_loop_cfg_destroy(config);

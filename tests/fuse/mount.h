@@ -104,6 +104,10 @@ void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... arg
       new Then(std::move(then)), nullptr);
 }
 
+// Bytes in a read of the kernel's. The library recognises readers by blocks of this size.
+constexpr unsigned kMaxRead = 128 * 1024;
+inline void Init(void*, fuse_conn_info* connection) { connection->max_read = kMaxRead; }
+
 extern const fuse_lowlevel_ops kOperations;
 extern const fuse_lowlevel_ops kMemoryOperations;  // without a cluster
 

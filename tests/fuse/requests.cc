@@ -3,8 +3,10 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <unordered_map>
 
 #include "tests/fuse/mount.h"
 
@@ -423,6 +425,33 @@ void Release(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
 
 // ---- Extended attributes
 
+// Before each write the kernel asks for the file's capabilities, which the write would take away.
+// That there are none is trusted for as long as attributes are.
+class Capabilities {
+ public:
+  static constexpr char kName[] = "security.capability";
+
+  bool AreAbsent(fuse_ino_t ino) {
+    const std::lock_guard lock(mutex_);
+    const auto found = absent_.find(ino);
+    return found != absent_.end() && Clock::now() < found->second;
+  }
+  void SetAbsent(fuse_ino_t ino) {
+    const std::lock_guard lock(mutex_);
+    if (absent_.size() > 1000) absent_.clear();
+    absent_[ino] = Clock::now() + std::chrono::seconds(1);
+  }
+  void Forget(fuse_ino_t ino) {
+    const std::lock_guard lock(mutex_);
+    absent_.erase(ino);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  std::mutex mutex_;
+  std::unordered_map<fuse_ino_t, Clock::time_point> absent_;  // until then
+} capabilities;
+
 struct XAttrReply {
   fuse_req_t req;
   FuseFid fid;
@@ -455,12 +484,20 @@ bool RefusesAcl(fuse_req_t req, const char* name) {
 
 void ReadXAttr(fuse_req_t req, fuse_ino_t ino, const char* name, size_t size, bool isList) {
   const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), size, name});
-  Call(
-      req, getxattr_ll, getxattr_async_ll, [x](int err) { x->Reply(err); }, &x->fid,
-      x->name.c_str(), &x->data, &x->length, size, isList);
+  const auto then = [x, ino](int err) {
+    if (err == ENODATA && x->name == Capabilities::kName) capabilities.SetAbsent(ino);
+    x->Reply(err);
+  };
+  Call(req, getxattr_ll, getxattr_async_ll, then, &x->fid, x->name.c_str(), &x->data, &x->length,
+       size, isList);
 }
 void Getxattr(fuse_req_t req, fuse_ino_t ino, const char* name, size_t size) {
-  if (!RefusesAcl(req, name)) ReadXAttr(req, ino, name, size, false);
+  if (RefusesAcl(req, name)) return;
+  if (strcmp(name, Capabilities::kName) == 0 && capabilities.AreAbsent(ino)) {
+    fuse_reply_err(req, ENODATA);
+    return;
+  }
+  ReadXAttr(req, ino, name, size, false);
 }
 void Listxattr(fuse_req_t req, fuse_ino_t ino, size_t size) { ReadXAttr(req, ino, "", size, true); }
 
@@ -468,9 +505,12 @@ void Setxattr(fuse_req_t req, fuse_ino_t ino, const char* name, const char* valu
               int) {
   if (RefusesAcl(req, name)) return;
   const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name, {value, size}});
-  Call(
-      req, setxattr_ll, setxattr_async_ll, [x](int err) { fuse_reply_err(x->req, err); }, &x->fid,
-      x->name.c_str(), static_cast<const char*>(x->value.data()), size);
+  const auto then = [x, ino](int err) {
+    capabilities.Forget(ino);
+    fuse_reply_err(x->req, err);
+  };
+  Call(req, setxattr_ll, setxattr_async_ll, then, &x->fid, x->name.c_str(),
+       static_cast<const char*>(x->value.data()), size);
 }
 void Removexattr(fuse_req_t req, fuse_ino_t ino, const char* name) {
   const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name});
@@ -481,6 +521,7 @@ void Removexattr(fuse_req_t req, fuse_ino_t ino, const char* name) {
 
 fuse_lowlevel_ops Operations() {
   fuse_lowlevel_ops ops = {};
+  ops.init = Init;
   ops.lookup = Lookup;
   ops.getattr = Getattr;
   ops.setattr = Setattr;
