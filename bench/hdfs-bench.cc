@@ -77,10 +77,14 @@ void FileData(hdfsFS fs, BareConnection* bare) {
       "read by 4 KiB (0.5)", "by 1 MiB", kFile, [&] { Read(fs, name(0), kFile, 4096); },
       [&] { Read(fs, name(0), kFile, kMiB); });
   Write(fs, name(0), 0);
-  bench::Compare(
-      "8 threads write a file each (0.7)", "bare, 8 at a time", kAll,
-      [&] { InThreads([&](size_t i) { Write(fs, name(i), kEach); }); },
-      [&] { bare->Move(BareConnection::kWrite, kAll, kMiB, kThreads); });
+  // The library's own requests carry up to 128 KiB.
+  for (const uint32_t request : {128u << 10, 1u << 20}) {
+    const std::string other = "bare, 8 x " + std::to_string(request >> 10) + " KiB";
+    bench::Compare(
+        "8 threads write a file each (0.7)", other.c_str(), kAll,
+        [&] { InThreads([&](size_t i) { Write(fs, name(i), kEach); }); },
+        [&] { bare->Move(BareConnection::kWrite, kAll, request, kThreads); });
+  }
   bench::Compare(
       "8 threads read a file each (0.7)", "bare, 8 at a time", kAll,
       [&] { InThreads([&](size_t i) { Read(fs, name(i), kEach, kMiB); }); },

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int kMaxBuffers = 1024;  // the system takes no more at once
 // Enough for one system call. The next frames may go out on another connection.
-constexpr size_t kBatchBytes = 256 << 10;
+constexpr size_t kBatchBytes = 1 << 20;
 
 }  // namespace
 
