@@ -362,7 +362,7 @@ TEST_F(GatewayTest, TwoVolumesAtOnce) {
       {.program = kGateway, .every = 2, .times = 30, .merge = queued.SerializeAsString()});
   std::vector<std::thread> threads;
   for (const bool isTiered : {false, true}) {
-    threads.emplace_back([this, path = path_ + (isTiered ? "/tiered/file" : "/file"),
+    threads.emplace_back([path = path_ + (isTiered ? "/tiered/file" : "/file"),
                           fid = FuseFidOf(files[isTiered])]() mutable {
       hdfs_internal fs = {.clnt = client_, .type = FUSE};
       char command[] = "offload";
