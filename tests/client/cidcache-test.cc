@@ -387,6 +387,18 @@ TEST_F(CidCacheTest, ReadersAndWritersLeaveFailedServers) {
   EXPECT_EQ(cache.ServerFor(9), 2);
 }
 
+// The server that readers turned to fails as well, while the first one is back.
+TEST_F(CidCacheTest, ServersMayRestartOneAfterTheOther) {
+  world.containers[9] = {.servers = {1, 2, 3}, .master = 3};
+  for (const int expected : {1, 2, 3, 1, 2}) {
+    const ServerChoice choice = cache.GetBinding(9, false);
+    ASSERT_TRUE(choice);
+    EXPECT_EQ(choice.binding->port() - kFirstPort, expected);
+    time.Advance(1000);
+    cache.RemoveServer(9, choice.serverId, false);
+  }
+}
+
 TEST_F(CidCacheTest, SoftMountsGiveUp) {
   world.containers[9] = {.servers = {1}, .master = 1};
   const ServerChoice server = cache.GetBinding(9, true);

@@ -289,6 +289,16 @@ TEST_F(ZuveClientTest, RemembersUnreachableNodes) {
   }
 }
 
+// Anybody can write the record.
+TEST_F(ZuveClientTest, RecordedPortsPushNoNodeOut) {
+  const UnreachableZuves record(UnreachableZuves::FileOf(false), world->name);
+  ASSERT_EQ(record.Write({.additionalPorts = 49}), 0);
+  const std::string nodes = Client()->DebugString();
+  for (const uint16_t port : world->ports) {
+    EXPECT_NE(nodes.find(std::to_string(port)), std::string::npos) << nodes;
+  }
+}
+
 // All known nodes are gone, but the cluster list of this host names new ones.
 TEST_F(ZuveClientTest, FindsNewNodesInClusterList) {
   for (const bool soft : {true, false}) {

@@ -89,6 +89,7 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
 CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location, bool exactly) {
   const int64_t now = clk::MonoMs();
   ContainerState state;
+  int numReachable = 0;
   for (const Location::Replica& replica : location.replicas) {
     const ServerIdx row = servers_.RowFor(replica.bindings, replica.hostname, exactly);
     const auto end = state.replicas.begin() + state.numReplicas;
@@ -96,11 +97,10 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
     if (row == 0 || std::any_of(state.replicas.begin(), end, isRow)) continue;
     *end = {.server = row};
     ++state.numReplicas;
+    if (replica.nearness == Location::kUnreachable) continue;
+    numReachable = state.numReplicas;  // the others come last
     const int64_t downSince = servers_[row].downSinceMs;
-    if (downSince && now - downSince >= kTrustAgainMs &&
-        replica.nearness != Location::kUnreachable) {
-      MarkAlive(row);
-    }
+    if (downSince && now - downSince >= kTrustAgainMs) MarkAlive(row);
   }
   if (state.numReplicas == 0) return nullptr;
 
@@ -122,9 +122,17 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
   entry->isMirror = location.isMirror;
   entry->filledMs = now;
   quick_.Drop(cid);
-  // There is always one to try.
+  // There is always one to try. Servers that restart one after the other have all failed of late:
+  // the first of them is back first.
   if (ChooseReplica(Look(entry), false, now) == 0) {
-    MarkAlive(state.master.server ? state.master.server : state.replicas[0].server);
+    entry->state.onMasterFailover = false;
+    const int count = numReachable ? numReachable : state.numReplicas;
+    const auto longestDown =
+        std::min_element(state.replicas.begin(), state.replicas.begin() + count,
+                         [&](const ReplicaState& a, const ReplicaState& b) {
+                           return servers_[a.server].downSinceMs < servers_[b.server].downSinceMs;
+                         });
+    MarkAlive(longestDown->server);
   }
   if (const auto it = lookups_.find(cid); it != lookups_.end()) it->second->changed.NotifyAll();
   return entry;

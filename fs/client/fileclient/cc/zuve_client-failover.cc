@@ -200,6 +200,7 @@ void ZuveClient::UpdateZuveInfo() {
     zuveInfoUpdateInProgress_ = true;
     zuveInfoUpdater_ = std::this_thread::get_id();
   }
+  const SoftTries soft;  // for that question: others wait here who may not be as patient
   const int err = UpdateZuveInfoFile();
   MutexLock lock(zuveMtx_);
   zuveInfoUpdateInProgress_ = false;

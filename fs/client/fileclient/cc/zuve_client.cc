@@ -35,7 +35,9 @@ bool ZuveClient::IsKvStoreClient() const { return client_ && client_->options().
 int ZuveClient::Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key) {
   key_ = key;
   const UnreachableZuves::Record formerly = unreachable_->Read();
-  additionalNumIpPorts_ = formerly.additionalPorts;
+  // Every node keeps a place, whatever the record says of its ports.
+  const auto places = static_cast<int>(ZuveTabSz / std::clamp<size_t>(zuves.size(), 1, ZuveTabSz));
+  additionalNumIpPorts_ = std::min(formerly.additionalPorts, places - 1);
 
   std::vector<ZuveAddress> ports = WithNextPorts(zuves, additionalNumIpPorts_);
   if (ports.empty()) {
