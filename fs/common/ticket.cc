@@ -289,7 +289,7 @@ int Security::CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in, uint
   Ticket ticket;
   const std::string& sealed = in.encryptedticket();
   if (int err = DecryptTicket(Bytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
-    SecurityLog(0, "CloneTicketAndKey failed to decrypt incoming ticket with err %u\n", err);
+    SecurityLog(0, "RenewTicketAndKey failed to decrypt incoming ticket with err %u\n", err);
     return err;
   }
   TicketRequest request = RequestFrom(ticket);

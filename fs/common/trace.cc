@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -15,7 +16,7 @@ uint64_t GetMyThreadId() {
 }
 
 const char* STRERROR(int err) {
-  if (err < 0) err = -err;
+  if (err < 0 && err != INT_MIN) err = -err;  // a server may answer anything
   switch (err) {
     case 0:
       return "Success";

@@ -20,7 +20,8 @@ std::string VexaHome() {
 
 int ReadFileHead(const std::string& path, size_t max, std::string* content) {
   content->clear();
-  const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  // O_NONBLOCK: others may have put a pipe into /tmp, which must not hold us up.
+  const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (fd < 0) return errno;
   int err = 0;
   char buf[4096];

@@ -439,6 +439,16 @@ TEST_F(PathWalkTest, RefusesImpossibleReplies) {
   }
 }
 
+TEST_F(PathWalkTest, EvenTheRootMayBeMissing) {
+  for (const char* path : {"", "/", "//"}) {
+    NameCaches names(nullptr, false, false);
+    PathWalk walk(path, {.root = Fid(1, 16, 2), .clusterPath = kCluster, .names = &names});
+    walk.TakeNames(ENOENT, PathWalkPlusResponse());
+    EXPECT_EQ(walk.result().err, ENOENT) << path;
+    EXPECT_EQ(walk.result().trailPath, "") << path;
+  }
+}
+
 // ---- All of them at once
 
 // Random trees, in which directories and links are remade all the time. Who asks for attributes

@@ -277,6 +277,9 @@ TEST_F(TicketTest, BadLinesEndTheFile) {
     EXPECT_EQ(Lookup("after"), std::to_string(ENOENT));
   }
   EXPECT_EQ(security_->AddNewVexaServerTicketEntries("/nowhere"), ENOENT);
+  const std::string pipe = dir_ + "/pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_EQ(security_->AddNewVexaServerTicketEntries(pipe.c_str()), 0);  // doesn't wait
   EXPECT_EQ(security_->SetTicketAndKey(ServerKeyTypeMax, "x", badType), EINVAL);
 }
 

@@ -248,13 +248,12 @@ void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
 }
 
 void PathWalk::Missing(const PathWalkPlusResponse& reply) {
-  const std::vector<std::string_view> names = NamesLeft();
+  const std::vector<std::string_view> names = GetPathComponents(left_);  // none for the root
   const size_t numFound = reply.presult_size();
-  const bool knowsWhere = !left_.empty() && numFound < names.size();
   Fid dir = directory();
   if (numFound != 0) dir = reply.presult(static_cast<int>(numFound) - 1).node();
   Fail(ENOENT);
-  if (!knowsWhere) return;
+  if (numFound >= names.size()) return;
   result_.fid = dir;
   result_.trailPath = left_.substr(names[numFound].data() - left_.data());
 }
