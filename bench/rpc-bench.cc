@@ -1,6 +1,11 @@
 // Blocking remote calls beside a plain client on a blocking socket, whose callers take turns on
 // one connection. Both talk to the local cluster.
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -137,6 +142,32 @@ void SmallCalls(RpcBinding* binding, uint16_t port) {
   }
 }
 
+// Other programs want all processors.
+void CallsOnABusyMachine(RpcBinding* binding, uint16_t port) {
+  std::vector<pid_t> others(2 * std::thread::hardware_concurrency());
+  for (pid_t& other : others) {
+    if ((other = fork()) != 0) continue;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    for (volatile bool always = true; always;) continue;
+  }
+  test::RawClient raw(port);
+  constexpr int kCalls = 1000;
+  const auto ours = [&] {
+    for (int i = 0; i < kCalls; ++i) Call(binding);
+  };
+  const auto plain = [&] {
+    test::RawClient::Reply reply;
+    for (int i = 0; i < kCalls; ++i) {
+      if (!raw.Call(Echo::kProgram, Echo::kBodyAndData, body, "", &reply)) abort();
+    }
+  };
+  bench::Compare("small calls, busy machine", "blocking socket", kCalls, ours, plain, "M/s");
+  for (const pid_t other : others) {
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+  }
+}
+
 void SealedCalls(RpcBinding* sealed, RpcBinding* plain) {
   for (const int threads : {1, 8}) {
     char what[64];
@@ -210,6 +241,7 @@ int Main() {
   RpcBinding* const binding = BindingTo(port, "local");
   Allocations(binding);
   SmallCalls(binding, port);
+  CallsOnABusyMachine(binding, port);
   SealedCalls(BindingTo(sealed.Port("fs1"), "sealed"), binding);
   BulkData(binding, port);
   return 0;

@@ -7,7 +7,6 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <sched.h>
 #include <signal.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -20,14 +19,15 @@
 #include "fs/common/socketaddr.h"
 #include "fs/common/stats.h"
 #include "fs/common/util.h"
+#include "fs/rpc/polling.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
 namespace {
 
-// Sleeping and being woken costs more than most calls take. So the thread goes on looking for a
-// moment after it had work, which is when answers and further calls come; an idle process sleeps.
+// So long the thread goes on looking after it had work, which is when answers and further calls
+// come; an idle process sleeps.
 constexpr int64_t kPollNs = 50000;
 
 constexpr int kAcceptsPerTurn = 64;
@@ -122,9 +122,7 @@ void RpcServer::Run() {
     const bool more = GlobalDispatch::Dispatch(true);
     const bool busy = rbi_.SendQueued() || more;
 
-    const bool sleep = !busy && clk::MonoNs() - lastWorkNs >= kPollNs && GlobalDispatch::MarkIdle();
-    // The caller, or the peer if he is on this host, may be waiting for the processor.
-    if (!busy && !sleep) sched_yield();
+    const bool sleep = !busy && !PollOn(lastWorkNs + kPollNs) && GlobalDispatch::MarkIdle();
     const int timeoutMs = sleep ? clk::WaitSliceMs(GlobalDispatch::TimeTillFirstEvent()) : 0;
     const int count = epoll_wait(epollFd_, events, kMaxEvents, timeoutMs);
     if (sleep) GlobalDispatch::MarkInDispatch();

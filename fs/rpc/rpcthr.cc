@@ -1,7 +1,6 @@
 #include "fs/rpc/rpcthr.h"
 
 #include <jni.h>
-#include <sched.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,6 +10,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/programs.h"
+#include "fs/rpc/polling.h"
 #include "fs/rpc/zuverpcstats.h"
 
 namespace vexa::fs {
@@ -29,13 +29,13 @@ class Waiter {
   }
 
   int Wait() {
-    // Being woken takes longer than most answers do. A lone caller therefore looks out for his for
-    // a moment, unless another thread needs the processor.
+    // A lone caller looks out for his answer for a moment.
     static std::atomic<int> waiting{0};
     constexpr int64_t kPollNs = 50000;
     if (waiting.fetch_add(1, std::memory_order_relaxed) == 0) {
       const int64_t end = clk::MonoNs() + kPollNs;
-      while (!IsDone() && clk::MonoNs() < end) sched_yield();
+      while (!IsDone() && PollOn(end)) {
+      }
     }
     while (!IsDone()) done_.wait(0, std::memory_order_acquire);
     waiting.fetch_sub(1, std::memory_order_relaxed);
