@@ -216,7 +216,13 @@ TEST_F(WritesTest, FailureReachesAllWhoDepend) {
     EXPECT_EQ(stream.Tell(), 10'000u);
     EXPECT_EQ(other.flushBuffers(), EDQUOT);
     EXPECT_EQ(stream.closeFile(true), EDQUOT);
+    InodePlus reader(file, INPUT_STREAM, nullptr);
     EXPECT_EQ(other.closeFile(true), EDQUOT);
+    // There is room again, for whoever opens it now.
+    InodePlus next(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(next.write(bytes.data(), 10'000), 10'000);
+    EXPECT_EQ(next.closeFile(true), 0);
+    EXPECT_EQ(reader.closeFile(true), 0);
   }
 }
 

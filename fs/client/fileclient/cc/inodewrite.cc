@@ -254,6 +254,18 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   arrived_.WakeAll();
 }
 
+// ---- The file's write error
+
+void InodeWrites::WriterCame() {
+  MutexLock lock(mtx_);
+  ++numWriters_;
+}
+
+void InodeWrites::WriterLeft() {
+  MutexLock lock(mtx_);
+  if (--numWriters_ == 0) wbufErr_.store(0, std::memory_order_release);
+}
+
 // ---- Waiting
 
 bool InodeWrites::HasTooMany() const {

@@ -68,7 +68,10 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
     VexClntWriteBuffer* const place_;  // in the order of the buffers
   };
 
-  // The first failure of a flush. It stays: later writes and flushes get it as well.
+  // The first failure of a flush. It stays until all who have the file open to write have closed it:
+  // later writes and flushes get it as well.
+  void WriterCame();
+  void WriterLeft();
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
@@ -120,6 +123,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   LinkedList<VexClntWriteBuffer, &VexClntWriteBuffer::link_> buffers_ VEXA_GUARDED_BY(mtx_);
   VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one of them
   int numHeld_ VEXA_GUARDED_BY(mtx_) = 0;
+  int numWriters_ VEXA_GUARDED_BY(mtx_) = 0;  // streams
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // none of them reaches further
   WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has

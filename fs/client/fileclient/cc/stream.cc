@@ -25,11 +25,18 @@ InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
       readsAhead_(WantsReadAhead(*inode_, type)),
       window_(readsAhead_) {
   ++inode_->streams;
+  if (type_ & OUTPUT_STREAM) inode_->writes().WriterCame();
 }
 
 InodePlus::~InodePlus() {
   delete pageCache_.load(std::memory_order_relaxed);
-  if (inode_) --inode_->streams;
+  if (inode_) LetGoOfInode();
+}
+
+void InodePlus::LetGoOfInode() {
+  if (type_ & OUTPUT_STREAM) inode_->writes().WriterLeft();
+  --inode_->streams;
+  inode_.reset();
 }
 
 bool InodePlus::Enter() {
@@ -87,8 +94,7 @@ int InodePlus::closeFile(bool flush) {
     }
   }
   inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
-  --inode_->streams;
-  inode_.reset();
+  LetGoOfInode();
   return err;
 }
 

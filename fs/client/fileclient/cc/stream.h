@@ -99,6 +99,7 @@ class InodePlus {
   friend class StreamAhead;  // a fill on a thread of g_raList
 
   PageCache& cache();
+  void LetGoOfInode();
 
   // Without read-ahead when `window` is null.
   int64_t ReadCached(uint64_t pos, void* buffer, uint32_t length, ReadAheadWindow* window);
