@@ -22,6 +22,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 
@@ -41,8 +42,10 @@ class HdfsTest : public testing::Test {
     std::filesystem::create_directories(proxies);
     chmod(proxies.c_str(), 0755);
     std::ofstream(proxies + "/root") << "";
+    EXPECT_EQ(hdfsSetRpcTimeout(242), 0);
     fs_ = hdfsConnect("default", 0);
     ASSERT_NE(fs_, nullptr);
+    EXPECT_EQ(RpcBinding::timeoutSeconds_, 80) << "the start of the library changes it";
   }
   static void TearDownTestSuite() {
     EXPECT_EQ(hdfsDisconnect(fs_), 0);

@@ -413,6 +413,9 @@ static void WorkingDirectory(void) {
   EXPECT_NULL(EINVAL, hdfsGetWorkingDirectory(fs, NULL, 10));
   EXPECT_ERROR(EINVAL, hdfsSetWorkingDirectory(fs, NULL));
   EXPECT_ERROR(ENAMETOOLONG, hdfsSetWorkingDirectory(fs, longPath));
+  longPath[4090] = '\0';
+  EXPECT_ERROR(ENAMETOOLONG, hdfsSetWorkingDirectory(fs, longPath + 1)); /* with what is before it */
+  longPath[4090] = 'a';
   Make("relative", "text");
   EXPECT(Holds("/work/here/relative", "text"));
 }
@@ -465,6 +468,9 @@ static void ExtendedAttributes(void) {
   EXPECT_ERROR(EINVAL, hdfsSetXattr(fs, "/xattrs", "user.key", 8, NULL, 5));
   EXPECT_ERROR(EINVAL, hdfsSetXattr(fs, "/xattrs", NULL, 8, value, 5));
   EXPECT_ERROR(EINVAL, hdfsSetXattr(fs, "", "user.key", 8, value, 5));
+  char* const tooMuch = calloc(1, 16 << 20);
+  EXPECT_ERROR(E2BIG, hdfsSetXattr(fs, "/xattrs", "user.key", 8, tooMuch, 16 << 20));
+  free(tooMuch);
 }
 
 static void AccessControl(void) {

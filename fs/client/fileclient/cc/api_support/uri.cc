@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/fcclusterconf.h"
 #include "fs/client/fileclient/cc/id_names.h"
+#include "fs/client/fileclient/cc/path_walk.h"
 #include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
 
@@ -79,6 +80,7 @@ int setWorkingDirectory(std::string_view path) {
   }
   MutexLock lock(workingDirMtx);
   if (!dir.starts_with('/')) dir = WorkingDir() + "/" + dir;
+  if (dir.size() >= kMaxPath) return ENAMETOOLONG;
   WorkingDir() = std::move(dir);
   return 0;
 }

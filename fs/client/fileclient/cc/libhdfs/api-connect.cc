@@ -184,7 +184,12 @@ int hdfsSetTicketAndKeyFile(const char* fname) {
   return fname ? Security::GetSecurityInstance()->SetTicketAndKeyFile(fname) : EINVAL;
 }
 
-int hdfsSetRpcTimeout(int seconds) { return SetRpcTimeoutSec(seconds); }
+int hdfsSetRpcTimeout(int seconds) {
+  const int result = SetRpcTimeoutSec(seconds);
+  // Also when the library starts later on.
+  if (result == 0) SetDBClientOptions(0, 0, seconds, nullptr, nullptr);
+  return result;
+}
 
 int hdfsSetThreads(int threads) {
   if (threads <= 0) {

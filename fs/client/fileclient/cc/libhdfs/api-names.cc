@@ -160,7 +160,7 @@ char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize) {
 int hdfsSetWorkingDirectory(hdfsFS fs, const char* path) {
   if (!GetVexClntFromFS(fs)) return -1;
   if (!path || !*path) return Refuse("NULL or Invalid path");
-  return strlen(path) < PATH_MAX ? Result(setWorkingDirectory(path)) : Fail(ENAMETOOLONG);
+  return Result(setWorkingDirectory(path));
 }
 
 // ---- Not offered -----------------------------------------------------------------------------

@@ -11,6 +11,7 @@
  * succeeds may leave errno changed. Errors that any call may report:
  *   EINVAL        a NULL handle, a NULL or empty path, a negative number
  *   ENAMETOOLONG  a path of more than 4095 bytes
+ *   ENOENT        nothing is there; ENOTDIR: a file is, where the path needs a directory
  *   EACCES, EPERM the handle's user may not do this
  *   EIO, ETIMEDOUT, EHOSTDOWN and the like: no server could serve the request
  *   20020, 20021  the user has no ticket for the cluster, or one that isn't valid (any more)
@@ -111,17 +112,18 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 int hdfsSetTicketAndKeyFile(const char* fname);
 /* Returns 0, or -1 unless `seconds` is between 30 and 904: what a request may take. */
 int hdfsSetRpcTimeout(int seconds);
-/* Returns the former number of threads that send written data, or -1 with EINVAL. Call it before
- * the first connect. */
+/* Returns the former number of threads that send written data, 0 for the usual one, or -1 with
+ * EINVAL. Call it before the first connect. */
 int hdfsSetThreads(int threads);
 
 /* ---- Open files -------------------------------------------------------------------------------*/
 
-/* Returns a file for hdfsCloseFile, or NULL. O_RDONLY opens a file that exists (ENOENT). O_WRONLY
- * and O_RDWR make it, and the directories above it, or cut an existing one to nothing; with
- * O_APPEND it stays as it is and writes begin at its end. `blocksize` is 0 or a multiple of 65536
- * (EINVAL): the size of the chunks that are spread over servers. `bufferSize` isn't used, and
- * `replication` is up to the volume. EINVAL also for what is no file. */
+/* Returns a file for hdfsCloseFile, or NULL. O_RDONLY opens a file that exists. O_WRONLY and O_RDWR
+ * make it, and the directories above it, or cut an existing one to nothing; with O_APPEND it stays
+ * as it is and writes begin at its end. Other flags, O_EXCL for instance, change nothing.
+ * `blocksize` is 0 or a multiple of 65536 (EINVAL): the size of the chunks that are spread over
+ * servers. `bufferSize` isn't used, and `replication` is up to the volume. For a directory EINVAL,
+ * or EISDIR to write. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
 /* The same. When a file is opened for writing, `nameSizeInBytes`, which may be NULL, receives the
@@ -132,8 +134,8 @@ hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, s
 hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int bufferSize,
                               short replication, tSize blocksize, tSize* nameSizeInBytes, int mode);
 
-/* Returns 0 when all that was written has reached the servers, else -1 with the error of a write
- * that failed since the last flush. Frees the file in both cases. */
+/* Returns 0 when all that was written has reached the servers, else -1 with the error of a write.
+ * Frees the file in both cases. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
 /* Return the bytes read, which are fewer than `length` at the end of the file and 0 behind it, or
@@ -143,8 +145,9 @@ tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length);
 
 /* Return `length`, or -1; EINVAL for a file that was opened with O_RDONLY. The data may still be on
- * its way: hdfsFlush and hdfsCloseFile tell whether it has arrived. hdfsPwrite writes at `position`
- * and leaves the file's own position alone. */
+ * its way: hdfsFlush and hdfsCloseFile tell whether it has arrived. If it can't (ENOSPC, EDQUOT),
+ * they and all further writes to the file fail, until all handles that write to it are closed.
+ * hdfsPwrite writes at `position` and leaves the file's own position alone. */
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length);
 
@@ -199,8 +202,8 @@ void hdfsFileDisableDirectRead(hdfsFile file);
 
 /* ---- Names ------------------------------------------------------------------------------------*/
 
-/* Returns 0 when the path exists, else -1 with ENOENT. hdfsExists may answer for some seconds from
- * what is remembered; hdfsExists2 asks the servers, always. */
+/* Return 0 when the path exists. hdfsExists may answer for some seconds from what is remembered;
+ * hdfsExists2 asks the servers, always. */
 int hdfsExists(hdfsFS fs, const char* path);
 int hdfsExists2(hdfsFS fs, const char* path);
 /* The first of them, or with `skipCache` the second. */
@@ -216,7 +219,7 @@ int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath);
  * URI. */
 int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath);
 
-/* Returns 0, also when the directory exists; makes those above it too. ENOTDIR. */
+/* Returns 0, also when the directory exists; makes those above it too. */
 int hdfsCreateDirectory(hdfsFS fs, const char* path);
 /* The same; `nameSizeInBytes`, which may be NULL, receives the size of the container that holds the
  * name. */
@@ -226,7 +229,7 @@ int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBy
 /* Returns the entries for hdfsFreeFileInfo, and their number in `numEntries`. An empty directory
  * gives 0 of them and isn't NULL; nothing has to be freed then. */
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
-/* Returns one record for hdfsFreeFileInfo; a link is described itself. ENOENT. */
+/* Returns one record for hdfsFreeFileInfo; a link is described itself. */
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
 /* Returns nothing; frees records with their texts. Sets EINVAL, and frees nothing, unless
  * `numEntries` is their number. */
@@ -252,7 +255,8 @@ int hdfsChmod(hdfsFS fs, const char* path, short mode);
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
 int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime);
 
-/* Returns 0. `name` has a prefix such as "user." and needs no end; the value must not be empty. */
+/* Returns 0. `name` has a prefix such as "user." and needs no end; the value must not be empty.
+ * E2BIG when a request has no room for it. */
 int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, char* value,
                  int valueLen);
 /* Returns the length of the value, which is copied without a zero behind it unless `val` is NULL.
@@ -318,7 +322,7 @@ char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid);
  * for 4096 bytes. A file's id is written "container.number.uniquifier". */
 int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* path);
 int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path);
-/* The name of a table's index. `name` has room for 256 bytes. */
+/* The name of a table's index; EOPNOTSUPP as yet. `name` has room for 256 bytes. */
 int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, uint32_t Ic,
                              uint32_t Ii, uint32_t Iu, char* name);
 
