@@ -73,6 +73,11 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
   wa->frame.Release();
   wa->serializedMsg.reset();
   wa->state = RpcWorkArea::Invalid;
+  if (wa->isAuthRequest && !err) {
+    // Here and now: the peer's next frame may need the key that his answer brings.
+    wa->doneCB(wa->cbarg, 0);
+    return;
+  }
   GlobalDispatch::ExecuteAt(wa->srcCpuQid, wa->doneCB, wa->cbarg, err, &wa->globalWA);
 }
 

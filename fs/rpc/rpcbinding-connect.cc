@@ -257,7 +257,9 @@ void RpcConnection::NotifyConnected() {
 }
 
 void RpcConnection::MarkAuthenticated() {
-  if (connectState_ == ConnectState::Authenticating) binding_->MarkAuthenticated();
+  if (connectState_ == ConnectState::Authenticating || binding_->authenticating_) {
+    binding_->MarkAuthenticated();
+  }
 }
 
 // ================ Authentication
@@ -334,19 +336,26 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
   }
   isServer_ = true;
   const Key& key = response.sessionkey();
+  sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
   if (!sessionKey_) {
     sessionKey_ = std::make_unique<Key>(key);
     renewalEra_ = rbi().era() + SessionKeyRenewalTimeSecs * 10;
   } else if (IsGreater(sessionKey_->key(), key.key())) {
     unusedSessionKey_ = std::move(sessionKey_);
     sessionKey_ = std::make_unique<Key>(key);
+  } else if (sessionKey_->key() != key.key() && gaveKeyOn_->socket_) {
+    // Our key holds, but the peer may still have to read it: so far it is sure to know it only
+    // behind our answer. The other connections wait until it has used the key.
+    authenticating_ = gaveKeyOn_;
+    SetConnected(gaveKeyOn_);
+    return;
   }
-  sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
   MarkAuthenticated();
 }
 
 void RpcBinding::MarkAuthenticated() {
   RPCLOG(5, "Authentication complete for %s\n", GetPeerSockAddr().c_str());
+  authenticating_ = nullptr;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
     if (conn(i)->connectState_ == ConnectState::Authenticating) SetConnected(conn(i));
   }

@@ -126,7 +126,8 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
       CloseConnection(err);
       return false;
     }
-    key = sentRequest_ ? binding.sessionKey_.get() : &binding.ticketAndKeyToUse_->userkey();
+    key = sentRequest_ && !wa->isAuthRequest ? binding.sessionKey_.get()
+                                             : &binding.ticketAndKeyToUse_->userkey();
   }
 
   const int err = binding.FormatMsg(wa, {.isRequest = true,

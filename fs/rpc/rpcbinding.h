@@ -403,6 +403,7 @@ class RpcBinding {
   bool isTenantUser_ = false;
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
+  RpcConnection* gaveKeyOn_ = nullptr;     // where the peer got the session key from us last
   std::unique_ptr<Key> prevSessionKey_;    // still accepted
   std::unique_ptr<Key> nextSessionKey_;    // announced
   std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time

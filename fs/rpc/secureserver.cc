@@ -120,6 +120,7 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
   answer->message.set_challengeresponse(request.challenge() + kHandshakeAddend);
   answer->message.set_exchangeresponse(!binding->sessionKeyServer_);
   *answer->message.mutable_sessionkey() = *binding->sessionKey_;
+  binding->gaveKeyOn_ = context->conn;
   Answer<AuthenticationResp>::Send(std::move(answer), context);
 }
 

@@ -203,7 +203,7 @@ TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   UseTicketOf(getuid());
   RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
                                   Between(kOther, kServer, Port(kOther), 1)};
-  constexpr int kRounds = 50;
+  constexpr int kRounds = 100;
   std::atomic<int> resets{0};
   for (int round = 0; round < kRounds; ++round) {
     std::vector<std::thread> callers;
@@ -219,8 +219,7 @@ TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
     for (std::thread& caller : callers) caller.join();
     for (RpcBinding* const binding : bindings) RpcThr::CloseBinding(binding);
   }
-  // Now and then their keys cross on the way, and one of them connects again.
-  EXPECT_LT(resets, kRounds / 2);
+  EXPECT_GE(2, resets);  // hardly ever a connection of the round before takes one with it
 }
 
 // Made from the ticket that the host got as one of the cluster's.
