@@ -192,7 +192,7 @@ class FuseFilesTest : public testing::TestWithParam<bool> {
       taken.pieces.push_back(iov[i].iov_len);
       taken.isShared = shmem.Contains(iov[i].iov_base, iov[i].iov_len);
     }
-    release_pages(file, pages.data(), count, taken.past);
+    for (int i = 0; i < 2; ++i) release_pages(file, pages.data(), count, taken.past);
     return taken;
   }
   static int Close(hdfsFile file) {
@@ -371,6 +371,31 @@ TEST_P(FuseFilesTest, WriteErrorsComeWithTheNextFlush) {
   EXPECT_EQ(Write(file, "lost", 0), 4);
   EXPECT_EQ(Flush(file), -ENOSPC);
   EXPECT_EQ(Close(file), ENOSPC);
+}
+
+TEST_P(FuseFilesTest, CloseDuringFlush) {
+  for (int i = 0; i < 20; ++i) {
+    hdfsFile file = OpenNew(("file" + std::to_string(i)).c_str());
+    ASSERT_EQ(Write(file, "text", 0), 4);
+    Told flushed;
+    flush_async_ll(fs_, file, &Told::Take, &flushed, nullptr);
+    EXPECT_EQ(Close(file), 0);
+    EXPECT_EQ(flushed.Wait(), 0);
+  }
+}
+
+TEST_P(FuseFilesTest, HolesEndWithTheFile) {
+  constexpr uint64_t kSize = 300'000'000;  // the last chunk is one
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  FuseFileAttr attr = {};
+  attr.stbuf.st_size = kSize;
+  ASSERT_EQ(setattr_ll(fs_, &fid, TruncateBit, &attr, 0, &attr, false), 0);
+  for (const int past : {0, 1}) {
+    EXPECT_EQ(Read(file, kSize - 10'000, 100'000, 0, past).data, std::string(10'000, '\0'));
+    EXPECT_TRUE(Read(file, kSize, 100, 0, past).eof);
+  }
+  EXPECT_EQ(Close(file), 0);
 }
 
 TEST_P(FuseFilesTest, RefusedArguments) {

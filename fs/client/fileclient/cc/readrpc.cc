@@ -140,10 +140,12 @@ int ReadChunkOp::Finish(VexClient& client, int err) {
 
 // ---- A range
 
-ReadWalk::ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize)
+ReadWalk::ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize,
+                   bool mayHaveGrown)
     : args_(args),
       layout_(layout),
-      end_(std::min(args.startOff + args.length, fileSize)),
+      fileSize_(fileSize),
+      end_(std::min(args.startOff + args.length, mayHaveGrown ? UINT64_MAX : fileSize)),
       offset_(args.startOff),
       done_(offset_ >= end_) {}
 
@@ -164,7 +166,7 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));
   }
-  Take(buffers->length);
+  Take(static_cast<uint32_t>(std::min(length_, fileSize_ - std::min(offset_, fileSize_))));
   return false;
 }
 
@@ -190,10 +192,10 @@ int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome) {
 }
 
 ReadWalk StartWalk(VexClient& client, const ReadArgs& args) {
-  if (!args.inode) return {args, {}, UINT64_MAX};
+  if (!args.inode) return {args, {}, UINT64_MAX, true};
   // The kernel knows a mounted file's size better.
-  const uint64_t size = client.isFuseClient ? UINT64_MAX : args.inode->fileSize();
-  return {args, args.readFromFid ? FileLayout() : LayoutOf(*args.inode), size};
+  return {args, args.readFromFid ? FileLayout() : LayoutOf(*args.inode), args.inode->fileSize(),
+          client.isFuseClient};
 }
 
 int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, int err,

@@ -79,8 +79,9 @@ class ReadChunkOp : public FileServerOp {
 // next, Ask() what to request from it, Take() takes the result.
 class ReadWalk {
  public:
-  // Nothing is read from `fileSize` on.
-  ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize);
+  // Nothing is read from `fileSize` on. With `mayHaveGrown` servers are asked nevertheless, but a
+  // hole ends there.
+  ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize, bool mayHaveGrown);
 
   bool done() const { return done_; }
   uint64_t offset() const { return offset_; }  // in the file
@@ -99,6 +100,7 @@ class ReadWalk {
  private:
   const ReadArgs& args_;
   const FileLayout layout_;
+  const uint64_t fileSize_;
   const uint64_t end_;
   uint64_t offset_;
   uint64_t length_ = 0;  // of the present request

@@ -117,6 +117,7 @@ void InodePlus::ReleasePages(Page** pages, int count) {
     for (; i < count && !pages[i]->isPrivate; ++i) cache.Drop(pages[i]);
   }
   for (; i < count; ++i) FreePrivatePage(pages[i]);
+  std::fill_n(pages, count, nullptr);  // a mount's daemon may give them back again
 }
 
 }  // namespace vexa::fs

@@ -48,22 +48,15 @@ struct WritevLLWA : FuseCall<WritevLLWA> {
   void Written(int bytes) { Tell(std::max(bytes, -1), std::max(-bytes, 0)); }
 };
 
+// Needs no handle, which can be closed meanwhile.
 struct FlushLLWA : FuseCall<FlushLLWA> {
   static constexpr char kName[] = "flushll";
-  InodePlus* stream = nullptr;  // or else the file with this id
-  Fid fid;
+  InodeRef inode;
 
   void Run(int) {
-    if (stream) {
-      // Without writes it won't wait.
-      if (!stream->inode()->writesIfAny()) return Flushed(stream->flushBuffers());
-      DoWaiting<&FlushLLWA::Flushed>([this] { return stream->flushBuffers(); });
-    } else if (const InodeRef inode = client().itab().Lookup(fid);
-               !inode || !inode->writesIfAny()) {
-      Flushed(0);
-    } else {
-      DoWaiting<&FlushLLWA::Flushed>([this] { return FlushBuffers(client(), fid); });
-    }
+    inode = client().itab().Lookup(home);
+    if (!inode || !inode->writesIfAny()) return Flushed(0);
+    DoWaiting<&FlushLLWA::Flushed>([this] { return inode->writes().FlushBuffers(); });
   }
   void Flushed(int err) { Finish(err, -1); }
 };
@@ -135,10 +128,9 @@ int fuseFlushBuffers(hdfsFS fs, hdfsFile file) {
 }
 
 void flush_async_ll(hdfsFS fs, hdfsFile file, CallbackFunc* cb, void* cbArg, void*) {
-  FlushLLWA* const wa = FlushLLWA::Take(fs, IsOpen(file), nullptr, cb, cbArg);
-  if (!wa) return;
-  wa->stream = file->file.get();
-  wa->Start(HomeOf(file));
+  if (FlushLLWA* const wa = FlushLLWA::Take(fs, IsOpen(file), nullptr, cb, cbArg)) {
+    wa->Start(HomeOf(file));
+  }
 }
 
 int flush_ino_ll(hdfsFS fs, FuseFid* fuseFid) {
@@ -147,10 +139,9 @@ int flush_ino_ll(hdfsFS fs, FuseFid* fuseFid) {
 }
 
 void flush_ino_async_ll(hdfsFS fs, FuseFid* fuseFid, CallbackFunc* cb, void* cbArg, void*) {
-  FlushLLWA* const wa = FlushLLWA::Take(fs, fuseFid != nullptr, nullptr, cb, cbArg, -1);
-  if (!wa) return;
-  wa->fid = FidOf(*fuseFid);
-  wa->Start(wa->fid);
+  if (FlushLLWA* const wa = FlushLLWA::Take(fs, fuseFid != nullptr, nullptr, cb, cbArg, -1)) {
+    wa->Start(FidOf(*fuseFid));
+  }
 }
 
 // ---- Closes

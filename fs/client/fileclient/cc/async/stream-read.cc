@@ -293,7 +293,7 @@ void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** page
 }
 
 void DropPages(InodePlus* stream, Page** pages, int count) {
-  if (count == 0) return;
+  if (count == 0 || !pages[0]) return;
   StreamUse::Drop(stream, pages, count);
   StreamUse::Leave(stream);
 }
