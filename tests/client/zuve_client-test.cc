@@ -289,6 +289,22 @@ TEST_F(ZuveClientTest, RemembersUnreachableNodes) {
   }
 }
 
+// Each node fails while the ones before it are back: somebody is always there to answer.
+TEST_F(ZuveClientTest, NodesMayRestartOneAfterTheOther) {
+  mode_.Set(false);
+  const std::unique_ptr<ZuveClient> client = Client();
+  for (const auto& [away, asked] : {std::pair("zuve0", "01"), {"zuve1", "12"}, {"zuve2", "20"}}) {
+    world->cluster.Inject(Away(away));
+    world->cluster.Log();
+    const zuve::ClusterInfoRequest request;
+    zuve::ClusterInfoResponse reply;
+    EXPECT_EQ(client->Call(kRead, request, &reply), 0) << away;
+    EXPECT_EQ(Asked(kRead), asked);
+    world->cluster.Heal();
+    world->time.Advance(10'000);
+  }
+}
+
 // Anybody can write the record.
 TEST_F(ZuveClientTest, RecordedPortsPushNoNodeOut) {
   const UnreachableZuves record(UnreachableZuves::FileOf(false), world->name);

@@ -81,8 +81,10 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
     }
     current = next % n;
   }
-  // One that has failed of late may well be the master by now, as others are there again.
-  const bool worthwhile = found || why.step == ZuveStep::kNextMaster;
+  // One that has failed of late may well be there again, unless this very request has seen it fail,
+  // or even be the master by now.
+  const bool worthwhile =
+      found || why.step == ZuveStep::kNextMaster || slot(current).invalidSinceMs < tries->beganMs;
   if (worthwhile && ++tries->moves <= 2 * n) return false;
   tries->moves = 0;
   return true;

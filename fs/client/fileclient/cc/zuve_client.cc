@@ -112,7 +112,8 @@ std::string ZuveClient::DebugString() {
 
 ZuveTries ZuveClient::FirstTry(const ZuveRequest& request) {
   return {.toMaster = request.rules.needsMaster ||
-                      (request.progId == ZuveProgramId && zuve::NeedsMaster(request.procId))};
+                      (request.progId == ZuveProgramId && zuve::NeedsMaster(request.procId)),
+          .beganMs = clk::MonoMs()};
 }
 
 int ZuveClient::Call(const ZuveRequest& request, bool patient) {

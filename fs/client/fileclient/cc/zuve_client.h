@@ -38,6 +38,7 @@ struct ZuveTries {
   int moves = 0;  // since all nodes were last found tried
   bool toMaster = false;
   bool allZuvesChecked = false;  // the last move found no node that wasn't tried
+  int64_t beganMs = 0;
 };
 
 enum class ZuveStep : uint8_t {
