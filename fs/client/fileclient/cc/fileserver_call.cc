@@ -54,6 +54,7 @@ int Run(FileServerCall call) {
     if (!call.server) {
       TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
             call.server.err);
+      cidCache.DumpCidInfo(route.fid.cid);
       return call.server.err;
     }
     if (const int err = call.Aim()) return err;
