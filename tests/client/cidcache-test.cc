@@ -176,6 +176,7 @@ struct World {
   std::map<uint32_t, Container> containers;
   std::set<int> dead;
   int zuveErr = 0;
+  bool missesNobody = false;  // the ZUVE takes no server for dead
   int reports = 0;
   std::function<void()> whileAsked;
 };
@@ -215,7 +216,7 @@ class TestCache : public CidCache {
     if (world_->zuveErr) return world_->zuveErr;
     World::Container& c = world_->containers[static_cast<uint32_t>(request->containerid())];
     const int failed = request->fileserver().port() - kFirstPort;
-    if (!world_->dead.contains(failed) && c.master == failed) {
+    if (world_->missesNobody || (!world_->dead.contains(failed) && c.master == failed)) {
       reply->set_status(EAGAIN);
       return EAGAIN;
     }
@@ -399,6 +400,16 @@ TEST_F(CidCacheTest, ServersMayRestartOneAfterTheOther) {
   }
 }
 
+// It is reached by another address since it started again.
+TEST_F(CidCacheTest, WritersFindMastersThatHaveMoved) {
+  world.containers[9] = {.servers = {1}, .master = 1};
+  const ServerChoice former = cache.GetBinding(9, true);
+  world.containers[9] = {.servers = {2}, .master = 2};
+  world.missesNobody = true;
+  EXPECT_EQ(cache.ReportNodeFailure(9, former), 0);
+  EXPECT_EQ(cache.ServerFor(9, true), 2);
+}
+
 TEST_F(CidCacheTest, SoftMountsGiveUp) {
   world.containers[9] = {.servers = {1}, .master = 1};
   const ServerChoice server = cache.GetBinding(9, true);
@@ -449,6 +460,8 @@ TEST_F(CidCacheTest, ServersWithOtherPortsGetNewRows) {
   EXPECT_FALSE(cache.IsServerAlive(row));
   EXPECT_EQ(*former, copy);
   EXPECT_EQ(cache.ServerFor(9), 2);
+  EXPECT_EQ(cache.ServerFor(9, true), 1);
+  EXPECT_EQ(world.reports, 0);  // it is well
 
   std::vector<CidCache::HostPort> hosts;
   CidCache::HostPort master;

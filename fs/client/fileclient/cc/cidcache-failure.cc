@@ -117,11 +117,14 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
                      {.onMasterFailover = true, .from = "ReportNodeFailure"});
   }
   MutexLock lock(cidMtx_);
+  CidCacheEntry* const entry = Find(cid);
   if (knowsBetter) {
     if (servers_[failed.serverId].valid) MarkAlive(failed.serverId);
-  } else if (CidCacheEntry* const entry = Find(cid)) {
+    // It is there, though perhaps not where we look for it.
+    if (entry && !entry->noDelete && !reply.has_container()) Drop(entry);
+  } else if (entry && entry->state.master.server) {
     // The same one again, perhaps: only the connection broke.
-    if (entry->state.master.server) MarkAlive(entry->state.master.server);
+    MarkAlive(entry->state.master.server);
   }
   return 0;
 }

@@ -171,12 +171,23 @@ void CidCache::Drop(CidCacheEntry* entry) {
   entries_.erase(cid);
 }
 
+// Whether the entry tells a way to a server that can be asked, be it down or not. A server that is
+// reached in another way than before has a new row.
+bool CidCache::LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const {
+  const ContainerState& state = entry.state;
+  const auto isCurrent = [&](const ReplicaState& r) {
+    return r.server && (entry.noDelete || servers_[r.server].valid);
+  };
+  if (toMaster) return isCurrent(state.master);
+  return std::any_of(state.replicas.begin(), state.replicas.begin() + state.numReplicas, isCurrent);
+}
+
 CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
   for (bool asked = false;;) {
     CidCacheEntry* const entry = Find(cid);
     if (entry) {
-      if (!needsMaster || entry->state.master.server) return entry;
-      if (asked || entry->noDelete) {
+      if (LeadsSomewhere(*entry, needsMaster)) return entry;
+      if (entry->noDelete || (asked && needsMaster && entry->state.master.server == 0)) {
         TRACE(Cidcache, ERROR, "No master found for cid %u even after retry", cid);
         *err = ENODEV;
         return nullptr;

@@ -230,6 +230,7 @@ class CidCache {
   CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   void MakeRoom() VEXA_REQUIRES(cidMtx_);
+  bool LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const VEXA_REQUIRES(cidMtx_);
   // The container's entry, filled if need be; null with an errno. Gives the lock back while it
   // asks the ZUVE or waits for another thread that does.
   CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);
