@@ -1,12 +1,17 @@
 #include "fs/client/fileclient/cc/hoststats.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/unreachable_zuves.h"
 #include "fs/client/fileclient/cc/zuve_client.h"
+#include "fs/common/clock.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/programs.h"
 #include "tests/support/cluster.h"
@@ -21,6 +26,7 @@ using clustermetrics::ExecuteCommandResponse;
 // The service answers on 127.0.0.1 only, so other loopback addresses stand for dead nodes.
 TEST(HostStats, AsksWhoeverCan) {
   if (!test::EnterPrivateNetwork()) GTEST_SKIP() << "needs a network of its own";
+  clk::TestTime time;
   test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   int err = 0;
@@ -80,6 +86,23 @@ TEST(HostStats, AsksWhoeverCan) {
       EXPECT_TRUE(request.creds().has_uid());
     }
   }
+
+  // A service that hangs is to write down which node is away. That is but a hint to others, so
+  // nobody waits for it for long.
+  test::Fault silence{.program = HoststatsProgramId, .times = -1};
+  silence.apply = silence.reply = false;
+  cluster.Inject(silence);
+  cluster.Stop("zuve2");
+  unlink(UnreachableZuves::FileOf(true).c_str());
+  std::atomic<bool> done = false;
+  std::thread clock([&] {
+    for (; !done; usleep(1000)) time.Advance(100);
+  });
+  const int64_t start = clk::MonoMs();
+  EXPECT_EQ(client->zuve().UpdateZuveInfoFile(), -1);
+  EXPECT_LT(clk::MonoMs() - start, 30'000);
+  done = true;
+  clock.join();
   ReleaseClient(client, WhenUnused::kPurge);
 }
 

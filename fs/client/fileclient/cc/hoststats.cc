@@ -49,18 +49,20 @@ void HostStats::SetNodes(const std::vector<ZuveAddress>& zuves) {
 }
 
 int HostStats::Send(RpcBinding* service, const ExecuteCommandRequest& request,
-                    ExecuteCommandResponse* reply) {
+                    ExecuteCommandResponse* reply, uint64_t timeoutMs) {
   reply->Clear();
   const int err = RpcThr::SendRequest(service, {.program = HoststatsProgramId,
                                                 .procedure = ExecuteCommandProc,
                                                 .request = {.msg = &request},
-                                                .reply = reply});
+                                                .reply = reply,
+                                                .timeoutMs = timeoutMs});
   return err ? err : reply->status();
 }
 
-int HostStats::ExecuteLocally(const ExecuteCommandRequest& request, ExecuteCommandResponse* reply) {
+int HostStats::ExecuteLocally(const ExecuteCommandRequest& request, ExecuteCommandResponse* reply,
+                              uint64_t timeoutMs) {
   constexpr uint32_t kLoopback = 0x7f000001;
-  return Send(BindService({IpAddr(kLoopback)}, clusterName_, 0), request, reply);
+  return Send(BindService({IpAddr(kLoopback)}, clusterName_, 0), request, reply, timeoutMs);
 }
 
 void HostStats::ExecuteCommand(clustermetrics::CommandId cmd, const std::string& args,

@@ -34,16 +34,17 @@ class HostStats {
   // -1 when none can. Waits.
   void ExecuteCommand(clustermetrics::CommandId cmd, const std::string& args,
                       clustermetrics::ExecuteCommandResponse* reply);
-  // On this host and nowhere else. The transport's error or the reply's status.
+  // On this host and nowhere else. The transport's error or the reply's status. `timeoutMs` as of
+  // RpcCall.
   int ExecuteLocally(const clustermetrics::ExecuteCommandRequest& request,
-                     clustermetrics::ExecuteCommandResponse* reply);
+                     clustermetrics::ExecuteCommandResponse* reply, uint64_t timeoutMs = 0);
 
   // The cluster has these nodes now.
   void SetNodes(const std::vector<ZuveAddress>& zuves);
 
  private:
   int Send(RpcBinding* service, const clustermetrics::ExecuteCommandRequest& request,
-           clustermetrics::ExecuteCommandResponse* reply);
+           clustermetrics::ExecuteCommandResponse* reply, uint64_t timeoutMs = 0);
 
   VexClient* const client_;
   const std::string clusterName_;

@@ -32,6 +32,7 @@ constexpr int64_t kInvalidMs = 120'000;
 constexpr int64_t kZuveRereadPeriodMs = 600'000;
 constexpr int64_t kZuveInfoFreshMs = 30'000;
 constexpr int64_t kNoZuvePauseMs = 5'000;
+constexpr uint64_t kRecordTimeoutMs = 5'000;  // for what is only a hint to later processes
 
 int64_t MtimeNs(const std::string& path) {
   struct stat st;
@@ -292,7 +293,7 @@ int ZuveClient::PersistUnreachableZuves(std::vector<ZuveAddress> zuves, int addi
   request.set_commandid(clustermetrics::WRITE_ZUVE_INFO_TO_FILE);
   request.set_reqtime(static_cast<uint64_t>(unreachable_->ModTime()));
   int err = client_ ? client_->AddCredentials(request.mutable_creds()) : 0;
-  if (!err) err = hostStats_->ExecuteLocally(request, &reply);
+  if (!err) err = hostStats_->ExecuteLocally(request, &reply, kRecordTimeoutMs);
   if (err) TRACE(Cidcache, WARN, "ZuveInfoUpdate failed scheduled in hoststats, err %d", err);
   return err ? -1 : 0;
 }
