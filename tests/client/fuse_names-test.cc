@@ -538,6 +538,8 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
           EXPECT_EQ(stream->closeFile(true), 0);
           stream.reset();
         }
+        // Who has sent the last data lets go of the file a moment later.
+        for (int i = 0; i < 1000 && Names(dir_).size() > 1; ++i) clk::SleepMs(1);
         client().itab().WaitForUnlinks();
         EXPECT_EQ(Names(dir_), std::set<std::string>{name});
         if (inPhantomDir) {

@@ -266,7 +266,8 @@ class Model {
     File& file = files_[static_cast<int>(random_() % 4)];
     const std::string path = PathOf(file);
     if (file.fd < 0) {
-      file.fd = open(path.c_str(), O_RDWR | O_CREAT, 0644);
+      constexpr int kRoads[] = {0, 0, O_DIRECT, O_SYNC};
+      file.fd = open(path.c_str(), O_RDWR | O_CREAT | kRoads[random_() % 4], 0644);
       ASSERT_GE(file.fd, 0) << path << ": " << strerror(errno);
     }
     const off_t at = static_cast<off_t>(random_() % 400'000);
