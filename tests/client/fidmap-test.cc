@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/open.h"
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -111,6 +112,26 @@ TEST_F(FidmapTest, EntriesAgeAndCanBeForgotten) {
   Look(0);
   EXPECT_EQ(Fetches(), 2u);
   client_->fidmap().ClearAllEntriesForFid(file_->primaryFid());
+  Look(0);
+  EXPECT_EQ(Fetches(), 3u);
+}
+
+// Another client may have written there.
+TEST_F(FidmapTest, HolesAreLookedForAgain) {
+  clk::TestTime time;
+  const Fid made = Look(kChunk, true).fid;
+  EXPECT_EQ(Look(0).fid.cid, 0u);
+  EXPECT_EQ(Look(0).fid.cid, 0u);
+  EXPECT_EQ(Fetches(), 1u);
+  time.Advance(3000);
+  EXPECT_EQ(Look(kChunk).fid, made);
+  EXPECT_EQ(Fetches(), 1u);
+  Look(0);
+  EXPECT_EQ(Fetches(), 2u);
+  int err = 0;
+  EXPECT_TRUE(Open(*client_, file_->primaryFid(), true, &err));
+  EXPECT_EQ(Look(kChunk).fid, made);
+  EXPECT_EQ(Fetches(), 2u);
   Look(0);
   EXPECT_EQ(Fetches(), 3u);
 }

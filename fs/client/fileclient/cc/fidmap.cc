@@ -101,6 +101,7 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
 namespace {
 
 constexpr int64_t kTrustedMs = 60'000;
+constexpr int64_t kHolesTrustedMs = 3000;  // as long as the pages of a stream
 constexpr size_t kMaxGroups = 16384;
 
 void Remember(SecondaryFid* memo, uint64_t chunkIdx, const Fid& fid) {
@@ -138,8 +139,11 @@ Fidmap::Group* Fidmap::Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpd
   if (group) {
     if (group->filling) return group;
     lru_.Remove(group);
-    const bool known = (group->valid >> index & 1) && (!isUpdate || group->fids[index].cid != 0);
-    if (known && clk::MonoMs() - group->filledMs < kTrustedMs) {
+    const int64_t nowMs = clk::MonoMs();
+    const bool known =
+        (group->valid >> index & 1) &&
+        (group->fids[index].cid != 0 || (!isUpdate && nowMs - group->fetchedMs < kHolesTrustedMs));
+    if (known && nowMs - group->filledMs < kTrustedMs) {
       *fid = group->fids[index];
       lru_.PushBack(group);
       return nullptr;
@@ -156,6 +160,7 @@ Fidmap::Group* Fidmap::Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpd
 
 void Fidmap::Fill(Group* group, const FetchFidsOp& fetch, int err) {
   if (err == 0) {
+    group->fetchedMs = clk::MonoMs();
     group->fids.assign(fetch.fids, fetch.fids + fetch.found);
     group->valid = fetch.found == kGroupSize ? ~0ull : (1ull << fetch.found) - 1;
   }
@@ -332,6 +337,15 @@ void Fidmap::ClearAllEntriesForFid(const Fid& primaryFid) {
        it != groups_.end() && it->first.primaryFid == primaryFid; ++it) {
     it->second->valid = 0;
     it->second->outdated = it->second->filling;
+  }
+}
+
+void Fidmap::ForgetHoles(const Fid& primaryFid) {
+  MutexLock lock(mtx_);
+  for (auto it = groups_.lower_bound({primaryFid, 0});
+       it != groups_.end() && it->first.primaryFid == primaryFid; ++it) {
+    it->second->fetchedMs = -kHolesTrustedMs;
+    it->second->outdated |= it->second->filling;
   }
 }
 

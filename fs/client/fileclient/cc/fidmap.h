@@ -101,7 +101,8 @@ struct GetFidForOffsetWA {
 
 // One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time,
 // and whoever needs one of them meanwhile waits for that answer; when it fails, he asks himself.
-// Entries are trusted for a minute.
+// Entries are trusted for a minute. Holes only for some seconds, and not by those who open the file
+// later: another client may have filled them.
 //
 // mtx_ is held for the table only.
 class Fidmap {
@@ -123,6 +124,8 @@ class Fidmap {
   // After a server said that the chunk is gone, and after a truncation.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   void ClearAllEntriesForFid(const Fid& primaryFid);
+  // Somebody opens the file.
+  void ForgetHoles(const Fid& primaryFid);
 
  private:
   static constexpr int kGroupSize = FetchFidsOp::kMaxFids;
@@ -140,6 +143,7 @@ class Fidmap {
     std::vector<Fid> fids;
     uint64_t valid = 0;  // a bit for each id that is known
     int64_t filledMs = 0;
+    int64_t fetchedMs = 0;  // since when the holes are known
     bool filling = false;   // by one caller; then it stays
     bool outdated = false;  // meanwhile a chunk was forgotten
     WaitList filled;

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/fidmap.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/links.h"
 #include "fs/client/fileclient/cc/lru_caches.h"
@@ -223,6 +224,7 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
   InodeRef inode = client.itab().CreateOrKeep(attr.fid, attr);
   if (inode) {
     inode->SetName(std::move(name));
+    client.fidmap().ForgetHoles(attr.fid);
   } else {
     *err = ENFILE;
   }
