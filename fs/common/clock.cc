@@ -24,6 +24,7 @@ int64_t ReadClock(clockid_t id) {
 }
 
 void RealSleepMs(int64_t ms) {
+  const NoCancel wait;
   timespec left = {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000 * 1000000)};
   while (nanosleep(&left, &left) != 0) {
   }
@@ -86,6 +87,7 @@ bool CondVar::WaitUntil(Mutex& m, int64_t deadlineMs) {
     until.tv_nsec -= 1000000000;
     ++until.tv_sec;
   }
+  const NoCancel wait;
   pthread_cond_timedwait(&c_, &m.m_, &until);
   return clk::MonoMs() < deadlineMs;
 }

@@ -76,6 +76,19 @@ class VEXA_SCOPED_CAPABILITY MutexLock {
   bool held_ = true;
 };
 
+// A program may cancel its threads, and the system would end them wherever they wait: also here,
+// in the middle of what others need. Around calls where it does so.
+class NoCancel {
+ public:
+  NoCancel() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &former_); }
+  ~NoCancel() { pthread_setcancelstate(former_, nullptr); }
+  NoCancel(const NoCancel&) = delete;
+  NoCancel& operator=(const NoCancel&) = delete;
+
+ private:
+  int former_;
+};
+
 // Destroying one waits for the threads that still wait on it, so a global one would keep the
 // process from exiting: make it part of an object that is created with new and never deleted.
 class CondVar {
@@ -85,7 +98,10 @@ class CondVar {
   CondVar(const CondVar&) = delete;
   CondVar& operator=(const CondVar&) = delete;
 
-  void Wait(Mutex& m) VEXA_REQUIRES(m) { pthread_cond_wait(&c_, &m.m_); }
+  void Wait(Mutex& m) VEXA_REQUIRES(m) {
+    const NoCancel wait;
+    pthread_cond_wait(&c_, &m.m_);
+  }
   // Waits until notified or until clk::MonoMs() reaches `deadlineMs`. May return early, as
   // any wait may: test the condition in a loop. False once the deadline has passed.
   bool WaitUntil(Mutex& m, int64_t deadlineMs) VEXA_REQUIRES(m);

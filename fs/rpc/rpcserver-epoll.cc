@@ -53,6 +53,7 @@ int Register(int epollFd, int fd, uint32_t events, uint64_t word) {
 
 void RpcServer::Poke() {
   MyRpcStats().pokes.fetch_add(1, std::memory_order_relaxed);
+  const NoCancel call;
   const uint64_t one = 1;
   // It can only fail when the counter is full, and then the loop has been woken.
   if (write(wakeFd_, &one, sizeof(one)) < 0) return;

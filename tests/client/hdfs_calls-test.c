@@ -6,6 +6,7 @@
 #include <fuse_names.h>
 #include <hdfs.h>
 #include <limits.h>
+#include <pthread.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -142,6 +143,26 @@ static void Forking(void) {
   int status = -1;
   EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
   EXPECT(hdfsCloseFile(fs, file) == 0 && Holds("/forked", "ours"));
+}
+
+static void* WriteForEver(void* file) {
+  for (;;) {
+    hdfsPwrite(fs, file, 0, "text", 4);
+    hdfsFlush(fs, file);
+  }
+  return NULL;
+}
+
+static void Cancelling(void) {
+  pthread_t threads[4];
+  hdfsFile file = hdfsOpenFile(fs, "/cancelled", O_WRONLY, 0, 0, 0);
+  for (int round = 0; round < 20; ++round) {
+    for (int i = 0; i < 4; ++i) EXPECT(!pthread_create(&threads[i], NULL, WriteForEver, file));
+    usleep(2000);
+    for (int i = 0; i < 4; ++i) EXPECT(pthread_cancel(threads[i]) == 0);
+    for (int i = 0; i < 4; ++i) EXPECT(pthread_join(threads[i], NULL) == 0);
+  }
+  EXPECT(hdfsCloseFile(fs, file) == 0 && Holds("/cancelled", "text"));
 }
 
 static void Settings(void) {
@@ -562,6 +583,7 @@ int main(void) {
                {"Settings", Settings},
                {"Connections", Connections},
                {"Forking", Forking},
+               {"Cancelling", Cancelling},
                {"Opening", Opening},
                {"Reading", Reading},
                {"ReadingWithoutBuffer", ReadingWithoutBuffer},

@@ -1,8 +1,11 @@
 // Connections of the C file API, and settings of the process.
 
+#include <pthread.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <new>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
@@ -86,6 +89,7 @@ int GetVexClntFromFs(hdfsFS fs, VexClient** client) {
 }
 
 VexClient* GetVexClntFromFS(hdfsFS fs) {
+  pthread_testcancel();  // nothing has begun yet, and later on no thread of the program can go
   VexClient* client;
   if (GetVexClntFromFs(fs, &client) != 0) return nullptr;
   if (fs->type != FUSE) SetThreadUser(fs->user);
@@ -151,7 +155,11 @@ int hdfsDisconnect(hdfsFS fs) {
   return 0;
 }
 
-hdfsBuilder* hdfsNewBuilder() { return new hdfsBuilder; }
+hdfsBuilder* hdfsNewBuilder() {
+  auto* const builder = new (std::nothrow) hdfsBuilder;
+  if (!builder) errno = ENOMEM;
+  return builder;
+}
 
 void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) {
   if (bld) bld->forceNewInstance = true;

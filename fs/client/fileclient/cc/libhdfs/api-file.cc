@@ -1,6 +1,7 @@
 // Open files of the C file API.
 
 #include <cerrno>
+#include <new>
 
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -153,11 +154,11 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
 
 int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   if (!IsOpen(file) || !stats) return Refuse("Invalid file object");
-  *stats = new hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
-                                  .totalLocalBytesRead = file->file->localBytesRead(),
-                                  .totalShortCircuitBytesRead = 0,
-                                  .totalZeroCopyBytesRead = 0};
-  return 0;
+  *stats = new (std::nothrow) hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
+                                                 .totalLocalBytesRead = file->file->localBytesRead(),
+                                                 .totalShortCircuitBytesRead = 0,
+                                                 .totalZeroCopyBytesRead = 0};
+  return *stats ? 0 : Fail(ENOMEM);
 }
 
 int64_t hdfsReadStatisticsGetRemoteBytesRead(const hdfsReadStatistics* stats) {

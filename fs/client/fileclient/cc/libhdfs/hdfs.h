@@ -20,9 +20,11 @@
  * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
  *
  * Any thread may use any handle, several at a time. A handle must not be used after the call that
- * releases it has begun. After fork(), only the parent may go on: in the child, calls that need a
- * handle and new connections fail with ESTALE. A child that wants to use a cluster is forked before
- * the first connect, or runs a program of its own.
+ * releases it has begun. A thread that is cancelled ends before a call, never during it.
+ *
+ * After fork(), only the parent may go on: in the child, calls that need a handle and new
+ * connections fail with ESTALE. A child that wants to use a cluster is forked before the first
+ * connect, or runs a program of its own.
  */
 #ifndef VEXA_HDFS_H
 #define VEXA_HDFS_H
