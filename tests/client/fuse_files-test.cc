@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/sysmacros.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -565,6 +566,36 @@ TEST_P(FuseFilesTest, RegistrationAndHeartbeat) {
   ASSERT_EQ(registered.size(), 1u);
   EXPECT_EQ(registered[0].As<zuve::FileServerRegisterRequest>().posixclientinfo().mountpath(),
             "/mnt/cluster");
+}
+
+// A daemon that goes into the background after connecting leaves the library's threads behind.
+TEST_P(FuseFilesTest, CallsAfterAForkFail) {
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    const auto isRefused = [](int result, int expected) {
+      return result == expected && errno == ESTALE;
+    };
+    FuseFileAttr attr;
+    hdfsFS anew = nullptr;
+    bool areRefused = isRefused(getattr_ll(fs_, &fid, &attr, nullptr, SERVER), -1) &&
+                      isRefused(flush_ll(fs_, file, false), -1) &&
+                      isRefused(closefile_ll(fs_, file, true), -1) &&
+                      isRefused(fuseConnectCluster("local", &anew, nullptr), -1);
+    int told = 0;
+    const auto take = [](void* arg, int result) { *static_cast<int*>(arg) = result; };
+    flush_async_ll(fs_, file, take, &told, nullptr);
+    areRefused &= isRefused(told, ESTALE);
+    getattr_async_ll(fs_, &fid, &attr, nullptr, SERVER, nullptr, take, &told, nullptr);
+    areRefused &= isRefused(told, -1);
+    _exit(areRefused ? 0 : 1);
+  }
+  int status = -1;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(Close(file), 0);
 }
 
 TEST_P(FuseFilesTest, MessagesOfTheDaemon) {

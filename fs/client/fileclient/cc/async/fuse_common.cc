@@ -23,12 +23,9 @@ namespace vexa::fs {
 // ---- Callers ---------------------------------------------------------------------------------
 
 VexClient* FuseClient(hdfsFS fs) {
-  if (!fs || !fs->clnt) {
-    TRACE(FuseAPI, ERROR, "Null fs");
-    errno = EINVAL;
-    return nullptr;
-  }
-  return fs->clnt;
+  VexClient* client = nullptr;
+  if (GetVexClntFromFs(fs, &client) == 0 && !client) Refuse("No client in fs");
+  return client;
 }
 
 // The groups are looked up when they are needed.

@@ -37,7 +37,7 @@ namespace vexa::fs {
 
 // ---- Callers ---------------------------------------------------------------------------------
 
-// The client; null, with EINVAL in errno, without a handle or a client in it.
+// The client. Null with errno: EINVAL without a handle or a client in it, ESTALE after a fork.
 VexClient* FuseClient(hdfsFS fs);
 
 // What get_client_creds made. Null for null.
@@ -59,14 +59,15 @@ class FuseCall : public AsyncOp<Self> {
   void Reset() {}
 
   // The work area of a new call. With bad arguments null; the callback has run then, with
-  // `refusal`.
+  // `refusal` or, if that is 0, the errno.
   static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg,
-                    int refusal = EINVAL) {
+                    int refusal = 0) {
     VexClient* const client = FuseClient(fs);
     if (!client || !argsAreValid) {
-      TraceEnd(Self::kName, false, {}, EINVAL);
-      errno = EINVAL;
-      cb(cbArg, refusal);
+      const int err = client ? EINVAL : errno;
+      TraceEnd(Self::kName, false, {}, err);
+      errno = err;
+      cb(cbArg, refusal ? refusal : err);
       return nullptr;
     }
     Self* const wa = Slab().Allocate();

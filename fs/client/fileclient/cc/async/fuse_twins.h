@@ -60,7 +60,7 @@ class FuseTwin : public FuseCall<Self> {
   template <typename... Args>
   static int Wait(hdfsFS fs, Args... args) {
     VexClient* const client = FuseClient(fs);
-    if (!client) return Self::kRefusal ? Self::kRefusal : EINVAL;
+    if (!client) return Self::kRefusal ? Self::kRefusal : errno;
     const auto call = std::make_unique<Self>();
     call->BeginWaiting(*client);
     if (const int err = call->Set(args...)) {
@@ -76,8 +76,7 @@ class FuseTwin : public FuseCall<Self> {
 
   template <typename... Args>
   static void CallBack(hdfsFS fs, const FuseCaller& caller, Args... args) {
-    Self* const call = Self::Take(fs, true, caller.creds, caller.cb, caller.cbArg,
-                                  Self::kRefusal ? Self::kRefusal : EINVAL);
+    Self* const call = Self::Take(fs, true, caller.creds, caller.cb, caller.cbArg, Self::kRefusal);
     if (!call) return;
     if (const int err = call->Set(args...)) {
       call->Finish(err, Self::kRefusal);

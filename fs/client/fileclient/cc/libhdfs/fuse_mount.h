@@ -1,7 +1,8 @@
 /*
  * Bringing the library up for a daemon that mounts clusters, and calls on paths for it. The order:
  * fuseInit once, fuseConnectCluster for each cluster, fuseRegister for each mount, and then
- * fuseHeartbeat as often as the cluster wants it, for as long as the mount lives.
+ * fuseHeartbeat as often as the cluster wants it, for as long as the mount lives. A daemon goes into
+ * the background before fuseInit: in a child that is forked later, all calls fail with ESTALE.
  *
  * fuse_types.h says what all calls of a mount have in common. Where nothing else is said, a call
  * returns 0, or -1 with errno set. Those named "...Async..." and "..._async" wait, return what
