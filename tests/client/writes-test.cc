@@ -136,6 +136,11 @@ TEST_F(WritesTest, SentAtOnce) {
     ASSERT_EQ(stream.pwrite(100, content.data(), 300'000), 300'000);
     for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.isremote(), !shared);
     EXPECT_EQ(Content(file).substr(100), content);
+    // The writer learns of a failure, and can try again.
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.pwrite(0, "again", 5), -EDQUOT);
+    EXPECT_EQ(stream.pwrite(0, "again", 5), 5);
+    EXPECT_EQ(Content(file).substr(0, 5), "again");
     EXPECT_EQ(stream.closeFile(true), 0);
   }
   g_clientSettings.fastLocalDirectIO = false;

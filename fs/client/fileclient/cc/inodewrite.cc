@@ -190,7 +190,7 @@ int InodeWrites::SendInline(VexClntWriteBuffer* buffer) {
   {
     MutexLock lock(mtx_);
     while (PushOut({buffer->start_, buffer->end_}, buffer->age_)) arrived_.Wait(mtx_);
-    buffer->state_ = VexClntWriteBuffer::kQueued;
+    buffer->state_ = VexClntWriteBuffer::kInline;
   }
   const int err = buffer->FlushWrite(nullptr);
   buffer->Free(nullptr);
@@ -229,7 +229,9 @@ void InodeWrites::Await(const Range& range) {
 
 void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
-  if (err && wbufErr() == 0) wbufErr_.store(err, std::memory_order_release);
+  if (err && wbufErr() == 0 && buffer->state_ != VexClntWriteBuffer::kInline) {
+    wbufErr_.store(err, std::memory_order_release);
+  }
   buffers_.Remove(buffer);
   if (buffer->state_ == VexClntWriteBuffer::kCut) {
     // The new size didn't count what waits here.

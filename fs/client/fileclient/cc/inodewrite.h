@@ -68,8 +68,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
     VexClntWriteBuffer* const place_;  // in the order of the buffers
   };
 
-  // The first failure of a flush. It stays until all who have the file open to write have closed it:
-  // later writes and flushes get it as well.
+  // The first failure of a flush that no writer was told of. It stays until all who have the file
+  // open to write have closed it: later writes and flushes get it as well.
   void WriterCame();
   void WriterLeft();
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }

@@ -37,7 +37,8 @@ bool IsFull(const BufferFill& fill);
 //   kFilling  a writer, without any lock
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
-//   kQueued   the write queue, then one flusher; or a writer who sends it himself
+//   kQueued   the write queue, then one flusher
+//   kInline   a writer who sends it himself, so that he learns of a failure
 //   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {
@@ -58,7 +59,7 @@ class VexClntWriteBuffer : public WriteBuffer {
 
  private:
   friend class InodeWrites;
-  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kCut };
+  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kInline, kCut };
 
   VexClntWriteBuffer();
   // An empty one from the pool.
