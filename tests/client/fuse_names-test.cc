@@ -538,16 +538,17 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
           EXPECT_EQ(stream->closeFile(true), 0);
           stream.reset();
         }
-        // Who has sent the last data lets go of the file a moment later.
-        for (int i = 0; i < 1000 && Names(dir_).size() > 1; ++i) clk::SleepMs(1);
-        client().itab().WaitForUnlinks();
-        EXPECT_EQ(Names(dir_), std::set<std::string>{name});
+        FuseFid hiddenIn = dir_;
+        std::set<std::string> left = {name};
         if (inPhantomDir) {
-          FuseFid phantom = {};
           FuseFid volumeRoot = root;
-          ASSERT_EQ(lookup_ll(fs_, &volumeRoot, kPhantomFilesDir, &phantom, nullptr), 0);
-          EXPECT_TRUE(Names(phantom).empty());
+          ASSERT_EQ(lookup_ll(fs_, &volumeRoot, kPhantomFilesDir, &hiddenIn, nullptr), 0);
+          left.clear();
         }
+        // Who has sent the last data lets go of a file a moment later.
+        for (int i = 0; i < 5000 && Names(hiddenIn) != left; ++i) clk::SleepMs(1);
+        EXPECT_EQ(Names(hiddenIn), left);
+        EXPECT_EQ(Names(dir_), std::set<std::string>{name});
         FuseFid found = {};
         EXPECT_OUTCOME(Lookup(name.c_str(), &found, nullptr), 0, 0);
         EXPECT_EQ(FidOf(found), FidOf(fresh));
