@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/settings.h"
 #include "fs/client/fileclient/cc/stream.h"
 #include "fs/common/clock.h"
@@ -65,6 +66,31 @@ TEST(SealedWrites, DataIsEncrypted) {
     ASSERT_EQ(local.size(), 1u);
     EXPECT_FALSE(local[0].As<WriteFileRequest>().has_datakey());
     EXPECT_EQ(local[0].dataLen, 0u);
+  }
+  // Another server, of this host, takes over meanwhile.
+  {
+    client->mountMode().Set(true);
+    const InodeRef file = test::NewFile(*client, {.sealed = true});
+    InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+    g_clientSettings.configuredLocalIO = false;
+    cluster.Log();
+    cluster.Inject(
+        {.procedure = FileWriteMCProc, .times = -1, .status = ErrServerRetry, .delayMs = 1});
+    EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
+    file->writes().FlushBuffersNoWait();
+    const auto awaitMore = [&](size_t count) {
+      count += cluster.Requests(FileServerProgramId, FileWriteMCProc).size();
+      return cluster.AwaitRequests(count, FileServerProgramId, FileWriteMCProc);
+    };
+    ASSERT_TRUE(awaitMore(1));
+    g_clientSettings.configuredLocalIO = true;
+    ASSERT_TRUE(awaitMore(2));
+    cluster.Heal();
+    EXPECT_EQ(stream.closeFile(true), 0);
+    const auto last = cluster.Requests(FileServerProgramId, FileWriteMCProc).back();
+    EXPECT_EQ(last.dataLen, 0u);
+    EXPECT_FALSE(last.As<WriteFileRequest>().has_datakey());
+    EXPECT_FALSE(last.As<WriteFileRequest>().has_encryptedlength());
   }
   ReleaseClient(client, WhenUnused::kPurge);
 }

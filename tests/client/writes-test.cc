@@ -141,7 +141,13 @@ TEST_F(WritesTest, SentAtOnce) {
     EXPECT_EQ(stream.pwrite(0, "again", 5), -EDQUOT);
     EXPECT_EQ(stream.pwrite(0, "again", 5), 5);
     EXPECT_EQ(Content(file).substr(0, 5), "again");
-    EXPECT_EQ(stream.closeFile(true), 0);
+    // Data of another one that goes with it is lost, too, and he hasn't been told.
+    InodePlus other(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(other.pwrite(0, "other", 5), 5);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.pwrite(5, "mine", 4), -EDQUOT);
+    EXPECT_EQ(other.closeFile(true), EDQUOT);
+    EXPECT_EQ(stream.closeFile(true), EDQUOT);
   }
   g_clientSettings.fastLocalDirectIO = false;
 }

@@ -126,7 +126,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
     *done += length;
     if (!isInline) {
       End(buffer, *done == args.length);
-    } else if (const int err = SendInline(buffer)) {
+    } else if (const int err = SendInline(buffer, pos)) {
       return err;
     }
   }
@@ -186,11 +186,13 @@ void InodeWrites::End(VexClntWriteBuffer* buffer, bool lastOfWrite) {
   }
 }
 
-int InodeWrites::SendInline(VexClntWriteBuffer* buffer) {
+int InodeWrites::SendInline(VexClntWriteBuffer* buffer, uint64_t start) {
   {
     MutexLock lock(mtx_);
     while (PushOut({buffer->start_, buffer->end_}, buffer->age_)) arrived_.Wait(mtx_);
-    buffer->state_ = VexClntWriteBuffer::kInline;
+    // Who wrote what lies before ours learns of a failure from the file.
+    const bool isOurs = buffer->start_ == start;
+    buffer->state_ = isOurs ? VexClntWriteBuffer::kInline : VexClntWriteBuffer::kQueued;
   }
   const int err = buffer->FlushWrite(nullptr);
   buffer->Free(nullptr);

@@ -95,7 +95,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
                const IdentityRef& user) VEXA_REQUIRES(mtx_);
   // The writer has put them in.
   void End(VexClntWriteBuffer* buffer, bool lastOfWrite);
-  int SendInline(VexClntWriteBuffer* buffer);
+  // His own bytes begin at `start`.
+  int SendInline(VexClntWriteBuffer* buffer, uint64_t start);
 
   // No more data: queues it, or holds it until older ones have arrived.
   void Complete(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);

@@ -38,7 +38,7 @@ bool IsFull(const BufferFill& fill);
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
 //   kQueued   the write queue, then one flusher
-//   kInline   a writer who sends it himself, so that he learns of a failure
+//   kInline   a writer who sends it himself, so that he learns of a failure; all of it is his
 //   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {

@@ -284,19 +284,24 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   local_ = isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
   request.set_isremote(!local_);
   payload->localTransfer = local_;
-  payload->encryptMessages = false;
-  if (local_) {
-    request.set_shmsegid(shmem.GetShmid());
-    return 0;
-  }
-  request.clear_shmsegid();
-  if (client.securityEnabled() && inode->NeedsWireEncryption()) {
-    payload->encryptMessages = true;  // the key is in there
+  const bool sealed = !local_ && client.securityEnabled() && inode->NeedsWireEncryption();
+  payload->encryptMessages = sealed;  // the key is in there
+  if (sealed) {
+    request.clear_shmsegid();
     if (const int err = Encrypt(&request)) return err;
     payload->out = encrypted_.iov();
     payload->numOut = encrypted_.size();
     return 0;
   }
+  // An earlier try may have gone to a server that needed them.
+  encrypted_.Free();
+  request.clear_datakey();
+  request.clear_encryptedlength();
+  if (local_) {
+    request.set_shmsegid(shmem.GetShmid());
+    return 0;
+  }
+  request.clear_shmsegid();
   payload->out = blocks->pieces().data();
   payload->numOut = static_cast<int>(blocks->pieces().size());
   return 0;
