@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -121,6 +122,19 @@ TEST_F(WritesTest, FromFrontToBack) {
       }
     }
   }
+}
+
+// The rest of a block, and then what can't be compressed.
+TEST_F(WritesTest, BlocksThatStayPlain) {
+  std::string content(200'000, '\0');
+  std::minstd_rand random;
+  for (char& c : content) c = static_cast<char>(random() >> 9);
+  const InodeRef file = test::NewFile(*client_, {.compressor = CompressionType::LZ4});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  ASSERT_EQ(stream.pwrite(0, content.data(), 66'000), 66'000);
+  ASSERT_EQ(stream.pwrite(66'000, &content[66'000], 134'000), 134'000);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_TRUE(Content(file) == content);
 }
 
 // What is sent at once comes from the writer's memory, unless that shall be shared with servers.

@@ -79,6 +79,7 @@ bool WriteBlocks::AddCompressed(IovReader data, uint32_t length) {
   const uint32_t wireLen = wireLen_, fileBytes = fileBytes_, used = used_;
   const size_t numBlocks = blocks_.size(), numPieces = pieces_.size();
   const size_t lastPiece = pieces_.empty() ? 0 : pieces_.back().iov_len;
+  const Block lastBlock = blocks_.empty() ? Block() : blocks_.back();  // this may complete it
   while (length > 0) {
     const uint32_t part = std::min(length, kPageSize - OffsetInPage(end()));
     if (part < kPageSize) {
@@ -105,6 +106,7 @@ bool WriteBlocks::AddCompressed(IovReader data, uint32_t length) {
       fileBytes_ = fileBytes;
       used_ = used;
       blocks_.resize(numBlocks);
+      if (numBlocks > 0) blocks_.back() = lastBlock;
       pieces_.resize(numPieces);
       if (numPieces > 0) pieces_.back().iov_len = lastPiece;
       return false;
