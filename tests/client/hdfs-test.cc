@@ -19,6 +19,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/links.h"
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -183,6 +184,30 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
 }
 
 // ---- What calls cost
+
+// Also when this process has the file open, and finds it by a link.
+TEST_F(HdfsTest, AppendsBehindWhatOthersWrote) {
+  const hdfsFS other = hdfsConnectNewInstance("default", 0);
+  ASSERT_NE(other, nullptr);
+  VexClient& client = *GetVexClntFromFS(fs_);
+  SymlinkOp link(client.GetRootFid(), "appended-link", "/appended");
+  ASSERT_EQ(CallFileServer(client, &link), 0);
+  const auto append = [](hdfsFS fs, const char* path, const char* text) {
+    const hdfsFile file = hdfsOpenFile(fs, path, O_WRONLY | O_APPEND, 0, 0, 0);
+    ASSERT_NE(file, nullptr);
+    EXPECT_EQ(hdfsWrite(fs, file, text, 3), 3);
+    EXPECT_EQ(hdfsCloseFile(fs, file), 0);
+  };
+  append(fs_, "/appended", "one");
+  const hdfsFile reader = hdfsOpenFile(fs_, "/appended", O_RDONLY, 0, 0, 0);
+  append(other, "/appended", "two");
+  append(fs_, "/appended-link", "six");
+  char text[10] = {};
+  EXPECT_EQ(hdfsRead(fs_, reader, text, 10), 9);
+  EXPECT_STREQ(text, "onetwosix");
+  EXPECT_EQ(hdfsCloseFile(fs_, reader), 0);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
+}
 
 TEST_F(HdfsTest, ASmallFileTakesFewRequests) {
   for (const int flags : {O_WRONLY, O_RDONLY}) {

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/open.h"
 #include "fs/client/fileclient/cc/xattrs.h"
 #include "fs/common/tracepoint.h"
 
@@ -33,13 +34,18 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
   // Appending, or the name is a link: it leads to the file that is meant.
   stream = vexa::fs::open(client, args.type, path, err);
   if (!stream) return nullptr;
+  const Inode& inode = *stream->inode();
   if (append) {
-    stream->Seek(stream->inode()->fileSize());
-  } else if ((*err = CutToNothing(*stream->inode(), args.type))) {
-    stream->closeFile(false);
-    return nullptr;
+    // Somebody elsewhere may have written since this process opened it.
+    VexClntFileAttr now;
+    *err = GetAttr(*inode.client(), inode.primaryFid(), &now, true);
+    if (!*err) stream->Seek(inode.fileSize());
+  } else {
+    *err = CutToNothing(inode, args.type);
   }
-  return stream;
+  if (!*err) return stream;
+  stream->closeFile(false);
+  return nullptr;
 }
 
 }  // namespace
