@@ -399,6 +399,25 @@ TEST_P(FuseFilesTest, HolesEndWithTheFile) {
   EXPECT_EQ(Close(file), 0);
 }
 
+// Servers learn of a write's time some seconds later, but not after the program has set another.
+TEST_P(FuseFilesTest, TimesThatAreSetStay) {
+  FuseFid fid;
+  hdfsFile file = OpenNew("file", &fid);
+  EXPECT_EQ(Close(file), 0);
+  ASSERT_EQ(Open(fid, O_RDWR | O_SYNC, &file), 0);
+  ASSERT_EQ(Write(file, "x", 300'000'000), 1);
+  ASSERT_EQ(Write(file, "x", 100'000), 1);
+  FuseFileAttr attr = {}, after = {};
+  attr.stbuf.st_mtime = 1'000'000'000;
+  Told told;
+  setattr_async_ll(fs_, &fid, MtimeBit, &attr, 0, &after, false, nullptr, &Told::Take, &told,
+                   nullptr);
+  EXPECT_EQ(told.Wait(), 0);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(setattr_ll(fs_, &fid, 0, &attr, 0, &after, false), 0);
+  EXPECT_EQ(after.stbuf.st_mtime, 1'000'000'000);
+}
+
 TEST_P(FuseFilesTest, RefusedArguments) {
   FuseFid fid;
   hdfsFile file = OpenNew("file", &fid);

@@ -175,10 +175,10 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   }
   void Run(int) {
     if (op.attr.mask == 0) return Do<&SetAttrCall::Read>(&present);
-    if (!(op.attr.mask & TruncateBit) && !HasPendingBuffers(client(), op.fid)) {
-      return Do<&SetAttrCall::Changed>(&op);
-    }
-    // It has to take its turn among the file's writes.
+    const InodeRef inode = client().itab().Lookup(op.fid);
+    const bool wasWritten = inode && inode->writesIfAny();
+    if (!(op.attr.mask & TruncateBit) && !wasWritten) return Do<&SetAttrCall::Changed>(&op);
+    // It has to take its turn among the file's writes, whose time may have yet to be told.
     DoWaiting<&SetAttrCall::Read>([this] {
       return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);
     });
