@@ -55,6 +55,7 @@ void RpcConnection::CloseConnection(int err) {
   seenRequests_ = 0;
   seenReplies_ = 0;
 
+  if (binding.gaveKeyOn_ == this) binding.gaveKeyOn_ = nullptr;
   ReturnFrames(err);
   if (RpcWorkArea* const reader = std::exchange(reading_, nullptr)) rbi.CallAllCBs(reader, err);
   rbi.FailPendingCalls(&binding, this, err);
@@ -89,18 +90,14 @@ void RpcConnection::ReturnFrames(int err) {
 void RpcBinding::ConnectionClosed(int err) {
   if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return;
   if (ipsConnected_ > 0) return;
-  DeInit();
-  RpcConnection* authenticating = nullptr;
-  bool connecting = false;
-  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
-    if (conn(i)->connectState_ == ConnectState::Authenticating) authenticating = conn(i);
-    connecting |= conn(i)->connectState_ == ConnectState::Connecting;
-  }
-  if (authenticating) {
+  const bool brokeOff = authenticating_ && !authenticating_->socket_;
+  if (brokeOff) authenticating_ = nullptr;
+  // Unless the peer got the session key on a connection that lives on.
+  if (!gaveKeyOn_) DeInit();
+  if (RpcConnection* const waiting = FindConnection(ConnectState::Authenticating)) {
     connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
-    // The exchange broke off: another connection starts one.
-    if (authenticating_ && !authenticating_->socket_) StartAuthentication(authenticating);
-  } else if (connecting) {
+    if (brokeOff) StartAuthentication(waiting);  // anew
+  } else if (FindConnection(ConnectState::Connecting)) {
     connectState_.store(ConnectState::Connecting, std::memory_order_relaxed);
   } else {
     CloseBinding(err);

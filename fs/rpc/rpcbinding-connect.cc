@@ -123,6 +123,12 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
     case ConnectState::Disconnect:
       err = OpenConnections();
       break;
+    case ConnectState::Authenticating:
+      // The peer may have come to us, and have nothing to say that would prove who he is.
+      if (!authenticating_ && CheckTicket() == 0) {
+        StartAuthentication(FindConnection(ConnectState::Authenticating));
+      }
+      break;
     case ConnectState::Unusable:
       err = EADDRNOTAVAIL;
       break;
@@ -188,6 +194,13 @@ int RpcBinding::OpenConnections() {
   return err;
 }
 
+RpcConnection* RpcBinding::FindConnection(ConnectState state) {
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    if (conn(i)->connectState_ == state) return conn(i);
+  }
+  return nullptr;
+}
+
 int RpcBinding::CheckTicket() {
   const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
   if (ticketAndKeyToUse_ && usable()) return 0;
@@ -246,14 +259,13 @@ void RpcConnection::NotifyConnected() {
   const ConnectState state = binding.connectState_.load(std::memory_order_relaxed);
   // Replies to calls of the time before this connection are not for us any more.
   if (state == ConnectState::Connecting) binding.epoch_ = binding.rbi().NextEpoch();
-  if (!binding.secure_ || state == ConnectState::Connected) {
+  if (binding.isProven()) {
     binding.SetConnected(this);
     return;
   }
   // One connection proves who we are, the others wait for it.
   connectState_ = ConnectState::Authenticating;
-  if (state == ConnectState::Authenticating) return;
-  binding.StartAuthentication(this);
+  if (!binding.authenticating_) binding.StartAuthentication(this);
 }
 
 void RpcConnection::MarkAuthenticated() {
@@ -282,13 +294,9 @@ int GetAuthenticationMessageError(const AuthenticationWA& awa) {
   const AuthenticationResp& response = awa.response;
   if (!response.has_status()) return EINVAL;
   if (response.status() != 0) return response.status();
-  if (!response.has_challengeresponse() || !response.has_sessionkey()) return EINVAL;
+  if (!response.has_challengeresponse()) return EINVAL;
+  if (response.sessionkey().key().size() != Security::kKeyLen) return EINVAL;
   return response.challengeresponse() == awa.request.challenge() + kHandshakeAddend ? 0 : EACCES;
-}
-
-// Of two keys made at the same time both sides take the smaller one; a shorter one is smaller.
-bool IsGreater(const std::string& a, const std::string& b) {
-  return a.size() != b.size() ? a.size() > b.size() : a > b;
 }
 
 }  // namespace
@@ -340,10 +348,11 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
   if (!sessionKey_) {
     sessionKey_ = std::make_unique<Key>(key);
     renewalEra_ = rbi().era() + SessionKeyRenewalTimeSecs * 10;
-  } else if (IsGreater(sessionKey_->key(), key.key())) {
+  } else if (sessionKey_->key() > key.key()) {
+    // Of two keys made at the same time both sides take the smaller one.
     unusedSessionKey_ = std::move(sessionKey_);
     sessionKey_ = std::make_unique<Key>(key);
-  } else if (sessionKey_->key() != key.key() && gaveKeyOn_->socket_) {
+  } else if (sessionKey_->key() != key.key() && gaveKeyOn_) {
     // Our key holds, but the peer may still have to read it: so far it is sure to know it only
     // behind our answer. The other connections wait until it has used the key.
     authenticating_ = gaveKeyOn_;

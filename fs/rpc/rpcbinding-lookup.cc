@@ -400,16 +400,19 @@ RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
     newIpsDropped_ = true;
     return nullptr;
   }
-  if (connectState_.load(std::memory_order_relaxed) == ConnectState::Disconnect) {
+  const ConnectState state = connectState_.load(std::memory_order_relaxed);
+  if (state == ConnectState::Disconnect || state == ConnectState::Connecting) {
     epoch_ = rbi().NextEpoch();
   }
   place->Attach(socket);
-  if (secure_ && !isConnected()) {
+  if (isProven()) {
+    SetConnected(place);
+  } else {
     // Until he has proved who he is.
     place->connectState_ = ConnectState::Authenticating;
-    connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
-  } else {
-    SetConnected(place);
+    if (!isConnected()) {
+      connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
+    }
   }
   return place;
 }

@@ -397,13 +397,13 @@ class RpcBinding {
   // Identity and keys. The ticket we present; the one that a caller presented.
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<Ticket> ticketObtained_;
-  bool isServer_ = false;  // the peer could open our ticket
+  bool isServer_ = false;                        // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
-  RpcConnection* gaveKeyOn_ = nullptr;     // where the peer got the session key from us last
+  RpcConnection* gaveKeyOn_ = nullptr;     // open; the peer got the session key from us there
   std::unique_ptr<Key> prevSessionKey_;    // still accepted
   std::unique_ptr<Key> nextSessionKey_;    // announced
   std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
@@ -437,6 +437,10 @@ class RpcBinding {
   void ConnectionAuthenticated(const AuthenticationResp& response, int err);
   void DeInit();
   bool Retire();
+  // One in that state, or null.
+  RpcConnection* FindConnection(ConnectState state);
+  // A connection that is added can be used at once.
+  bool isProven() const { return !secure_ || (isConnected() && !authenticating_); }
 
   RpcConnection* authenticating_ = nullptr;  // carries the exchange that the others wait for
 };

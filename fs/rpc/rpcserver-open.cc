@@ -227,10 +227,8 @@ bool FrameReader::IsReplay(RpcConnection* conn) {
 void FrameReader::TakeNextSessionKey(RpcBinding* binding) {
   if (!hdr_.has_keynum() || hdr_.keynum() < binding->keyNum_) return;
   const std::string& offered = hdr_.nextsessionkey().key();
-  if (binding->nextSessionKey_) {
-    const std::string& ours = binding->nextSessionKey_->key();
-    if (ours.size() < offered.size() || (ours.size() == offered.size() && ours <= offered)) return;
-  }
+  if (offered.size() != Security::kKeyLen) return;
+  if (binding->nextSessionKey_ && binding->nextSessionKey_->key() <= offered) return;
   binding->nextSessionKey_ = std::make_unique<Key>(hdr_.nextsessionkey());
   RPCLOG(2, "Got new session key, changing session key for %s\n",
          binding->GetPeerSockAddr().c_str());

@@ -42,6 +42,11 @@ class SecureServer : public RpcProgram {
 
   void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedureId,
                       uint32_t msgLen, const void* msg) override {
+    if (context->conn->myConnId_ != context->myConnId) {
+      // The connection is closed: what it leaves on the binding would be taken for the next one's.
+      binding->ReleaseResources(context);
+      return;
+    }
     switch (procedureId) {
       case ChallengeResponseProc:
         RespondToChallenge(binding, context, msgLen, msg);

@@ -222,6 +222,23 @@ TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   EXPECT_GE(2, resets);  // hardly ever a connection of the round before takes one with it
 }
 
+TEST_F(RpcSecureTest, ServerThatConnectedAndSaidNothingCanBeCalled) {
+  UseTicketOf(getuid());
+  RpcBinding* const ours = Between(kServer, kOther, Port(kServer), 1);
+  RpcBinding* const theirs = Between(kOther, kServer, Port(kOther), 1);
+  RefreshTicketReq tooLarge;
+  tooLarge.set_encryptedticket(std::string(MaxMsgLenExtended, 'x'));
+  EXPECT_EQ(E2BIG, RpcThr::SendRequest(
+                       theirs, {.program = 1400, .procedure = 1, .request = {.msg = &tooLarge}}));
+  CredentialsMsg request, reply;
+  EXPECT_EQ(0, RpcThr::SendRequest(ours, {.program = 1400,
+                                          .procedure = 1,
+                                          .request = {.msg = &request},
+                                          .reply = &reply,
+                                          .timeoutMs = 10000}));
+  for (RpcBinding* const binding : {ours, theirs}) RpcThr::CloseBinding(binding);
+}
+
 // Made from the ticket that the host got as one of the cluster's.
 TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
   const uint16_t port = Port(kServer);
