@@ -448,6 +448,19 @@ TEST_F(WritesTest, AccessTimeOnceAnHour) {
   file->UpdateTimesFromMsg(old);
   time.Advance(200'000);
   EXPECT_EQ(read(), 2u);
+
+  // Not after the program has set one itself.
+  file->UpdateTimesFromMsg(old);
+  time.Advance(3700'000);
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  char byte;
+  EXPECT_EQ(stream.pread(0, &byte, 1), 1);
+  VexClntFileAttr attr;
+  attr.mask = AtimeBit;
+  attr.atime = 1000;
+  EXPECT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, true, nullptr), 0);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId).back().procedure, SetattrSUProc);
 }
 
 }  // namespace

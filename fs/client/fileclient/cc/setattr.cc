@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
+#include "fs/client/fileclient/cc/idleflusher.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/inodewrite.h"
 #include "fs/client/fileclient/cc/name_caches.h"
@@ -79,6 +80,9 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
   std::optional<InodeWrites::Cut> cut;
   if (flush || cuts) inode = client.itab().Lookup(fid);
   Flush(inode);
+  if (inode && attr.mask & AtimeBit) {
+    client.idleFlusher().RunInodeDeferredOp(inode.get(), SETATIME);  // of reads before this
+  }
   if (cuts && inode) cut.emplace(&inode->writes(), attr.fileSize);
   SetAttrOp op(fid);
   op.attr = attr;

@@ -175,10 +175,12 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   }
   void Run(int) {
     if (op.attr.mask == 0) return Do<&SetAttrCall::Read>(&present);
+    // It has to take its turn among the file's writes. And servers may have yet to be told of the
+    // times of reads and writes.
     const InodeRef inode = client().itab().Lookup(op.fid);
-    const bool wasWritten = inode && inode->writesIfAny();
-    if (!(op.attr.mask & TruncateBit) && !wasWritten) return Do<&SetAttrCall::Changed>(&op);
-    // It has to take its turn among the file's writes, whose time may have yet to be told.
+    const bool takesTurn =
+        op.attr.mask & TruncateBit || (inode && (op.attr.mask & AtimeBit || inode->writesIfAny()));
+    if (!takesTurn) return Do<&SetAttrCall::Changed>(&op);
     DoWaiting<&SetAttrCall::Read>([this] {
       return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);
     });
