@@ -358,6 +358,19 @@ TEST_F(WritesTest, HolesAndAdvice) {
   EXPECT_EQ(stream.readll(200'000, &byte, 1), 1);
   EXPECT_EQ(byte, 0);
 
+  // Servers may be asked twice, and by then there is new data.
+  cluster_->Log();
+  cluster_->Inject({.procedure = PunchHoleProc, .delayMs = 50, .cut = 0});
+  std::thread punches([&] {
+    VexClntFileAttr changed;
+    EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 3, &changed), 0);
+  });
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, PunchHoleProc));
+  EXPECT_EQ(stream.pwrite(200'000, "new", 3), 3);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  punches.join();
+  EXPECT_EQ(Content(file).substr(200'000, 3), "new");
+
   cluster_->Log();
   EXPECT_EQ(AdviseFile(*client_, file.get(), Advice::kWillNeed, 60'000, 0), 0);
   const auto advice = cluster_->Requests(FileServerProgramId, AdviseFileProc);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fidmap.h"
@@ -96,9 +97,10 @@ int PunchHole(VexClient& client, const Fid& fid, uint32_t first, uint32_t last,
   request.set_updatesize(false);
   request.set_disize(0);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  // What was written before must not fill the hole afterwards.
+  // In turn with what is written there.
   const InodeRef inode = client.itab().Lookup(fid);
-  if (inode && inode->extension(Inode::kWrites)) inode->writes().FlushBuffers();
+  std::optional<InodeWrites::Cut> turn;
+  if (inode) turn.emplace(&inode->writes(), request.start());
   const int err = CallFileServer(
       client, {.procId = PunchHoleProc, .fid = fid, .isUpdate = true, .name = "PunchHoleProc"},
       request, &reply);

@@ -323,10 +323,10 @@ uint64_t InodeWrites::MaxBufPosition() {
 
 // ---- Cutting
 
-InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t size)
+InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t from)
     : writes_(writes), place_(VexClntWriteBuffer::Take(writes->inode_)) {
   place_->state_ = VexClntWriteBuffer::kCut;
-  place_->start_ = size;
+  place_->start_ = from;
   place_->end_ = kToEnd;
   MutexLock lock(writes_->mtx_);
   writes_->Append(place_);

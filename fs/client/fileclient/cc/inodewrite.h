@@ -53,12 +53,12 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Returns the inode's data version from before.
   Inode::DataVersion CheckIfReadOverlapsWrite(uint64_t start, uint64_t end);
 
-  // A change of the file's size. It begins when all that was written before has arrived, and what
-  // is written behind the new end meanwhile leaves after it: so it's the servers' turn to cut, even
-  // if they are asked twice, and we know how long the file is afterwards.
+  // A change of the file's size, or a hole. It begins when all that was written before has arrived,
+  // and what is written from there on meanwhile leaves after it: so it's the servers' turn to cut,
+  // even if they are asked twice, and we know how long the file is afterwards.
   class Cut {
    public:
-    Cut(InodeWrites* writes, uint64_t size);  // waits
+    Cut(InodeWrites* writes, uint64_t from);  // waits
     ~Cut();
     Cut(const Cut&) = delete;
     Cut& operator=(const Cut&) = delete;
