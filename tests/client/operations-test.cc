@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
 #include "fs/client/fileclient/cc/inodetab.h"
@@ -99,6 +100,23 @@ TEST_F(OperationsTest, MainRoad) {
   uint64_t size = 0;
   EXPECT_EQ(GetFileSize(*client_, made->primaryFid(), &size), 0);
   EXPECT_EQ(size, 77u);
+}
+
+// Somebody on another machine may make the same name within the same 100 us. Only one of them may
+// take the file for his own: names are used as locks.
+TEST_F(OperationsTest, OthersFileWithTheSameTime) {
+  const Fid lock = Create(dir_, "lock")->primaryFid();
+  uint32_t sec, husec;
+  // Times never repeat, so asking often takes them ahead of the clock: the next one is known.
+  int asked = 0;
+  do {
+    GetTime(&sec, &husec);
+  } while (++asked < 100'000 || husec % 10 != 9);
+  VexClntFileAttr others;
+  others.mask = MtimeBit | AtimeBit;
+  others.mtime = others.atime = uint64_t{sec} * 1000 + husec / 10 + 1;
+  ASSERT_EQ(SetAttr(*client_, lock, others, false, false, nullptr), 0);
+  Create(dir_, "lock", EEXIST);
 }
 
 TEST_F(OperationsTest, ExistingNames) {

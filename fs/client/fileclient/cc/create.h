@@ -2,7 +2,8 @@
 // user and return 0 or an errno.
 //
 // A lost reply makes the client ask again, and find what it has just made. Requests therefore
-// carry a time that no other create of this process has.
+// carry a time that no other create of this process has. Another machine's may have the same, so
+// what the first try finds is never taken for one's own.
 #pragma once
 
 #include <string>
@@ -33,6 +34,7 @@ class CreateOp : public FileServerOp {
 
  protected:
   int Prepare(VexClient& client) override;
+  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
   int Finish(VexClient& client, int err) override;
 
  private:
@@ -40,6 +42,7 @@ class CreateOp : public FileServerOp {
   int TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, int err);
 
   uint64_t stamp_ = 0;  // in units of 100 us
+  int tries_ = 0;
 };
 
 class MkdirOp : public FileServerOp {
