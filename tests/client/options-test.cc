@@ -87,6 +87,8 @@ TEST_F(OptionsTest, Keys) {
       {{"fs.vexa.block.size=-1"}, SITE(chunkSize()), 0},
       {{}, SITE(umask()), 022},
       {{"dfs.umask=2", "dfs.umaskmode=7"}, SITE(umask()), 7},
+      {{"dfs.umaskmode=077"}, SITE(umask()), 077},
+      {{"dfs.umask=18"}, SITE(umask()), 022},
       {{"fs.vexa.fuseshard.chunksize=268435457"}, SITE(fuseChunkSize), 2097152},
       {{"fs.vexa.bailout.on.library.mismatch=false"}, SITE(bailOutOnLibMismatch), 0},
   };

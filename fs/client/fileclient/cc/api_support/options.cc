@@ -23,7 +23,7 @@ namespace vexa::fs {
 namespace {
 
 // How a value's text becomes the value of a field. Where nothing else is said, an empty text
-// changes nothing. Numbers are decimal; other text reads as 0.
+// changes nothing. Other text than a number reads as 0.
 struct Rule {
   enum Kind { kOnlyTrue, kOnlyFalse, kIsTrue, kZeroIsFalse, kNumber, kText, kTextOrNone };
 
@@ -36,6 +36,7 @@ struct Rule {
   const char* capText = nullptr;
   std::optional<int64_t> whenEmpty = {};
   int64_t divisor = 1;
+  int base = 10;  // 0: a leading 0 means octal
 
   constexpr Rule CappedAt(int64_t n, const char* text) const {
     Rule r = *this;
@@ -64,6 +65,8 @@ constexpr Rule Text{Rule::kText};
 constexpr Rule TextOrNone{Rule::kTextOrNone};  // an empty text counts, too
 constexpr Rule Between(int64_t min, int64_t max) { return {Rule::kNumber, min, max}; }
 constexpr Rule AtLeast(int64_t min) { return {Rule::kNumber, min}; }
+// People write 077, and as a decimal number that would let everybody write.
+constexpr Rule ModeBits{.kind = Rule::kNumber, .min = 1, .base = 0};
 
 template <typename Record>
 struct Option {
@@ -115,7 +118,7 @@ void SetField(std::string* field, const Rule& rule, const char* value) {
 template <typename Number>
 void SetField(Number* field, const Rule& rule, const char* value) {
   if (!*value && !rule.whenEmpty) return;
-  int64_t n = *value ? strtoll(value, nullptr, 10) : *rule.whenEmpty;
+  int64_t n = *value ? strtoll(value, nullptr, rule.base) : *rule.whenEmpty;
   if (n < rule.min || n > rule.max) return;
   if (rule.cap && n > *rule.cap) {
     n = *rule.cap;

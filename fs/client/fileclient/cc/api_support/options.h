@@ -135,9 +135,9 @@ namespace vexa::fs {
     "don't remember the names of files")                                                           \
   X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(1), "bytes in each chunk of new files")  \
   X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(1), "the same, when that isn't given")    \
-  X(int, umaskMode, 0, "dfs.umaskmode", AtLeast(1),                                                \
-    "mode bits that new files don't get, as a decimal number; 0 for 18")                           \
-  X(int, dfsUmask, 0, "dfs.umask", AtLeast(1), "the same, when that isn't given")                  \
+  X(int, umaskMode, 0, "dfs.umaskmode", ModeBits,                                                  \
+    "mode bits that new files don't get: octal with a leading 0, else decimal; 0 for 022")         \
+  X(int, dfsUmask, 0, "dfs.umask", ModeBits, "the same, when that isn't given")                    \
   X(uint64_t, fuseChunkSize, 2097152, "fs.vexa.fuseshard.chunksize", Between(1, 268435456),        \
     "bytes in each shard of a mounted file system")                                                \
   X(int, staleClientCleanInt, 0, "fs.vexa.stale.client.cleanup.interval", AtLeast(1),              \
