@@ -154,6 +154,9 @@ static void* WriteForEver(void* file) {
 }
 
 static void Cancelling(void) {
+#ifdef __SANITIZE_ADDRESS__
+  return; /* it takes what a cancelled thread leaves on its stack for a fault of the next one */
+#endif
   pthread_t threads[4];
   hdfsFile file = hdfsOpenFile(fs, "/cancelled", O_WRONLY, 0, 0, 0);
   for (int round = 0; round < 20; ++round) {
