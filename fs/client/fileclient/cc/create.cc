@@ -50,7 +50,6 @@ LinkType LinkTypeOf(const VexClntFileAttr& attr) {
 
 int CreateOp::Prepare(VexClient& client) {
   stamp_ = NextStamp();
-  tries_ = 0;
   inode.reset();
   const auto fill = [&](auto& request) {
     parent.CopyTo(request.mutable_parent());
@@ -79,11 +78,6 @@ int CreateOp::Prepare(VexClient& client) {
   return fill(request);
 }
 
-FileServerOp::Next CreateOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
-  ++tries_;
-  return Next::kJudge;
-}
-
 int CreateOp::Finish(VexClient& client, int err) {
   if (err == 0 || err == EEXIST) {
     if (isDevice) {
@@ -109,7 +103,7 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   attr = {};
   GetEntryFromMsg(given, reply.child(), &attr);
   // An earlier try may have made it, whose answer was lost.
-  if (err && tries_ > 1 && given.size() == 0 && HasStamp(given.mtime(), stamp_) &&
+  if (err && mayBeDone() && given.size() == 0 && HasStamp(given.mtime(), stamp_) &&
       HasStamp(given.atime(), stamp_)) {
     err = 0;
   }

@@ -34,7 +34,6 @@ class CreateOp : public FileServerOp {
 
  protected:
   int Prepare(VexClient& client) override;
-  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
   int Finish(VexClient& client, int err) override;
 
  private:
@@ -42,7 +41,6 @@ class CreateOp : public FileServerOp {
   int TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, int err);
 
   uint64_t stamp_ = 0;  // in units of 100 us
-  int tries_ = 0;
 };
 
 class MkdirOp : public FileServerOp {

@@ -120,10 +120,15 @@ class FileServerOp {
     return static_cast<T&>(*reply_);
   }
 
+  // A try of this call got no answer, so a server may have done already what it is asked again.
+  bool mayBeDone() const { return mayBeDone_; }
+
   CallRoute route;
 
  private:
   friend class FileServerEngine;
+
+  bool mayBeDone_ = false;
 
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;

@@ -57,12 +57,14 @@ class FileServerEngine {
     return op->PrepareTry(client, server, payload);
   }
   static Next Inspect(FileServerOp* op, VexClient& client, const ServerReply& outcome, int* err) {
+    op->mayBeDone_ |= outcome.rpcError != 0;
     return op->Inspect(client, outcome, err);
   }
   static int Finish(FileServerOp* op, VexClient& client, int err) {
     return op->Finish(client, err);
   }
   static FileServerCall CallOf(FileServerOp* op, VexClient& client) {
+    op->mayBeDone_ = false;
     return {client, op->route, *op->request_, op->reply_.get(), op->status_, op};
   }
   static std::unique_ptr<CallWA>& WorkArea(FileServerOp* op) { return op->wa_; }

@@ -20,7 +20,6 @@ namespace vexa::fs {
 // ---- One name
 
 int RemoveOp::Prepare(VexClient& client) {
-  isRepeated_ = false;
   route = {.procId = isDirectory ? RmdirProc : UnlinkProc,
            .fid = parent,
            .isUpdate = true,
@@ -34,13 +33,8 @@ int RemoveOp::Prepare(VexClient& client) {
                      : fill(Messages<UnlinkRequest, UnlinkResponse>());
 }
 
-FileServerOp::Next RemoveOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
-  if (outcome.rpcError) isRepeated_ = true;
-  return Next::kJudge;
-}
-
 int RemoveOp::Finish(VexClient& client, int err) {
-  if (err == ENOENT && isKnown && isRepeated_) err = 0;
+  if (err == ENOENT && isKnown && mayBeDone()) err = 0;
   client.names().RemoveEntry(parent, name);
   if (err) {
     TRACE(Client, DEBUG, "%s failed for %s, error %s(%d)", route.name, name.c_str(), STRERROR(err),

@@ -25,11 +25,7 @@ class RemoveOp : public FileServerOp {
 
  protected:
   int Prepare(VexClient& client) override;
-  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
   int Finish(VexClient& client, int err) override;
-
- private:
-  bool isRepeated_ = false;
 };
 
 class RenameOp : public FileServerOp {

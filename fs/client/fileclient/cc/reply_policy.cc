@@ -75,6 +75,7 @@ bool ServerFailed(const ServerReply& reply) {
     return reply.isUpdate && (err == ESRCH || err == ENODEV);
   };
   if (reply.rpcError == 0) return saysNotMaster(reply.status);
+  if (reply.rpcError == E2BIG) return false;  // it was never sent
   return reply.rpcError != ErrServerBusy && !saysNotMaster(reply.rpcError);
 }
 

@@ -11,7 +11,6 @@
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "fs/rpc/rpcheader.h"
 
 namespace vexa::fs {
 
@@ -41,8 +40,6 @@ XAttrType GetXAttrNameType(std::string_view name) {
 
 int XAttrOp::Prepare(VexClient& client) {
   if (kind != kList && GetXAttrNameType(name) == XAttrTypeInvalid) return EINVAL;
-  constexpr size_t kMostOfMessage = MaxMsgLenExtended - (64 << 10);  // the rest is for credentials
-  if (name.size() + value.size() > kMostOfMessage) return E2BIG;
   // What all four messages have.
   const auto fill = [&](auto& request) {
     fid.CopyTo(request.mutable_node());
