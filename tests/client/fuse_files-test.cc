@@ -40,34 +40,53 @@ constexpr uint64_t kBlock = 128 * 1024, kMiB = 1 << 20;
 
 TEST(ReadPatternTest, ReadsAheadOnceTwoWindowsWereInOrder) {
   ReadPattern pattern;
-  std::vector<uint64_t> fetched;
-  for (uint64_t at = 0; at < 5 * kMiB; at += kBlock) {
-    const ReadPattern::Advice advice = pattern.Next(at);
+  uint64_t fetched = 3 * kMiB;  // what comes before is read by then
+  for (uint64_t at = 0; at < 20 * kMiB; at += kBlock) {
+    const ReadPattern::Advice advice = pattern.Next(at, 0);
     EXPECT_FALSE(advice.skipCache) << at;
     if (!advice.fetch) continue;
-    EXPECT_EQ(at % kMiB / kBlock, 3 + fetched.size() % 2);
-    fetched.push_back(advice.from);
+    EXPECT_GE(at, 2 * kMiB + 3 * kBlock);
+    EXPECT_EQ(advice.from, fetched);
+    fetched += advice.fetch;
+    EXPECT_LE(fetched - at, 4 * kMiB);
   }
-  EXPECT_EQ(fetched, (std::vector<uint64_t>{3 * kMiB, 3 * kMiB + kMiB / 2, 4 * kMiB,
-                                            4 * kMiB + kMiB / 2, 5 * kMiB, 5 * kMiB + kMiB / 2}));
+  EXPECT_GE(fetched, 23 * kMiB);
+  // He starts again from the beginning.
+  fetched = 0;
+  for (uint64_t at = 0; at < 10 * kMiB; at += kBlock) {
+    const ReadPattern::Advice advice = pattern.Next(at, 0);
+    fetched += advice.fetch;
+    if (advice.fetch) {
+      EXPECT_LT(advice.from - at, 4 * kMiB);
+    }
+  }
+  EXPECT_GT(fetched, 4 * kMiB);
 }
 
 TEST(ReadPatternTest, JumpsGoPastTheCacheUntilReadingIsInOrderAgain) {
   ReadPattern pattern;
-  for (int i = 0; i < 3; ++i) EXPECT_FALSE(pattern.Next(5 * kMiB + kBlock).skipCache);
-  EXPECT_TRUE(pattern.Next(5 * kMiB + kBlock).skipCache);
-  EXPECT_TRUE(pattern.Next(6 * kMiB).skipCache);  // expects the next one from now on
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(pattern.Next(5 * kMiB + kBlock, 0).skipCache);
+  EXPECT_TRUE(pattern.Next(5 * kMiB + kBlock, 0).skipCache);
+  EXPECT_TRUE(pattern.Next(6 * kMiB, 0).skipCache);  // expects the next one from now on
   bool skips = true;
-  for (uint64_t at = 7 * kMiB; at < 9 * kMiB; at += kBlock) skips = pattern.Next(at).skipCache;
+  for (uint64_t at = 7 * kMiB; at < 9 * kMiB; at += kBlock) skips = pattern.Next(at, 0).skipCache;
   EXPECT_FALSE(skips);
 }
 
 TEST(ReadPatternTest, NothingIsFetchedForTheNextChunk) {
   constexpr uint64_t kChunk = 4 * kMiB;
-  EXPECT_EQ(ReadPattern::LengthAhead(0, kMiB, 0), kMiB / 2);
-  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk - 3 * kMiB / 4, kChunk), kMiB / 2);
-  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk - kMiB / 2, kChunk), kMiB / 4);
-  EXPECT_EQ(ReadPattern::LengthAhead(kMiB, kChunk, kChunk), 0u);
+  ReadPattern pattern;
+  uint64_t fetched[3] = {};  // in each chunk
+  for (uint64_t at = 0; at < 3 * kChunk; at += kBlock) {
+    const ReadPattern::Advice advice = pattern.Next(at, kChunk);
+    if (advice.fetch) {
+      EXPECT_EQ((advice.from + advice.fetch) / kChunk, at / kChunk);
+    }
+    fetched[at / kChunk] += advice.fetch;
+  }
+  EXPECT_EQ(fetched[0], 3 * kMiB / 4);
+  EXPECT_EQ(fetched[1], 11 * kMiB / 4);
+  EXPECT_EQ(fetched[2], 11 * kMiB / 4);
 }
 
 // ---- Calls -----------------------------------------------------------------------------------

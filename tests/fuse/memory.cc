@@ -98,6 +98,10 @@ void Write(fuse_req_t req, fuse_ino_t ino, const char* buf, size_t size, off_t o
   fuse_reply_write(req, size);
 }
 
+// Files could have attributes, as those of a cluster can: so the kernel asks for one before each
+// write here, too.
+void Getxattr(fuse_req_t req, fuse_ino_t, const char*, size_t) { fuse_reply_err(req, ENODATA); }
+
 fuse_lowlevel_ops Operations() {
   fuse_lowlevel_ops ops = {};
   ops.init = Init;
@@ -108,6 +112,7 @@ fuse_lowlevel_ops Operations() {
   ops.open = Open;
   ops.read = Read;
   ops.write = Write;
+  ops.getxattr = Getxattr;
   return ops;
 }
 

@@ -5,6 +5,7 @@
 #define FUSE_USE_VERSION 314
 #include <fuse3/fuse_lowlevel.h>
 
+#include <atomic>
 #include <cerrno>
 #include <condition_variable>
 #include <map>
@@ -21,24 +22,26 @@
 
 namespace vexa::mount {
 
-// Waits for a callback.
+// Waits for a callback. Both forms of a call leave their error in errno.
 class Answer {
  public:
-  static void Take(void* arg, int) {
+  static void Take(void* arg, int result) {
     auto* const answer = static_cast<Answer*>(arg);
-    const std::lock_guard lock(answer->mutex_);
-    answer->isThere_ = true;
-    answer->came_.notify_all();
+    answer->result_ = result;
+    answer->err_ = errno;
+    answer->isThere_.store(1, std::memory_order_release);
+    answer->isThere_.notify_one();
   }
-  void Wait() {
-    std::unique_lock lock(mutex_);
-    came_.wait(lock, [this] { return isThere_; });
+  int Wait() {
+    isThere_.wait(0, std::memory_order_acquire);
+    return result_;
   }
+  int err() const { return err_; }
 
  private:
-  std::mutex mutex_;
-  std::condition_variable came_;
-  bool isThere_ = false;
+  int result_ = 0;
+  int err_ = 0;
+  std::atomic<int> isThere_{0};
 };
 
 // The kernel knows files by one number each. A file keeps its number for as long as the daemon

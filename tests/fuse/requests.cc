@@ -332,76 +332,50 @@ void Mknod(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev
       device.get(), &task->child, &task->attr);
 }
 
-struct Reading {
-  Reading(fuse_req_t r, const fuse_file_info* fi, size_t size)
-      : req(r), file(FileOf(fi)), iov(size / kPage + 2), pages(size / kPage + 2) {}
-  fuse_req_t req;
-  hdfsFile file;
-  std::vector<iovec> iov;
-  std::vector<void*> pages;
-  int count = 0;
-  bool eof = false;
-  int past = 0;
-
-  // Straight from the library's pages.
-  void Reply(int bytes) {
-    if (bytes < 0) {
-      fuse_reply_err(req, errno);
-      return;
-    }
-    fuse_reply_iov(req, iov.data(), count);
-    if (count) release_pages(file, pages.data(), count, past);
-  }
-};
-
+// Straight from the library's pages. An asynchronous answer wakes this thread, as its own has better
+// things to do than to copy the data into the kernel.
 void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* fi) {
-  auto reading = std::make_unique<Reading>(req, fi, size);
-  Reading& r = *reading;
+  const hdfsFile file = FileOf(fi);
+  std::vector<iovec> iov(size / kPage + 2);
+  std::vector<void*> pages(iov.size());
+  int count = 0, past = 0;
+  bool eof = false;
   const auto pos = static_cast<uint64_t>(offset);
   const auto length = static_cast<uint32_t>(size);
+  Answer answer;
   if (!g_mount.isAsync) {
-    r.Reply(read_ll(g_mount.fs, r.file, r.iov.data(), &r.count, pos, length, &r.eof, r.pages.data(),
-                    &r.past, 1, 0));
+    answer.Take(&answer, read_ll(g_mount.fs, file, iov.data(), &count, pos, length, &eof,
+                                 pages.data(), &past, 1, 0));
+  } else {
+    read_async_ll(g_mount.fs, file, iov.data(), &count, pos, length, &eof, pages.data(), &past, 1,
+                  0, g_mount.CredsOf(fuse_req_ctx(req)), &Answer::Take, &answer, nullptr);
+  }
+  if (answer.Wait() < 0) {
+    fuse_reply_err(req, answer.err());
     return;
   }
-  reading.release();
-  g_mount.Started();
-  read_async_ll(
-      g_mount.fs, r.file, r.iov.data(), &r.count, pos, length, &r.eof, r.pages.data(), &r.past, 1,
-      0, g_mount.CredsOf(fuse_req_ctx(req)),
-      [](void* arg, int bytes) {
-        std::unique_ptr<Reading>(static_cast<Reading*>(arg))->Reply(bytes);
-        g_mount.Ended();
-      },
-      &r, nullptr);
+  fuse_reply_iov(req, iov.data(), count);
+  if (count) release_pages(file, pages.data(), count, past);
 }
 
 // The kernel's data is there only until the function returns, so that waits for the callback. The
 // data comes in pieces that don't fit the file's blocks, as from a pipe.
 void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offset,
            fuse_file_info* fi) {
-  struct Writing {
-    fuse_req_t req;
-    Answer taken = {};
-    static void Reply(void* arg, int bytes) {
-      auto* const w = static_cast<Writing*>(arg);
-      bytes < 0 ? fuse_reply_err(w->req, errno)
-                : fuse_reply_write(w->req, static_cast<size_t>(bytes));
-      Answer::Take(&w->taken, 0);
-    }
-  } writing{req};
   const size_t first = std::min<size_t>(size, 12345);
   char* const data = const_cast<char*>(buf);
   iovec iov[] = {{data, first}, {data + first, size - first}};
   const auto pos = static_cast<uint64_t>(offset);
   const auto length = static_cast<uint32_t>(size);
+  Answer answer;
   if (!g_mount.isAsync) {
-    Writing::Reply(&writing, writev_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length));
-    return;
+    answer.Take(&answer, writev_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length));
+  } else {
+    writev_async_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
+                    &Answer::Take, &answer, nullptr);
   }
-  writev_async_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
-                  &Writing::Reply, &writing, nullptr);
-  writing.taken.Wait();
+  const int bytes = answer.Wait();
+  bytes < 0 ? fuse_reply_err(req, answer.err()) : fuse_reply_write(req, static_cast<size_t>(bytes));
 }
 
 void Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {

@@ -21,13 +21,25 @@ namespace {
 
 constexpr int kWindowBits = 20;
 constexpr int kBlockBits = 17;
-constexpr int kInOrder = 2;     // hits that show a reader who goes through the file
-constexpr int kMaxMisses = 3;   // more show one who doesn't
-constexpr int kManyBlocks = 3;  // more of a window show that it will be read
+constexpr int kInOrder = 2;            // hits that show a reader who goes through the file
+constexpr uint64_t kWindowsAhead = 3;  // fewer would keep him waiting
+constexpr int kMaxMisses = 3;          // more show one who doesn't
+constexpr int kManyBlocks = 3;         // more of a window show that it will be read
+
+// What to fetch from there on.
+uint32_t LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize) {
+  constexpr uint32_t kMost = ReadPattern::kPieces * ReadPattern::kPiece;
+  if (chunkSize == 0) return kMost;
+  uint32_t length = 0;
+  while (length < kMost && (from + length + ReadPattern::kPiece) / chunkSize == offset / chunkSize) {
+    length += ReadPattern::kPiece;
+  }
+  return length;
+}
 
 }  // namespace
 
-ReadPattern::Advice ReadPattern::Next(uint64_t offset) {
+ReadPattern::Advice ReadPattern::Next(uint64_t offset, uint64_t chunkSize) {
   const uint64_t window = offset >> kWindowBits;
   const int block = static_cast<int>(offset >> kBlockBits & 7);
   if (window != expected_) {
@@ -52,7 +64,7 @@ ReadPattern::Advice ReadPattern::Next(uint64_t offset) {
     }
     blocks_ >>= 8;
     ++expected_;
-    aheadFrom_ = (expected_ + 1) << kWindowBits;
+    if (!IsAhead(expected_ + 1)) aheadFrom_ = (expected_ + 1) << kWindowBits;
     if (hits_ >= kInOrder) skipCache_ = false;
     return Undecided(offset);
   }
@@ -60,9 +72,14 @@ ReadPattern::Advice ReadPattern::Next(uint64_t offset) {
   if (hits_ < kInOrder) return Undecided(offset);
   skipCache_ = false;
   if (misses_ > kMaxMisses) return GoPastCache(offset);
+  if (!IsAhead(window)) return {};
+  const uint32_t length = LengthAhead(offset, aheadFrom_, chunkSize);
+  return {.fetch = length, .from = std::exchange(aheadFrom_, aheadFrom_ + length)};
+}
+
+bool ReadPattern::IsAhead(uint64_t window) const {
   const uint64_t ahead = aheadFrom_ >> kWindowBits;
-  if (ahead != window && ahead != window + 1) return {};
-  return {.fetch = true, .from = std::exchange(aheadFrom_, aheadFrom_ + kPieces * kPiece)};
+  return ahead >= window && ahead <= window + kWindowsAhead;
 }
 
 ReadPattern::Advice ReadPattern::Unremarkable(uint64_t offset) {
@@ -82,15 +99,6 @@ ReadPattern::Advice ReadPattern::GoPastCache(uint64_t offset) {
   }
   skipCache_ = true;
   return {.skipCache = true};
-}
-
-uint32_t ReadPattern::LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize) {
-  if (chunkSize == 0) return kPieces * kPiece;
-  uint32_t length = 0;
-  while (length < kPieces * kPiece && (from + length + kPiece) / chunkSize == offset / chunkSize) {
-    length += kPiece;
-  }
-  return length;
 }
 
 // ---- Sessions
@@ -149,16 +157,13 @@ bool FuseReads::updateReadAhead(uint64_t offset) {
   ReadPattern::Advice advice;
   {
     MutexLock lock(raLock_);
-    advice = pattern_.Next(offset);
+    advice = pattern_.Next(offset, stream_->inode()->chunkSize());
     stream_->skipCache = advice.skipCache;
   }
-  if (!advice.fetch) return advice.skipCache;
-  const uint32_t length =
-      ReadPattern::LengthAhead(offset, advice.from, stream_->inode()->chunkSize());
-  if (length > 0) {
-    stream_->readAhead(advice.from, advice.from + length - 1, ReadPattern::kPiece);
+  if (advice.fetch > 0) {
+    stream_->readAhead(advice.from, advice.from + advice.fetch - 1, ReadPattern::kPiece);
   }
-  return false;
+  return advice.skipCache;
 }
 
 // ---- The daemon's locks. Threads that read ahead may wait for them.

@@ -20,19 +20,19 @@ class ReadPattern {
 
   struct Advice {
     bool skipCache = false;
-    bool fetch = false;  // ahead, from here:
+    uint32_t fetch = 0;  // bytes ahead, from here:
     uint64_t from = 0;
   };
-  // Somebody reads at `offset`.
-  Advice Next(uint64_t offset);
-
-  // What to fetch from there on: nothing that reaches the next chunk.
-  static uint32_t LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize);
+  // Somebody reads at `offset` in a file with such chunks, or with one (0). Nothing that reaches the
+  // next chunk is fetched.
+  Advice Next(uint64_t offset, uint64_t chunkSize);
 
  private:
   Advice Unremarkable(uint64_t offset);
   Advice Undecided(uint64_t offset);
   Advice GoPastCache(uint64_t offset);
+  // Whether the next fetch goes where a reader of this window soon will be.
+  bool IsAhead(uint64_t window) const;
 
   uint64_t expected_ = 0;   // the window that should be read now
   uint16_t blocks_ = 0;     // read in it and, in the upper half, already in the next one
