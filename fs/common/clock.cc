@@ -32,9 +32,7 @@ void RealSleepMs(int64_t ms) {
 
 }  // namespace
 
-int64_t MonoNs() {
-  return ReadClock(CLOCK_MONOTONIC) + offsetNs.load(std::memory_order_relaxed);
-}
+int64_t MonoNs() { return ReadClock(CLOCK_MONOTONIC) + offsetNs.load(std::memory_order_relaxed); }
 
 int64_t WallNs() { return ReadClock(CLOCK_REALTIME) + offsetNs.load(std::memory_order_relaxed); }
 

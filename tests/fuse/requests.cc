@@ -332,8 +332,8 @@ void Mknod(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev
       device.get(), &task->child, &task->attr);
 }
 
-// Straight from the library's pages. An asynchronous answer wakes this thread, as its own has better
-// things to do than to copy the data into the kernel.
+// Straight from the library's pages. An asynchronous answer wakes this thread, as its own has
+// better things to do than to copy the data into the kernel.
 void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* fi) {
   const hdfsFile file = FileOf(fi);
   std::vector<iovec> iov(size / kPage + 2);
@@ -362,20 +362,28 @@ void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info*
 // data comes in pieces that don't fit the file's blocks, as from a pipe.
 void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offset,
            fuse_file_info* fi) {
+  struct Writing {
+    fuse_req_t req;
+    Answer answer = {};
+    static void Reply(void* arg, int bytes) {
+      auto* const w = static_cast<Writing*>(arg);
+      bytes < 0 ? fuse_reply_err(w->req, errno)
+                : fuse_reply_write(w->req, static_cast<size_t>(bytes));
+      Answer::Take(&w->answer, bytes);
+    }
+  } writing{req};
   const size_t first = std::min<size_t>(size, 12345);
   char* const data = const_cast<char*>(buf);
   iovec iov[] = {{data, first}, {data + first, size - first}};
   const auto pos = static_cast<uint64_t>(offset);
   const auto length = static_cast<uint32_t>(size);
-  Answer answer;
   if (!g_mount.isAsync) {
-    answer.Take(&answer, writev_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length));
+    Writing::Reply(&writing, writev_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length));
   } else {
     writev_async_ll(g_mount.fs, FileOf(fi), iov, 2, pos, length, g_mount.CredsOf(fuse_req_ctx(req)),
-                    &Answer::Take, &answer, nullptr);
+                    &Writing::Reply, &writing, nullptr);
   }
-  const int bytes = answer.Wait();
-  bytes < 0 ? fuse_reply_err(req, answer.err()) : fuse_reply_write(req, static_cast<size_t>(bytes));
+  writing.answer.Wait();
 }
 
 void Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {

@@ -31,7 +31,8 @@ uint32_t LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize) {
   constexpr uint32_t kMost = ReadPattern::kPieces * ReadPattern::kPiece;
   if (chunkSize == 0) return kMost;
   uint32_t length = 0;
-  while (length < kMost && (from + length + ReadPattern::kPiece) / chunkSize == offset / chunkSize) {
+  while (length < kMost &&
+         (from + length + ReadPattern::kPiece) / chunkSize == offset / chunkSize) {
     length += ReadPattern::kPiece;
   }
   return length;

@@ -23,8 +23,8 @@ class ReadPattern {
     uint32_t fetch = 0;  // bytes ahead, from here:
     uint64_t from = 0;
   };
-  // Somebody reads at `offset` in a file with such chunks, or with one (0). Nothing that reaches the
-  // next chunk is fetched.
+  // Somebody reads at `offset` in a file with such chunks, or with one (0). Nothing that reaches
+  // the next chunk is fetched.
   Advice Next(uint64_t offset, uint64_t chunkSize);
 
  private:

@@ -160,10 +160,11 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
 
 int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   if (!IsOpen(file) || !stats) return Refuse("Invalid file object");
-  *stats = new (std::nothrow) hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
-                                                 .totalLocalBytesRead = file->file->localBytesRead(),
-                                                 .totalShortCircuitBytesRead = 0,
-                                                 .totalZeroCopyBytesRead = 0};
+  *stats =
+      new (std::nothrow) hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
+                                            .totalLocalBytesRead = file->file->localBytesRead(),
+                                            .totalShortCircuitBytesRead = 0,
+                                            .totalZeroCopyBytesRead = 0};
   return *stats ? 0 : Fail(ENOMEM);
 }
 
