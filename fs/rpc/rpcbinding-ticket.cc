@@ -157,6 +157,7 @@ void RpcBinding::RenewTicket() {
   auto ticket = std::make_unique<TicketAndKey>();
   if (Security::GetSecurityInstance()->GetTicketAndKeyForCluster(keyType_, cluster, ticket.get()) ==
       0) {
+    prevTicket_ = std::move(ticketAndKeyToUse_);
     ticketAndKeyToUse_ = std::move(ticket);
   }
 }

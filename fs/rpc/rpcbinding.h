@@ -396,6 +396,7 @@ class RpcBinding {
 
   // Identity and keys. The ticket we present; the one that a caller presented.
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
+  std::unique_ptr<TicketAndKey> prevTicket_;  // an answer to it may be on its way
   std::unique_ptr<Ticket> ticketObtained_;
   bool isServer_ = false;                        // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers

@@ -121,7 +121,10 @@ bool FrameReader::Open(const uint8_t* in, uint32_t len, uint8_t* out, int* outLe
   if (opens(binding.prevSessionKey_.get()) || opens(binding.unusedSessionKey_.get())) return true;
   // The answer to our authentication, which brings the session key.
   knowsSessionKey_ = false;
-  return binding.ticketAndKeyToUse_ && opens(&binding.ticketAndKeyToUse_->userkey());
+  for (const auto& ticket : {binding.ticketAndKeyToUse_.get(), binding.prevTicket_.get()}) {
+    if (ticket && opens(&ticket->userkey())) return true;
+  }
+  return false;
 }
 
 const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* len) {

@@ -43,6 +43,15 @@ class TicketRefresh : public testing::Test {
     cluster_->Order("ticket " + file + " somebody " + std::to_string(seconds));
   }
 
+  // The client looks every 30 s. It leaves one look out while it still hands out the last ticket.
+  static bool TakesNewGroup(VexClient& client, uint32_t gid, clk::TestTime* time) {
+    int ms = 0;
+    return test::Eventually([&] {
+      if (ms++ % 1000 == 0) time->Advance(31'000);
+      return client.identity()->user->gids[0] == gid;
+    });
+  }
+
   static test::LocalCluster* cluster_;
 };
 test::LocalCluster* TicketRefresh::cluster_ = nullptr;
@@ -71,8 +80,7 @@ TEST_F(TicketRefresh, NewGroupsUnderTraffic) {
   }
   for (const uint32_t gid : {51u, 52u, 53u}) {
     Issue(Ticket(), std::to_string(gid) + " 60");
-    time.Advance(31'000);
-    EXPECT_TRUE(test::Eventually([&] { return client->identity()->user->gids[0] == gid; }));
+    EXPECT_TRUE(TakesNewGroup(*client, gid, &time));
     const int before = calls;
     EXPECT_TRUE(test::Eventually([&] { return calls > before + 100; }));
   }
@@ -91,8 +99,9 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);  // the provider refuses
   EXPECT_EQ(err, EACCES);
 
-  Issue(next, "70", 200);  // the first test has moved this process's clock 93 s ahead
   clk::TestTime time;
+  const int64_t ahead = clk::WallSec() - ::time(nullptr);  // the first test has moved our clock
+  Issue(next, "70", static_cast<int>(ahead) + 100);
   VexClient* const client = connectCluster("local", {}, &err);
   ASSERT_NE(client, nullptr) << err;
   EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({70}));
@@ -100,8 +109,7 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
 
   // It is renewed before it ends.
   Issue(next, "71");
-  for (int i = 0; i < 3; ++i) time.Advance(31'000);
-  EXPECT_TRUE(test::Eventually([&] { return client->identity()->user->gids[0] == 71; }));
+  EXPECT_TRUE(TakesNewGroup(*client, 71, &time));
   EXPECT_GE(exchanges, 3);  // how often depends on when it looks
   ReleaseClient(client, WhenUnused::kPurge);
 }

@@ -107,10 +107,13 @@ class RpcSecureTest : public testing::Test {
     *uid = reply.uid();
     return err;
   }
+  static void RefreshTickets(std::atomic<int>* result) {
+    RpcBinding::RefreshTicketOnAllBinding(
+        kClient, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; }, result);
+  }
   static int RefreshTickets() {
     std::atomic<int> result{-1};
-    RpcBinding::RefreshTicketOnAllBinding(
-        kClient, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; }, &result);
+    RefreshTickets(&result);
     while (result < 0) std::this_thread::yield();
     return result;
   }
@@ -180,6 +183,30 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(EINVAL, RefreshTickets());
   while (binding->isConnected()) std::this_thread::yield();
   EXPECT_EQ(2u, caller());
+}
+
+TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {
+  RpcBinding* const binding = Between(kClient, kOther, Port(kClient), 1);
+  Become(4711, binding);
+  std::atomic<bool> hold{true};
+  GlobalDispatchWA holdWA, releaseWA;
+  const auto wait = [](void* hold, int) {
+    while (*static_cast<std::atomic<bool>*>(hold)) std::this_thread::yield();
+  };
+  const auto release = [](void* hold, int) { *static_cast<std::atomic<bool>*>(hold) = false; };
+  GlobalDispatch::ExecuteAt(GlobalDispatch::ServerQid(kOther), wait, &hold, 0, &holdWA);
+  uint32_t uid = 0;
+  std::thread caller([&] { EXPECT_EQ(0, Call(binding, &uid)); });
+  while (binding->connectState_ != ConnectState::Authenticating) std::this_thread::yield();
+
+  UseTicketOf(4711);
+  std::atomic<int> refreshed{-1};
+  RefreshTickets(&refreshed);
+  GlobalDispatch::ExecuteAt(GlobalDispatch::ServerQid(kClient), release, &hold, 0, &releaseWA);
+  caller.join();
+  EXPECT_EQ(4711u, uid);
+  while (refreshed < 0) std::this_thread::yield();
+  EXPECT_EQ(0, refreshed);
 }
 
 // Peers are found by the addresses that they tell, and everybody can tell a server's.
