@@ -133,19 +133,23 @@ GlobalDispatchWA* Pool::NextStep() {
 }
 
 void Pool::Watch(int64_t untilMs) {
-  if (watching_) {
-    if (untilMs < watchUntil_) {
-      watchUntil_ = untilMs;
-      watch_.NotifyOne();
+  while (!watching_) {
+    if (queue_.Empty() && timers_.Empty()) return;
+    watchUntil_ = untilMs;
+    if (StartThread("vexa.timer", [this] { WatchLoop(); }) == 0) {
+      watching_ = true;
+      return;
     }
-    return;
-  }
-  watchUntil_ = untilMs;
-  while (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) {
-    // Nobody else could ever run the job, so the caller has to wait until a thread can be had.
+    // Nobody else may ever run the job, so the caller has to wait until a thread can be had, or
+    // until a worker is through with its own: those need the lock for that.
+    mtx_.Unlock();
     clk::SleepMs(10);
+    mtx_.Lock();
   }
-  watching_ = true;
+  if (untilMs < watchUntil_) {
+    watchUntil_ = untilMs;
+    watch_.NotifyOne();
+  }
 }
 
 void Pool::WatchLoop() {

@@ -1,6 +1,8 @@
 #include "fs/common/workerpool.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <latch>
@@ -18,6 +20,33 @@ void WaitFor(Condition condition, clk::TestTime* time = nullptr) {
     if (time) time->Advance(10);
     std::this_thread::yield();
   }
+}
+
+// Runs first, as its child process would lack the threads of the pool.
+TEST(WorkerPool, JobsRunWithoutNewThreads) {
+  const auto run = [] {
+    alarm(60);
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // no limit holds for root
+    constexpr int kBusy = 64;
+    std::atomic<int> started{0}, finished{0};
+    std::atomic<bool> another{false};
+    for (int i = 0; i < kBusy; ++i) {
+      WorkerPool::Run([&] {
+        ++started;
+        WaitFor([&] { return another.load(); });
+        clk::SleepMs(100);
+        ++finished;
+      });
+    }
+    WaitFor([&] { return started == kBusy; });
+    const rlimit none = {1, 1};
+    if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
+    another = true;
+    WorkerPool::Run([&] { ++finished; });
+    WaitFor([&] { return finished == kBusy + 1; });
+    _exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 TEST(WorkerPool, EveryJobRunsOnce) {
