@@ -32,9 +32,11 @@ ZUVEHost::ZUVEHost(std::string_view text) {
     std::string address(spec);
     IpAddr ip;
     uint16_t givenPort = 0;
-    if (ip.parseSocket(address.c_str(), &givenPort)) {
+    const bool inBrackets = address.starts_with('[') && address.ends_with(']');
+    if (inBrackets) address = address.substr(1, address.size() - 2);
+    if (!inBrackets && ip.parseSocket(address.c_str(), &givenPort)) {
       address.resize(address.rfind(':'));
-    } else if (!ip.parseString(address.c_str(), address.find(':') != std::string::npos)) {
+    } else if (!ip.parseString(address.c_str())) {
       continue;
     }
     ips.push_back(ip);

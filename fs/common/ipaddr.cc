@@ -187,7 +187,7 @@ bool IpAddr::parseString(const char* text, bool skipParseHostName) {
 
 bool IpAddr::parseHostName(const char* name, IpFamily family) {
   Clear();
-  if (*name == '\0' || isNumericHost(name)) return false;
+  if (*name == '\0' || isNumericHost(name) || strchr(name, ':')) return false;
   addrinfo hints = {};
   hints.ai_family = family;
   hints.ai_protocol = IPPROTO_TCP;

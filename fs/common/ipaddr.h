@@ -83,7 +83,7 @@ class IpAddr {
 
   bool parseString(const char* text, bool skipParseHostName = false);
   // Takes the first address that other hosts can reach, else the last one. Refuses names of
-  // digits only, which the resolver would read as a number.
+  // digits only, which the resolver would read as a number, and asks nobody for what has a colon.
   bool parseHostName(const char* name, IpFamily family);
   // "address/prefix"
   bool parseSubnet(const char* text, unsigned* prefix);
