@@ -74,6 +74,7 @@ void GTrace::SetTraceLevel(int module, int level, void (*cb)(void*, int), void* 
 
 int GTrace::Initialize(const char* logFile) {
   if (const int err = buffer_.OpenLog(logFile, kMaxLogMb)) return err;
+  SetAllLevels(kTraceLevelDefault);
   CreateDebugShm();
   return StartThread("vexa.trace", [this] {
     for (;;) {
@@ -145,7 +146,6 @@ int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen) {
   header.program = "fileclient";
   header.startTime = clk::WallSec();
   own->GetMyGT().SetHeader(header);
-  GTrace::SetAllLevels(kTraceLevelDefault);
   GT.store(own.release(), std::memory_order_release);
   static const pid_t process = getpid();
   atexit([] {

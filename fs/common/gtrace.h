@@ -60,7 +60,7 @@ class GTraceSingleThread {
   void Dump(bool flush = true);
   void SetMode(uint8_t mode);
   uint8_t mode() const { return mode_.load(std::memory_order_relaxed); }
-  // Entries that don't fit any more are written out first. 0 or EINVAL.
+  // Entries that don't fit any more are written out first. 0 or an errno value.
   int Resize(uint32_t size);
   uint32_t size() const { return size_.load(std::memory_order_relaxed); }
   void Reset();  // forgets the entries
@@ -117,7 +117,8 @@ class GTrace {
  public:
   explicit GTrace(uint32_t stringSize) : buffer_(2 << 20, stringSize) {}
 
-  // Opens the log and starts the thread that writes the buffer out. 0 or an errno value.
+  // Opens the log, gives every module its default level and starts the thread that writes the
+  // buffer out. 0 or an errno value.
   int Initialize(const char* logFile);
 
   GTraceSingleThread& GetMyGT() { return buffer_; }

@@ -200,8 +200,10 @@ void GTraceSingleThread::DumpAtExit() {
     if (tries == 200) return;
     clk::SleepMs(1);
   }
-  if (log_.IsFile()) WriteOut();
-  log_.Flush();
+  if (log_.IsFile()) {  // a stream of the host's may be closed by now
+    WriteOut();
+    log_.Flush();
+  }
   traceMtx_.Unlock();
 }
 
@@ -217,12 +219,11 @@ int GTraceSingleThread::Resize(uint32_t size) {
   if (size < kMinSize || size > kMaxSize) return EINVAL;
   MutexLock lock(traceMtx_);
   if (size == this->size()) return 0;
+  std::unique_ptr<char[]> area(new (std::nothrow) char[size]);
+  if (!area) return ENOMEM;
   if (current_ >= size) WriteOut();
-  if (area_) {
-    std::unique_ptr<char[]> area(new char[size]);
-    memcpy(area.get(), area_.get(), current_);
-    area_ = std::move(area);
-  }
+  if (current_ > 0) memcpy(area.get(), area_.get(), current_);
+  area_ = std::move(area);
   size_.store(size, std::memory_order_relaxed);
   char line[80];
   const int n =

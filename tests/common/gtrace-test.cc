@@ -260,6 +260,7 @@ TEST_F(GTraceTest, TheFacility) {
   ASSERT_EQ(0, InitGT(nullptr, log_.c_str(), 64));
   GTrace* const gt = GT;
   ASSERT_NE(nullptr, gt);
+  EXPECT_EQ(3, gt->debugShm()->traceLevel[0]);
 
   TRACE(Client, ERROR, "an error %d", 5);
   TRACE(Client, WARN, "no warning %d", ++computed);
