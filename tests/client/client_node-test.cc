@@ -11,8 +11,10 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/mem_guard.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/stats.h"
 #include "fs/common/util.h"
 #include "fs/proto/clientdebug.pb.h"
@@ -347,6 +349,21 @@ TEST(MemGuard, AlarmAndEnd) {
 }
 
 // ---- What operators see
+
+TEST_F(ClientNodeTest, ToolsChangeTheThresholdOfSlowCalls) {
+  auto& shared = GT.load()->debugShm()->slowOpsTraceThreshold;
+  const struct {
+    int written, threshold;
+  } cases[] = {{-1, 0}, {500, 500}, {-1, 500}, {0, 0}};
+  for (const auto& c : cases) {
+    shared = c.written;
+    ClientThreads monitor(client);
+    monitor.StartMonitorThread();
+    for (int i = 0; shared != slowOpsTraceThreshold && i < 10'000; ++i) usleep(1000);
+    EXPECT_EQ(shared, c.threshold);
+    EXPECT_EQ(slowOpsTraceThreshold, c.threshold);
+  }
+}
 
 TEST_F(ClientNodeTest, DebugProgram) {
   using namespace clientdebug;  // NOLINT

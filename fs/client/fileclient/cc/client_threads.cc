@@ -57,9 +57,12 @@ void ClientThreads::Monitor(int periodSec) {
   }
 
   GTrace* const trace = GT.load(std::memory_order_acquire);
-  if (const debuglevel_s* const tool = trace ? trace->debugShm() : nullptr) {
-    const int32_t threshold = tool->slowOpsTraceThreshold.load(std::memory_order_relaxed);
-    if (threshold != -1) slowOpsTraceThreshold.store(threshold, std::memory_order_relaxed);
+  if (debuglevel_s* const tool = trace ? trace->debugShm() : nullptr) {
+    // Tools find the threshold there, and change it.
+    int32_t wanted = -1;
+    if (!tool->slowOpsTraceThreshold.compare_exchange_strong(wanted, slowOpsTraceThreshold)) {
+      slowOpsTraceThreshold = wanted;
+    }
   }
 
   const int64_t now = clk::MonoMs();
