@@ -134,7 +134,7 @@ void DispatchThreaded::Sleep() {
 
 void DispatchThreaded::RunForever() {
   for (;;) {
-    RunPass();
+    RunUntilIdle();
     Sleep();
   }
 }
