@@ -259,18 +259,17 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
   // The reply takes the connection that the call came on, unless that was closed.
   wa->conn = context->conn->myConnId_ == context->myConnId ? context->conn : nullptr;
   wa->context = nullptr;
-  ConsumeStaleOrFreeContext(context);
-
-  if (err) {
+  if (!err) {
+    XmitOnAnyConnection(wa);
+  } else {
     rbi().CallAllCBs(wa, err);
     if (err == ETIME) {
       RPCLOG(1, "Closing the binding %s as the ticket of user %u has expired\n",
              GetPeerSockAddr().c_str(), ticketObtained_->usercreds().uid());
       CloseAllConnections(ETIME);
     }
-    return;
   }
-  XmitOnAnyConnection(wa);
+  ConsumeStaleOrFreeContext(context);  // may find the end of the connection, also for the reply
 }
 
 void RpcBinding::OffloadSerialize(RpcWorkArea* wa) {

@@ -218,12 +218,12 @@ void RpcBinding::SendBuiltReply(RpcWorkArea* wa) {
   const bool gone =
       context->bindingEpoch != epoch_ || context->conn->myConnId_ != context->myConnId;
   wa->conn = context->conn;
-  ConsumeStaleOrFreeContext(context);
   if (gone) {
     rbi().CallAllCBs(wa, ENOTCONN);
   } else {
     XmitOnAnyConnection(wa);
   }
+  ConsumeStaleOrFreeContext(context);
 }
 
 void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {

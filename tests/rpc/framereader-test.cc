@@ -60,6 +60,7 @@ class Recorder : public RpcProgram {
     received.push_back({procedure, std::string(static_cast<const char*>(msg), len), ""});
     call->index = received.size() - 1;
     call->recorder = this;
+    ++unanswered;
     call->iov = {call->data.data(), call->data.size()};
     if (procedure % 2 == 0) {
       Answer(call, 0);
@@ -69,6 +70,7 @@ class Recorder : public RpcProgram {
   }
 
   std::vector<Received> received;
+  int unanswered = 0;
 
  private:
   struct Call {
@@ -85,7 +87,10 @@ class Recorder : public RpcProgram {
     if (call->context->procedureId % 2 == 1 && !err) {
       call->recorder->received[call->index].data = call->data;
     }
-    const auto done = [](void* arg, int) { delete static_cast<Call*>(arg); };
+    const auto done = [](void* arg, int) {
+      --static_cast<Call*>(arg)->recorder->unanswered;
+      delete static_cast<Call*>(arg);
+    };
     call->context->conn->binding_->SendReply(call->context, {}, done, call, &call->wa);
   }
 };
@@ -186,6 +191,18 @@ TEST_F(FrameReaderTest, GoesOnAtAnyByte) {
     ASSERT_TRUE(recorder.received == expected) << cut;
     socket->conn->CloseConnection(0);
   }
+}
+
+// The end of the connection shows behind data that nobody took, while the answer is on its way.
+TEST_F(FrameReaderTest, AnswerEndsWithTheConnection) {
+  Link link;
+  RpcSocket* const socket = server->AddSocket(link.server, 0, nullptr);
+  link.client->Send(Recorder::kId, 2, "", Bytes(3000));
+  link.client.reset();
+  socket->hungUp = true;
+  EXPECT_FALSE(Arrive(socket));
+  EXPECT_EQ(1u, recorder.received.size());
+  EXPECT_EQ(0, recorder.unanswered);
 }
 
 TEST_F(FrameReaderTest, RefusesBadFrames) {
