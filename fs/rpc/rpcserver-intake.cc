@@ -317,7 +317,7 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
 
   if (hdr_.hasrdmapayload()) {
     context->state.store(RpcCallContext::WaitingForRdmaDataRead, std::memory_order_relaxed);
-    DropRest(context->dataLen);
+    DropRest(context->dataLen - dataLen);
   } else if (dataLen == context->dataLen) {
     Next(Prefix);
   } else {
