@@ -50,6 +50,7 @@ void RpcConnection::CloseConnection(int err) {
   sequence_ = 0;
   lastSeenSequence_ = 0;
   sentRequest_ = false;
+  peerHasKey_ = false;
   writeBlocked_ = false;
   handshake_ = false;
   seenRequests_ = 0;

@@ -269,6 +269,7 @@ void RpcConnection::NotifyConnected() {
 }
 
 void RpcConnection::MarkAuthenticated() {
+  peerHasKey_ = true;
   if (connectState_ == ConnectState::Authenticating || binding_->authenticating_) {
     binding_->MarkAuthenticated();
   }

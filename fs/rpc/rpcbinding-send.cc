@@ -149,14 +149,19 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   return true;
 }
 
+// The peer has to know the key. One who has only begun to authenticate gets it with our answer.
+bool RpcConnection::MayTakeSealed(const RpcWorkArea& wa) {
+  if (sentRequest_) return true;
+  return wa.isReply ? peerHasKey_ : binding_->CheckTicket() != kRpcNoTicket;
+}
+
 // The next frame of the binding that may go out here. Null also when the connection was closed.
 RpcWorkArea* RpcConnection::TakeFrame() {
   RpcWAQueue& queue = binding_->xmitQ_;
   RpcWorkArea* next;
   for (RpcWorkArea* wa = queue.Front(); wa && connectState_ == ConnectState::Connected; wa = next) {
     next = RpcWAQueue::Next(wa);
-    // A sealed reply needs a connection on which the peer knows whose key that is.
-    if (wa->isReply && wa->encryptMsg && !sentRequest_ && !knowPeerId_) continue;
+    if (wa->encryptMsg && !MayTakeSealed(*wa)) continue;
     queue.Remove(wa);
     Enqueue(wa);
     if (xmitQ_.Contains(wa)) return wa;

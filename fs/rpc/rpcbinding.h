@@ -112,6 +112,7 @@ class RpcConnection {
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
+  bool peerHasKey_ = false;        // he has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   bool rdmaConnectTried_ = false;
   bool handshake_ = false;  // peerCapabilities_ won't change any more
@@ -126,6 +127,7 @@ class RpcConnection {
   struct Batch;
 
   bool InitiateCall(RpcWorkArea* wa);
+  bool MayTakeSealed(const RpcWorkArea& wa);
   RpcWorkArea* TakeFrame();
   void Gather(Batch* batch);
   void FrameWritten(RpcWorkArea* wa);
