@@ -260,8 +260,14 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   chmod(proxy.c_str(), 0775);
   time.Advance(301'000);
   user.uid = 2;
-  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), -EACCES);
-  EXPECT_EQ(ThreadUser()->uid, 1u);
+  for (int i = 0; i < 2; ++i) {  // it isn't done as the process's user either
+    EXPECT_EQ(apiCommonSetThreadUser(&client, &user), -EACCES);
+    EXPECT_EQ(ThreadUser()->uid, 1u);
+    time.Advance(301'000);
+  }
+  chmod(proxy.c_str(), 0755);
+  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), 0);
+  EXPECT_EQ(ThreadUser()->uid, 2u);
   EXPECT_EQ(apiCommonSetThreadUser(&client, nullptr), 0);
   EXPECT_EQ(ThreadUser(), nullptr);
   unsetenv("VEXA_IMPERSONATION_ENABLED");

@@ -258,6 +258,8 @@ bool VexClient::UserValidForOperation(uint32_t uid, const std::string& userName)
     if (isOld) {
       auto checked = std::make_shared<ClientIdentity>(*self);
       CheckImpersonation(checked.get());
+      checked->impersonationRevoked = !checked->impersonationEnabled &&
+                                      (self->impersonationEnabled || self->impersonationRevoked);
       self = checked;
       SetIdentity(self);
     }

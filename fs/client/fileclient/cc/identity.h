@@ -55,6 +55,8 @@ struct ClientIdentity {
   bool impersonationEnabled = false;
   // The right to act for others hangs on this machine's settings: VexClient::UserValidForOperation.
   bool performImpersonationCheck = false;
+  // It has lost that right. What it is asked to do for others is refused, not done as its own user.
+  bool impersonationRevoked = false;
   // The ticket names those it may act for; requests need their impersonation messages.
   bool scopedImpersonation = false;
   bool isTenant = false;

@@ -27,7 +27,8 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
 
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
   const ClientIdentityRef self = client->identity();
-  if (!userInfo || !userInfo->isImpersonatedUser() || !self->impersonationEnabled) {
+  const bool actsForOthers = self->impersonationEnabled || self->impersonationRevoked;
+  if (!userInfo || !userInfo->isImpersonatedUser() || !actsForOthers) {
     SetThreadUser(nullptr);
     return 0;
   }
