@@ -33,8 +33,10 @@ bool CountTry(Tries* tries, AtTop atTop) {
   return false;
 }
 
-// The server doesn't know the procedure. Some have an older form, which the next try uses.
+// The server doesn't know the procedure. Some have an older form, which the next try uses, even if
+// servers that were away have used up the others.
 Verdict JudgeUnknownProcedure(const ServerReply& reply, Tries* tries) {
+  constexpr int kMaxFallbacks = 2;  // for the transport, then for the procedure
   Verdict verdict = Again(EAGAIN);
   if (reply.progId == FileServerProgramId) {
     switch (reply.procId) {
@@ -50,7 +52,7 @@ Verdict JudgeUnknownProcedure(const ServerReply& reply, Tries* tries) {
         verdict.unsupported = Unsupported::kSuperUser;
     }
   }
-  if (verdict.unsupported == Unsupported::kNothing || ++tries->count >= tries->Max()) {
+  if (verdict.unsupported == Unsupported::kNothing || ++tries->fallbacks > kMaxFallbacks) {
     return Done(ENOSYS);
   }
   return verdict;

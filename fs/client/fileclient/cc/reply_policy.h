@@ -23,6 +23,7 @@ struct ServerReply {
 // Tries of one request; lives as long as the request.
 struct Tries {
   int count = 0;
+  int fallbacks = 0;  // tries after which something older was to be used
   bool hard = false;  // the mount mode, and false for a request that forces soft tries
 
   int Max() const { return MaxTries(hard); }
