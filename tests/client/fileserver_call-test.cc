@@ -21,6 +21,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -173,6 +174,27 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
     }
   }
   EXPECT_FALSE(client_->useSUProc);
+}
+
+// Nobody may be left who wants to wait for ever: ClientRegistry::DestroyUnused.
+TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
+  FastTime time;
+  for (const Road road : {kWaits, kFromThread}) {
+    client_->mountMode().Set(true);
+    cluster_->Inject({.program = FileServerProgramId, .times = -1, .status = ErrServerRetry});
+    cluster_->Log();
+    std::atomic<int> result{-1};
+    std::thread caller([&] {
+      AttrOp op(client_->GetRootFid(), true);
+      result = Call(*client_, &op, road);
+    });
+    EXPECT_TRUE(cluster_->AwaitRequests(5, FileServerProgramId, 0));
+    EXPECT_EQ(result, -1);
+    client_->mountMode().Set(false);
+    EXPECT_TRUE(test::Eventually([&] { return result == EAGAIN; })) << "road " << road;
+    cluster_->Heal();
+    caller.join();
+  }
 }
 
 TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {

@@ -138,6 +138,8 @@ Verdict FileServerCall::Judge(int rpcError) {
           server.binding->GetPeerSockAddr().c_str(), rpcError, route.progId, procId, route.fid.cid,
           route.fid.cinum, route.fid.uniq, route.isUpdate);
   }
+  // Nobody may be left who wants to wait for ever.
+  if (!client.mountMode().IsHard()) tries.hard = false;
   const Verdict verdict = JudgeReply(outcome, &tries);
   switch (verdict.unsupported) {
     case Unsupported::kNothing:
