@@ -88,9 +88,8 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
   if (mayWait) {
     *err = client.fidmap().GetFidForOffset(inode, pos, true, &chunk, nullptr);
   } else {
-    const bool knowsGroups = !user || !user->gids.empty();
-    const bool isReady =
-        knowsGroups && client.fidmap().TryGetFidForOffset(inode, pos, true, &chunk, nullptr);
+    const bool isReady = !client.MustAskForUser(user.get()) &&
+                         client.fidmap().TryGetFidForOffset(inode, pos, true, &chunk, nullptr);
     *err = isReady ? 0 : EINPROGRESS;
   }
   if (*err) return nullptr;
