@@ -333,6 +333,21 @@ TEST_F(UidCacheTest, AMissingMessageIsAskedForAgain) {
   EXPECT_EQ(asked_, 2);
 }
 
+TEST_F(UidCacheTest, TheMachineAnswersUntilTheZuveMay) {
+  bool asksZuve = false;
+  cache_.init(
+      [](uint32_t, UserInfo* user) {
+        *user = {{60}, "user", "proof"};
+        return 0;
+      },
+      [&] { return asksZuve; });
+  EXPECT_EQ(cache_.getUser(1)->userName, "daemon");  // on every Unix
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(1), "");
+  asksZuve = true;
+  cache_.resetCache();
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(1), "proof");
+}
+
 TEST_F(UidCacheTest, AnswersFromBeforeAResetAreNotKept) {
   during_ = [this] { cache_.resetCache(); };
   EXPECT_TRUE(cache_.getUser(5));

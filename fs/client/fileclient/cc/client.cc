@@ -84,12 +84,12 @@ int VexClient::Init() {
     if (const int err = ticket_->Start()) return err;
   }
   if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
-  if (resolveUserAtZUVE()) {
-    uidCache_->init([this](uint32_t uid, UserInfo* user) {
-      uint32_t foundUid = 0;
-      return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user);
-    });
-  }
+  uidCache_->init(
+      [this](uint32_t uid, UserInfo* user) {
+        uint32_t foundUid = 0;
+        return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user);
+      },
+      [this] { return resolveUserAtZUVE(); });  // a new ticket can change it
 
   const std::string& name = options_.clusterName;
   const bool dontCache = options_.dontCache;

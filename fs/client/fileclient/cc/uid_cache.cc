@@ -30,7 +30,7 @@ std::shared_ptr<const UserInfo> UidCache::getUser(uint32_t uid) {
 }
 
 std::string UidCache::getEncryptedImpersonationMsg(uint32_t uid) {
-  if (uidCacheTimeoutMillis == 0 || !askZuve_) return "";
+  if (uidCacheTimeoutMillis == 0 || !AsksZuve()) return "";
   std::shared_ptr<const UserInfo> user;
   const bool known = Lookup(uid, &user);
   if (!known || (user && user->encryptedImpersonationMsg.empty())) user = Fetch(uid);
@@ -58,10 +58,11 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid) {
   lock.Unlock();
 
   auto user = std::make_shared<UserInfo>();
-  const int err = askZuve_ ? askZuve_(uid, user.get()) : AskMachine(uid, user.get());
+  const bool atZuve = AsksZuve();
+  const int err = atZuve ? askZuve_(uid, user.get()) : AskMachine(uid, user.get());
   if (err) {
     // What is known stays as it is, but a user that the ZUVE denies is not asked for again soon.
-    if (!askZuve_) return nullptr;
+    if (!atZuve) return nullptr;
     TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d", err);
     if (err != EINVAL) return nullptr;
     user = nullptr;

@@ -26,8 +26,13 @@ class UidCache {
   // Asks the ZUVE for a user: 0 or an errno value; EINVAL means that it has no such user.
   using ZuveResolver = std::function<int(uint32_t uid, UserInfo* user)>;
 
-  // Before other threads use the cache. Without a resolver users are looked up on the machine.
-  void init(ZuveResolver resolver) { askZuve_ = std::move(resolver); }
+  // Before other threads use the cache. Users are looked up on the machine without a resolver, and
+  // while `asksZuve` says no. Once it says something else, resetCache is due.
+  void init(
+      ZuveResolver resolver, std::function<bool()> asksZuve = [] { return true; }) {
+    askZuve_ = std::move(resolver);
+    asksZuve_ = std::move(asksZuve);
+  }
 
   // Null when the user is unknown or can't be had just now.
   std::shared_ptr<const UserInfo> getUser(uint32_t uid);
@@ -57,7 +62,10 @@ class UidCache {
   bool Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user);
   std::shared_ptr<const UserInfo> Fetch(uint32_t uid);
 
+  bool AsksZuve() const { return askZuve_ && asksZuve_(); }
+
   ZuveResolver askZuve_;
+  std::function<bool()> asksZuve_;
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
   uint64_t resets_ VEXA_GUARDED_BY(mutex_) = 0;
