@@ -47,7 +47,8 @@ void ClientThreads::StopAll() {
 }
 
 void ClientThreads::StartMonitorThread() {
-  const int period = clientInitParams->ticketRefreshInterval;
+  const int given = clientInitParams->ticketRefreshInterval;
+  const int period = given > 0 ? given : 30;
   StartPeriodic("ClientMonitor", period, [this, period] { Monitor(period); });
 }
 
