@@ -439,6 +439,24 @@ TEST_F(PathWalkTest, RefusesImpossibleReplies) {
   }
 }
 
+// A walk that begins at a volume link has no way back to it.
+TEST_F(PathWalkTest, BeginsAtALinkToAMissingVolume) {
+  NameCaches names(nullptr, false, false);
+  PathWalk walk(".", {.root = Fid(1, 16, 2), .start = Fid(1, 20, 1), .names = &names});
+  PathWalkPlusResponse reply;
+  reply.set_pstatus(WalkAbortedAtVolLink);
+  PathWalkComponentResult& link = *reply.add_presult();
+  Fid(1, 20, 1).CopyTo(link.mutable_node());
+  link.mutable_attr()->set_volname("vol");
+  walk.TakeNames(0, reply);
+  ASSERT_EQ(walk.need(), PathWalk::Need::kVolumeRoot);
+  walk.TakeVolumeRoot(0, {.fid = Fid(2, 16, 2), .fromVolCache = true});
+  EXPECT_EQ(walk.directory(), Fid(2, 16, 2));
+  walk.TakeNames(ENOENT, PathWalkPlusResponse());
+  EXPECT_EQ(walk.need(), PathWalk::Need::kNothing);
+  EXPECT_EQ(walk.result().err, ENOENT);
+}
+
 TEST_F(PathWalkTest, EvenTheRootMayBeMissing) {
   for (const char* path : {"", "/", "//"}) {
     NameCaches names(nullptr, false, false);

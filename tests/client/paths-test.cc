@@ -376,6 +376,22 @@ TEST_F(PathsTest, NamesInTheRoot) {
 // Somebody else's changes are noticed, though the path is remembered.
 TEST_F(PathsTest, RememberedPathsThatAreOld) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+// A directory that has moved isn't found at its old place, however that was written.
+TEST_F(PathsTest, PathsWithMoreSlashes) {
+  base_.clear();
+  for (const char* from : {"//x", "/x/", "/x//"}) {
+    for (const char* old : {"/x", "/x//"}) {
+      Mkdir("/x");
+      Mkdir("/y");
+      EXPECT_EQ(lookupattr(client_, old, nullptr, nullptr), 0);
+      EXPECT_EQ(lookupattr(client_, "/y", nullptr, nullptr), 0);
+      EXPECT_EQ(rename(client_, from, "/y/z"), 0);
+      EXPECT_EQ(lookupattr(client_, old, nullptr, nullptr), ENOENT) << from << ' ' << old;
+      EXPECT_EQ(remove(client_, "/y", true), 0);
+    }
+  }
+}
+
   const auto refresh = [&] {
     Mkdir("/d");
     if (lookupattr(client_, At("/d/f"), nullptr, nullptr)) MakeFile("/d/f", 1);

@@ -22,6 +22,13 @@ std::string_view TakeComponent(std::string_view* path) {
 }
 
 std::string Join(std::string_view path, std::string_view rest) {
+bool IsDots(std::string_view name) { return name == "." || name == ".."; }
+
+std::string_view WithoutSlashesAtEnd(std::string_view path) {
+  while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+  return path;
+}
+
   std::string joined(path);
   if (!rest.empty()) joined.append("/").append(rest);
   return joined;
@@ -41,7 +48,7 @@ bool SplitPath(std::string_view path, std::string_view* parent, std::string_view
   path = path.substr(0, last + 1);
   const size_t start = path.find_last_of('/') + 1;  // 0 without a slash
   const std::string_view component = path.substr(start);
-  if (component == "." || component == "..") return false;
+  if (IsDots(component)) return false;
   *name = component;
   path = path.substr(0, start);
   const size_t end = path.find_last_not_of('/');
@@ -64,7 +71,7 @@ LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath)
 
 PathWalk::PathWalk(std::string_view path, const Options& options)
     : options_(options),
-      path_(path.size() > 1 && path.ends_with('/') ? path.substr(0, path.size() - 1) : path),
+      path_(WithoutSlashesAtEnd(path)),
       // Caches don't tell where a path passes a bucket.
       readCaches_(!options.skipCache && !options.abortAtS3Bucket) {
   Begin();
@@ -101,7 +108,7 @@ void PathWalk::BeginWithoutCaches() {
 }
 
 void PathWalk::Enter(std::string_view name, const Fid& fid) {
-  if (name != "." && name != "..") {
+  if (!IsDots(name)) {
     walked_.push_back({std::string(name), fid});
     return;
   }
@@ -356,7 +363,8 @@ void PathWalk::TakeVolumeRoot(int err, const VolumeRoot& root) {
   options_.names->UpdateDirentCache(directory(), volumeLinkName_, root.fid, VOL_LNK, options_.uid);
   Enter(volumeLinkName_, root.fid);
   // The next answer tells whether it is still there, so a server has to be asked.
-  if (root.fromVolCache && !secondTry) rememberedCid_ = root.fid.cid;
+  const bool wasEntered = !IsDots(volumeLinkName_);  // and can be left again
+  if (root.fromVolCache && !secondTry && wasEntered) rememberedCid_ = root.fid.cid;
   need_ = Need::kNames;
 }
 

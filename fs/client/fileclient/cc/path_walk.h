@@ -134,7 +134,7 @@ class PathWalk {
   void Fail(int err);
 
   const Options options_;
-  const std::string path_;  // as the caller gave it, but for a slash at the end
+  const std::string path_;  // as the caller gave it, but for slashes at the end
   Need need_ = Need::kNames;
   bool readCaches_;
   bool usedCaches_;  // for a part of the way

@@ -33,7 +33,12 @@ void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
   const Fid root = client.GetRootFid();
   std::string_view parent = path, name;
   uint32_t uid = 0;
-  SplitPath(path, &parent, &name);
+  std::string plain;  // however the caller wrote it
+  if (SplitPath(path, &parent, &name)) {
+    plain = parent;
+    if (parent != "/") plain += '/';
+    path = plain += name;
+  }
   if (client.GetCallerUid(&uid) != 0 || !names.IsPlain(root, parent, uid)) {
     names.ForgetAll();  // it may be remembered by another path
   } else if (isFile) {
