@@ -57,10 +57,10 @@ struct Names {
       Fid at = kRoot;
       for (std::string_view name : GetPathComponents(known[i])) {
         const Fid child(1, std::hash<std::string_view>()(name) % 100'000, at.cinum);
-        caches.UpdateDirentCache(at, name, child, NO_LNK, 0);
+        caches.UpdateDirentCache(at, name, child, NO_LNK, 0, clk::MonoNs());
         at = child;
       }
-      caches.CreateFidCacheEntry(known[i], at, 0, true);
+      caches.CreateFidCacheEntry(known[i], at, 0, true, clk::MonoNs());
     }
   }
   auto Lookup(const std::vector<std::string>& paths) {

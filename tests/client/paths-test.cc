@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <functional>
 #include <map>
 #include <set>
+#include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -12,6 +14,7 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/open.h"
 #include "fs/client/fileclient/cc/readdir.h"
 #include "fs/common/clock.h"
@@ -373,9 +376,6 @@ TEST_F(PathsTest, NamesInTheRoot) {
   for (const char* path : {"/x", "/y", "/z"}) EXPECT_EQ(remove(client_, path, false), 0);
 }
 
-// Somebody else's changes are noticed, though the path is remembered.
-TEST_F(PathsTest, RememberedPathsThatAreOld) {
-  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
 // A directory that has moved isn't found at its old place, however that was written.
 TEST_F(PathsTest, PathsWithMoreSlashes) {
   base_.clear();
@@ -392,6 +392,9 @@ TEST_F(PathsTest, PathsWithMoreSlashes) {
   }
 }
 
+// Somebody else's changes are noticed, though the path is remembered.
+TEST_F(PathsTest, RememberedPathsThatAreOld) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   const auto refresh = [&] {
     Mkdir("/d");
     if (lookupattr(client_, At("/d/f"), nullptr, nullptr)) MakeFile("/d/f", 1);
@@ -419,6 +422,34 @@ TEST_F(PathsTest, PathsWithMoreSlashes) {
   EXPECT_EQ(rename(client_, At("/d/f"), At("/x")), 0);
   EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/x", "dir"}}));
   ReleaseClient(other, WhenUnused::kPurge);
+}
+
+// A thread gets its answer after others have changed what it tells of.
+TEST_F(PathsTest, AnswersThatAreOldAreNotRemembered) {
+  MakeFile("/f", 1);
+  int err = 0;
+  const auto open = vexa::fs::open(client_, INPUT_STREAM, At("/f"), &err);
+  ASSERT_TRUE(open);
+  const auto during = [&](const std::function<void()>& change) {
+    client_->names().ForgetAll();
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .delayMs = 400});
+    std::thread slow([&] { EXPECT_EQ(lookupattr(client_, At("/f"), nullptr, nullptr), 0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    change();
+    slow.join();
+  };
+  VexClntFileAttr attr;
+  during([&] {
+    attr.mask = ModeBit;
+    attr.mode = 0600;
+    EXPECT_EQ(setattr(client_, At("/f"), attr), 0);
+  });
+  EXPECT_EQ(lookupattr(client_, At("/f"), &attr, nullptr), 0);
+  EXPECT_EQ(attr.mode, 0600u);
+  during([&] { EXPECT_EQ(rename(client_, At("/f"), At("/g")), 0); });
+  EXPECT_EQ(lookupattr(client_, At("/f"), nullptr, nullptr), ENOENT);
+  EXPECT_EQ(open->closeFile(true), 0);
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint
   NameCaches& names = client.names();
   Fid root;
   client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
-  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid));
+  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), RequestBeganNs());
 }
 
 LinkType LinkTypeOf(const VexClntFileAttr& attr) {
@@ -121,7 +121,7 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
     TRACE(Client, ERROR, "INVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
           attr.fid.cid, attr.fid.cinum, attr.fid.uniq, name.c_str(), path.c_str());
   } else if (link != VOL_LNK) {
-    client.names().UpdateDirentCache(parent, name, attr.fid, link, uid);
+    client.names().UpdateDirentCache(parent, name, attr.fid, link, uid, RequestBeganNs());
   }
   if (!path.empty() && link == NO_LNK) RememberPath(client, path, attr.fid, uid);
   return err;
@@ -167,7 +167,7 @@ int MkdirOp::Finish(VexClient& client, int err) {
   if (err) return err;
   if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
   client.names().UpdateDirentCache(parent, name, child, NO_LNK,
-                                   Request<MkdirRequest>().creds().uid());
+                                   Request<MkdirRequest>().creds().uid(), RequestBeganNs());
   return 0;
 }
 

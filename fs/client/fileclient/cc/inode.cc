@@ -68,7 +68,7 @@ void Inode::SizeGiven(uint64_t former) {
     fattr_.fileSize = std::max(fattr_.fileSize, former);
   }
   lastTouchedMs_ = clk::MonoMs();
-  attrsForgotten_ = false;
+  attrsForgotten_ = RequestBeganNs() < attrsChangedNs_;  // nobody knows which are newer
 }
 
 Inode::SentSize Inode::sentSize() const {
@@ -113,6 +113,11 @@ void Inode::BufferArrived() {
   MutexLock lock(sizeLock_);
   sizeSentNs_ = clk::MonoNs();
   wbufCount.fetch_sub(1, std::memory_order_release);
+}
+
+void Inode::AttrsChanged() {
+  MutexLock lock(sizeLock_);
+  attrsChangedNs_ = clk::MonoNs();
 }
 
 void Inode::set_truncatedSize(uint64_t size) {

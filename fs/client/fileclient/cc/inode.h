@@ -69,6 +69,9 @@ class Inode {
   void UpdateTimesFromMsg(const AttrMsg& msg);
   // At least this size; returns the resulting one.
   uint64_t set_filesize(uint64_t size);
+  // After servers have changed other attributes for us, and these have been set: answers that are
+  // on their way may not know.
+  void AttrsChanged();
   // After a truncation has succeeded.
   void set_truncatedSize(uint64_t size);
 
@@ -158,6 +161,7 @@ class Inode {
   DataVersion data_ VEXA_GUARDED_BY(sizeLock_);
   int64_t sizeSentNs_ VEXA_GUARDED_BY(sizeLock_) = 0;  // when servers last learned one from us
   int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = kNever;  // when a server gave attributes
+  int64_t attrsChangedNs_ VEXA_GUARDED_BY(sizeLock_) = 0;
   bool attrsForgotten_ VEXA_GUARDED_BY(sizeLock_) = false;
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);
 

@@ -16,10 +16,11 @@ std::string_view TakeComponent(std::string_view* path) {
 }  // namespace
 
 void LookupCache::Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
-                         bool linkResolved, User uid) {
+                         bool linkResolved, User uid, int64_t askedNs) {
   const KeyRef key(dir, name);
   Shard& shard = ShardOf(key);
   MutexLock lock(shard.mutex);
+  if (askedNs < shard.removedNs) return;
   shard.table.Put(key, Entry{child, link, linkResolved, uid});
 }
 
@@ -27,6 +28,7 @@ void LookupCache::Remove(const Fid& dir, std::string_view name) {
   const KeyRef key(dir, name);
   Shard& shard = ShardOf(key);
   MutexLock lock(shard.mutex);
+  shard.removedNs = clk::MonoNs();
   shard.table.Remove(key);
 }
 
@@ -36,6 +38,7 @@ void LookupCache::RemovePath(const Fid& start, std::string_view path) {
     const KeyRef key(dir, TakeComponent(&path));
     Shard& shard = ShardOf(key);
     MutexLock lock(shard.mutex);
+    shard.removedNs = clk::MonoNs();
     const Entry* entry = shard.table.Find(key);
     if (!entry) return;
     dir = entry->child;
@@ -46,6 +49,7 @@ void LookupCache::RemovePath(const Fid& start, std::string_view path) {
 void LookupCache::Clear() {
   for (Shard& shard : shards_) {
     MutexLock lock(shard.mutex);
+    shard.removedNs = clk::MonoNs();
     shard.table.RemoveIf([](const Key&, const Entry&) { return true; });
   }
 }

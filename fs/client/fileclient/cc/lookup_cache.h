@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "fs/common/agingmap.h"
+#include "fs/common/clock.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 
@@ -21,9 +22,10 @@ class LookupCache {
 
   // `child` is what `name` in the directory leads to. A walk goes on through a volume link only if
   // it is resolved: the child is then the root of the volume. An entry made for a user answers
-  // that user and those who don't say who they are.
+  // that user and those who don't say who they are. `askedNs` is when the server was asked: what
+  // has been removed since doesn't come back.
   void Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
-              bool linkResolved, User uid);
+              bool linkResolved, User uid, int64_t askedNs = clk::MonoNs());
   void Remove(const Fid& dir, std::string_view name);
   // Removes the entries of all components that a slash follows; the last one stays.
   void RemovePath(const Fid& start, std::string_view path);
@@ -80,6 +82,7 @@ class LookupCache {
     Mutex mutex;
     AgingMap<Key, Entry, Hash, Equal> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
                                                                    kLifetimeMs};
+    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry last went
   };
 
   Shard& ShardOf(const KeyRef& key) { return shards_[Hash()(key) / 64 % kShards]; }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "fs/common/clock.h"
-
 namespace vexa::fs {
 
 const FidCache::Entry* FidCache::Shard::Find(std::string_view path) {
@@ -29,11 +27,12 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, User uid) {
   return true;
 }
 
-void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid) {
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid,
+                                   int64_t askedNs) {
   if (dontCache_) return;
   Shard& shard = ShardOf(path);
   MutexLock lock(shard.mutex);
-  if (path.size() >= kMaxCachedText) return;
+  if (path.size() >= kMaxCachedText || askedNs < shard.removedNs) return;
   const Entry* entry = shard.Find(path);
   const bool answersUser = entry && (!uid || !entry->uid || *uid == *entry->uid);
   // One that answers everybody goes on doing so.
@@ -45,6 +44,7 @@ bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   if (dontCache_) return false;
   Shard& shard = ShardOf(path);
   MutexLock lock(shard.mutex);
+  shard.removedNs = clk::MonoNs();
   const Entry* entry = shard.Find(path);
   if (!entry) return false;
   if (fid) *fid = entry->fid;
@@ -56,6 +56,7 @@ std::vector<Fid> FidCache::PurgeFidCacheEntries(const std::vector<std::string_vi
   if (dontCache_) return purged;
   for (Shard& shard : shards_) {
     MutexLock lock(shard.mutex);
+    shard.removedNs = clk::MonoNs();
     shard.table.RemoveIf([&](const std::string& path, const Entry& entry) {
       const bool drop = std::any_of(prefixes.begin(), prefixes.end(),
                                     [&](std::string_view p) { return path.starts_with(p); });

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "fs/common/agingmap.h"
+#include "fs/common/clock.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 
@@ -29,7 +30,9 @@ class FidCache {
   void Init(bool dontCache) { dontCache_ = dontCache; }
 
   bool GetFidFromCache(std::string_view path, Fid* fid, User uid);
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid);
+  // `askedNs` is when the server was asked: what has been removed since doesn't come back.
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid,
+                           int64_t askedNs = clk::MonoNs());
   // Whoever it was made for. The id is stored if `fid` isn't null.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid = nullptr);
   // Removes all paths that begin with one of these texts ("/a/b" also covers "/a/bc") and returns
@@ -50,6 +53,7 @@ class FidCache {
     Mutex mutex;
     AgingMap<std::string, Entry, StringHash> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
                                                                           kLifetimeMs};
+    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry last went
     // Null, and removed, when it is too old.
     const Entry* Find(std::string_view path) VEXA_REQUIRES(mutex);
   };

@@ -25,9 +25,9 @@ bool NameCaches::GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid) 
 }
 
 void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid,
-                                     bool isPlain) {
+                                     bool isPlain, int64_t askedNs) {
   if (!path.starts_with('/')) return;  // nobody would think of forgetting it
-  (isPlain ? fidCache_ : linkedPaths_).CreateFidCacheEntry(path, fid, uid);
+  (isPlain ? fidCache_ : linkedPaths_).CreateFidCacheEntry(path, fid, uid, askedNs);
 }
 
 bool NameCaches::IsPlain(const Fid& root, std::string_view path, uint32_t uid) {
@@ -44,10 +44,10 @@ bool NameCaches::LookupDirentCache(const Fid& start, std::string_view path, uint
 }
 
 void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child,
-                                   LinkType link, uint32_t uid) {
+                                   LinkType link, uint32_t uid, int64_t askedNs) {
   // Where ".." leads changes when the directory is moved, and not by way of its entries.
   if (disableDirentCache_ || name == "." || name == "..") return;
-  direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid);
+  direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid, askedNs);
 }
 
 void NameCaches::RemoveEntry(const Fid& dir, std::string_view name) {

@@ -3,6 +3,9 @@
 // There are two memories: whole paths from the root, and entries of directories. Both hold for a
 // few seconds, and answer only the user whose request filled them, for only he was found to have
 // the right to walk there.
+//
+// What a server answers may be old when it arrives: another thread may have removed or renamed the
+// name meanwhile. So whoever fills the memories says when he began to ask (clk::MonoNs).
 #pragma once
 
 #include <cstdint>
@@ -25,7 +28,8 @@ class NameCaches {
   // some what it leads to.
 
   bool GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid);
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid, bool isPlain);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid, bool isPlain,
+                           int64_t askedNs);
   // No link, ".." or double slash on the way: only then does the text of a path tell whether it
   // leads through a name that is removed or renamed. Other paths are forgotten when any name is.
   // Asks what is remembered of directories; false when that doesn't tell.
@@ -42,7 +46,7 @@ class NameCaches {
   bool LookupDirentCache(const Fid& start, std::string_view path, uint32_t uid, Found* found);
   // An entry as a server showed it. For a volume link (VOL_LNK) `child` is the root of the volume.
   void UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
-                         uint32_t uid);
+                         uint32_t uid, int64_t askedNs);
   // The name has gone, or leads elsewhere.
   void RemoveEntry(const Fid& dir, std::string_view name);
 

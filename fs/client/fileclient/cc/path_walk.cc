@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -21,7 +22,6 @@ std::string_view TakeComponent(std::string_view* path) {
   return component;
 }
 
-std::string Join(std::string_view path, std::string_view rest) {
 bool IsDots(std::string_view name) { return name == "." || name == ".."; }
 
 std::string_view WithoutSlashesAtEnd(std::string_view path) {
@@ -29,6 +29,7 @@ std::string_view WithoutSlashesAtEnd(std::string_view path) {
   return path;
 }
 
+std::string Join(std::string_view path, std::string_view rest) {
   std::string joined(path);
   if (!rest.empty()) joined.append("/").append(rest);
   return joined;
@@ -84,6 +85,7 @@ bool PathWalk::BeginsAtRoot() const {
 }
 
 void PathWalk::Begin() {
+  beganNs_ = clk::MonoNs();
   fromRoot_ = BeginsAtRoot();
   base_ = fromRoot_ ? options_.root : options_.start;
   walked_.clear();
@@ -227,7 +229,7 @@ void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
     const bool isLink = atLink && i + 1 == numFound;
     if (status != WalkAbortedAtS3Bucket && !(isLink && status == WalkAbortedAtVolLink)) {
       options_.names->UpdateDirentCache(directory(), names[i], fid, isLink ? SYM_LNK : NO_LNK,
-                                        options_.uid);
+                                        options_.uid, beganNs_);
     }
     if (!isLink) Enter(names[i], fid);
   }
@@ -271,9 +273,9 @@ void PathWalk::Finish(const PathWalkComponentResult& last) {
   result_.attr.fid = result_.fid;
   need_ = options_.needAttrs && !last.has_attr() ? Need::kAttributes : Need::kNothing;
   if (BeginsAtRoot() && !endsInLink_) {
-    options_.names->CreateFidCacheEntry(
-        path_, result_.fid, options_.uid,
-        options_.names->IsPlain(options_.root, path_, options_.uid));
+    options_.names->CreateFidCacheEntry(path_, result_.fid, options_.uid,
+                                        options_.names->IsPlain(options_.root, path_, options_.uid),
+                                        beganNs_);
   }
 }
 
@@ -360,7 +362,8 @@ void PathWalk::AtVolumeLink(const PathWalkComponentResult& link) {
 void PathWalk::TakeVolumeRoot(int err, const VolumeRoot& root) {
   const bool secondTry = std::exchange(staleVolumeCid_, 0) != 0;
   if (err) return Fail(err);
-  options_.names->UpdateDirentCache(directory(), volumeLinkName_, root.fid, VOL_LNK, options_.uid);
+  options_.names->UpdateDirentCache(directory(), volumeLinkName_, root.fid, VOL_LNK, options_.uid,
+                                    beganNs_);
   Enter(volumeLinkName_, root.fid);
   // The next answer tells whether it is still there, so a server has to be asked.
   const bool wasEntered = !IsDots(volumeLinkName_);  // and can be left again

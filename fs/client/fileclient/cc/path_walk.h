@@ -136,6 +136,7 @@ class PathWalk {
   const Options options_;
   const std::string path_;  // as the caller gave it, but for slashes at the end
   Need need_ = Need::kNames;
+  int64_t beganNs_;
   bool readCaches_;
   bool usedCaches_;  // for a part of the way
 

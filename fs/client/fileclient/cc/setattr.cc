@@ -52,6 +52,7 @@ int SetAttrOp::Finish(VexClient& client, int err) {
       inode->set_truncatedSize(size_);
     }
     inode->SetAttrsFromMsg(reply.attr());
+    inode->AttrsChanged();
   }
   if (mask_ & TruncateBit) client.fidmap().ClearAllEntriesForFid(fid);
   attr = {};
