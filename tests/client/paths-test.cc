@@ -424,6 +424,29 @@ TEST_F(PathsTest, RememberedPathsThatAreOld) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
+// Who has just made something knows that what was there before has gone.
+TEST_F(PathsTest, NewNamesWhereOthersTookTheOldOnesAway) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const std::function<int()> rows[] = {
+      [&] { return mkdirs(client_, At("/d"), {}, nullptr); },
+      [&] { return createSymlink(client_, "e", At("/d"), false); },
+  };
+  for (const auto& make : rows) {
+    SetUp();
+    Mkdir("/d");
+    Mkdir("/e");
+    MakeFile("/d/x", 1);
+    client_->names().ForgetAll();
+    EXPECT_EQ(lookupattr(client_, At("/d/x"), nullptr, nullptr), 0);
+    EXPECT_EQ(rename(other, At("/d"), At("/old")), 0);
+    EXPECT_EQ(make(), 0);
+    EXPECT_NE(lookupattr(client_, At("/d/x"), nullptr, nullptr), 0);
+    EXPECT_NE(remove(client_, At("/d/x"), false), 0);
+    EXPECT_EQ(lookupattr(other, At("/old/x"), nullptr, nullptr), 0);
+  }
+  ReleaseClient(other, WhenUnused::kPurge);
+}
+
 // A thread gets its answer after others have changed what it tells of.
 TEST_F(PathsTest, AnswersThatAreOldAreNotRemembered) {
   MakeFile("/f", 1);

@@ -120,6 +120,8 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   if ((attr.fid.cid | attr.fid.cinum | attr.fid.uniq) >> 31) {
     TRACE(Client, ERROR, "INVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
           attr.fid.cid, attr.fid.cinum, attr.fid.uniq, name.c_str(), path.c_str());
+  } else if (err == 0) {
+    client.names().AddNewEntry(parent, name, attr.fid, link, uid, RequestBeganNs());
   } else if (link != VOL_LNK) {
     client.names().UpdateDirentCache(parent, name, attr.fid, link, uid, RequestBeganNs());
   }
@@ -166,8 +168,8 @@ int MkdirOp::Finish(VexClient& client, int err) {
   GetEntryFromMsg(reply.postchildattr(), child, &attr);
   if (err) return err;
   if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
-  client.names().UpdateDirentCache(parent, name, child, NO_LNK,
-                                   Request<MkdirRequest>().creds().uid(), RequestBeganNs());
+  client.names().AddNewEntry(parent, name, child, NO_LNK, Request<MkdirRequest>().creds().uid(),
+                             RequestBeganNs());
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/async/lookup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -51,6 +52,8 @@ int SymlinkOp::Finish(VexClient& client, int err) {
   attr = {};
   if (reply.has_postchildattr()) GetEntryFromMsg(reply.postchildattr(), child, &attr);
   if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
+  client.names().AddNewEntry(parent, name, child, SYM_LNK, Request<SymlinkRequest>().creds().uid(),
+                             RequestBeganNs());
   return 0;
 }
 
@@ -80,6 +83,8 @@ int HardLinkOp::Finish(VexClient& client, int err) {
   } else {
     itab.Invalidate(source, true);
   }
+  client.names().AddNewEntry(parent, name, source, attr.isRegular() ? NO_LNK : SYM_LNK,
+                             Request<HardLinkRequest>().creds().uid(), RequestBeganNs());
   return 0;
 }
 

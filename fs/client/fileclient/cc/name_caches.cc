@@ -50,6 +50,13 @@ void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const 
   direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid, askedNs);
 }
 
+void NameCaches::AddNewEntry(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
+                             uint32_t uid, int64_t askedNs) {
+  Found former;
+  if (LookupDirentCache(dir, name, uid, &former) && former.fid != child) ForgetAll();
+  UpdateDirentCache(dir, name, child, link, uid, askedNs);
+}
+
 void NameCaches::RemoveEntry(const Fid& dir, std::string_view name) {
   direntCache_.Remove(dir, name);
   linkedPaths_.PurgeFidCacheEntries({""});

@@ -47,6 +47,10 @@ class NameCaches {
   // An entry as a server showed it. For a volume link (VOL_LNK) `child` is the root of the volume.
   void UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
                          uint32_t uid, int64_t askedNs);
+  // The same for one that the user has just made. If another was known there, somebody has taken it
+  // away: paths that led through it are forgotten, for they may lead to where it is now.
+  void AddNewEntry(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
+                   uint32_t uid, int64_t askedNs);
   // The name has gone, or leads elsewhere.
   void RemoveEntry(const Fid& dir, std::string_view name);
 
