@@ -447,6 +447,29 @@ TEST_F(PathsTest, NewNamesWhereOthersTookTheOldOnesAway) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
+// What has been moved away isn't touched by its old path.
+TEST_F(PathsTest, RemovalsAndRenamesWhereOthersMovedTheDirectory) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const std::function<int()> rows[] = {
+      [&] { return remove(client_, At("/d/x"), false); },
+      [&] { return remove(client_, At("/d/sub"), true); },
+      [&] { return rename(client_, At("/d/x"), At("/z")); },
+      [&] { return rename(client_, At("/d/sub"), At("/d/x")); },
+  };
+  for (const auto& change : rows) {
+    SetUp();
+    Mkdir("/d/sub");
+    MakeFile("/d/x", 1);
+    EXPECT_EQ(lookupattr(client_, At("/d/x"), nullptr, nullptr), 0);
+    EXPECT_EQ(rename(other, At("/d"), At("/old")), 0);
+    EXPECT_EQ(mkdirs(other, At("/d"), {}, nullptr), 0);
+    EXPECT_EQ(change(), ENOENT);
+    EXPECT_EQ(Tree(),
+              (TreeMap{{"/d", "dir"}, {"/old", "dir"}, {"/old/sub", "dir"}, {"/old/x", "1"}}));
+  }
+  ReleaseClient(other, WhenUnused::kPurge);
+}
+
 // A thread gets its answer after others have changed what it tells of.
 TEST_F(PathsTest, AnswersThatAreOldAreNotRemembered) {
   MakeFile("/f", 1);

@@ -21,9 +21,9 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   if (!SplitPath(path, &parent, &last)) return EINVAL;
   *name = last;
   WalkResult found;
-  const int err = LookupFid(client, parent, {}, &found);
+  // One that is remembered may have been moved away, with a file of that name.
+  const int err = LookupFid(client, parent, {.skipCache = true}, &found);
   if (err == ErrOtherCluster) trailPath = found.trailPath + '/' + *name;
-  usedCaches |= found.fromCaches;
   *dir = found.fid;
   return err;
 }

@@ -19,8 +19,9 @@ struct PathTry {
   std::string trailPath = {};  // out: where the path goes on, for ErrOtherCluster
   bool usedCaches = false;     // out: an id came from there, so ENOENT may only mean that it's old
 
-  // Walk the path, or the way to its last name, with links that end it. EINVAL for the parent of
-  // the root. The trail path is complete.
+  // Walk the path, or the way to its last name, with links that end it. The second is for what
+  // removes or renames, and relies on nothing that is remembered; EINVAL for the root. The trail
+  // path is complete.
   int Lookup(const LookupOptions& options, WalkResult* found);
   int LookupParent(Fid* dir, std::string* name);
 };
