@@ -153,11 +153,13 @@ TEST(PathAndVolumeCacheTest, LatestValuesUntilTheyAreTooOld) {
   EXPECT_EQ(mount, other);
   EXPECT_TRUE(root);
 
-  time.Advance(600'000);
+  // Whoever asks again and again learns of changes, too.
+  time.Advance(200'000);
   EXPECT_FALSE(volumes.GetVolNameFromCache(7, &text));
+  EXPECT_FALSE(volumes.GetMountPathFromCache(7, &mount, &root));
   EXPECT_TRUE(paths.GetPathFromCache(fid, &text));
-  time.Advance(900'000);
-  EXPECT_FALSE(paths.DeletePathCacheEntry(fid));
+  time.Advance(300'000);
+  EXPECT_FALSE(paths.GetPathFromCache(fid, &text));
 
   // What is too long isn't kept, nor is what it replaces.
   paths.CreatePathCacheEntry(fid, "/short");

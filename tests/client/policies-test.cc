@@ -138,6 +138,15 @@ TEST_F(PoliciesTest, AnotherFilesComposite) {
   EXPECT_EQ(FillCompositePolicyIds(*client_, 0, &ids), ENODATA);
   EXPECT_EQ(FillCompositePolicyIds(*client_, 1, &ids), EACCES);
   EXPECT_TRUE(ids.empty());
+
+  // A server that has no time refuses nothing.
+  clk::TestTime time;
+  time.SkipSleeps();
+  cluster_->Inject({.program = PolicyServerProgramId,
+                    .procedure = GetCompositePolicyIdListProc,
+                    .times = 100,
+                    .status = EAGAIN});
+  EXPECT_EQ(FillCompositePolicyIds(*client_, 1, &ids), EAGAIN);
 }
 
 TEST_F(PoliciesTest, ManyPolicies) {
@@ -252,14 +261,49 @@ TEST_F(PoliciesTest, NestedMounts) {
   EXPECT_EQ(GetMountPath(*client_, client_->GetRootFid(), nullptr, false, &found), 0);
   EXPECT_EQ(found, "/");
 
-  ASSERT_EQ(UnmountVolume(*client_, {.parent = dir_, .name = "outer", .volName = "outer"}), 0);
-  EXPECT_EQ(GetMountPath(*client_, fid, nullptr, false, &found), ENOENT);
-  EXPECT_EQ(UnmountVolume(*client_, {.parent = dir_, .name = "outer", .volName = "outer"}), ENOENT);
+  const auto exists = [&](const std::string& name) {
+    WalkResult there;
+    return LookupFid(*client_, path_ + name, {}, &there) == 0;
+  };
+  const VolumeMount outer = {.parent = dir_, .name = "outer", .volName = "outer"};
+  ASSERT_EQ(UnmountVolume(*client_, outer), 0);
+  EXPECT_FALSE(exists("/outer/a"));
+  for (const bool useCache : {false, true}) {
+    EXPECT_EQ(GetMountPath(*client_, fid, nullptr, useCache, &found), ENOENT);
+  }
+  EXPECT_EQ(UnmountVolume(*client_, outer), ENOENT);
+  // Somebody mounts it elsewhere, and then elsewhere again.
+  for (const char* place : {"/x", "/y"}) {
+    VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+    const Fid dir = MakeDir(path_ + place);
+    const VolumeMount moved = {.parent = dir, .name = "o", .volName = "outer", .mode = 0755};
+    ASSERT_EQ(MountVolume(*other, moved), 0);
+    const std::string newPath = path_ + place + "/o/a/inner/b" + place;
+    EXPECT_EQ(GetMountPath(*client_, MakeDir(newPath), nullptr, true, &found), 0);
+    EXPECT_EQ(found, newPath);
+    ASSERT_EQ(UnmountVolume(*other, moved), 0);
+    ReleaseClient(other, WhenUnused::kPurge);
+  }
 
   ASSERT_EQ(createVolLink(*client_, "inner", dir_, "link", true, false), 0);
   EXPECT_EQ(MakeDir(path_ + "/link/b/c"), fid);
   EXPECT_EQ(deleteVolLink(*client_, dir_, "link"), 0);
+  EXPECT_FALSE(exists("/link/b/c"));
   EXPECT_EQ(deleteVolLink(*client_, dir_, "link"), ENOENT);
+}
+
+// A ZUVE that knows no better must not keep the caller for ever.
+TEST_F(PoliciesTest, AVolumeThatIsItsOwnMountPoint) {
+  cluster_->Order("volume turns 1");
+  ASSERT_EQ(MountVolume(*client_, {.parent = dir_, .name = "turns", .volName = "turns"}), 0);
+  const Fid root = MakeDir(path_ + "/turns");
+  zuve::VolumePropertiesLookupResponse wrong;
+  root.CopyTo(wrong.mutable_volproperties()->mutable_mountdirfid());
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::VolumePropertiesLookupProc,
+                    .merge = wrong.SerializeAsString()});
+  std::string found;
+  EXPECT_EQ(GetMountPath(*client_, root, nullptr, true, &found), EPROTO);
 }
 
 TEST_F(PoliciesTest, VolumeNamesAndSizes) {

@@ -78,7 +78,7 @@ void PathCache::CreatePathCacheEntry(const Fid& fid, std::string_view path) {
 
 bool PathCache::GetPathFromCache(const Fid& fid, std::string* path) {
   MutexLock lock(mutex_);
-  const std::string* found = table_.FindAndRenew(fid);
+  const std::string* found = table_.Find(fid);
   if (found) *path = *found;
   return found;
 }
@@ -105,14 +105,14 @@ void VolumeCache::CreateVolumeCacheEntry(uint32_t volId, const Fid& mountPoint,
 
 bool VolumeCache::GetVolNameFromCache(uint32_t volId, std::string* name) {
   MutexLock lock(mutex_);
-  const Entry* entry = table_.FindAndRenew(volId);
+  const Entry* entry = table_.Find(volId);
   if (entry) *name = entry->name;
   return entry;
 }
 
 bool VolumeCache::GetMountPathFromCache(uint32_t volId, Fid* mountPoint, bool* isClusterRoot) {
   MutexLock lock(mutex_);
-  const Entry* entry = table_.FindAndRenew(volId);
+  const Entry* entry = table_.Find(volId);
   if (!entry) return false;
   *mountPoint = entry->mountPoint;
   *isClusterRoot = entry->isClusterRoot;

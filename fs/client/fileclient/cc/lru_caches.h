@@ -63,7 +63,8 @@ class FidCache {
   std::array<Shard, kShards> shards_;
 };
 
-// File id -> path, for 15 minutes after the last use.
+// File id -> path, for 15 minutes after it was found: using an entry doesn't make it younger, for
+// others may move the file.
 class PathCache {
  public:
   void CreatePathCacheEntry(const Fid& fid, std::string_view path);
@@ -78,7 +79,7 @@ class PathCache {
   AgingMap<Fid, std::string, Fid::Hash> table_ VEXA_GUARDED_BY(mutex_){32779, 900'000};
 };
 
-// Volume id -> name and mount point, for 10 minutes after the last use.
+// Volume id -> name and mount point, for 10 minutes after they were found.
 class VolumeCache {
  public:
   void CreateVolumeCacheEntry(uint32_t volId, const Fid& mountPoint, std::string_view name,

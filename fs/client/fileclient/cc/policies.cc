@@ -188,11 +188,10 @@ int FillCompositePolicyIds(VexClient& client, uint32_t compositePolicyId, Policy
   request.set_maxcount(1);
   int err = AskPolicyServer(client, GetCompositePolicyIdListProc, &request, &reply);
   // The list begins with the next one when there is no such composite.
-  if (reply.status() != 0 ||
-      (!err && (reply.compositepolicyinfo().empty() ||
-                reply.compositepolicyinfo(0).compositepolicyid() != compositePolicyId))) {
-    err = EACCES;
-  }
+  const bool isOther =
+      !err && (reply.compositepolicyinfo().empty() ||
+               reply.compositepolicyinfo(0).compositepolicyid() != compositePolicyId);
+  if (isOther || (reply.status() != 0 && err != EAGAIN)) err = EACCES;
   if (err) {
     TRACE(Client, ERROR, "GetCompositePolicyIdListProc failed for (%u,1) with err: %d status  %d",
           compositePolicyId, err, reply.status());

@@ -52,6 +52,9 @@ int UnmountVolume(VexClient& client, const VolumeMount& mount) {
       client,
       {.procId = VolUnmountProc, .fid = mount.parent, .isUpdate = true, .name = "VolUnmountProc"},
       request, &reply);
+  // Remembered names lead into the volume, and remembered paths out of it.
+  client.names().ForgetAll();
+  client.pathCache().Clear();
   if (!err) {
     client.volumes().RemoveVolume(mount.volName);
     return 0;
@@ -100,6 +103,7 @@ int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name)
       client,
       {.procId = VolLinkRemoveProc, .fid = parent, .isUpdate = true, .name = "VolLinkRemoveProc"},
       request, &reply);
+  client.names().ForgetAll();  // the next link of this name may lead elsewhere
   if (err) {
     TRACE(Client, ERROR, "deleteVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
           name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
@@ -143,9 +147,41 @@ static int FindMountPoint(VexClient& client, uint32_t volId, bool useCache, Volu
     return 0;
   }
   if (const int err = client.volumes().GetVolumeProp(volId, props)) return err;
-  if (useCache) {
-    cache.CreateVolumeCacheEntry(volId, props->mountDir, props->name, props->isClusterRoot);
+  cache.CreateVolumeCacheEntry(volId, props->mountDir, props->name, props->isClusterRoot);
+  return 0;
+}
+
+// From volume to volume, up to the root. Each one makes the path longer: see below.
+static int FindMountPath(VexClient& client, const Fid& fid, GetPathForFidRequest* request,
+                         bool useCache, std::string* path) {
+  path->clear();
+  for (Fid at = fid;;) {
+    at.CopyTo(request->mutable_node());
+    GetPathForFidResponse reply;
+    if (const int err = CallFileServer(
+            client, {.procId = GetPathForFidProc, .fid = at, .name = "GetPathForFidProc"}, *request,
+            &reply)) {
+      return err;
+    }
+    // The root of a volume adds nothing to the path.
+    if (reply.pathname() != "/") path->insert(0, reply.pathname());
+    if (path->size() >= kMaxPath) {
+      TRACE(Client, ERROR, "mount path longer than %zu characters", kMaxPath);
+      return ENAMETOOLONG;
+    }
+    VolumeProps volume;
+    if (const int err = FindMountPoint(client, reply.volid(), useCache, &volume)) {
+      TRACE(Client, ERROR, "could not get mount-point of volid %u, status %d fid %u.%u.%u",
+            reply.volid(), err, at.cid, at.cinum, at.uniq);
+      return ENOENT;  // it isn't mounted
+    }
+    if (volume.isClusterRoot) break;
+    // A mount entry has a name, or it would be its own mount point.
+    if (reply.pathname().size() <= 1 && (at != fid || at == volume.mountDir)) return EPROTO;
+    at = volume.mountDir;
+    if (at.cid == 0) return ENOENT;
   }
+  if (path->empty()) *path = "/";
   return 0;
 }
 
@@ -158,34 +194,12 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
     return err;
   }
   std::string found;
-  // From volume to volume, up to the root. Each one makes the path longer: see below.
-  for (Fid at = fid;;) {
-    at.CopyTo(request.mutable_node());
-    GetPathForFidResponse reply;
-    if (const int err = CallFileServer(
-            client, {.procId = GetPathForFidProc, .fid = at, .name = "GetPathForFidProc"}, request,
-            &reply)) {
-      return err;
-    }
-    // The root of a volume adds nothing to the path.
-    if (reply.pathname() != "/") found.insert(0, reply.pathname());
-    if (found.size() >= kMaxPath) {
-      TRACE(Client, ERROR, "mount path longer than %zu characters", kMaxPath);
-      return ENAMETOOLONG;
-    }
-    VolumeProps volume;
-    if (const int err = FindMountPoint(client, reply.volid(), useCache, &volume)) {
-      TRACE(Client, ERROR, "could not get mount-point of volid %u, status %d fid %u.%u.%u",
-            reply.volid(), err, at.cid, at.cinum, at.uniq);
-      return ENOENT;  // it isn't mounted
-    }
-    if (volume.isClusterRoot) break;
-    // A mount entry has a name, or it would be its own mount point.
-    if (reply.pathname().size() <= 1 && at != fid) return EPROTO;
-    at = volume.mountDir;
-    if (at.cid == 0) return ENOENT;
+  int err = FindMountPath(client, fid, &request, useCache, &found);
+  if (useCache && (err == ENOENT || err == ESTALE)) {
+    // A volume on the way may be mounted elsewhere now.
+    err = FindMountPath(client, fid, &request, false, &found);
   }
-  if (found.empty()) found = "/";
+  if (err) return err;
   if (useCache) client.pathCache().CreatePathCacheEntry(fid, found);
   *path = std::move(found);
   return 0;
