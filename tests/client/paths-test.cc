@@ -351,6 +351,12 @@ TEST_F(PathsTest, FromIdsToPaths) {
   EXPECT_EQ(GetPathFromFid(client_, moved, &newPath), 0);
   EXPECT_EQ(newPath, At("/e/f"));
   ASSERT_EQ(rename(client_, At("/e"), At("/d")), 0);
+  ASSERT_EQ(createHardlink(client_, At("/d/f"), At("/d/second")), 0);
+  EXPECT_EQ(GetPathFromFid(client_, moved, &newPath), 0);
+  ASSERT_EQ(remove(client_, newPath, false), 0);
+  const std::string left = newPath == At("/d/second") ? At("/d/f") : At("/d/second");
+  EXPECT_EQ(GetPathFromFid(client_, moved, &newPath), 0);
+  EXPECT_EQ(newPath, left);
 
   Fid link;
   std::string path = "untouched";

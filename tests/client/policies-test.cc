@@ -84,6 +84,14 @@ TEST_F(PoliciesTest, SetAndRead) {
 
   EXPECT_EQ(SetSecurityPolicy(*client_, file_, " "), 0);
   EXPECT_EQ(GetSecurityPolicyNames(*client_, file_, &names), ENODATA);
+
+  // They tell who may walk through a directory, so what was known of it is asked again.
+  WalkResult found;
+  EXPECT_EQ(LookupFid(*client_, path_ + "/file", {}, &found), 0);
+  EXPECT_EQ(SetSecurityPolicy(*client_, dir_, " "), 0);
+  cluster_->Log();
+  EXPECT_EQ(LookupFid(*client_, path_ + "/file", {}, &found), 0);
+  EXPECT_EQ(Asked(FileServerProgramId, PathWalkPlusProc), 1u);
 }
 
 TEST_F(PoliciesTest, RefusedPolicies) {
@@ -284,6 +292,10 @@ TEST_F(PoliciesTest, NestedMounts) {
     ASSERT_EQ(UnmountVolume(*other, moved), 0);
     ReleaseClient(other, WhenUnused::kPurge);
   }
+  ASSERT_EQ(mount(dir_, "outer"), 0);
+  EXPECT_EQ(GetMountPath(*client_, MakeDir(path_ + "/outer/a/inner/b/x"), nullptr, true, &found),
+            0);
+  EXPECT_EQ(found, path_ + "/outer/a/inner/b/x");
 
   ASSERT_EQ(createVolLink(*client_, "inner", dir_, "link", true, false), 0);
   EXPECT_EQ(MakeDir(path_ + "/link/b/c"), fid);

@@ -58,7 +58,8 @@ int SetAttrOp::Finish(VexClient& client, int err) {
   attr = {};
   GetAttrFromMsg(reply.attr(), &attr);
   attr.fid = fid;
-  if (mask_ & (UserBit | GroupBit | ModeBit) && attr.isDirectory()) client.names().ForgetAll();
+  constexpr uint32_t kRights = UserBit | GroupBit | ModeBit | CompositePolicyIdBit;
+  if (mask_ & kRights && attr.isDirectory()) client.names().ForgetAll();
   return 0;
 }
 

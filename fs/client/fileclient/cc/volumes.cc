@@ -32,6 +32,7 @@ int MountVolume(VexClient& client, const VolumeMount& mount) {
       client,
       {.procId = VolMountProc, .fid = mount.parent, .isUpdate = true, .name = "VolMountProc"},
       request, &reply);
+  client.pathCache().Clear();  // the volume may have been mounted elsewhere before
   if (err) {
     TRACE(Client, ERROR,
           "Volume mount failed for volume %s, Path %s, error %d, for parent fid %u.%u.%u",

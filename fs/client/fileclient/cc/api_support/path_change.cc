@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/lru_caches.h"
 #include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/remove.h"
 #include "fs/client/fileclient/cc/setattr.h"
@@ -37,6 +38,7 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
     }
     ForgetPath(at.client, at.path, found.attr.isRegular());
     at.client.itab().Invalidate(found.fid);
+    at.client.pathCache().DeletePathCacheEntry(found.fid);  // it may have other names
     return err;
   });
 }
