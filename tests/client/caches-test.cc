@@ -329,6 +329,8 @@ TEST_F(UidCacheTest, UnknownUsersAreRemembered) {
 TEST_F(UidCacheTest, AMissingMessageIsAskedForAgain) {
   message_ = "";
   EXPECT_TRUE(cache_.getUser(5));
+  EXPECT_TRUE(cache_.Knows(5, false));
+  EXPECT_FALSE(cache_.Knows(5, true));
   message_ = "sealed";
   EXPECT_EQ(cache_.getEncryptedImpersonationMsg(5), "sealed");
   EXPECT_EQ(cache_.getUser(5)->encryptedImpersonationMsg, "sealed");

@@ -141,9 +141,9 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
 bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
   if (ActsForItself(*self, user)) return false;
-  const bool complete = !user->gids.empty() &&
-                        (!self->scopedImpersonation || !user->encryptedImpersonationMsg.empty());
-  return !complete && !uidCache_->Knows(user->uid);
+  const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
+  if (!user->gids.empty() && !needsMessage) return false;
+  return !uidCache_->Knows(user->uid, needsMessage);
 }
 
 int VexClient::AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner) {

@@ -36,10 +36,12 @@ class UidCache {
 
   // Null when the user is unknown or can't be had just now.
   std::shared_ptr<const UserInfo> getUser(uint32_t uid);
-  // Whether getUser would answer without asking anybody.
-  bool Knows(uint32_t uid) {
+  // Whether getUser would answer without asking anybody, and `withMessage` also
+  // getEncryptedImpersonationMsg.
+  bool Knows(uint32_t uid, bool withMessage) {
     std::shared_ptr<const UserInfo> user;
-    return Lookup(uid, &user);
+    if (!Lookup(uid, &user)) return false;
+    return !withMessage || !user || !user->encryptedImpersonationMsg.empty();
   }
   // Empty when there is none. A user that came without one is asked for anew.
   std::string getEncryptedImpersonationMsg(uint32_t uid);
