@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <thread>
 
+#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/settings.h"
@@ -129,7 +130,10 @@ class FileServerCallTest : public test::ClientTest {
   static void SetUpTestSuite() {
     g_clientSettings.disableHardMount = true;
     ClientTest::SetUpTestSuite();
+    // There has to be a queue, and a table connection may read the setting again later on.
+    clientInitParams->dbAsyncWorkThreads = 0;
     ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
+    clientInitParams->dbAsyncWorkThreads = 16;
     client_->mountMode().Set(false);
   }
 };

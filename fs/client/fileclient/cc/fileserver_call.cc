@@ -1,14 +1,13 @@
 #include "fs/client/fileclient/cc/fileserver_call.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <optional>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/fileserver_engine.h"
 #include "fs/client/fileclient/cc/open.h"
+#include "fs/client/fileclient/cc/vexa_thread_pool.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
@@ -211,8 +210,8 @@ int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,
 }
 
 int GetBrennCpuQid(const Fid& fid) {
-  const uint32_t threads = std::clamp<uint32_t>(clientInitParams->dbAsyncWorkThreads, 1, 16);
-  return GlobalDispatch::CpuQ_DBHelper1 + static_cast<int>((fid.cid + fid.cinum) % threads);
+  const uint32_t queues = VexaThreadPool::NumFileServerQueues();
+  return GlobalDispatch::CpuQ_DBHelper1 + static_cast<int>((fid.cid + fid.cinum) % queues);
 }
 
 }  // namespace vexa::fs

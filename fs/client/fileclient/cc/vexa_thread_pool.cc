@@ -124,14 +124,8 @@ int ServeQueues(int firstQid, int count, const char* namePrefix) {
 }
 
 int ServeAllQueues(const char* asyncPrefix) {
-  uint32_t workers = clientInitParams->dbAsyncWorkThreads;
-  if (workers > kMaxAsyncWorkers) {
-    TRACE(Client, ERROR, "Capping the asynchronous work threads to %u", kMaxAsyncWorkers);
-    workers = kMaxAsyncWorkers;
-  }
-  if (const int err = ServeQueues(kFirstAsyncQid, static_cast<int>(workers), asyncPrefix)) {
-    return err;
-  }
+  const auto workers = static_cast<int>(VexaThreadPool::NumFileServerQueues());
+  if (const int err = ServeQueues(kFirstAsyncQid, workers, asyncPrefix)) return err;
   return ServeQueues(kFirstZuveQid, kZuveWorkers, "ZUVEWorker");
 }
 
@@ -151,6 +145,17 @@ int VexaThreadPool::Init() {
 }
 
 int VexaThreadPool::InitForClient() { return ServeAllQueues("BRENNWorker"); }
+
+uint32_t VexaThreadPool::NumFileServerQueues() {
+  static const uint32_t number = [] {
+    const uint32_t wanted = clientInitParams->dbAsyncWorkThreads;
+    if (wanted > kMaxAsyncWorkers) {
+      TRACE(Client, ERROR, "Capping the asynchronous work threads to %u", kMaxAsyncWorkers);
+    }
+    return std::clamp(wanted, 1u, kMaxAsyncWorkers);
+  }();
+  return number;
+}
 
 bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
   return NormalPool().Enqueue(handle, failIfQueueFull);

@@ -25,6 +25,8 @@ class VexaThreadPool {
   // and queue gets its threads once. 0 or an errno.
   static int Init();
   static int InitForClient();  // the queues alone
+  // Queues for file servers. Whatever becomes of the setting, it stays as first asked for.
+  static uint32_t NumFileServerQueues();
 
   // False when the queue is full and the caller doesn't want to wait. The pool's own workers and
   // flushers never wait and are never refused, for only they can make room.
