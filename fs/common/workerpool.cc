@@ -43,7 +43,7 @@ class Pool {
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
 
-  // The watcher is a thread that exists while there are timers, or jobs that may have to wait.
+  // The watcher is a thread that exists while there are timers or workers.
   StepList timers_ VEXA_GUARDED_BY(mtx_);
   CondVar watch_;
   bool watching_ VEXA_GUARDED_BY(mtx_) = false;
@@ -92,6 +92,8 @@ int Pool::Threads() {
 }
 
 void Pool::StartWorkers(int count) {
+  // Once workers take up all threads that the system allows, it would be too late.
+  if (!watching_) Watch(clk::MonoMs() + kIdleMs);
   for (int i = 0; i < count; ++i) {
     const int err = StartThread("vexa.worker", [this] {
       {
@@ -133,23 +135,19 @@ GlobalDispatchWA* Pool::NextStep() {
 }
 
 void Pool::Watch(int64_t untilMs) {
-  while (!watching_) {
-    if (queue_.Empty() && timers_.Empty()) return;
-    watchUntil_ = untilMs;
-    if (StartThread("vexa.timer", [this] { WatchLoop(); }) == 0) {
-      watching_ = true;
-      return;
+  if (watching_) {
+    if (untilMs < watchUntil_) {
+      watchUntil_ = untilMs;
+      watch_.NotifyOne();
     }
-    // Nobody else may ever run the job, so the caller has to wait until a thread can be had, or
-    // until a worker is through with its own: those need the lock for that.
-    mtx_.Unlock();
+    return;
+  }
+  watchUntil_ = untilMs;
+  while (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) {
+    // There is no worker either, so the caller has to wait until a thread can be had.
     clk::SleepMs(10);
-    mtx_.Lock();
   }
-  if (untilMs < watchUntil_) {
-    watchUntil_ = untilMs;
-    watch_.NotifyOne();
-  }
+  watching_ = true;
 }
 
 void Pool::WatchLoop() {
@@ -167,7 +165,7 @@ void Pool::WatchLoop() {
       StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
     }
 
-    if (!timers_.Empty() || !queue_.Empty()) idleSince = now;
+    if (!timers_.Empty() || !queue_.Empty() || threads_ > 0) idleSince = now;
     if (now >= idleSince + kIdleMs) {
       watching_ = false;
       return;

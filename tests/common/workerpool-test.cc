@@ -29,20 +29,19 @@ TEST(WorkerPool, JobsRunWithoutNewThreads) {
     if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // no limit holds for root
     constexpr int kBusy = 64;
     std::atomic<int> started{0}, finished{0};
-    std::atomic<bool> another{false};
+    std::atomic<bool> goOn{false};
     for (int i = 0; i < kBusy; ++i) {
       WorkerPool::Run([&] {
         ++started;
-        WaitFor([&] { return another.load(); });
-        clk::SleepMs(100);
+        WaitFor([&] { return goOn.load(); });
         ++finished;
       });
     }
     WaitFor([&] { return started == kBusy; });
     const rlimit none = {1, 1};
     if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
-    another = true;
-    WorkerPool::Run([&] { ++finished; });
+    WorkerPool::Run([&] { ++finished; });  // must not wait: the others' jobs may depend on us
+    goOn = true;
     WaitFor([&] { return finished == kBusy + 1; });
     _exit(0);
   };
