@@ -19,24 +19,41 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kMaxIov = 1024;  // buffers that the system takes with one call
+// After so many bytes that nobody here has asked for it's the turn of other work.
+constexpr size_t kBytesInTurn = 32768;
 
 }  // namespace
 
 void FrameReaderDeleter::operator()(FrameReader* reader) const { delete reader; }
 
 void RpcServer::DataArrived(RpcSocket* socket) {
+  if (socket->readsLater) return;
   if (!socket->reader) socket->reader.reset(new FrameReader(*socket));
   socket->reader->Run();
+}
+
+void RpcServer::ReadLater(RpcSocket* socket) {
+  socket->readsLater = true;
+  const auto read = [](void* arg, int) {
+    auto* const socket = static_cast<RpcSocket*>(arg);
+    socket->readsLater = false;
+    // It may be another one with the same number, whose events were passed over meanwhile.
+    if (socket->open) socket->server.DataArrived(socket);
+  };
+  GlobalDispatch::Execute(read, socket, 0, &socket->readWA);
 }
 
 // ---- Bytes
 
 void FrameReader::Run() {
   drained_ = false;
+  bytesInTurn_ = 0;
   do {
     while (NextStep()) {
     }
-  } while (!Gone() && !waiting_ && !drained_ && Fill());
+    if (Gone() || waiting_ || drained_) return;
+    if (bytesInTurn_ >= kBytesInTurn) return socket_.server.ReadLater(&socket_);
+  } while (Fill());
 }
 
 void FrameReader::Close(int err) {
@@ -97,6 +114,7 @@ bool FrameReader::Fill() {
     largeFill_ += placed;
   }
   end_ += len - placed;
+  bytesInTurn_ += len - placed;
   return true;
 }
 

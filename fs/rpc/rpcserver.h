@@ -42,6 +42,8 @@ struct RpcSocket {
   uint16_t port = 0;              // our listen port that it belongs to
   RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is
   FrameReaderPtr reader;          // null until something arrives
+  bool readsLater = false;        // readWA is posted, and reads on
+  GlobalDispatchWA readWA;
 };
 
 enum RpcPortType { PT_Regular, PT_ONC };
@@ -168,6 +170,8 @@ class RpcServer {
   // Reads and handles all that the socket has, or up to data for somebody who hasn't asked for it
   // yet. A peer that closed shows here as well. Afterwards the socket may be closed.
   void DataArrived(RpcSocket* socket);
+  // Goes on with that after what is posted already.
+  void ReadLater(RpcSocket* socket);
 
   // ---- rpcserver-local.cc
 

@@ -205,6 +205,20 @@ TEST_F(FrameReaderTest, AnswerEndsWithTheConnection) {
   EXPECT_EQ(0, recorder.unanswered);
 }
 
+// Who sends without a pause must not keep the thread from all other work.
+TEST_F(FrameReaderTest, ReadsManyCallsInTurnsWithOtherWork) {
+  constexpr int kCalls = 3000;
+  Link link;
+  RpcSocket* const socket = server->AddSocket(link.server, 0, nullptr);
+  for (int i = 0; i < kCalls; ++i) link.client->Send(Recorder::kId, 2, "", "");
+  server->DataArrived(socket);
+  int active, idle;
+  RpcCallContext::CountSlab(0, 0, &active, &idle);
+  EXPECT_GT(kCalls / 2, active);
+  EXPECT_TRUE(Arrive(socket));
+  EXPECT_EQ(size_t{kCalls}, recorder.received.size());
+}
+
 TEST_F(FrameReaderTest, RefusesBadFrames) {
   std::vector<size_t> borders;
   const std::string good = Record({{1, "body", "data"}}, &borders);
