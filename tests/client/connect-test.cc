@@ -6,6 +6,7 @@
 #include <malloc.h>
 
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <thread>
 
@@ -38,6 +39,15 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, ENOENT);
   std::filesystem::rename(home / "elsewhere", home / "hadoop");
+
+  // Most has started already when it learns that relative paths have nowhere to begin.
+  const std::filesystem::path options = home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml";
+  std::filesystem::rename(options, home / "options");
+  std::ofstream(options) << "<configuration><property><name>fs.vexa.working.dir</name>"
+                            "<value>file:///home</value></property></configuration>";
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, EINVAL);
+  std::filesystem::rename(home / "options", options);
   VexClient* client = connectCluster("local", {}, &err);
   ASSERT_NE(client, nullptr) << err;
   EXPECT_EQ(client->clusterPath(), "/vexa/local");

@@ -227,7 +227,8 @@ int init(const InitArgs& given) {
 
     const std::string& workingDir = CoreSite().workingDir;
     if (!workingDir.empty()) {
-      setWorkingDirectory(workingDir);
+      // Relative paths would lead elsewhere.
+      if (const int err = setWorkingDirectory(workingDir)) return err;
     } else if (getWorkingDirectory().empty()) {
       setWorkingDirectory("/user/$USERNAME");
     }
