@@ -454,24 +454,36 @@ TEST_F(PathsTest, NewNamesWhereOthersTookTheOldOnesAway) {
 }
 
 // What has been moved away isn't touched by its old path.
-TEST_F(PathsTest, RemovalsAndRenamesWhereOthersMovedTheDirectory) {
+TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
-  const std::function<int()> rows[] = {
-      [&] { return remove(client_, At("/d/x"), false); },
-      [&] { return remove(client_, At("/d/sub"), true); },
-      [&] { return rename(client_, At("/d/x"), At("/z")); },
-      [&] { return rename(client_, At("/d/sub"), At("/d/x")); },
+  const struct {
+    std::function<int()> change;
+    int expected = ENOENT;
+    TreeMap made = {};
+  } rows[] = {
+      {[&] { return remove(client_, At("/d/x"), false); }},
+      {[&] { return remove(client_, At("/d/sub"), true); }},
+      {[&] { return rename(client_, At("/d/x"), At("/z")); }},
+      {[&] { return rename(client_, At("/d/sub"), At("/d/x")); }},
+      {[&] {
+         int err = 0;
+         const auto file = create(client_, At("/d/x"), {.overwrite = true}, &err);
+         return file ? file->closeFile(true) : err;
+       },
+       0,
+       {{"/d/x", "0"}}},
   };
-  for (const auto& change : rows) {
+  for (const auto& row : rows) {
     SetUp();
     Mkdir("/d/sub");
     MakeFile("/d/x", 1);
     EXPECT_EQ(lookupattr(client_, At("/d/x"), nullptr, nullptr), 0);
     EXPECT_EQ(rename(other, At("/d"), At("/old")), 0);
     EXPECT_EQ(mkdirs(other, At("/d"), {}, nullptr), 0);
-    EXPECT_EQ(change(), ENOENT);
-    EXPECT_EQ(Tree(),
-              (TreeMap{{"/d", "dir"}, {"/old", "dir"}, {"/old/sub", "dir"}, {"/old/x", "1"}}));
+    EXPECT_EQ(row.change(), row.expected);
+    TreeMap tree = {{"/d", "dir"}, {"/old", "dir"}, {"/old/sub", "dir"}, {"/old/x", "1"}};
+    tree.insert(row.made.begin(), row.made.end());
+    EXPECT_EQ(Tree(), tree);
   }
   ReleaseClient(other, WhenUnused::kPurge);
 }
