@@ -85,7 +85,6 @@ bool PathWalk::BeginsAtRoot() const {
 }
 
 void PathWalk::Begin() {
-  beganNs_ = clk::MonoNs();
   fromRoot_ = BeginsAtRoot();
   base_ = fromRoot_ ? options_.root : options_.start;
   walked_.clear();
@@ -97,6 +96,7 @@ void PathWalk::Begin() {
   if (readCaches_ && fromRoot_ && options_.names->GetFidFromCache(path_, options_.uid, &fid)) {
     FoundInCaches(fid);
   } else {
+    beganNs_ = clk::MonoNs();
     GoOn();
   }
 }
