@@ -465,6 +465,7 @@ TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
       {[&] { return remove(client_, At("/d/sub"), true); }},
       {[&] { return rename(client_, At("/d/x"), At("/z")); }},
       {[&] { return rename(client_, At("/d/sub"), At("/d/x")); }},
+      {[&] { return truncate(client_, At("/d/x"), 0); }},
       {[&] {
          int err = 0;
          const auto file = create(client_, At("/d/x"), {.overwrite = true}, &err);

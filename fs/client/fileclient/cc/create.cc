@@ -213,33 +213,37 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     return EINVAL;
   }
   if (parent.empty() && !options.startFid) parent = "/";
-  // A remembered directory may have been moved away: what is made, or overwritten, would go there.
-  WalkResult found;
-  int err = LookupFid(client, parent, {.startFid = options.startFid, .skipCache = true}, &found);
-  bool isLink = false;
-  if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
-    for (std::string_view missing : GetPathComponents(found.trailPath)) {
-      // Without a trail path: the names behind this one would be missing there.
-      err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, nullptr);
-      if (err) return err;
+  for (bool fresh = false;; fresh = true) {
+    WalkResult found;
+    int err = LookupFid(client, parent, {.startFid = options.startFid, .skipCache = fresh}, &found);
+    bool isLink = false;
+    if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
+      err = 0;
+      for (std::string_view missing : GetPathComponents(found.trailPath)) {
+        // Without a trail path: the names behind this one would be missing there.
+        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, nullptr);
+        if (err) break;
+      }
+    } else if (err) {
+      if (trailPath) *trailPath = std::move(found.trailPath);
+      if (trailPath && err == ErrOtherCluster && !name.empty()) (*trailPath += '/').append(name);
+      return err;
     }
-  } else if (err) {
-    if (trailPath) *trailPath = std::move(found.trailPath);
-    if (trailPath && err == ErrOtherCluster && !name.empty()) (*trailPath += '/').append(name);
-    return err;
-  }
-  if (!name.empty()) {
-    err = EnterOrMake(client, name, options, true, &found.fid, &isLink, trailPath);
+    if (!err && !name.empty()) {
+      err = EnterOrMake(client, name, options, true, &found.fid, &isLink, trailPath);
+    }
+    // A remembered directory has gone: once more with what the servers say.
+    if (err == ESTALE && !fresh) continue;
     if (err) return err;
+    *fid = found.fid;
+    uint32_t uid = 0;
+    if (!options.startFid && !name.empty() && !isLink && client.GetCallerUid(&uid) == 0) {
+      std::string path(parent);
+      if (!path.ends_with('/')) path += '/';
+      RememberPath(client, path.append(name), found.fid, uid);
+    }
+    return 0;
   }
-  *fid = found.fid;
-  uint32_t uid = 0;
-  if (!options.startFid && !name.empty() && !isLink && client.GetCallerUid(&uid) == 0) {
-    std::string path(parent);
-    if (!path.ends_with('/')) path += '/';
-    RememberPath(client, path.append(name), found.fid, uid);
-  }
-  return 0;
 }
 
 }  // namespace vexa::fs

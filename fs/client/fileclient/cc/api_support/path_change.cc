@@ -190,7 +190,8 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
 int truncate(VexClient* client, std::string_view path, uint64_t size) {
   return RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
-    if (const int err = at.Lookup({.needAttrs = true}, &found)) return err;
+    // One that is remembered may have been moved away.
+    if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
     const Fid& fid = found.fid;
     if (!found.attr.isRegular()) {
       TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %u.%u.%u, not a regular file", fid.cid,

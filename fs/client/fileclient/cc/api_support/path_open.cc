@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/name_caches.h"
 #include "fs/client/fileclient/cc/setattr.h"
 #include "fs/client/fileclient/cc/xattrs.h"
 #include "fs/common/trace.h"
@@ -44,7 +45,12 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
     *args.nameSizeInBytes = op.containerBytes;
   }
   if (err == EEXIST && args.overwrite && op.inode && op.attr.isRegular()) {
-    err = CutToNothing(*op.inode, args.type);
+    // The directory may be a remembered one that has been moved away, with this file in it.
+    WalkResult now;
+    err = LookupFid(at.client, at.path, {.skipCache = true}, &now);
+    if (err == 0 && now.fid != op.inode->primaryFid()) err = ESTALE;
+    if (err == ESTALE || err == ENOENT) at.client.names().ForgetAll();
+    if (err == 0) err = CutToNothing(*op.inode, args.type);
   }
   if (err == 0) *inode = std::move(op.inode);
   return err;
