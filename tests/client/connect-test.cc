@@ -40,7 +40,7 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(err, ENOENT);
   std::filesystem::rename(home / "elsewhere", home / "hadoop");
 
-  // Most has started already when it learns that relative paths have nowhere to begin.
+  // Relative paths would have nowhere to begin.
   const std::filesystem::path options = home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml";
   std::filesystem::rename(options, home / "options");
   std::ofstream(options) << "<configuration><property><name>fs.vexa.working.dir</name>"

@@ -62,7 +62,13 @@ void Connection::Serve() {
   ended_ = true;
 }
 
-void Connection::Shut() { shutdown(socket_, SHUT_RDWR); }
+void Connection::Shut() {
+  {
+    fs::MutexLock lock(applying_);
+    shut_ = true;
+  }
+  shutdown(socket_, SHUT_RDWR);
+}
 
 bool Connection::ServeFrame() {
   const size_t prefixSize = FramePrefix::Size(secure_);
@@ -148,6 +154,8 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   } else if (fault && fault->status) {
     reply.body = program->StatusBody(call.procedure, *fault->status);
   } else if (!fault || fault->apply) {
+    fs::MutexLock lock(applying_);
+    if (shut_) return;
     program->Answer(call, &reply);
   }
   if (!fault) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "fs/common/mutex.h"
 #include "tests/cluster/faults.h"
 #include "tests/cluster/frame.h"
 #include "tests/cluster/input.h"
@@ -29,7 +30,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // Answers until the peer goes, breaks the rules, or Shut() is called. On the connection's thread.
   void Serve();
-  // From any thread.
+  // From any thread. Once the peer can notice, none of his requests is applied any more: he repeats
+  // them elsewhere, and late ones would undo what came after that.
   void Shut();
   bool ended() const { return ended_; }
 
@@ -59,6 +61,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::string openedBody_;            // of the last sealed frame
   uint64_t lastSequence_ = 0;
   std::atomic<bool> ended_{false};
+  fs::Mutex applying_;
+  bool shut_ VEXA_GUARDED_BY(applying_) = false;
 };
 
 }  // namespace vexa::cluster

@@ -214,6 +214,13 @@ int init(const InitArgs& given) {
     if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) {
       return ENOENT;
     }
+    const std::string& workingDir = CoreSite().workingDir;
+    if (!workingDir.empty()) {
+      // Relative paths would lead elsewhere.
+      if (const int err = setWorkingDirectory(workingDir)) return err;
+    } else if (getWorkingDirectory().empty()) {
+      setWorkingDirectory("/user/$USERNAME");
+    }
     SetClusterConfFile(given.clusterConfFile);
     ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
 
@@ -224,14 +231,6 @@ int init(const InitArgs& given) {
       args.numListenThreads = 1;
     }
     if (const int err = Start(args, *clientInitParams)) return err;
-
-    const std::string& workingDir = CoreSite().workingDir;
-    if (!workingDir.empty()) {
-      // Relative paths would lead elsewhere.
-      if (const int err = setWorkingDirectory(workingDir)) return err;
-    } else if (getWorkingDirectory().empty()) {
-      setWorkingDirectory("/user/$USERNAME");
-    }
     ClientRegistry::Get().StartCleaner(CoreSite().staleClientCleanInt);
     return 0;
   });
