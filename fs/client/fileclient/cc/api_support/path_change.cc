@@ -170,14 +170,7 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
     const int err = RenamePlace(source, target);
     ForgetPath(*source.client, source.path, source.isFile);
     ForgetPath(*target.client, target.path, target.isFile);
-    if ((err == ENOENT || err == ESTALE) && again) {
-      // The directories may have been remembered.
-      std::string_view parent, name;
-      for (const Place* place : {&source, &target}) {
-        if (SplitPath(place->path, &parent, &name)) ForgetPath(*place->client, parent);
-      }
-      continue;
-    }
+    if (err == ESTALE && again) continue;  // a directory has just gone; there may be a new one
     if (err) {
       TRACE(LibHdfsApiSupport, ERROR, "rename: file %s, errno %d", source.path.c_str(), err);
     }
