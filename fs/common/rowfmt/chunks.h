@@ -17,12 +17,13 @@
 
 namespace vexa::fs {
 
+class Arena;
+
 class RowColCompressionDesc {
  public:
   static constexpr uint32_t kChunkSize = 8192;  // what is written here
 
-  // Reads a descriptor and checks that all its chunks follow. Nothing else is checked later: what
-  // this accepts has sizes that add up. It refers to the reader's buffer.
+  // Reads a descriptor, which stays in the reader's buffer, and checks that all its chunks follow.
   uint32_t Deserialize(ByteReader* r);
 
   uint32_t compressionType() const { return compressionType_; }
@@ -41,6 +42,8 @@ class RowColCompressionDesc {
   }
 
  private:
+  uint32_t CheckChunks(uint32_t bytesLeft) const;
+
   uint32_t compressionType_ = 0;
   uint32_t chunkSize_ = kChunkSize;
   uint32_t nChunks_ = 0;
@@ -50,17 +53,20 @@ class RowColCompressionDesc {
 
 class RowColCompressor {
  public:
-  // The room that Compress needs. At most kMaxInput bytes can be compressed.
   static constexpr size_t kMaxInput = size_t{256} << 20;
+
+  // `out` needs this much room.
   static size_t MaxCompressedSize(size_t inputLen) {
     return RowColCompressionDesc::ComputeSerializedSize(inputLen) + inputLen;
   }
-  // Returns the length of the result.
+  // Returns the length of descriptor and chunks.
   static size_t Compress(const StringRef& input, uint32_t type, uint8_t* out);
 
-  // Reads a descriptor and its chunks into `out`. *used gets the plain length. EINVAL, or the
-  // codec's error.
-  static uint32_t Decompress(ByteReader* r, uint8_t* out, size_t outSize, size_t* used);
+  // The reader stands behind the descriptor. `out` has room for TotalUncompressedSize. Returns the
+  // codec's error for a damaged chunk.
+  static uint32_t Decompress(const RowColCompressionDesc& desc, ByteReader* r, uint8_t* out);
+  // Reads descriptor and chunks. What they hold is put into the arena.
+  static uint32_t Decompress(ByteReader* r, Arena* arena, ByteReader* out);
 };
 
 }  // namespace vexa::fs

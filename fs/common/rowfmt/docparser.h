@@ -55,14 +55,13 @@ class DocumentParser {
  private:
   friend class Document;
 
-  uint32_t ParseRoot(Document* root, bool fullDecode);
   uint32_t ParseRootBody(Document* root);
   uint32_t ParseLevel(Document* doc, const TimeAndUniq& parentTs);
   uint32_t ParseElement(DocKeyValue* element, const TimeAndUniq& parentTs);
   uint32_t ParseKey(DocKeyValue* element, uint32_t keySize);
   uint32_t ParseValue(DocKeyValue* element, uint32_t valueSize);
 
-  ByteReader* const r_;
+  ByteReader* r_;
   const JsonParserCallbacks* const* const callbacks_;
   const uint32_t numCallbacks_;
   TimeAndUniq rowTs_;

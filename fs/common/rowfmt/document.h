@@ -203,7 +203,6 @@ class Document {
   // The slot, or -1.
   int FindElement(const StringRef& name) const;
   int FindElement(uint32_t arrayIndex) const;
-  int FindElementInArray(const ArrayIndexDescriptor& index) const;
   // By a path's segment: a name or, in an array, an index.
   int FindSegment(const StringRef& segment) const;
   DocKeyValue* GetKeyValueAtOrderIndex(uint32_t order) const;
@@ -249,7 +248,11 @@ class Document {
   friend class DocumentWriter;
 
   DocValue* NewValue() const { return DocValue::Alloc(arena_); }
-  Document* AddContainer(const StringRef& segment, bool isArray, const TimeAndUniq& createTime);
+  DocKeyValue* ElementAt(int slot) const { return slot < 0 ? nullptr : child_[slot]; }
+  DocKeyValue* AddNew(const StringRef& segment, DocValue* value);
+  Document* AddContainer(DocKeyValue* element, const StringRef& segment, bool isArray,
+                         const TimeAndUniq& createTime);
+  const DocValue* ValueOfType(const StringRef& field, FIELDTYPE type) const;
   void setOrAppendArray(const StringRef& field, DocValue* const* values, int count,
                         SetOrAppend mode);
   bool Equals(const Document* other, bool sameTypes) const;

@@ -25,29 +25,30 @@ class DocumentWriter {
   // Without `storeFullTs` the times are left to the server that applies the write.
   DocumentWriter(Document* root, bool storeFullTs) : root_(root), storeFullTs_(storeFullTs) {}
 
-  // The length of the whole serialized document. 0 when it can't be written: it is nested too deep
-  // or has 4 GiB.
+  // The length of the whole serialized document. 0 when it can't be written: it has a value without
+  // a type, is nested too deep or too large.
   size_t ComputeSize();
   // After ComputeSize, with nothing changed in between. A writer into memory needs that much room.
-  // Sorts the document. EINVAL when it holds a value without a type or a time without a base.
+  // Sorts the document. EINVAL when a time is to be stored that has no base.
   uint32_t Write(ByteWriter* w, RowIndexBuilder* index = nullptr);
 
  private:
+  bool IsStoredAsIs() const;
   size_t SizeOfLevel(const Document* doc, const TimeAndUniq& parentTs);
   size_t SizeOfElement(DocKeyValue* element, const TimeAndUniq& parentTs, uint32_t numElements);
-  size_t SizeOfValue(const DocKeyValue* element);
+  size_t SizeOfValue(const DocKeyValue& element);
   uint32_t WriteLevel(Document* doc, const TimeAndUniq& parentTs, RowIndexBuilder* index);
-  uint32_t WriteElement(DocKeyValue* element, const TimeAndUniq& parentTs, uint32_t numElements,
-                        RowIndexBuilder* index);
-  uint32_t WriteValue(DocKeyValue* element, RowIndexBuilder* index);
+  uint32_t WriteElement(const DocKeyValue& element, const TimeAndUniq& parentTs,
+                        uint32_t numElements, RowIndexBuilder* index);
 
   Document* const root_;
   const bool storeFullTs_;
+  size_t size_ = 0;
+  uint32_t depth_ = 0;
+  bool valid_ = true;
+  bool hasDeletes_ = false;
   ByteWriter* w_ = nullptr;
   size_t start_ = 0;  // the writer's offset at the start of the document
-  uint32_t depth_ = 0;
-  bool tooDeep_ = false;
-  bool hasDeletes_ = false;
 };
 
 }  // namespace vexa::fs
