@@ -1,6 +1,7 @@
 // Documents beside a Protocol Buffers message with the same names and values, made anew each time,
 // and their compression beside the bare codec.
 #include <lz4.h>
+#include <malloc.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -30,27 +31,52 @@ struct Sample {
     for (int i = 0; i < numFields; ++i) {
       names[i] = "field" + std::to_string(i * 7919 % 10007);
       texts[i] = "value " + std::to_string(i % 100) + " of this field";
-      bench::Pair* const pair = message.add_pairs();
-      pair->set_name(names[i]);
-      DocValue* const value = DocValue::Alloc(&arena);
+    }
+    doc = MakeDocument(&arena);
+    FillMessage(&message);
+    bytes.resize(doc->GetRowColSerializedSize(false));
+    messageBytes = message.SerializeAsString();
+    Encode(doc);
+  }
+
+  Document* MakeDocument(Arena* a) const {
+    Document* const made = Document::Alloc(a, true, false);
+    for (size_t i = 0; i < names.size(); ++i) {
+      DocValue* const value = DocValue::Alloc(a);
       if (i % 2) {
-        value->SetInt64(i);
-        pair->set_number(i);
+        value->SetInt64(static_cast<int64_t>(i));
       } else {
-        value->SetUtf8(&arena, texts[i]);
+        value->SetUtf8(a, texts[i]);
+      }
+      made->AddElement(names[i], value);
+    }
+    return made;
+  }
+  void FillMessage(bench::Pairs* made) const {
+    for (size_t i = 0; i < names.size(); ++i) {
+      bench::Pair* const pair = made->add_pairs();
+      pair->set_name(names[i]);
+      if (i % 2) {
+        pair->set_number(static_cast<int64_t>(i));
+      } else {
         pair->set_text(texts[i]);
       }
-      doc->AddElement(names[i], value);
     }
-    bytes.resize(doc->GetRowColSerializedSize(false));
+  }
+  void Encode(Document* d) {
+    DocumentWriter writer(d, false);
+    Require(writer.ComputeSize() == bytes.size(), "Sizing");
     ByteWriter w(bytes.data(), bytes.size());
-    Require(doc->RowColSerialize(&w, false) == 0, "Encoding");
-    messageBytes = message.SerializeAsString();
+    Require(writer.Write(&w) == 0, "Encoding");
+  }
+  void Encode(const bench::Pairs& m) {
+    Require(m.SerializeToArray(messageBytes.data(), static_cast<int>(messageBytes.size())),
+            "Encoding a message");
   }
 
   std::vector<std::string> names, texts;
   Arena arena{ArenaDbg::TagMisc};
-  Document* doc = Document::Alloc(&arena, true, false);
+  Document* doc;
   bench::Pairs message;
   std::string bytes, messageBytes;
 };
@@ -82,23 +108,31 @@ void ParseAndEncode(int numFields) {
         }
       },
       "M fields/s");
-  snprintf(what, sizeof what, "Size and encode %d fields", numFields);
+  snprintf(what, sizeof what, "Make and encode %d fields", numFields);
   bench::Compare(
       what, "protobuf", fields,
       [&] {
         for (int i = 0; i < rounds; ++i) {
-          DocumentWriter writer(s.doc, false);
-          Require(writer.ComputeSize() == s.bytes.size(), "Sizing");
-          ByteWriter w(s.bytes.data(), s.bytes.size());
-          Require(writer.Write(&w) == 0, "Encoding");
+          Arena arena(ArenaDbg::TagMisc);
+          s.Encode(s.MakeDocument(&arena));
         }
       },
       [&] {
         for (int i = 0; i < rounds; ++i) {
-          Require(s.message.SerializeToArray(s.messageBytes.data(),
-                                             static_cast<int>(s.messageBytes.size())),
-                  "Encoding a message");
+          bench::Pairs message;
+          s.FillMessage(&message);
+          s.Encode(message);
         }
+      },
+      "M fields/s");
+  snprintf(what, sizeof what, "Encode %d fields again", numFields);
+  bench::Compare(
+      what, "protobuf", fields,
+      [&] {
+        for (int i = 0; i < rounds; ++i) s.Encode(s.doc);
+      },
+      [&] {
+        for (int i = 0; i < rounds; ++i) s.Encode(s.message);
       },
       "M fields/s");
 
@@ -177,6 +211,7 @@ void Lz4(const Sample& s) {
 
 int main() {
   using namespace vexa::fs;
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);  // or giving memory back after each document outweighs all
   ParseAndEncode(20);
   ParseAndEncode(2000);
   const Sample large(4000);
