@@ -87,12 +87,23 @@ class Peers : public testing::Test {
     RdmaServerHelper::GetRdmaAccessInfo(server, &info);
     if (info.ByteSizeLong() > 0) RdmaServerHelper::SetRdmaAccessInfo(client, &info);
   }
+  // Frames that repeat news of an earlier connection may let the client start too soon.
   bool Connect() {
     RdmaServerHelper::RdmaConnect(client->conn(0));
     return test::Eventually([this] {
       ExchangeFrames();
-      return RdmaServerHelper::IsRdmaReady(client) > 0;
+      if (RdmaServerHelper::IsRdmaReady(client) == 0) return false;
+      Result result;
+      Transfer(false, 100, 1, &result);
+      return result.Wait() == 0;
     });
+  }
+
+  void Disconnect() {
+    for (RpcBinding* const binding : {client, server}) {
+      RdmaServerHelper::RdmaDisconnect(binding->conn(0));
+    }
+    EXPECT_TRUE(test::Eventually([this] { return RdmaServerHelper::IsRdmaReady(client) == 0; }));
   }
 
   struct Result {

@@ -15,6 +15,8 @@ void Fill(char* page, char byte) { memset(page, byte, kPage); }
 
 TEST_F(Rdma, TransfersWhatTheServerAsksFor) {
   ASSERT_TRUE(Connect());
+  RdmaEPInfo before, info;
+  EXPECT_EQ(0, RdmaServerHelper::RdmaEndPointInfo(server, &before));
   for (int i = 0; i < 65; ++i) Fill(ClientPage(i), static_cast<char>(i + 1));
   Result read;
   Transfer(false, 0, 65, &read);
@@ -27,9 +29,8 @@ TEST_F(Rdma, TransfersWhatTheServerAsksFor) {
   ASSERT_EQ(0, write.Wait());
   EXPECT_EQ('w', ClientPage(7)[kPage - 1]);
 
-  RdmaEPInfo info;
   EXPECT_EQ(0, RdmaServerHelper::RdmaEndPointInfo(server, &info));
-  EXPECT_EQ(65 * kPage, info.inBytes);
+  EXPECT_EQ(65 * kPage, info.inBytes - before.inBytes);
   EXPECT_EQ(kPage, info.outBytes);
   EXPECT_EQ(1, read.calls + 0);
 }
@@ -110,6 +111,7 @@ TEST_F(Rdma, BuffersAreFreeOnceTheCallerIsTold) {
     Result late;
     Transfer(false, 0, 1, &late);
     EXPECT_EQ(ESTALE, late.Wait());
+    Disconnect();
   }
 }
 
@@ -126,11 +128,9 @@ TEST_F(Rdma, TriesThreeTimesAndAgainAfterADisconnect) {
     RdmaServerHelper::RdmaConnect(client->conn(0));
     EXPECT_TRUE(test::Eventually(failed)) << step;
     sim::FailNothing();
-    RdmaServerHelper::RdmaDisconnect(client->conn(0));
-    RdmaServerHelper::RdmaDisconnect(server->conn(0));
+    Disconnect();
     EXPECT_TRUE(Connect()) << step;
-    RdmaServerHelper::RdmaDisconnect(client->conn(0));
-    RdmaServerHelper::RdmaDisconnect(server->conn(0));
+    Disconnect();
   }
 }
 
@@ -148,51 +148,50 @@ TEST_F(Rdma, ForgetsWhatWasMeantForAnEarlierPeer) {
   EXPECT_EQ(0u, info.ByteSizeLong());
 }
 
-// Whatever happens, each transfer ends once, and successful ones are right.
+// Whatever happens, each transfer ends once, and after a good one the data is there.
 TEST_F(Rdma, SurvivesAnyOrder) {
-  constexpr int kRounds = 2000;
+  constexpr int kRounds = 4000;
   std::minstd_rand random(7);
   std::vector<Result> results(kRounds);
-  std::vector<int> running;
+  std::vector<int> pages(kRounds);
+  ASSERT_TRUE(Connect());
+  for (size_t i = 0; i < 20; ++i) {
+    Fill(ClientPage(i), static_cast<char>('a' + i));
+    Fill(ServerPage(i), 0);
+  }
   for (int i = 0; i < kRounds; ++i) {
     RpcConnection* const side = (random() % 2 ? client : server)->conn(0);
-    switch (random() % 16) {
-      case 0:
-        RdmaServerHelper::RdmaDisconnect(side);
-        break;
-      case 1:
-        RdmaServerHelper::RemoveRdmaConnection(side);
-        break;
-      case 2:
-        sim::BreakConnections();
-        break;
-      case 3: {
-        const char* const calls[] = {"ibv_post_send", "rdma_accept", "rdma_create_qp",
-                                     "rdma_connect"};
-        sim::FailCalls(calls[random() % 4], ENOMEM, 1, static_cast<int>(random() % 5));
-        break;
-      }
-      case 4:
-      case 5:
-      case 6:
-        RdmaServerHelper::AddRdmaConnection(side);
-        RdmaServerHelper::RdmaConnect(client->conn(0));
-        break;
-      case 7:
-        usleep(500);
-        break;
-      default:
-        Transfer(random() % 2, 0, static_cast<int>(random() % 20 + 1), &results[i]);
-        running.push_back(i);
+    const auto chance = random() % 512;
+    if (chance == 0) {
+      RdmaServerHelper::RdmaDisconnect(side);
+    } else if (chance == 1) {
+      RdmaServerHelper::RemoveRdmaConnection(side);
+    } else if (chance == 2) {
+      sim::BreakConnections();
+    } else if (chance < 6) {
+      const char* const calls[] = {"ibv_post_send", "rdma_accept", "rdma_create_qp",
+                                   "rdma_connect"};
+      sim::FailCalls(calls[random() % 4], ENOMEM, 1, static_cast<int>(random() % 5));
+    } else if (chance < 100) {
+      RdmaServerHelper::AddRdmaConnection(side);
+      RdmaServerHelper::RdmaConnect(client->conn(0));
+      usleep(200);
+    } else {
+      pages[i] = static_cast<int>(random() % 20 + 1);
+      Transfer(false, 0, pages[i], &results[i]);
     }
     ExchangeFrames();
   }
-  int good = 0;
-  for (const int i : running) good += results[i].Wait() == 0;
+  int good = 0, best = 0;
+  for (int i = 0; i < kRounds; ++i) {
+    if (pages[i] == 0 || results[i].Wait() != 0) continue;
+    ++good;
+    best = std::max(best, pages[i]);
+  }
+  EXPECT_GT(good, 50);
+  EXPECT_EQ(0, memcmp(ClientPage(0), ServerPage(0), static_cast<size_t>(best) * kPage));
   usleep(10'000);
-  for (const int i : running) EXPECT_EQ(1, results[i].calls + 0);
-  EXPECT_GT(good, 0);
-  RecordProperty("good", good);
+  for (int i = 0; i < kRounds; ++i) EXPECT_EQ(pages[i] ? 1 : 0, results[i].calls + 0);
   sim::FailNothing();
   for (RpcBinding* const binding : {client, server}) {
     RdmaServerHelper::RdmaDisconnect(binding->conn(0));

@@ -61,7 +61,7 @@ struct Id : rdma_cm_id, Wire::Owner {
   }
   void Tell(rdma_cm_event_type type, int status = 0, const std::string& data = {},
             Id* listenId = nullptr) {
-    auto* const event = new Event;
+    auto* const event = new Event();
     event->id = this;
     event->listen_id = listenId;
     event->event = type;
@@ -123,7 +123,7 @@ void Listener::Ready(uint32_t) {
     close(sock);
     return;
   }
-  auto* const fresh = new Id;
+  auto* const fresh = new Id();
   ++numIds;
   fresh->channel = id->channel;
   fresh->context = id->context;
@@ -152,7 +152,7 @@ extern "C" {
 rdma_event_channel* rdma_create_event_channel() {
   std::lock_guard lock(core);
   if (Fails("rdma_create_event_channel")) return nullptr;
-  auto* const channel = new Channel;
+  auto* const channel = new Channel();
   channel->fd = eventfd(0, EFD_SEMAPHORE | EFD_CLOEXEC);
   return channel;
 }
@@ -166,7 +166,7 @@ int rdma_create_id(rdma_event_channel* channel, rdma_cm_id** id, void* context,
                    rdma_port_space space) {
   std::lock_guard lock(core);
   if (Fails("rdma_create_id")) return -1;
-  auto* const fresh = new Id;
+  auto* const fresh = new Id();
   ++numIds;
   fresh->channel = channel;
   fresh->context = context;

@@ -146,7 +146,7 @@ std::vector<Device*>& Devices() {
     const char* const text = getenv("SIMULATED_RDMA");
     std::istringstream words(text ? text : "");
     for (std::string word; words >> word;) {
-      auto* const device = new Device;
+      auto* const device = new Device();
       const size_t colon = word.find(':');
       // "iwarp..." is one of the other kind.
       device->transport_type = word.starts_with("iwarp") ? IBV_TRANSPORT_IWARP : IBV_TRANSPORT_IB;
@@ -234,7 +234,7 @@ QueuePair* CreateQueuePair(ibv_pd* pd, ibv_qp_init_attr* attr) {
     errno = EINVAL;
     return nullptr;
   }
-  auto* const qp = new QueuePair;
+  auto* const qp = new QueuePair();
   qp->context = pd->context;
   qp->qp_context = attr->qp_context;
   qp->pd = pd;
@@ -384,7 +384,7 @@ ibv_mr* ibv_reg_mr(ibv_pd* pd, void* address, size_t length, int access) {
     errno = EINVAL;
     return nullptr;
   }
-  auto* const region = new Region;
+  auto* const region = new Region();
   region->context = pd->context;
   region->pd = pd;
   region->addr = address;
@@ -405,7 +405,7 @@ int ibv_dereg_mr(ibv_mr* mr) {
 ibv_comp_channel* ibv_create_comp_channel(ibv_context* context) {
   std::lock_guard lock(core);
   if (Fails("ibv_create_comp_channel")) return nullptr;
-  auto* const channel = new EventQueue;
+  auto* const channel = new EventQueue();
   channel->context = context;
   channel->fd = eventfd(0, EFD_SEMAPHORE | EFD_CLOEXEC);
   return channel;
@@ -420,7 +420,7 @@ int ibv_destroy_comp_channel(ibv_comp_channel* channel) {
 ibv_cq* ibv_create_cq(ibv_context* context, int size, void* owner, ibv_comp_channel* channel, int) {
   std::lock_guard lock(core);
   if (Fails("ibv_create_cq")) return nullptr;
-  auto* const cq = new CompletionQueue;
+  auto* const cq = new CompletionQueue();
   cq->context = context;
   cq->channel = channel;
   cq->cq_context = owner;
