@@ -28,7 +28,6 @@ void RowWriter::Reset() {
 
 void RowWriter::BeginFamily(int32_t id) {
   encoder.Reset();
-  if (isJson) encoder.SetArenaAndCreateJsonDoc(arena_);
   familyStart_ = length;
   families.push_back({id, 0, INT64_MAX, INT64_MIN});
 }
