@@ -127,8 +127,8 @@ TEST_F(RowIndexTest, EntriesAndTheirTimes) {
   built->set("a.a", text);
   built->set("a.b.c", "x");
   built->set("a.b.d", "y");
-  built->set("b\0"s, text);
-  built->set("b\0c"s, "a key that readers would misunderstand");
+  built->set(StringRef("b\0", 2), text);
+  built->set(StringRef("b\0c", 3), "a key that readers would misunderstand");
   built->set("e", text);
   built->set("f", "z");
   Write(built);
