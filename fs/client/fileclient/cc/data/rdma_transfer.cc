@@ -1,0 +1,21 @@
+#include "fs/client/fileclient/cc/data/rdma_transfer.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/rpc/rdmahelper.h"
+#include "fs/rpc/rpcbinding.h"
+
+namespace vexa::fs {
+
+bool IsRdmaReady(const VexClient& client, RpcBinding* binding) {
+  return g_RdmaHelper->IsRdmaReadyFunc &&
+         client.supportRdmaTransport.load(std::memory_order_relaxed) &&
+         g_RdmaHelper->IsRdmaReadyFunc(binding) > 0;
+}
+
+void RdmaTryFailed(RpcBinding* binding, int err) {
+  if (err == ETIMEDOUT) binding->RefreshRdmaConnections();
+}
+
+}  // namespace vexa::fs
