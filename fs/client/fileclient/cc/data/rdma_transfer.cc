@@ -14,6 +14,22 @@ bool IsRdmaReady(const VexClient& client, RpcBinding* binding) {
          g_RdmaHelper->IsRdmaReadyFunc(binding) > 0;
 }
 
+bool MayBeOfRdma(int status) {
+  switch (status) {
+    case EPERM:
+    case EIO:
+    case EAGAIN:
+    case ENOMEM:
+    case EINVAL:
+    case EOPNOTSUPP:
+    case ENOTCONN:
+    case ESTALE:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void RdmaTryFailed(RpcBinding* binding, int err) {
   if (err == ETIMEDOUT) binding->RefreshRdmaConnections();
 }

@@ -125,8 +125,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.status) {
     failedBefore_ = true;
-    // It may only tell that RDMA doesn't work.
-    return rdma_ ? Next::kAgain : Next::kJudge;
+    return rdma_ && MayBeOfRdma(outcome.status) ? Next::kAgain : Next::kJudge;
   }
   local = plan_.offered.size() > 0 && !reply.isremote();
   const int result = TakeReadData(reply, buffers, args->skipCRCCheck, &plan_);

@@ -362,8 +362,7 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
     *err = EIO;
     return Next::kDone;
   }
-  // It may only tell that RDMA doesn't work. ENOSYS says that it never will.
-  return rdma_ && outcome.status != 0 && outcome.status != ENOSYS ? Next::kAgain : Next::kJudge;
+  return rdma_ && MayBeOfRdma(outcome.status) ? Next::kAgain : Next::kJudge;
 }
 
 int WriteChunkOp::Finish(VexClient& client, int err) {
