@@ -104,7 +104,6 @@ int FileServer::HardLink(const Call&, const fs::HardLinkRequest& request,
       ForNewEntry(request.targetdirfid(), request.linkname(), user, &existing, &error);
   if (!parent || existing) return error;
   tree_.Link(parent, request.linkname(), source);
-  SetTime(Now(), source->attr.mutable_ctime());
   Describe(*source, chunks_, response->mutable_postsourceattr());
   Describe(*parent, chunks_, response->mutable_posttargetdirattr());
   return 0;
@@ -140,8 +139,7 @@ int FileServer::LinkVolume(const Call&, const fs::VolLinkAddRequest& request,
   return AddVolumeLink(request, fs::VolLinkAttrTypeWritable, response);
 }
 
-int FileServer::CreateDangling(const Call&,
-                               const fs::CreateDanglingWithTimeoutRequest& request,
+int FileServer::CreateDangling(const Call&, const fs::CreateDanglingWithTimeoutRequest& request,
                                fs::CreateDanglingWithTimeoutResponse* response) {
   fs::MutexLock lock(tree_.mutex);
   int error = 0;

@@ -25,7 +25,7 @@ Node* FileServer::ForRemoval(const fs::FidMsg& parent, const std::string& name, 
     return nullptr;
   }
   *entry = tree_.Lookup(*directory, name, error);
-  if (!*entry || !tree_.FindDirectory(parent, user, kExecute | kWrite, error)) return nullptr;
+  if (!*entry || !tree_.FindDirectory(parent, user, kExecute | kRemove, error)) return nullptr;
   if (MayRemove(user, *directory, **entry)) return directory;
   *error = EPERM;
   return nullptr;
@@ -55,8 +55,7 @@ int FileServer::Unlink(const Call&, const fs::UnlinkRequest& request,
   });
 }
 
-int FileServer::Rmdir(const Call&, const fs::RmdirRequest& request,
-                      fs::RmdirResponse* response) {
+int FileServer::Rmdir(const Call&, const fs::RmdirRequest& request, fs::RmdirResponse* response) {
   fs::MutexLock lock(tree_.mutex);
   return RemoveEntry(request, response, [](const Node& node) {
     if (node.attr.type() == fs::FTVolLink) return EBUSY;

@@ -55,7 +55,7 @@ Node* Tree::FindDirectory(const fs::Fid& fid, const User& user, int rights, int*
   if (!node) return nullptr;
   if (!node->IsDirectory()) {
     *error = ENOTDIR;
-  } else if (!user.May(rights, node->attr.uid(), node->attr.gid(), node->attr.mode())) {
+  } else if (!user.May(rights, node->access())) {
     *error = EACCES;
   } else {
     return node;
@@ -138,7 +138,7 @@ Node* Tree::Make(uint32_t container, fs::FileType type, const fs::SetattrMsg& wa
     node->entries = std::make_unique<Entries>();
   } else if (type == fs::FTRegular) {
     File::State state;
-    state.owner = {attr.uid(), attr.gid(), attr.mode()};
+    state.access = node->access();
     state.mtime = TimeOf(attr.mtime());
     state.ctime = now;
     state.chunkSize = attr.chunksize();
@@ -165,6 +165,7 @@ void Tree::Link(Node* directory, const std::string& name, Node* node) {
   }
   if (node->IsDirectory() || node->attr.nlink() == 1) node->parent = directory->fid;
   node->dangling = false;
+  NameChanged(node);
   Touch(directory);
 }
 
@@ -180,7 +181,11 @@ void Tree::Unlink(Node* directory, const std::string& name) {
     return;
   }
   node->attr.set_nlink(node->attr.nlink() - 1);
-  if (node->attr.nlink() == 0) Erase(node);
+  if (node->attr.nlink() == 0) {
+    Erase(node);
+  } else {
+    NameChanged(node);
+  }
 }
 
 void Tree::Rename(Node* from, const std::string& name, Node* to, const std::string& newName) {
@@ -194,6 +199,7 @@ void Tree::Rename(Node* from, const std::string& name, Node* to, const std::stri
     from->attr.set_nlink(from->attr.nlink() - 1);
     to->attr.set_nlink(to->attr.nlink() + 1);
   }
+  if (node) NameChanged(node);
   Touch(from);
   Touch(to);
 }
@@ -240,6 +246,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     copy->attr = node->attr;
     copy->target = node->target;
     copy->xattrs = node->xattrs;
+    copy->aces = node->aces;
     if (node->entries) {
       copy->entries = std::make_unique<Entries>();
       for (const auto& [cookie, entry] : node->entries->byCookie()) {
@@ -267,6 +274,12 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
 fs::Fid Tree::NewFid(uint32_t container) {
   fs::MutexLock lock(idMutex_);
   return {container, ++lastInode_, ++lastUniq_};
+}
+
+void Tree::NameChanged(Node* node) {
+  const uint64_t now = Now();
+  SetTime(now, node->attr.mutable_ctime());
+  if (node->file) node->file->Update([=](File::State* state) { state->ctime = now; });
 }
 
 void Tree::Touch(Node* directory) {

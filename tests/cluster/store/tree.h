@@ -45,11 +45,13 @@ struct Node {
   fs::AttrMsg attr;    // what no other member tells
   std::string target;  // of a symbolic link
   std::map<std::string, std::string> xattrs;
-  std::unique_ptr<Entries> entries;  // directories have them
-  std::shared_ptr<File> file;        // regular files have one
-  bool dangling = false;             // has no name yet
+  std::unique_ptr<Entries> entries;          // directories have them
+  std::shared_ptr<File> file;                // regular files have one
+  std::shared_ptr<const fs::FileACEs> aces;  // null: it has none
+  bool dangling = false;                     // has no name yet
 
   bool IsDirectory() const { return entries != nullptr; }
+  Access access() const { return {attr.uid(), attr.gid(), attr.mode(), IsDirectory(), aces}; }
 };
 
 // Now, as a count of 100 microseconds, and its wire form.
@@ -101,6 +103,8 @@ class Tree {
   static uint64_t Key(const fs::Fid& fid) { return uint64_t{fid.cid} << 32 | fid.cinum; }
   Node* Keep(std::unique_ptr<Node> node) VEXA_REQUIRES(mutex);
   void Touch(Node* directory) VEXA_REQUIRES(mutex);
+  // Notes the time in an object that gained or lost a name.
+  void NameChanged(Node* node) VEXA_REQUIRES(mutex);
 
   Places* const places_;
   ChunkTable* const chunks_;

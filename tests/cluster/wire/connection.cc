@@ -7,6 +7,7 @@
 
 #include "fs/proto/programs.h"
 #include "fs/proto/rpcheader.pb.h"
+#include "tests/cluster/store/buffers.h"
 #include "tests/cluster/wire/server.h"
 #include "tests/cluster/wire/session.h"
 
@@ -85,11 +86,10 @@ bool Connection::ServeFrame() {
     if (!input_.Fill(headSize)) return false;
     const std::string_view head = input_.View(0, headSize);
     input_.Drop(headSize);
-    if (prefix.dataLen > 0) {
-      const auto bytes = std::make_shared_for_overwrite<char[]>(prefix.dataLen);
-      if (!input_.Read(bytes.get(), prefix.dataLen)) return false;
-      data = {bytes, {bytes.get(), prefix.dataLen}};
-    }
+    std::shared_ptr<char[]> bytes;
+    if (prefix.dataLen > 0) bytes = NewBuffer(prefix.dataLen);
+    if (!input_.Read(bytes.get(), prefix.dataLen)) return false;
+    data = {bytes, {bytes.get(), prefix.dataLen}};
     wrong = Open(prefix, head, &header, &body, &reject);
   }
   if (wrong) {
