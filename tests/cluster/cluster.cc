@@ -12,6 +12,7 @@
 #include "tests/cluster/services/gateway.h"
 #include "tests/cluster/services/node.h"
 #include "tests/cluster/services/policies.h"
+#include "tests/cluster/services/tables.h"
 #include "tests/cluster/services/zuve.h"
 
 namespace vexa::cluster {
@@ -27,8 +28,11 @@ Cluster::Cluster(const Options& options)
       {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
       {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
   };
+  Program* const tables = Add(std::make_unique<TableServer>(&store_));
   const std::map<int, Program*> fileServer = {
       {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
+      {fs::DBServerProgramId, tables},
+      {fs::MSIServerProgramId, tables},
   };
   const struct {
     const char* name;
