@@ -2,11 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <random>
 
+#include "fs/common/arena.h"
 #include "fs/common/fid.h"
+#include "fs/common/rowfmt/docparser.h"
+#include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/xorcrc32.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
@@ -247,6 +251,222 @@ TEST_F(TablesTest, TabletsSplitJoinAndMoveUnderTheirRows) {
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), 0);
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), ERANGE);
   EXPECT_EQ(Schema().tablebasicstats().numrows(), keys.size());
+}
+
+TEST_F(TablesTest, ChangeRowsByWhatIsInThem) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  const fs::FidMsg tablet = Lookup("").fid();
+
+  fs::IncrementRequest increment;
+  fs::IncrementResponse incremented;
+  *increment.mutable_tablet() = tablet;
+  increment.set_key("row");
+  increment.mutable_constraint()->add_qualifiers()->set_family(f);
+  increment.mutable_constraint()->mutable_qualifiers(0)->add_qualifiers("n");
+  increment.add_amount(-5);
+  EXPECT_EQ(Ask(tablet.cid(), fs::IncrementProc, increment, &incremented), 0);
+  EXPECT_EQ(Ask(tablet.cid(), fs::IncrementProc, increment, &incremented), 0);
+  EXPECT_EQ(incremented.cells(0).newvalue(), -10);
+
+  fs::AppendRequest append;
+  fs::AppendResponse appended;
+  *append.mutable_tablet() = tablet;
+  append.set_key("row");
+  append.set_needresults(true);
+  append.mutable_constraint()->add_qualifiers()->set_family(f);
+  append.mutable_constraint()->mutable_qualifiers(0)->add_qualifiers("text");
+  append.add_values("ab");
+  EXPECT_EQ(Ask(tablet.cid(), fs::AppendProc, append, &appended), 0);
+  EXPECT_EQ(Ask(tablet.cid(), fs::AppendProc, append, &appended), 0);
+  EXPECT_EQ(appended.newvalues(0), "abab");
+  EXPECT_EQ(Ask(tablet.cid(), fs::IncrementProc, increment, &incremented), 0);
+  *increment.mutable_constraint() = append.constraint();
+  EXPECT_EQ(Ask(tablet.cid(), fs::IncrementProc, increment, &incremented), 0);
+  EXPECT_EQ(incremented.cells(0).status(), EINVAL) << "no counter";
+
+  fs::CheckAndPutRequest put;
+  fs::CheckAndPutResponse answer;
+  *put.mutable_tablet() = tablet;
+  put.set_key("row");
+  put.set_family(f);
+  put.set_qualifier("text");
+  put.set_putdata(Family(Value("text", "new", 7)));
+  put.add_putfamilies()->set_id(f);
+  put.mutable_putfamilies(0)->set_length(static_cast<uint32_t>(put.putdata().size()));
+  const string all = put.key() + put.putdata();
+  put.set_putcrc(fs::XorCrc32::Compute(all.data(), all.size()));
+  EXPECT_EQ(Ask(tablet.cid(), fs::CheckAndPutProc, put, &answer), 0);
+  EXPECT_FALSE(answer.executedput()) << "the cell is there";
+  put.set_value("abab");
+  EXPECT_EQ(Ask(tablet.cid(), fs::CheckAndPutProc, put, &answer), 0);
+  EXPECT_TRUE(answer.executedput());
+
+  // A condition behind the row, on a value.
+  const auto update = [&](const string& expected) {
+    fs::UpdateAndGetRequest request;
+    fs::UpdateAndGetResponse response;
+    *request.mutable_tablet() = tablet;
+    auto* const row = request.add_rows();
+    string data;
+    Describe("row", {{f, Family(Value("done", "1"))}}, row->add_mutations(), &data);
+    fs::SingleColumnValueFilterProto column;
+    column.set_columnfamily("f");
+    column.set_columnqualifier("text");
+    column.set_filterifmissing(true);
+    column.mutable_filtercomparator()->set_compareop(fs::EQUAL);
+    column.mutable_filtercomparator()->mutable_comparator()->set_name("05f39865");
+    fs::BinaryComparatorProto value;
+    value.set_comparable(expected);
+    column.mutable_filtercomparator()->mutable_comparator()->set_serializedcomparator(
+        value.SerializeAsString());
+    fs::FilterMsg filter;
+    filter.set_id("3d83d73d");
+    filter.set_serializedstate(column.SerializeAsString());
+    row->set_filtermsglength(static_cast<uint32_t>(filter.ByteSizeLong()));
+    data += filter.SerializeAsString();
+    EXPECT_EQ(Ask(tablet.cid(), fs::UpdateAndGetProc, request, &response, data), 0);
+    return response.rows(0).condition_status() == 1;
+  };
+  EXPECT_TRUE(update("abab")) << "the one put with an older time isn't the newest";
+  EXPECT_FALSE(update("new"));
+}
+
+TEST_F(TablesTest, FiltersTakeRowsAndCells) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  for (const string row : {"a1", "a2", "b1", "b2"}) {
+    ASSERT_EQ(
+        Put(row, {{f, Family(Value("c1", "x", 1) + Value("c2", row, 2) + Value("d", "", 3))}}), 0);
+  }
+  const auto message = [](const string& id, const auto& state) {
+    fs::FilterMsg filter;
+    filter.set_id(id);
+    filter.set_serializedstate(state.SerializeAsString());
+    return filter;
+  };
+  // Rows with their numbers of bytes in cells.
+  const auto scan = [&](const fs::FilterMsg& filter) {
+    fs::ScanRequest request;
+    fs::ScanResponse response;
+    string data, found;
+    *request.mutable_tablet() = Lookup("").fid();
+    *request.mutable_filter() = filter;
+    EXPECT_EQ(Ask(request.tablet().cid(), fs::ScanProc, request, &response, {}, &data), 0);
+    for (size_t at = 0; const fs::ScanRow& row : response.rows()) {
+      const string cells = data.substr(at + row.keylength(), row.values(0).length());
+      found += data.substr(at, row.keylength()) + ":";
+      for (const char* column : {"c1", "c2", "d"}) {
+        if (cells.find(Little(strlen(column), 2) + column) != string::npos) found += column;
+      }
+      found += " ";
+      at += row.keylength() + row.values(0).length();
+    }
+    return found;
+  };
+  fs::PrefixFilterProto prefix;
+  prefix.set_prefix("a");
+  const fs::FilterMsg onlyA = message("e560ec58", prefix);
+  EXPECT_EQ(scan(onlyA), "a1:c1c2d a2:c1c2d ");
+  fs::PageFilterProto page;
+  page.set_pagesize(3);
+  EXPECT_EQ(scan(message("36affe15", page)), "a1:c1c2d a2:c1c2d b1:c1c2d ");
+  fs::ColumnPrefixFilterProto column;
+  column.set_prefix("c");
+  const fs::FilterMsg onlyC = message("9c81c84e", column);
+  fs::ColumnPaginationFilterProto second;
+  second.set_limit(1);
+  second.set_offset(1);
+  fs::FilterListProto list;
+  list.set_operator_(fs::FilterListProto::MUST_PASS_ALL);
+  *list.add_filters() = onlyA;
+  *list.add_filters() = onlyC;
+  *list.add_filters() = message("8285f556", second);
+  EXPECT_EQ(scan(message("a42ebf64", list)), "a1:c2 a2:c2 ");
+  list.set_operator_(fs::FilterListProto::MUST_PASS_ONE);
+  EXPECT_EQ(scan(message("a42ebf64", list)), "a1:c1c2d a2:c1c2d b1:c1c2 b2:c1c2 ");
+  fs::SkipFilterProto skip;
+  *skip.mutable_filter() = onlyC;
+  EXPECT_EQ(scan(message("f3df8d05", skip)), "");
+}
+
+TEST_F(TablesTest, DocumentsAreMerged) {
+  Create("t", true);
+  const int id = Schema().cfattrlist(0).schfamily().id();
+  fs::Arena arena(fs::ArenaDbg::TagMisc);
+  const auto append = [](void* out, const uint8_t* bytes, size_t length) {
+    static_cast<string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
+  };
+  const auto encode = [&](const std::map<string, int64_t>& fields, bool replaces) {
+    fs::Document* const document = fs::Document::Alloc(&arena, true, false);
+    for (const auto& [name, value] : fields) document->set(name, value);
+    if (!replaces) document->Times().ResetDeleteTime();
+    string bytes;
+    fs::RowColEncoder encoder;
+    encoder.Init(append, &bytes, 0, false, true, false, nullptr);
+    encoder.SetJsonDoc(document);
+    EXPECT_GT(encoder.JsonDocGetSerializedSize(), 0u);
+    EXPECT_EQ(encoder.SerializeJsonDoc(nullptr), 0);
+    return bytes;
+  };
+  const auto get = [&](std::vector<string> wanted = {}) {
+    fs::RowConstraint constraint;
+    if (!wanted.empty()) constraint.add_qualifiers()->set_family(id);
+    for (const string& field : wanted) constraint.mutable_qualifiers(0)->add_qualifiers(field);
+    const Row row = Get("row", constraint);
+    fs::Document* document = nullptr;
+    if (!row.contains(id)) return string("none");
+    EXPECT_EQ(fs::DecodeJsonDocFromBuffer(&arena, row.at(id).data(),
+                                          static_cast<uint32_t>(row.at(id).size()), true, nullptr,
+                                          nullptr, 0, &document),
+              0);
+    string text;
+    for (const fs::DocKeyValue* const field : *document) {
+      if (!field) continue;
+      text += string(field->Key().view()) + std::to_string(field->GetValue()->INT64Value()) + " ";
+    }
+    return text;
+  };
+  EXPECT_EQ(Put("row", {{id, encode({{"a", 1}, {"b", 2}}, true)}}), 0);
+  EXPECT_EQ(Put("row", {{id, encode({{"b", 3}, {"c", 4}}, false)}}), 0);
+  EXPECT_EQ(get(), "a1 b3 c4 ");
+  EXPECT_EQ(get({"a", "c"}), "a1 c4 ");
+  EXPECT_EQ(Put("row", {{id, encode({{"d", 5}}, true)}}), 0);
+  EXPECT_EQ(get(), "d5 ");
+
+  const auto update = [&](int64_t expected) {
+    fs::ConditionFilterProto condition;
+    condition.set_familyid(id);
+    condition.set_fieldpath("d");
+    condition.mutable_filtercomparator()->set_compareop(fs::EQUAL);
+    condition.mutable_filtercomparator()->mutable_comparator()->set_name("45a94888");
+    fs::BinaryComparatorProto value;
+    value.set_comparable(encode({{"X", expected}}, true));
+    condition.mutable_filtercomparator()->mutable_comparator()->set_serializedcomparator(
+        value.SerializeAsString());
+    fs::FilterMsg filter;
+    filter.set_id("8cbdcd12");
+    filter.set_serializedstate(condition.SerializeAsString());
+    fs::UpdateAndGetRequest request;
+    fs::UpdateAndGetResponse response;
+    *request.mutable_tablet() = Lookup("").fid();
+    auto* const row = request.add_rows();
+    string data;
+    Describe("row", {{id, encode({{"d", expected + 1}}, false)}}, row->add_mutations(), &data);
+    row->set_filtermsglength(static_cast<uint32_t>(filter.ByteSizeLong()));
+    data += filter.SerializeAsString();
+    row->mutable_mutations(0)->set_payloadlength(static_cast<uint32_t>(data.size()));
+    row->mutable_mutations(0)->set_crc(fs::XorCrc32::Compute(data.data(), data.size()));
+    EXPECT_EQ(Ask(request.tablet().cid(), fs::JsonUpdateAndGetProc, request, &response, data), 0);
+    return response.rows(0).condition_status() == 0;
+  };
+  EXPECT_TRUE(update(5));
+  EXPECT_FALSE(update(5));
+  EXPECT_EQ(get(), "d6 ");
+  EXPECT_EQ(Put("row", {}), 0);
+  EXPECT_EQ(get(), "none");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "tests/cluster/services/filters.h"
 #include "tests/cluster/services/tables.h"
 #include "tests/cluster/store/documents.h"
 #include "tests/cluster/wire/seal.h"
@@ -73,44 +74,58 @@ void AddPayload(bool sealed, std::string payload, fs::Key* (Response::*key)(), R
 }  // namespace
 
 int TableServer::AppendRow(const Schema& schema, const std::string& key, Row* row,
-                           const fs::RowConstraint& constraint, fs::FilterMsg* filter,
-                           google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>* values,
-                           std::string* payload) {
-  if (const int error = row->Settle(schema)) return error;
-  const auto add = [&](int32_t family, auto append) {
-    const size_t before = payload->size();
-    append();
+                           const fs::RowConstraint& constraint, fs::FilterMsg* filter, bool* last,
+                           Values* values, std::string* payload) {
+  if (int error = row->Settle(schema)) return error;
+  const bool filtered = filter && filter->has_id();
+  FilteredRow chosen = {key, schema, {}, row->documents()};
+  const fs::Qualifier* columns;
+  if (filtered) {
+    for (const auto& [family, cells] : row->cells()) {
+      if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
+      Cells some = Choose(cells, constraint, columns);
+      if (!some.columns().empty()) chosen.cells[family] = std::move(some);
+    }
+    int error = 0;
+    const bool passes = Passes(filter, &chosen, &error);
+    if (last) *last = chosen.last;
+    if (!passes || error != 0) return error;
+  }
+
+  // Notes what is appended from here on as a family's.
+  const auto add = [&](int32_t family, size_t before) {
     if (payload->size() == before) return;
     fs::FamilyValueIndex* const value = values->Add();
     value->set_id(family);
     value->set_length(static_cast<uint32_t>(payload->size() - before));
   };
-  const fs::Qualifier* columns;
-  for (const auto& [family, cells] : row->cells()) {
+  for (const auto& [family, cells] : filtered ? chosen.cells : row->cells()) {
     if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
-    add(family, [&, &cells = cells] {
-      if (!columns && IsWhole(cells, constraint)) {
-        cells.AppendTo(payload);
-      } else {
-        Choose(cells, constraint, columns).AppendTo(payload);
-      }
-    });
+    const size_t before = payload->size();
+    if (filtered || (!columns && IsWhole(cells, constraint))) {
+      cells.AppendTo(payload);
+    } else {
+      Choose(cells, constraint, columns).AppendTo(payload);
+    }
+    add(family, before);
   }
-  int error = 0;
   for (const auto& [family, document] : row->documents()) {
     if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
-    add(family, [&, &document = document] {
-      if (!columns) {
-        *payload += document;
-        return;
-      }
+    const size_t before = payload->size();
+    if (columns) {
       const std::vector<std::string> fields(columns->qualifiers().begin(),
                                             columns->qualifiers().end());
       const DocVersion version = {document};
-      error = MergeDocuments({&version, 1}, fields, schema.attr.insertionorder(), payload);
-    });
+      if (int error =
+              MergeDocuments({&version, 1}, fields, schema.attr.insertionorder(), payload)) {
+        return error;
+      }
+    } else {
+      *payload += document;
+    }
+    add(family, before);
   }
-  return error;
+  return 0;
 }
 
 void TableServer::AnswerGet(const Target& target, const fs::GetRequest& request,
@@ -130,7 +145,7 @@ void TableServer::AnswerGet(const Target& target, const fs::GetRequest& request,
     if (status == 0 && row != tablet.rows.end()) {
       fs::FilterMsg state = filter ? *filter : wanted.filter();
       status = AppendRow(*target.schema, row->first, &row->second,
-                         constraint ? *constraint : wanted.constraint(), &state,
+                         constraint ? *constraint : wanted.constraint(), &state, nullptr,
                          told->mutable_values(), payload);
     }
     told->set_row_status(status);
@@ -189,26 +204,30 @@ int TableServer::Scan(const Call& call, const fs::ScanRequest& request, fs::Scan
   const std::string& end = request.endkey();
   auto row = tablet.rows.lower_bound(request.startkey());
   uint64_t seen = 0;
-  for (; row != tablet.rows.end() && (end.empty() || row->first < end); ++row, ++seen) {
+  bool last = false;
+  for (; row != tablet.rows.end() && !last && (end.empty() || row->first < end); ++row, ++seen) {
     if (payload.size() >= bytes || response->rows_size() >= most) break;
     fs::ScanRow* const told = response->add_rows();
     const size_t before = payload.size();
     payload += row->first;
     told->set_keylength(static_cast<uint32_t>(row->first.size()));
     if (const int error = AppendRow(*target.schema, row->first, &row->second, request.constraint(),
-                                    &filter, told->mutable_values(), &payload)) {
+                                    &filter, &last, told->mutable_values(), &payload)) {
       return error;
     }
     if (!told->values().empty()) continue;
     response->mutable_rows()->RemoveLast();
     payload.resize(before);
   }
-  if (row != tablet.rows.end()) {
+  if (last) {
+    // Nothing that follows would pass.
+  } else if (row != tablet.rows.end()) {
     if (end.empty() || row->first < end) response->set_nextkey(row->first);
   } else if (!tablet.end.empty() && (end.empty() || tablet.end < end)) {
     response->set_nextkey(tablet.end);
   }
   response->set_numrowsprocessed(seen);
+  if (request.has_filter()) *response->mutable_filter() = filter;
   lock.Unlock();
   AddPayload(WantsSealing(call, *target.table), std::move(payload),
              &fs::ScanResponse::mutable_scankey, response, reply);

@@ -121,6 +121,12 @@ int TableServer::GetSchema(const Call&, const fs::GetTableSchemaRequest& request
       *response->add_sflist() = family.schfamily();
     }
   }
+  if (request.wantreplicas()) {
+    for (const auto& replica : schema->replicas) *response->add_replicas() = replica;
+  }
+  if (request.wantupstreams()) {
+    for (const auto& upstream : schema->upstreams) *response->add_upstreams() = upstream;
+  }
   response->set_dbstreamsv6supportenabled(true);
   response->set_dbstreamsv6dot1supportenabled(true);
   fs::MutexLock lock(tree_.mutex);

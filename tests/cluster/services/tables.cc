@@ -7,7 +7,7 @@
 
 namespace vexa::cluster {
 
-TableServer::TableServer(Store* store) : StoreProgram(store) {
+TableServer::TableServer(Store* store, RequestLog* log) : StoreProgram(store), log_(log) {
   using namespace fs;
   Changes(TableCreateProc, &TableServer::Create, &TableCreateRequest::parent);
   Changes(TabletCraftProc, &TableServer::Craft, &TabletCraftRequest::table);
@@ -28,9 +28,32 @@ TableServer::TableServer(Store* store) : StoreProgram(store) {
   Changes(TabletMergeProc, &TableServer::Merge, &TabletMergeRequest::tablet);
 
   Changes(PutProc, &TableServer::Put, &PutRequest::tablet);
+  Changes(CheckAndPutProc, &TableServer::CheckAndPut, &CheckAndPutRequest::tablet);
+  Changes(IncrementProc, &TableServer::Increment, &IncrementRequest::tablet);
+  Changes(AppendProc, &TableServer::Append, &AppendRequest::tablet);
+  Changes(UpdateAndGetProc, &TableServer::UpdateAndGet, &UpdateAndGetRequest::tablet);
+  Changes(JsonUpdateAndGetProc, &TableServer::UpdateAndGet, &UpdateAndGetRequest::tablet);
   Reads(GetProc, &TableServer::Get, &GetRequest::tablet);
   On(MultiTabletGetProc, &TableServer::MultiGet);  // each of its tablets is admitted by itself
   Reads(ScanProc, &TableServer::Scan, &ScanRequest::tablet);
+
+  Changes(TableReplicaAddProc, &TableServer::AddReplica, &TableReplicaAddRequest::tablefid);
+  Changes(TableReplicaAddWithCopyProc, &TableServer::AddReplica, &TableReplicaAddRequest::tablefid);
+  Changes(TableReplicaEditProc, &TableServer::EditReplica, &TableReplicaEditRequest::tablefid);
+  Changes(TableReplicaRemoveProc, &TableServer::RemoveReplica,
+          &TableReplicaRemoveRequest::tablefid);
+  Reads(TableReplicaListProc, &TableServer::ListReplicas, &TableReplicaListRequest::tablefid);
+  Reads(TableReplicaStatsProc, &TableServer::GetReplicaStats, &TableReplicaStatsRequest::cid);
+  Changes(TableUpstreamAddProc, &TableServer::AddUpstream, &TableUpstreamAddRequest::tablefid);
+  Changes(TableUpstreamRemoveProc, &TableServer::RemoveUpstream,
+          &TableUpstreamRemoveRequest::tablefid);
+  Reads(TableUpstreamListProc, &TableServer::ListUpstreams, &TableUpstreamListRequest::tablefid);
+  Reads(TabletBucketReplTimeRequestProc, &TableServer::GetIndexTime,
+        &TabletBucketReplTimeRequest::tabletfid);
+  On(GatewayLookupProc, &TableServer::LookupGateways);
+
+  Changes(ImportSegmentProc, &TableServer::ImportSegments, &ImportSegmentRequest::tablet);
+  Changes(ImportBucketProc, &TableServer::ImportBucket, &ImportBucketRequest::tablet);
 }
 
 std::shared_ptr<Table> TableServer::FindTable(const fs::FidMsg& fid, int* error) {

@@ -2,7 +2,9 @@
 // servers share this object. Any user may do with tables what he likes.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -13,13 +15,17 @@
 
 namespace vexa::cluster {
 
+class RequestLog;
+
 class TableServer : public StoreProgram {
  public:
-  explicit TableServer(Store* store);
+  TableServer(Store* store, RequestLog* log);
 
   void AddOrders(Orders* orders) override;
 
  private:
+  using Values = google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>;
+
   // What a request for rows works with.
   struct Target {
     std::shared_ptr<Tablet> tablet;
@@ -66,6 +72,46 @@ class TableServer : public StoreProgram {
   int MultiGet(const Call&, const fs::MultiTabletGetRequest&, fs::MultiTabletGetResponse*, Reply*);
   int Scan(const Call&, const fs::ScanRequest&, fs::ScanResponse*, Reply*);
 
+  // tables-rows.cc
+  int CheckAndPut(const Call&, const fs::CheckAndPutRequest&, fs::CheckAndPutResponse*);
+  int Increment(const Call&, const fs::IncrementRequest&, fs::IncrementResponse*);
+  int Append(const Call&, const fs::AppendRequest&, fs::AppendResponse*);
+  int UpdateAndGet(const Call&, const fs::UpdateAndGetRequest&, fs::UpdateAndGetResponse*);
+  // Gives each of these columns a new value, unless `change`, which gets its number and its newest
+  // cell or null, returns false.
+  using CellChange = std::function<bool(int index, const Cell* old, std::string* value)>;
+  int ChangeCells(const Target& target, const std::string& key, const fs::RowConstraint& columns,
+                  int64_t* time, const CellChange& change);
+  // Takes what belongs to the row from the front of `data`.
+  int UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& wanted, const Schema& schema,
+                Piece* data, Tablet* tablet, fs::UpdateAndGetResponse::Row* told)
+      VEXA_REQUIRES(tablet->mutex);
+
+  // tables-replicas.cc
+  int AddReplica(const Call&, const fs::TableReplicaAddRequest&, fs::TableReplicaAddResponse*);
+  int EditReplica(const Call&, const fs::TableReplicaEditRequest&, fs::TableReplicaEditResponse*);
+  int RemoveReplica(const Call&, const fs::TableReplicaRemoveRequest&,
+                    fs::TableReplicaRemoveResponse*);
+  int ListReplicas(const Call&, const fs::TableReplicaListRequest&, fs::TableReplicaListResponse*);
+  int GetReplicaStats(const Call&, const fs::TableReplicaStatsRequest&,
+                      fs::TableReplicaStatsResponse*);
+  int AddUpstream(const Call&, const fs::TableUpstreamAddRequest&, fs::TableUpstreamAddResponse*);
+  int RemoveUpstream(const Call&, const fs::TableUpstreamRemoveRequest&,
+                     fs::TableUpstreamRemoveResponse*);
+  int ListUpstreams(const Call&, const fs::TableUpstreamListRequest&,
+                    fs::TableUpstreamListResponse*);
+  int GetIndexTime(const Call&, const fs::TabletBucketReplTimeRequest&,
+                   fs::TabletBucketReplTimeResponse*);
+  int LookupGateways(const Call&, const fs::GatewayLookupRequest&, fs::GatewayLookupResponse*);
+
+  // tables-import.cc
+  int ImportSegments(const Call&, const fs::ImportSegmentRequest&, fs::ImportSegmentResponse*);
+  int ImportBucket(const Call&, const fs::ImportBucketRequest&, fs::ImportBucketResponse*);
+  // Takes a spill file's rows and the file. `entry` may be empty; see ReadSpill.
+  int Import(const Call& call, const Target& target, const fs::Fid& file,
+             const fs::SpillMapEntry& entry, const std::string& first, const std::string& last,
+             std::string* splitKey);
+
   // Null with the error when the id isn't a table's.
   std::shared_ptr<Table> FindTable(const fs::FidMsg& fid, int* error);
   // ESTALE for a tablet that isn't there any more.
@@ -81,15 +127,18 @@ class TableServer : public StoreProgram {
   bool WantsSealing(const Call& call, const Table& table);
 
   // Appends the parts of a row that a reader wants to `payload`, and their lengths to `values`.
+  // `filter` and `last`, which tells that no later row passes the filter, may be null.
   int AppendRow(const Schema& schema, const std::string& key, Row* row,
-                const fs::RowConstraint& constraint, fs::FilterMsg* filter,
-                google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>* values,
-                std::string* payload);
+                const fs::RowConstraint& constraint, fs::FilterMsg* filter, bool* last,
+                Values* values, std::string* payload);
   void AnswerGet(const Target& target, const fs::GetRequest& request,
                  const fs::RowConstraint* constraint, const fs::FilterMsg* filter,
                  fs::GetResponse* response, std::string* payload);
 
+  RequestLog* const log_;
   RowStatuses statuses_;
+  fs::Mutex importMutex_;
+  std::set<fs::Fid> imported_ VEXA_GUARDED_BY(importMutex_);
 };
 
 }  // namespace vexa::cluster

@@ -29,6 +29,9 @@ struct Schema {
   fs::TableAces aces;
   std::vector<fs::ColumnFamilyAttr> families;
   int32_t lastFamily = 0;
+  std::vector<fs::TableReplicaDesc> replicas;  // indexes, too
+  std::vector<fs::TableUpstreamDesc> upstreams;
+  uint32_t lastReplica = 0;
   std::string uuid;  // 16 bytes
 
   const fs::SchemaFamily* Find(int32_t family) const;
