@@ -13,8 +13,8 @@
 #include "fs/common/mutex.h"
 #include "tests/cluster/control/faults.h"
 #include "tests/cluster/control/later.h"
-#include "tests/cluster/wire/program.h"
 #include "tests/cluster/control/requestlog.h"
+#include "tests/cluster/wire/program.h"
 
 namespace vexa::cluster {
 
