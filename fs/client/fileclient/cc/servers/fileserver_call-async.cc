@@ -28,7 +28,6 @@ struct CallWA {
   std::optional<FileServerCall> call;  // once the operation is prepared
   IdentityRef user;
   int qid = 0;
-  int64_t beganNs = 0;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
 
@@ -68,13 +67,12 @@ struct CallWA {
       return false;
     }
     call.emplace(FileServerEngine::CallOf(op, *client));
-    call->tries.hard = client->mountMode().IsHard() && !call->route.forceSoftMount;
+    call->tries.hard = client->mountMode().IsHard() && !call->route.IsSoft();
     return true;
   }
 
   void Try(int) {
-    const CallRoute& route = call->route;
-    call->server = client->cidCache().TryGetBinding(route.fid.cid, route.isUpdate);
+    call->server = call->TryFindServer();
     if (call->server.err == EINPROGRESS) {
       RunOnWorker<&CallWA::FindServer>();
     } else {
@@ -83,9 +81,8 @@ struct CallWA {
   }
 
   void FindServer(int) {
-    const CallRoute& route = call->route;
-    call->server =
-        client->cidCache().GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
+    const SoftTries soft(call->route.IsSoft());
+    call->server = call->FindServer();
     Post<&CallWA::Send>();
   }
 
@@ -118,7 +115,7 @@ struct CallWA {
   }
 
   void Report(int) {
-    const SoftTries soft(call->route.forceSoftMount);
+    const SoftTries soft(call->route.IsSoft());
     const int result = client->cidCache().ReportNodeFailure(call->route.fid.cid, call->server);
     Post<&CallWA::Reported>(result);
   }
@@ -140,7 +137,6 @@ struct CallWA {
     // The operation may start its next call in the completion, or go.
     const DispatchCallback done = cb;
     void* const arg = cbarg;
-    requestBeganNs = beganNs;
     done(arg, FileServerEngine::Finish(op, *client, err));
   }
 };
@@ -155,7 +151,6 @@ void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback c
   wa->client = &client;
   wa->user = op->user ? op->user : ThreadUser();
   wa->qid = MyCpuQid();
-  wa->beganNs = clk::MonoNs();
   wa->cb = cb;
   wa->cbarg = arg;
   wa->Start();

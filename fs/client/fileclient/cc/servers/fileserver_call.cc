@@ -18,9 +18,6 @@
 
 namespace vexa::fs {
 
-constinit thread_local int64_t requestBeganNs = 0;
-int64_t RequestBeganNs() { return requestBeganNs; }
-
 namespace {
 
 // The older form of the procedure while the servers don't know the newer one.
@@ -45,11 +42,10 @@ int Run(FileServerCall call) {
   VexClient& client = call.client;
   const CallRoute& route = call.route;
   CidCache& cidCache = client.cidCache();
-  const SoftTries soft(route.forceSoftMount);
+  const SoftTries soft(route.IsSoft());
   call.tries.hard = client.mountMode().IsHard();
-  requestBeganNs = clk::MonoNs();
   for (;;) {
-    call.server = cidCache.GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
+    call.server = call.FindServer();
     if (!call.server) {
       TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
             call.server.err);
@@ -82,6 +78,17 @@ int Run(FileServerCall call) {
 }  // namespace
 
 // ---- One try
+
+ServerChoice FileServerCall::FindServer() const {
+  CidCache& cidCache = client.cidCache();
+  if (route.replica >= 0) return cidCache.GetReplica(route.fid.cid, route.replica);
+  return cidCache.GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
+}
+
+ServerChoice FileServerCall::TryFindServer() const {
+  if (route.replica >= 0) return {.err = EINPROGRESS};
+  return client.cidCache().TryGetBinding(route.fid.cid, route.isUpdate);
+}
 
 int FileServerCall::Aim() {
   procId = ProcedureFor(client, route);

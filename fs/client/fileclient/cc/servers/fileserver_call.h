@@ -31,9 +31,14 @@ struct CallRoute {
   Fid fid = {};                 // its container decides
   bool isUpdate = false;        // the container's master has to answer
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
+  // Only this replica of the container, by its position in the ZUVE's list, for what a single one
+  // has; tried a few times only. -1: any.
+  int replica = -1;
   uint16_t progId = FileServerProgramId;
   bool hasTableInode = false;  // see ServerReply
   const char* name = "";       // of the procedure, for traces
+
+  bool IsSoft() const { return forceSoftMount || replica >= 0; }
 };
 
 // Sends a request, credentials included, and waits: 0, the reply's status, or the error of not
@@ -76,6 +81,9 @@ class FileServerOp {
   FileServerOp& operator=(const FileServerOp&) = delete;
 
   IdentityRef user;  // null: that of the thread that starts the call
+
+  // When the last call began (clk::MonoNs): what its answer says can be as old as that.
+  int64_t beganNs() const { return beganNs_; }
 
  protected:
   // The functions below run one after the other, each on a thread that must not wait.
@@ -129,6 +137,7 @@ class FileServerOp {
   friend class FileServerEngine;
 
   bool mayBeDone_ = false;
+  int64_t beganNs_ = 0;
 
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;
@@ -142,10 +151,6 @@ int CallFileServer(VexClient& client, FileServerOp* op);
 // The completion runs exactly once, with the result of Finish, on the queue of the thread that
 // started the call (on a worker when that serves none), and not before this has returned.
 void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb, void* arg);
-
-// When the request began whose reply the calling thread has got last (clk::MonoNs). Attributes in a
-// reply can be as old as that: see Inode::SetAttrs.
-int64_t RequestBeganNs();
 
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
+#include "fs/common/clock.h"
 #include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
@@ -34,6 +35,10 @@ struct FileServerCall {
   int64_t sentMs = 0;
   ServerReply outcome;
 
+  // Chooses the server. May have to wait for the ZUVE.
+  ServerChoice FindServer() const;
+  // The same without waiting: EINPROGRESS when it would have to.
+  ServerChoice TryFindServer() const;
   // The server is chosen: prepares what goes there. An errno ends the call.
   int Aim();
   // What to send; the reply is empty.
@@ -45,13 +50,14 @@ struct FileServerCall {
   void Repair(const Verdict& verdict);
 };
 
-extern constinit thread_local int64_t requestBeganNs;
-
 class FileServerEngine {
  public:
   using Next = FileServerOp::Next;
 
-  static int Prepare(FileServerOp* op, VexClient& client) { return op->Prepare(client); }
+  static int Prepare(FileServerOp* op, VexClient& client) {
+    op->beganNs_ = clk::MonoNs();
+    return op->Prepare(client);
+  }
   static int PrepareTry(FileServerOp* op, VexClient& client, const ServerChoice& server,
                         CallPayload* payload) {
     return op->PrepareTry(client, server, payload);
