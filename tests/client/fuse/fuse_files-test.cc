@@ -418,6 +418,22 @@ TEST_P(FuseFilesTest, HolesEndWithTheFile) {
   EXPECT_EQ(Close(file), 0);
 }
 
+// Or the kernel would append behind a hole.
+TEST_P(FuseFilesTest, ACutTellsTheNewSize) {
+  for (int i = 0; i < 20; ++i) {
+    FuseFid fid;
+    hdfsFile file = OpenNew(("file" + std::to_string(i)).c_str(), &fid);
+    ASSERT_EQ(Write(file, std::string(1000, 'x'), 0), 1000);
+    ASSERT_EQ(Close(file), 0);
+    FuseFileAttr attr = {};
+    Told told;
+    setattr_async_ll(fs_, &fid, TruncateBit, &attr, 0, &attr, false, nullptr, &Told::Take, &told,
+                     nullptr);
+    ASSERT_EQ(told.Wait(), 0);
+    EXPECT_EQ(attr.stbuf.st_size, 0);
+  }
+}
+
 // Servers learn of a write's time some seconds later, but not after the program has set another.
 TEST_P(FuseFilesTest, TimesThatAreSetStay) {
   FuseFid fid;

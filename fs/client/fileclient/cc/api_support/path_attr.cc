@@ -20,7 +20,7 @@ int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, 
   return RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false, .needAttrs = true}, &found)) return err;
-    at.client.itab().FileSizeFromCache(found.fid, &found.attr.fileSize);
+    at.client.itab().FileSizeFromCache(&found.attr);
     if (fid) *fid = found.fid;
     if (attr) *attr = std::move(found.attr);
     return 0;

@@ -133,7 +133,7 @@ int ReadChunkOp::Finish(VexClient& client, int err) {
   count = reply.count();
   if (!args->inode && args->opened && reply.has_attr() && reply.has_child()) {
     *args->opened = client.itab().CreateOrUpdate(
-        args->name.empty() ? args->fid : Fid(reply.child()), reply.attr());
+        args->name.empty() ? args->fid : Fid(reply.child()), reply.attr(), beganNs());
   }
   return 0;
 }

@@ -168,7 +168,7 @@ std::string_view LastComponent(const char* path) {
 }  // namespace
 
 int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr) {
-  client.itab().FileSizeFromCache(known->fid, &known->fileSize);
+  client.itab().FileSizeFromCache(known);
   return fuseConvertToFuseFileAttrs(known, attr);
 }
 

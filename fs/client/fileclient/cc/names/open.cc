@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/lru_caches.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -37,7 +38,7 @@ int GetAttrOp::Finish(VexClient& client, int err) {
   if (!reply.has_attr()) return EPROTO;
   if (fid.uniq == 0) fid.uniq = reply.attr().childuniq();
   attr = {};
-  GetAttrFromMsg(reply.attr(), &attr);
+  GetAttrFromMsg(reply.attr(), beganNs(), &attr);
   attr.fid = fid;
   client.itab().Update(fid, attr);
   return 0;
@@ -56,7 +57,7 @@ int PathWalkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<PathWalkPlusResponse>();
   if (err == 0 && reply.pstatus() == WalkDone && reply.presult_size() > 0) {
     const PathWalkComponentResult& last = reply.presult(reply.presult_size() - 1);
-    if (last.has_attr()) client.itab().Update(last.node(), last.attr());
+    if (last.has_attr()) client.itab().Update(last.node(), last.attr(), beganNs());
   }
   walk->TakeNames(err, reply);
   for (const auto& [snapCid, rwCid] : walk->TakeSnapMap()) {
@@ -284,6 +285,7 @@ InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers
   attr.fid = fid;
   attr.chunkSize = chunkSize;
   attr.fileSize = fileSize;
+  attr.asOfNs = clk::MonoNs();
   *err = 0;
   InodeRef inode = client.itab().CreateOrKeep(fid, attr);
   if (inode) {

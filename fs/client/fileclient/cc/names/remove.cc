@@ -98,7 +98,7 @@ int RenameOp::Finish(VexClient& client, int err) {
   InodeTab& itab = client.itab();
   const auto refresh = [&](const Fid& dir, bool isGiven, const AttrMsg& attr) {
     if (isGiven) {
-      itab.Update(dir, attr);
+      itab.Update(dir, attr, beganNs());
     } else {
       itab.Invalidate(dir, true);
     }
