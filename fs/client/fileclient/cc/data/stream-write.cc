@@ -62,8 +62,8 @@ int InodePlus::flushBuffers() {
 
 int InodePlus::flushToDisk(const SyncOptions& options) {
   if (!Enter()) return EBADF;
-  const ActAs user(user_ ? user_ : ThreadUser());
-  const int err = SyncFileAndConfirm(*inode_->client(), inode_.get(), options);
+  const ActAs as(user());
+  const int err = SyncFileAndConfirm(client_, inode_.get(), options);
   Leave();
   return err;
 }

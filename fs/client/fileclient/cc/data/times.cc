@@ -78,10 +78,9 @@ int UpdateMtimeOp::Finish(VexClient& client, int err) {
   return err;
 }
 
-void CheckAndUpdateAtime(VexClient& client, Inode* inode, IdentityRef user) {
+void CheckAndUpdateAtime(VexClient& client, Inode* inode) {
   if (!ShouldCheckAtime(inode, clk::WallMs())) return;
-  client.idleFlusher().EnqueueInodeDeferredOp(inode, SETATIME,
-                                              user ? std::move(user) : ThreadUser());
+  client.idleFlusher().EnqueueInodeDeferredOp(inode, SETATIME, ThreadUser());
 }
 
 void SetMtime(VexClient& client, Inode* inode) {

@@ -160,9 +160,10 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
 
 int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   if (!IsOpen(file) || !stats) return Refuse("Invalid file object");
+  const InodePlus::BytesRead bytes = file->file->bytesRead();
   *stats =
-      new (std::nothrow) hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
-                                            .totalLocalBytesRead = file->file->localBytesRead(),
+      new (std::nothrow) hdfsReadStatistics{.totalBytesRead = bytes.total,
+                                            .totalLocalBytesRead = bytes.local,
                                             .totalShortCircuitBytesRead = 0,
                                             .totalZeroCopyBytesRead = 0};
   return *stats ? 0 : Fail(ENOMEM);
