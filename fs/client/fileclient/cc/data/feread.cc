@@ -92,9 +92,9 @@ class FileReadWA : public AsyncOp<FileReadWA> {
       return GoOn();
     }
     const Fid& fid = op_.fid;
-    TRACE(Client, ERROR, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u",
-          STRERROR(err), err, op_.buffers.startOff, op_.buffers.length, fid.cid, fid.cinum,
-          fid.uniq);
+    TRACE_FAILURE(Client, err, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u",
+                  STRERROR(err), err, op_.buffers.startOff, op_.buffers.length, fid.cid, fid.cinum,
+                  fid.uniq);
     if (err != ESTALE || !walk_->LookAgain(fid)) return Complete(-err);
     client().fidmap().ClearEntryForOffset(read->args.inode, walk_->offset());
     GoOn();

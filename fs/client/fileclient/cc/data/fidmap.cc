@@ -54,8 +54,8 @@ int FetchFidsOp::Prepare(VexClient& client) {
 
 int FetchFidsOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE(Client, ERROR, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
-          primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err),
+                  err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   const auto& reply = Reply<GetFidMapResponse>();
@@ -86,8 +86,8 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
   if (err == 0 && !reply.has_fid()) err = ENOENT;
   if (err == 0 && reply.fid().cid() == 0) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u", STRERROR(err),
-          err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u",
+                  STRERROR(err), err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   newFid = reply.fid();
@@ -323,8 +323,9 @@ int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid*
     chunk.fid = inode->primaryFid();
   } else if (const int err =
                  client.fidmap().GetFidForOffset(inode, start, false, &chunk, nullptr)) {
-    TRACE(Client, ERROR, "GetFidMap failed for file %s, Could not get fid for offset %lu, err %d",
-          inode->name()->c_str(), start, err);
+    TRACE_FAILURE(Client, err,
+                  "GetFidMap failed for file %s, Could not get fid for offset %lu, err %d",
+                  inode->name()->c_str(), start, err);
     return err;
   }
   *fid = chunk.fid;

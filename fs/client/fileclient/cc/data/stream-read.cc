@@ -58,7 +58,8 @@ void InodePlus::Fill(PageRun& run, int numKept) {
   const int bytes = fill.Wait(client_);
   run.TakeBack(iov);
   if (bytes < 0) {
-    TRACE(LibHdfsApi, ERROR, "StartOff %lu readSize %u error %d", run.start(), run.length(), bytes);
+    TRACE_FAILURE(LibHdfsApi, -bytes, "StartOff %lu readSize %u error %d", run.start(),
+                  run.length(), bytes);
   }
   cache().Filled(run, {bytes, fill.read.outcome.localBytesRead}, fill.before, numKept);
 }
@@ -168,8 +169,8 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     cache().Drop(page);
   }
   if (err) {
-    TRACE(LibHdfsApi, ERROR, "Read on file %s for page %lu failed with error %d",
-          inode_->name()->c_str(), PageOf(pos + done), err);
+    TRACE_FAILURE(LibHdfsApi, err, "Read on file %s for page %lu failed with error %d",
+                  inode_->name()->c_str(), PageOf(pos + done), err);
     return -err;
   }
   CountRead(done, local);
@@ -236,8 +237,9 @@ class PReadWA : public AsyncOp<PReadWA> {
   }
   void End(int err) {
     if (err) {
-      TRACE(LibHdfsApi, ERROR, "Read failed for file %s, error: %s(%d), startOff: %lu, length: %u",
-            stream->inode()->name()->c_str(), STRERROR(-err), -err, pos, length);
+      TRACE_FAILURE(LibHdfsApi, -err,
+                    "Read failed for file %s, error: %s(%d), startOff: %lu, length: %u",
+                    stream->inode()->name()->c_str(), STRERROR(-err), -err, pos, length);
     } else {
       stream->CountRead(done_, local_);
     }

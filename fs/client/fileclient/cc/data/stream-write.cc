@@ -13,8 +13,8 @@ namespace vexa::fs {
 
 static void TraceFailure(const Inode& inode, int64_t written) {
   if (written >= 0) return;
-  TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode.name()->c_str(),
-        STRERROR(static_cast<int>(-written)), -written);
+  TRACE_FAILURE(LibHdfsApi, static_cast<int>(-written), "write failed, file %s, error: %s(%ld)",
+                inode.name()->c_str(), STRERROR(static_cast<int>(-written)), -written);
 }
 
 int64_t InodePlus::WriteHere(WriteArgs args) {

@@ -164,8 +164,9 @@ void GetVolumeRootFidAndAttrWA::Find() {
 
 void GetVolumeRootFidAndAttrWA::Found(int err) {
   if (err) {
-    TRACE(Client, ERROR, "GetVolumeRootFidAndAttr: GetCidForVolume failed for vol %s, err %s(%d)",
-          link.name.c_str(), STRERROR(err), err);
+    TRACE_FAILURE(Client, err,
+                  "GetVolumeRootFidAndAttr: GetCidForVolume failed for vol %s, err %s(%d)",
+                  link.name.c_str(), STRERROR(err), err);
     return Complete(err);
   }
   fid = root_.fid;

@@ -180,8 +180,8 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
 void TraceFailedLookup(std::string_view path, int err) {
   // That a file isn't there is nothing special.
   if (err == ENOENT || err == ErrOtherCluster) return;
-  TRACE(Client, ERROR, "Open failed for file %.*s, LookupFid error %s(%d)",
-        static_cast<int>(path.size()), path.data(), STRERROR(err), err);
+  TRACE_FAILURE(Client, err, "Open failed for file %.*s, LookupFid error %s(%d)",
+                static_cast<int>(path.size()), path.data(), STRERROR(err), err);
 }
 
 }  // namespace
