@@ -1,6 +1,7 @@
 #include "fs/common/rowfmt/rowindex.h"
 
-#include "fs/common/rowfmt/docparser.h"
+#include <algorithm>
+
 #include "fs/common/rowfmt/fieldpath.h"
 
 namespace vexa::fs {
@@ -17,21 +18,26 @@ void SetTimes(RowIndexNodeInfo* out, const TimeDescriptor& times) {
   SetTime(out->mutable_updatetime(), *times.GetUpdateTime());
 }
 
-void SetHeader(RowIndexHeader* out, const Document& root) {
-  SetTime(out->mutable_baserowtime(), root.RootTimes().timeStamp_);
-  SetTimes(out->mutable_rootinfo(), root.Times());
-  out->mutable_rootinfo()->set_hasdeletes(root.RootTimes().hasDeletes_);
-}
-
 }  // namespace
 
-void RowIndexInfo::StartRoot(const Document& root) { SetHeader(&rowIdxHeader, root); }
+void SetRowIndexHeader(const Document& root, RowIndexHeader* header) {
+  SetTime(header->mutable_baserowtime(), root.RootTimes().timeStamp_);
+  SetTimes(header->mutable_rootinfo(), root.Times());
+  header->mutable_rootinfo()->set_hasdeletes(root.RootTimes().hasDeletes_);
+}
+
+// Readers take keys apart at the NULs, so names must not contain any, and search among them.
+bool RowIndexInfo::IsUsable(const StringRef& key) const {
+  const std::string_view text = key.view();
+  return !key.empty() &&
+         static_cast<size_t>(std::count(text.begin(), text.end(), '\0')) == ancestors_.size() &&
+         (rowIdxKeys_.empty() || key.gt(rowIdxKeys_.back()));
+}
 
 void RowIndexInfo::PushAndSave(const DocKeyValue* element, uint32_t offset) {
   if (offset - lastOffset_ > kRowIndexInterval) {
     const StringRef key = getStackKey(&arena_, ancestors_, element);
-    // Names that contain NULs could break the order of the keys.
-    if (!key.empty() && (rowIdxKeys_.empty() || key.gt(rowIdxKeys_.back()))) {
+    if (IsUsable(key)) {
       rowIdxKeys_.push_back(key);
       RowIndexEntry& entry = rowIdx_.emplace_back();
       entry.set_offset(offset);

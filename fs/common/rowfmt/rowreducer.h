@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "fs/common/rowfmt/rowcoltime.h"
+
 namespace vexa::fs {
 
 // What a merge found out about its row.
@@ -24,6 +26,19 @@ struct DBTimeRange {
     mints_ = std::min(mints_, ts);
     maxts_ = std::max(maxts_, ts);
   }
+};
+
+// The newest write of a row.
+struct RowColEntryTime {
+  int64_t entryTS = 0;
+  uint32_t msUniq = 0;
+
+  void Raise(const RowColTime& t) {
+    const RowColEntryTime other =
+        t.HasEntryTS() ? RowColEntryTime{t.EntryTS(), t.MsUniq()} : RowColEntryTime{t.CellTS(), 0};
+    *this = std::max(*this, other);
+  }
+  auto operator<=>(const RowColEntryTime&) const = default;
 };
 
 }  // namespace vexa::fs

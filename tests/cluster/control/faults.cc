@@ -91,12 +91,13 @@ void Faults::AddOrders(Orders* orders) {
                 if (error.empty()) answer->push_back(std::to_string(Add(fault)));
                 return error;
               });
-  orders->Add("unfault ID", "takes a rule back; 0: all", [this](std::istream& words, Orders::Lines*) {
-    int id = 0;
-    words >> id;
-    Remove(id);
-    return "";
-  });
+  orders->Add("unfault ID", "takes a rule back; 0: all",
+              [this](std::istream& words, Orders::Lines*) {
+                int id = 0;
+                words >> id;
+                Remove(id);
+                return "";
+              });
 }
 
 int Faults::Add(const Fault& fault) {

@@ -26,14 +26,21 @@ bool MayChange(const User& user, const Node& node, const fs::SetattrRequest& req
   if (wanted.has_gid() && wanted.gid() != attr.gid() && !(owner && user.InGroup(wanted.gid()))) {
     return false;
   }
-  const bool writes = user.May(kWrite, attr.uid(), attr.gid(), attr.mode()) ||
-                      (owner && !request.checkpermsforowner());
+  const bool writes = user.May(kWrite, node.access()) || (owner && !request.checkpermsforowner());
   if (wanted.has_size64() && !writes) return false;
   // Whoever reads or writes a file may have the server note the time of it.
   const bool ownersOnly = wanted.has_mode() || wanted.has_atime() || wanted.has_mtime() ||
                           wanted.has_chunksize() || wanted.has_cancompress() ||
                           wanted.has_compositepolicyid();
   return owner || !ownersOnly;
+}
+
+void SetAces(Node* node, std::shared_ptr<const fs::FileACEs> aces) {
+  node->aces = aces;
+  node->attr.set_hasace(aces != nullptr);
+  if (node->file) {
+    node->file->Update([&](File::State* state) { state->access.expressions = aces; });
+  }
 }
 
 }  // namespace
@@ -88,7 +95,7 @@ int FileServer::Setattr(const Call&, const fs::SetattrRequest& request,
   if (node->file) {
     if (wanted.has_size64()) Resize(*node, wanted.size64());
     node->file->Update([&](File::State* state) {
-      state->owner = {attr.uid(), attr.gid(), attr.mode()};
+      state->access = node->access();
       if (wanted.has_mtime() || wanted.setservermtime()) state->mtime = TimeOf(attr.mtime());
       state->ctime = now;
       state->chunkSize = attr.chunksize();
@@ -133,15 +140,14 @@ int FileServer::Permission(const Call&, const fs::PermissionRequest& request,
       {search, kExecute}};
   uint32_t granted = 0;
   for (const auto& [bits, right] : rights) {
-    if (user.May(right, node->attr.uid(), node->attr.gid(), node->attr.mode())) granted |= bits;
+    if (user.May(right, node->access())) granted |= bits;
   }
   response->set_access(granted & request.access());
   Describe(*node, chunks_, response->mutable_attr());
   return 0;
 }
 
-int FileServer::SetXAttr(const Call&, const fs::SetXAttrRequest& request,
-                         fs::SetXAttrResponse*) {
+int FileServer::SetXAttr(const Call&, const fs::SetXAttrRequest& request, fs::SetXAttrResponse*) {
   fs::MutexLock lock(tree_.mutex);
   int error = 0;
   Node* const node = tree_.Find(request.node(), &error);
@@ -149,8 +155,12 @@ int FileServer::SetXAttr(const Call&, const fs::SetXAttrRequest& request,
   const User user(request.creds());
   if (!user.IsRoot() && user.uid != node->attr.uid()) return EPERM;
   if (request.name().empty() || request.name().size() > Tree::kMaxName) return ERANGE;
+  if (request.name() == kAces) {
+    auto aces = std::make_shared<fs::FileACEs>();
+    aces->ParseFromString(request.value());  // what can't be read is kept, and gives no rights
+    SetAces(node, aces);
+  }
   node->xattrs[request.name()] = request.value();
-  if (request.name() == kAces) node->attr.set_hasace(true);
   return 0;
 }
 
@@ -185,7 +195,7 @@ int FileServer::RemoveXAttr(const Call&, const fs::RemoveXAttrRequest& request,
   if (!node) return error;
   const User user(request.creds());
   if (!user.IsRoot() && user.uid != node->attr.uid()) return EPERM;
-  if (request.name() == kAces) node->attr.clear_hasace();
+  if (request.name() == kAces) SetAces(node, nullptr);
   return node->xattrs.erase(request.name()) > 0 ? 0 : ENODATA;
 }
 

@@ -4,19 +4,19 @@
 #include <cstring>
 
 #include "fs/proto/fileserver_procs.h"
-#include "tests/cluster/store/blocks.h"
 #include "tests/cluster/services/files.h"
-#include "tests/cluster/wire/seal.h"
 #include "tests/cluster/services/zuve.h"
+#include "tests/cluster/store/blocks.h"
+#include "tests/cluster/store/buffers.h"
+#include "tests/cluster/wire/rdma.h"
+#include "tests/cluster/wire/seal.h"
 
 namespace vexa::cluster {
 namespace {
 
-bool MayUse(const fs::CredentialsMsg& creds, Right right, const File::Owner& owner,
-            bool checkOwner) {
+bool MayUse(const fs::CredentialsMsg& creds, Right right, const Access& access, bool checkOwner) {
   const User user(creds);
-  return user.May(right, owner.uid, owner.gid, owner.mode) ||
-         (!checkOwner && user.uid == owner.uid);
+  return user.May(right, access) || (!checkOwner && user.uid == access.uid);
 }
 
 // How many bytes from an offset in a chunk belong to the file.
@@ -32,9 +32,9 @@ uint64_t Rest(const ChunkTable::Place& place, const File::State& state, uint64_t
 void TellTimes(const File::State& state, fs::AttrMsg* attr) {
   attr->set_type(fs::FTRegular);
   attr->set_size(state.size);
-  attr->set_mode(state.owner.mode);
-  attr->set_uid(state.owner.uid);
-  attr->set_gid(state.owner.gid);
+  attr->set_mode(state.access.mode);
+  attr->set_uid(state.access.uid);
+  attr->set_gid(state.access.gid);
   SetTime(state.mtime, attr->mutable_mtime());
   SetTime(state.ctime, attr->mutable_ctime());
 }
@@ -48,6 +48,40 @@ void SealData(fs::ReadFileResponse* response, Reply* reply) {
   response->set_encryptedlength(static_cast<uint32_t>(sealed.size()));
   reply->data.clear();
   reply->AddData(std::move(sealed));
+}
+
+// The client's pages, which the data fills one after the other. The first one ends where its page
+// of the file does, unless the data is sealed.
+int GiveByRdma(const Call& call, const fs::ReadFileRequest& request, bool sealed, Reply* reply) {
+  std::string bytes;
+  for (const Piece& piece : reply->data) bytes += piece.bytes;
+  reply->data.clear();
+  std::vector<RemotePiece> to;
+  size_t start = sealed ? 0 : request.offset() % kBlockSize;
+  size_t left = bytes.size();
+  for (int i = 0; i < request.shmindex_size() && left > 0; ++i, start = 0) {
+    const size_t part = std::min(left, kBlockSize - start);
+    to.push_back({request.rdmabaseaddr() + uint64_t{kBlockSize} * request.shmindex(i),
+                  static_cast<uint32_t>(part)});
+    left -= part;
+  }
+  reply->byRdma = true;
+  if (left > 0) return EINVAL;
+  return bytes.empty() ? 0 : call.rdma->Put(call.client, bytes, to);
+}
+
+int TakeByRdma(const Call& call, const fs::WriteFileRequest& request, Piece* data) {
+  std::vector<RemotePiece> from;
+  size_t size = 0;
+  for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) {
+    for (const fs::ShmIovec& part : block.shmiov()) {
+      from.push_back({request.rdmabaseaddr() + part.base(), part.len()});
+      size += part.len();
+    }
+  }
+  const auto bytes = NewBuffer(size);
+  *data = {bytes, {bytes.get(), size}};
+  return call.rdma->Get(call.client, from, bytes.get());
 }
 
 }  // namespace
@@ -72,7 +106,7 @@ int FileServer::Read(const Call& call, const fs::ReadFileRequest& request,
   const ChunkTable::Place place = chunks_.Find(fid);
   if (!place.chunk) return ESTALE;
   const File::State state = place.file->state();
-  if (!MayUse(request.creds(), kRead, state.owner, request.checkpermsforowner())) return EACCES;
+  if (!MayUse(request.creds(), kRead, state.access, request.checkpermsforowner())) return EACCES;
 
   const uint64_t rest = Rest(place, state, request.offset());
   const auto count = static_cast<uint32_t>(std::min<uint64_t>(request.count(), rest));
@@ -86,8 +120,9 @@ int FileServer::Read(const Call& call, const fs::ReadFileRequest& request,
                          : fs::FCT_LZF;
   if (count > 0) place.chunk->Read(request.offset(), count, packed, response, &reply->data);
   if (local) return GiveLocally(request, response, reply);
-  if (request.wiresecurityenabled() && count > 0) SealData(response, reply);
-  return 0;
+  const bool sealed = request.wiresecurityenabled() && count > 0;
+  if (sealed) SealData(response, reply);
+  return request.has_rdmabaseaddr() ? GiveByRdma(call, request, sealed, reply) : 0;
 }
 
 int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResponse* response,
@@ -116,7 +151,7 @@ int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResp
 int FileServer::TakeLocally(const fs::WriteFileRequest& request, Piece* data) {
   size_t size = 0;
   for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) size += block.length();
-  const auto bytes = std::make_shared_for_overwrite<char[]>(size);
+  const auto bytes = NewBuffer(size);
   size_t at = 0;
   for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) {
     for (const fs::ShmIovec& part : block.shmiov()) {
@@ -135,7 +170,7 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
   const ChunkTable::Place place = chunks_.Find(request.fid());
   if (!place.chunk) return ESTALE;
   const File::State before = place.file->state();
-  if (!MayUse(request.creds(), kWrite, before.owner, request.checkpermsforowner())) return EACCES;
+  if (!MayUse(request.creds(), kWrite, before.access, request.checkpermsforowner())) return EACCES;
   const uint64_t end = request.offset() + request.count();
   const uint64_t room = before.chunkSize == 0 ? UINT64_MAX
                         : place.primary       ? (before.firstInPrimary ? kFirstPart : 0)
@@ -145,7 +180,10 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
   Piece data = call.data;
   if (!request.isremote() && request.has_shmsegid()) {
     if (const int error = TakeLocally(request, &data)) return error;
-  } else if (request.has_datakey()) {
+  } else if (request.has_rdmabaseaddr()) {
+    if (const int error = TakeByRdma(call, request, &data)) return error;
+  }
+  if (request.has_datakey()) {
     std::string plain;
     if (request.encryptedlength() != data.bytes.size() ||
         !Open(request.datakey().key(), data.bytes, &plain)) {
@@ -200,7 +238,7 @@ int FileServer::AllocateFid(const Call&, const fs::AllocateFidRequest& request,
   const ChunkTable::Place place = chunks_.Find(request.primaryfid());
   if (!place.file) return ESTALE;
   const File::State state = place.file->state();
-  if (!MayUse(request.creds(), kWrite, state.owner, request.checkpermsforowner())) return EACCES;
+  if (!MayUse(request.creds(), kWrite, state.access, request.checkpermsforowner())) return EACCES;
   if (state.chunkSize == 0 && request.chunkindex() > 0) return EINVAL;
   const fs::Fid fresh = tree_.NewFid(places_.NextForData(request.primaryfid().cid()));
   chunks_.Add(fresh, {std::make_shared<Chunk>(), place.file, request.chunkindex() * state.chunkSize,
@@ -247,15 +285,14 @@ int FileServer::PunchHole(const Call&, const fs::PunchHoleRequest& request,
   const ChunkTable::Place place = chunks_.Find(request.fid());
   if (!place.chunk) return ESTALE;
   const File::State state = place.file->state();
-  if (!MayUse(request.creds(), kWrite, state.owner, true)) return EACCES;
+  if (!MayUse(request.creds(), kWrite, state.access, true)) return EACCES;
   place.chunk->Clear(request.start(),
                      request.tillend() ? UINT64_MAX : request.start() + request.length());
   TellTimes(state, response->mutable_attr());
   return 0;
 }
 
-int FileServer::Advise(const Call&, const fs::AdviseFileRequest& request,
-                       fs::AdviseFileResponse*) {
+int FileServer::Advise(const Call&, const fs::AdviseFileRequest& request, fs::AdviseFileResponse*) {
   return chunks_.Find(request.fid()).chunk ? 0 : ESTALE;
 }
 

@@ -34,6 +34,7 @@ FileServer::FileServer(Store* store) : StoreProgram(store) {
   Changes(HardLinkProc, &FileServer::HardLink, &HardLinkRequest::targetdirfid);
   Changes(VolMountProc, &FileServer::MountVolume, &VolMountRequest::parent);
   Changes(VolLinkAddProc, &FileServer::LinkVolume, &VolLinkAddRequest::parent);
+  Changes(DirConnectProc, &FileServer::ConnectToDirectory, &DirConnectRequest::parent);
   Changes(CreateDanglingWithTimeoutProc, &FileServer::CreateDangling,
           &CreateDanglingWithTimeoutRequest::cid);
   Changes(CreateConfirmProc, &FileServer::ConfirmCreate, &CreateConfirmRequest::childfid);

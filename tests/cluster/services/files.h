@@ -43,6 +43,7 @@ class FileServer : public StoreProgram {
   int HardLink(const Call&, const fs::HardLinkRequest&, fs::HardLinkResponse*);
   int MountVolume(const Call&, const fs::VolMountRequest&, fs::VolMountResponse*);
   int LinkVolume(const Call&, const fs::VolLinkAddRequest&, fs::VolLinkAddResponse*);
+  int ConnectToDirectory(const Call&, const fs::DirConnectRequest&, fs::DirConnectResponse*);
   int CreateDangling(const Call&, const fs::CreateDanglingWithTimeoutRequest&,
                      fs::CreateDanglingWithTimeoutResponse*);
   int ConfirmCreate(const Call&, const fs::CreateConfirmRequest&, fs::CreateConfirmResponse*);
@@ -77,13 +78,6 @@ class FileServer : public StoreProgram {
   int FinishBucket(const Call&, const fs::S3BucketCreateFinishRequest&,
                    fs::S3BucketCreateFinishResponse*);
 
-  // The directory for a new entry; null with the error when the name can't be made. An entry that
-  // exists gives EEXIST and stands in `existing`.
-  Node* ForNewEntry(const fs::FidMsg& parent, const std::string& name, const User& user,
-                    Node** existing, int* error) VEXA_REQUIRES(tree_.mutex);
-  // The directory and the entry to take away.
-  Node* ForRemoval(const fs::FidMsg& parent, const std::string& name, const User& user,
-                   Node** entry, int* error) VEXA_REQUIRES(tree_.mutex);
   template <typename Request, typename Response, typename Prepare>
   int AddEntry(const Request& request, fs::FileType type, Response* response,
                const Prepare& prepare) VEXA_REQUIRES(tree_.mutex);

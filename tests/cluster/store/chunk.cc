@@ -6,6 +6,7 @@
 
 #include "fs/proto/fileserver.pb.h"
 #include "tests/cluster/store/blocks.h"
+#include "tests/cluster/store/buffers.h"
 
 namespace vexa::cluster {
 namespace {
@@ -13,7 +14,8 @@ namespace {
 constexpr int kBadSum = 119;
 constexpr char kZeros[kBlockSize] = {};
 
-void AddPiece(const std::shared_ptr<const void>& owner, std::string_view bytes, std::vector<Piece>* data) {
+void AddPiece(const std::shared_ptr<const void>& owner, std::string_view bytes,
+              std::vector<Piece>* data) {
   if (bytes.empty()) return;
   if (!data->empty()) {
     // Blocks that were written together lie together: one piece for all of them.
@@ -25,8 +27,6 @@ void AddPiece(const std::shared_ptr<const void>& owner, std::string_view bytes, 
   }
   data->push_back({owner, bytes});
 }
-
-std::shared_ptr<char[]> Buffer(size_t size) { return std::make_shared_for_overwrite<char[]>(size); }
 
 }  // namespace
 
@@ -49,7 +49,7 @@ void Chunk::Read(uint64_t offset, uint32_t count, int maxType, fs::ReadFileRespo
       info->set_compressortype(block.type);
       AddPiece(block.owner, block.bytes, data);
     } else if (block.type != kPlain) {
-      const auto buffer = Buffer(kBlockSize);
+      const auto buffer = NewBuffer(kBlockSize);
       Expand(block, buffer.get());
       const std::string_view bytes(buffer.get(), kBlockSize);
       AddPlain({buffer, bytes, BlockSum(bytes, 0), kPlain}, start, stop, response, data);
@@ -125,7 +125,7 @@ void Chunk::Put(Block* block, size_t start, const Block& piece) {
     *block = piece;
     return;
   }
-  const auto buffer = Buffer(kBlockSize);
+  const auto buffer = NewBuffer(kBlockSize);
   Expand(*block, buffer.get());
   memcpy(buffer.get() + start, piece.bytes.data(), piece.bytes.size());
   const size_t size = block->type == kPlain ? std::max(end, block->bytes.size()) : kBlockSize;

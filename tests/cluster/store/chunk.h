@@ -12,6 +12,7 @@
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 #include "tests/cluster/store/piece.h"
+#include "tests/cluster/store/user.h"
 
 namespace vexa::fs {
 class ReadFileResponse;
@@ -61,11 +62,8 @@ inline constexpr uint64_t kFirstPart = 64 << 10;
 // What the servers know of a regular file apart from its name. All times are in units of 100 us.
 class File {
  public:
-  struct Owner {
-    uint32_t uid = 0, gid = 0, mode = 0;
-  };
   struct State {
-    Owner owner;
+    Access access;
     uint64_t size = 0;
     uint64_t mtime = 0, ctime = 0;
     uint64_t chunkSize = 0;       // 0: not divided

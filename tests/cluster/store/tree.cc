@@ -2,12 +2,20 @@
 
 #include <cerrno>
 #include <chrono>
+#include <sstream>
 
 namespace vexa::cluster {
 namespace {
 
 constexpr uint64_t kDefaultChunkSize = 256u << 20;
 constexpr uint32_t kSetGid = 02000;
+constexpr uint32_t kSticky = 01000;
+
+// In a directory like /tmp only the owners take entries away.
+bool MayRemove(const User& user, const Node& directory, const Node& entry) {
+  return !(directory.attr.mode() & kSticky) || user.IsRoot() || user.uid == entry.attr.uid() ||
+         user.uid == directory.attr.uid();
+}
 
 }  // namespace
 
@@ -55,7 +63,7 @@ Node* Tree::FindDirectory(const fs::Fid& fid, const User& user, int rights, int*
   if (!node) return nullptr;
   if (!node->IsDirectory()) {
     *error = ENOTDIR;
-  } else if (!user.May(rights, node->attr.uid(), node->attr.gid(), node->attr.mode())) {
+  } else if (!user.May(rights, node->access())) {
     *error = EACCES;
   } else {
     return node;
@@ -73,6 +81,56 @@ Node* Tree::Lookup(const Node& directory, const std::string& name, int* error) {
   const Entries::Entry* const entry = directory.entries->Find(name);
   if (entry) return Find(entry->fid, error);
   *error = ENOENT;
+  return nullptr;
+}
+
+Node* Tree::FindPath(const Volume& volume, const std::string& path) {
+  int error = 0;
+  Node* node = Find({volume.root, kRootInode, kRootUniq}, &error);
+  std::istringstream names(path);
+  for (std::string name; node && std::getline(names, name, '/');) {
+    if (name.empty()) continue;
+    node = node->IsDirectory() ? Lookup(*node, name, &error) : nullptr;
+    if (node && node->attr.type() == fs::FTVolLink) {
+      const std::optional<Volume> mounted = places_->FindVolume(node->attr.volname());
+      node = mounted ? Find({mounted->root, kRootInode, kRootUniq}, &error) : nullptr;
+    }
+  }
+  return node;
+}
+
+Node* Tree::ForNewEntry(const fs::Fid& parent, const std::string& name, const User& user,
+                        Node** existing, int* error) {
+  *existing = nullptr;
+  Node* const directory = FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name.empty() || name.find('/') != std::string::npos) {
+    *error = EINVAL;
+    return nullptr;
+  }
+  int missing = 0;
+  *existing = Lookup(*directory, name, &missing);
+  if (*existing) {
+    *error = EEXIST;
+    return directory;
+  }
+  *error = missing == ENOENT ? 0 : missing;
+  if (*error == 0) return FindDirectory(parent, user, kExecute | kWrite, error);
+  return nullptr;
+}
+
+Node* Tree::ForRemoval(const fs::Fid& parent, const std::string& name, const User& user,
+                       Node** entry, int* error) {
+  Node* const directory = FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name == "." || name == "..") {
+    *error = EINVAL;
+    return nullptr;
+  }
+  *entry = Lookup(*directory, name, error);
+  if (!*entry || !FindDirectory(parent, user, kExecute | kRemove, error)) return nullptr;
+  if (MayRemove(user, *directory, **entry)) return directory;
+  *error = EPERM;
   return nullptr;
 }
 
@@ -138,7 +196,7 @@ Node* Tree::Make(uint32_t container, fs::FileType type, const fs::SetattrMsg& wa
     node->entries = std::make_unique<Entries>();
   } else if (type == fs::FTRegular) {
     File::State state;
-    state.owner = {attr.uid(), attr.gid(), attr.mode()};
+    state.access = node->access();
     state.mtime = TimeOf(attr.mtime());
     state.ctime = now;
     state.chunkSize = attr.chunksize();
@@ -165,6 +223,7 @@ void Tree::Link(Node* directory, const std::string& name, Node* node) {
   }
   if (node->IsDirectory() || node->attr.nlink() == 1) node->parent = directory->fid;
   node->dangling = false;
+  NameChanged(node);
   Touch(directory);
 }
 
@@ -180,7 +239,11 @@ void Tree::Unlink(Node* directory, const std::string& name) {
     return;
   }
   node->attr.set_nlink(node->attr.nlink() - 1);
-  if (node->attr.nlink() == 0) Erase(node);
+  if (node->attr.nlink() == 0) {
+    Erase(node);
+  } else {
+    NameChanged(node);
+  }
 }
 
 void Tree::Rename(Node* from, const std::string& name, Node* to, const std::string& newName) {
@@ -194,6 +257,7 @@ void Tree::Rename(Node* from, const std::string& name, Node* to, const std::stri
     from->attr.set_nlink(from->attr.nlink() - 1);
     to->attr.set_nlink(to->attr.nlink() + 1);
   }
+  if (node) NameChanged(node);
   Touch(from);
   Touch(to);
 }
@@ -240,6 +304,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     copy->attr = node->attr;
     copy->target = node->target;
     copy->xattrs = node->xattrs;
+    copy->aces = node->aces;
     if (node->entries) {
       copy->entries = std::make_unique<Entries>();
       for (const auto& [cookie, entry] : node->entries->byCookie()) {
@@ -267,6 +332,12 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
 fs::Fid Tree::NewFid(uint32_t container) {
   fs::MutexLock lock(idMutex_);
   return {container, ++lastInode_, ++lastUniq_};
+}
+
+void Tree::NameChanged(Node* node) {
+  const uint64_t now = Now();
+  SetTime(now, node->attr.mutable_ctime());
+  if (node->file) node->file->Update([=](File::State* state) { state->ctime = now; });
 }
 
 void Tree::Touch(Node* directory) {

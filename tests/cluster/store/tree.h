@@ -39,17 +39,26 @@ class Entries {
   std::unordered_map<std::string, uint64_t> byName_;
 };
 
+// What a service keeps with an object of its kind, for example the rows of a table. It goes with
+// the object's last name.
+struct Content {
+  virtual ~Content() = default;
+};
+
 struct Node {
   fs::Fid fid;
   fs::Fid parent;      // of a file with several names, the first one's
   fs::AttrMsg attr;    // what no other member tells
   std::string target;  // of a symbolic link
   std::map<std::string, std::string> xattrs;
-  std::unique_ptr<Entries> entries;  // directories have them
-  std::shared_ptr<File> file;        // regular files have one
-  bool dangling = false;             // has no name yet
+  std::unique_ptr<Entries> entries;          // directories have them
+  std::shared_ptr<File> file;                // regular files have one
+  std::shared_ptr<Content> content;          // tables have it
+  std::shared_ptr<const fs::FileACEs> aces;  // null: it has none
+  bool dangling = false;                     // has no name yet
 
   bool IsDirectory() const { return entries != nullptr; }
+  Access access() const { return {attr.uid(), attr.gid(), attr.mode(), IsDirectory(), aces}; }
 };
 
 // Now, as a count of 100 microseconds, and its wire form.
@@ -72,8 +81,19 @@ class Tree {
   // A directory in which the user has these rights; or null with the error.
   Node* FindDirectory(const fs::Fid& fid, const User& user, int rights, int* error)
       VEXA_REQUIRES(mutex);
+  // The node at a path from a volume's root, also in volumes that are mounted there. Null when
+  // there is none.
+  Node* FindPath(const Volume& volume, const std::string& path) VEXA_REQUIRES(mutex);
   // The node that a name leads to, "." and ".." too; or null with the error.
   Node* Lookup(const Node& directory, const std::string& name, int* error) VEXA_REQUIRES(mutex);
+
+  // The directory for a new entry; null with the error when the name can't be made. An entry that
+  // exists gives EEXIST and stands in `existing`.
+  Node* ForNewEntry(const fs::Fid& parent, const std::string& name, const User& user,
+                    Node** existing, int* error) VEXA_REQUIRES(mutex);
+  // The directory and the entry to take away.
+  Node* ForRemoval(const fs::Fid& parent, const std::string& name, const User& user, Node** entry,
+                   int* error) VEXA_REQUIRES(mutex);
 
   // The root directory of a volume.
   void MakeRoot(const Volume& volume) VEXA_REQUIRES(mutex);
@@ -101,6 +121,8 @@ class Tree {
   static uint64_t Key(const fs::Fid& fid) { return uint64_t{fid.cid} << 32 | fid.cinum; }
   Node* Keep(std::unique_ptr<Node> node) VEXA_REQUIRES(mutex);
   void Touch(Node* directory) VEXA_REQUIRES(mutex);
+  // Notes the time in an object that gained or lost a name.
+  void NameChanged(Node* node) VEXA_REQUIRES(mutex);
 
   Places* const places_;
   ChunkTable* const chunks_;

@@ -7,6 +7,7 @@
 
 #include "fs/proto/programs.h"
 #include "fs/proto/rpcheader.pb.h"
+#include "tests/cluster/store/buffers.h"
 #include "tests/cluster/wire/server.h"
 #include "tests/cluster/wire/session.h"
 
@@ -85,11 +86,10 @@ bool Connection::ServeFrame() {
     if (!input_.Fill(headSize)) return false;
     const std::string_view head = input_.View(0, headSize);
     input_.Drop(headSize);
-    if (prefix.dataLen > 0) {
-      const auto bytes = std::make_shared_for_overwrite<char[]>(prefix.dataLen);
-      if (!input_.Read(bytes.get(), prefix.dataLen)) return false;
-      data = {bytes, {bytes.get(), prefix.dataLen}};
-    }
+    std::shared_ptr<char[]> bytes;
+    if (prefix.dataLen > 0) bytes = NewBuffer(prefix.dataLen);
+    if (!input_.Read(bytes.get(), prefix.dataLen)) return false;
+    data = {bytes, {bytes.get(), prefix.dataLen}};
     wrong = Open(prefix, head, &header, &body, &reject);
   }
   if (wrong) {
@@ -97,12 +97,16 @@ bool Connection::ServeFrame() {
     if (reject != 0) RejectSender(reject);
     return false;
   }
+  if (header.myid() != 0) client_ = header.myid();
+  server_->rdma().Heard(header);
   const Call call = {server_->name(),
                      static_cast<int>(header.program_proc() >> 16),
                      static_cast<int>(header.program_proc() & 0xffff),
                      body,
                      data,
-                     session_ ? session_->ticket() : nullptr};
+                     session_ ? session_->ticket() : nullptr,
+                     &server_->rdma(),
+                     client_};
   Answer(call, header);
   return true;
 }
@@ -192,6 +196,8 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
   header.set_callid(request.callid());
   header.set_request(false);
   header.set_connid(request.connid());
+  if (reply.byRdma) header.set_hasrdmapayload(true);
+  server_->rdma().Tell(client_, &header);
   const std::string_view body = reply.reject ? std::string_view() : reply.body;
 
   FramePrefix prefix;

@@ -9,14 +9,11 @@
 namespace vexa::cluster {
 
 bool Input::Fill(size_t count) {
-  // Read so much beyond what is asked for: many small frames come with one call, and little of a
-  // large one's data has to be moved.
-  constexpr size_t kAhead = 16 << 10;
   while (size() < count) {
     if (begin_ == end_) begin_ = end_ = 0;
-    if (begin_ + count + kAhead > capacity_) {
-      if (count + kAhead > capacity_) {
-        capacity_ = std::max(2 * capacity_, count + kAhead);
+    if (begin_ + count + ahead_ > capacity_) {
+      if (count + ahead_ > capacity_) {
+        capacity_ = std::max(2 * capacity_, count + ahead_);
         std::unique_ptr<uint8_t[]> larger(new uint8_t[capacity_]);
         if (size() > 0) memcpy(larger.get(), data(), size());
         buffer_ = std::move(larger);
@@ -26,7 +23,7 @@ bool Input::Fill(size_t count) {
       end_ -= begin_;
       begin_ = 0;
     }
-    const size_t room = std::min(capacity_ - end_, count - size() + kAhead);
+    const size_t room = std::min(capacity_ - end_, count - size() + ahead_);
     const ssize_t got = recv(socket_, buffer_.get() + end_, room, 0);
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return false;
@@ -36,6 +33,8 @@ bool Input::Fill(size_t count) {
 }
 
 bool Input::Read(char* to, size_t count) {
+  // Much data is probably followed by more: of that, little should have to be moved.
+  ahead_ = count > kManyFrames ? kOneHead : kManyFrames;
   const size_t here = std::min(count, size());
   if (here > 0) memcpy(to, data(), here);
   Drop(here);

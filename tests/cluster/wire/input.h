@@ -23,15 +23,18 @@ class Input {
   bool Fill(size_t count);
   // What was dropped stays where it is until the next Fill().
   void Drop(size_t count) { begin_ += count; }
-  // The next bytes, which are dropped. False as above.
+  // The data of a frame, be it empty, which is dropped. False as above.
   bool Read(char* to, size_t count);
 
  private:
+  static constexpr size_t kManyFrames = 16 << 10, kOneHead = 512;
+
   const int socket_;
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
   size_t begin_ = 0;
   size_t end_ = 0;
+  size_t ahead_ = kManyFrames;  // so much is read beyond what is asked for
 };
 
 }  // namespace vexa::cluster
