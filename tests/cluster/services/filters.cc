@@ -123,7 +123,7 @@ bool JudgeColumn(const fs::SingleColumnValueFilterProto& filter, FilteredRow* ro
       !filter.has_latestversiononly() || filter.latestversiononly() ? 1 : column->second.size();
   const bool passes = std::any_of(
       column->second.begin(), column->second.begin() + static_cast<ptrdiff_t>(versions),
-      [&](const Cell& cell) { return Fits(filter.filtercomparator(), cell.value, error); });
+      [&](const Cell& cell) { return Fits(filter.filtercomparator(), cell.value.bytes, error); });
   if (exclude) columns.erase(column);
   return passes;
 }
@@ -300,8 +300,10 @@ std::map<std::string, Judge> KindsForCells() {
          for (auto& [family, cells] : row->cells) {
            for (auto& [column, versions] : cells.columns()) {
              for (Cell& cell : versions) {
-               const uint32_t length = __builtin_bswap32(static_cast<uint32_t>(cell.value.size()));
-               cell.value.assign(reinterpret_cast<const char*>(&length), filter.lenasval() ? 4 : 0);
+               const uint32_t length =
+                   __builtin_bswap32(static_cast<uint32_t>(cell.value.bytes.size()));
+               cell.value = Piece::Of(
+                   {reinterpret_cast<const char*>(&length), filter.lenasval() ? size_t{4} : 0});
              }
            }
          }
@@ -352,7 +354,7 @@ std::map<std::string, Judge> KindsForCells() {
        })},
       {"ac0ecadb", Kind<ValueFilterProto>([](const ValueFilterProto& filter, Row* row, int* error) {
          KeepCells(row, [&](int32_t, const string&, const Cell& cell) {
-           return Fits(filter.filtercomparator(), cell.value, error);
+           return Fits(filter.filtercomparator(), cell.value.bytes, error);
          });
          return true;
        })},

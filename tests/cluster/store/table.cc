@@ -24,7 +24,9 @@ const fs::ColumnFamilyAttr* Schema::Find(std::string_view name) const {
 
 // ---- Rows
 
-void Row::Write(int32_t family, const Piece& bytes, const Stamp& stamp) {
+void Row::Write(int32_t family, const Piece& bytes, const Stamp& stamp, const Schema& schema) {
+  // What is overwritten again and again mustn't take more and more memory.
+  if (fresh_.size() >= 2 * schema.families.size()) Settle(schema);
   fresh_.push_back({family, stamp, bytes});
 }
 
@@ -62,7 +64,7 @@ int Row::Settle(const Schema& schema) {
   } else {
     for (const Change& change : fresh_) {
       Cells& cells = cells_[change.family];
-      if (!cells.Apply(change.bytes.bytes, change.stamp.time)) error_ = EIO;
+      if (!cells.Apply(change.bytes, change.stamp.time)) error_ = EIO;
       const fs::SchemaFamily* const family = schema.Find(change.family);
       cells.KeepVersions(std::max(1, family ? family->maxversions() : 1));
       if (cells.columns().empty()) cells_.erase(change.family);
