@@ -247,6 +247,25 @@ TEST_F(TablesTest, TabletsSplitJoinAndMoveUnderTheirRows) {
     ASSERT_EQ(Keys(), keys) << i;
   }
   EXPECT_EQ(Keys("150", "153"), (std::vector<string>{"150", "151", "152"}));
+  // A request that is held back comes after the next one, also on one connection.
+  cluster_.Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 20});
+  const fs::FidMsg tablet = Lookup("150").fid();
+  uint32_t ids[2];
+  for (const int i : {0, 1}) {
+    fs::PutRequest request;
+    string data;
+    *request.mutable_tablet() = tablet;
+    Describe("150", {{f, Family(Value("c", i == 0 ? "held" : "next"))}},
+             request.add_compressedrows(), &data);
+    ids[i] = servers_[tablet.cid()]->Send(fs::DBServerProgramId, fs::PutProc,
+                                          request.SerializeAsString(), data);
+  }
+  for (const int i : {1, 0}) {
+    RawClient::Reply reply;
+    ASSERT_TRUE(servers_[tablet.cid()]->Receive(&reply));
+    EXPECT_EQ(reply.callId, ids[i]);
+  }
+  EXPECT_NE(Get("150")[f].find("held"), string::npos);
   cluster_.Order("rows 34 1 1");
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), 0);
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), ERANGE);
@@ -467,6 +486,38 @@ TEST_F(TablesTest, DocumentsAreMerged) {
   EXPECT_EQ(get(), "d6 ");
   EXPECT_EQ(Put("row", {}), 0);
   EXPECT_EQ(get(), "none");
+}
+
+TEST_F(TablesTest, SnapshotsKeepTheirRows) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  const Row before = {{f, Family(Value("c", "1", 1))}};
+  ASSERT_EQ(Put("row", before), 0);
+  fs::SnapVolumeV2Request request;
+  fs::SnapVolumeResponse response;
+  request.set_rwrootcid(root_.cid);
+  request.set_snapname("s");
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response, {}, nullptr,
+                fs::FileServerProgramId),
+            0);
+  ASSERT_EQ(Put("row", {{f, Family(Value("c", "2", 2))}}), 0);
+
+  fs::Fid at = root_;
+  for (const std::vector<string>& names : {std::vector<string>{".snapshot", "s"}, {"t"}}) {
+    fs::PathWalkPlusRequest walk;
+    fs::PathWalkPlusResponse walked;
+    at.CopyTo(walk.mutable_parent());
+    for (const string& name : names) walk.add_pathcomponents(name);
+    ASSERT_EQ(
+        Ask(at.cid, fs::PathWalkPlusProc, walk, &walked, {}, nullptr, fs::FileServerProgramId), 0);
+    at = walked.presult().rbegin()->node();
+  }
+  table_ = at;
+  const fs::TabletDesc tablet = Lookup("row");
+  EXPECT_NE(tablet.rwcid(), tablet.fid().cid());
+  EXPECT_EQ(Get("row"), before);
+  EXPECT_EQ(Put("row", before), EROFS);
 }
 
 // A sorted block of the keys "k1" and "k2", or of one key.

@@ -1,10 +1,11 @@
 #include "tests/cluster/services/filters.h"
 
+#include <regex.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <functional>
-#include <regex>
 #include <set>
 #include <type_traits>
 #include <utility>
@@ -51,9 +52,12 @@ bool Fits(const fs::FilterComparatorProto& filter, std::string_view bytes, int* 
   } else if (name == "e2d7ba40") {
     fs::RegexStringComparatorProto pattern;
     pattern.ParseFromString(state);
-    try {
-      order = std::regex_search(std::string(bytes), std::regex(pattern.pattern())) ? 0 : 1;
-    } catch (const std::regex_error&) {
+    regex_t expression;
+    if (regcomp(&expression, pattern.pattern().c_str(), REG_EXTENDED) == 0) {
+      regmatch_t range = {0, static_cast<regoff_t>(bytes.size())};
+      order = regexec(&expression, bytes.data(), 0, &range, REG_STARTEND) == 0 ? 0 : 1;
+      regfree(&expression);
+    } else {
       *error = EINVAL;
     }
   } else if (name == "0f960e99") {
