@@ -92,6 +92,14 @@ void Cluster::AddOrders() {
                 Stop(server);
                 return "";
               });
+  orders_.Add("rdma NAME close|refuse|accept|badkey",
+              "closes a server's RDMA connections, refuses new ones or not, or damages its keys",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string name, how;
+                words >> name >> how;
+                Server* const server = Find(name);
+                return server && server->rdma().Disturb(how) ? "" : "can't " + how + " " + name;
+              });
   if (!secrets_) return;
   orders_.Add("ticket FILE USER SECONDS", "writes a ticket file",
               [this](std::istream& words, Orders::Lines*) -> std::string {
@@ -123,11 +131,13 @@ bool Cluster::Start() {
 bool Cluster::Start(Server* server) {
   if (!server->Start()) return false;
   store_.places.SetHost(server->name(), server->port(), true);
-  return true;
+  return !server->name().starts_with("fs") ||
+         server->rdma().Start(server->port(), store_.places.FindHost(server->name()).id);
 }
 
 void Cluster::Stop(Server* server) {
   store_.places.SetHost(server->name(), server->port(), false);
+  server->rdma().Stop();
   server->Stop();
 }
 

@@ -6,9 +6,11 @@
 //                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
-// Options: --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
+// Options: --rdma=ADDRESS gives file servers RDMA on the simulated device with that address, where
+// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
 // "local"; --stop=SERVER stops that one while the program that is run writes a file; any other
 // NAME=VALUE goes into the core-site file.
+#include <arpa/inet.h>
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -143,6 +145,8 @@ int main(int argc, char** argv) {
       options.secure = true;
     } else if (strncmp(*word, "--name=", 7) == 0) {
       options.name = *word + 7;
+    } else if (strncmp(*word, "--rdma=", 7) == 0) {
+      vexa::cluster::Rdma::address = ntohl(inet_addr(*word + 7));
     } else if (strncmp(*word, "--stop=", 7) == 0) {
       stopped = *word + 7;
     } else if (equals) {

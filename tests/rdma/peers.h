@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <vector>
 
 #include "fs/proto/rdma.pb.h"
 #include "fs/rpc/rdma/endpoint.h"
@@ -53,6 +54,8 @@ class Peers : public testing::Test {
   // To the other server's side.
   static RpcBinding* Bind(int serverId) {
     RpcBinding* const binding = RpcBindingInstance::Init(0, serverId)->AllocRpcBinding();
+    static std::vector<RpcBinding*>& all = *new std::vector<RpcBinding*>;  // they live for good
+    all.push_back(binding);
     const int other = 1 - serverId;
     binding->peerId_ = 100 + static_cast<uint64_t>(other);
     binding->AddIp(IpAddr(kIp), true);

@@ -102,6 +102,8 @@ const Row kRows[] = {
     {"stale", Read(ESTALE), Hard(0), "again (11), drop; tries 1"},
     {"stale", Read(ESTALE), Hard(1), "done 116; tries 1"},
 
+    {"tablet moved", {.status = ESTALE, .staleIsAnswer = true}, Hard(0), "done 116; tries 0"},
+
     {"busy", Update(ErrServerRetry), Hard(1), "again (11) in 2000; tries 2"},
     {"busy", LostRead(ErrServerBusy), Soft(0), "again (11) in 1000; tries 1"},
     {"busy", Read(ErrServerBusy), Soft(2), "done 11; tries 3"},
@@ -121,6 +123,7 @@ const Row kRows[] = {
     {"no RDMA", Unknown(28, FileWriteMCProc, true), Hard(0), "again (11), no RDMA; tries 0"},
 
     {"plain text", PlainText(true), Soft(0), "again (84), refresh table; tries 1"},
+    {"plain text", PlainText(true), Soft(1), "again (84) in 1000, refresh table; tries 2"},
     {"plain text", PlainText(true), Soft(2), "done 84; tries 3"},
     {"plain text", PlainText(false), Soft(0), "done 84; tries 0"},
 };

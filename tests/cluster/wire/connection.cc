@@ -97,12 +97,16 @@ bool Connection::ServeFrame() {
     if (reject != 0) RejectSender(reject);
     return false;
   }
+  if (header.myid() != 0) client_ = header.myid();
+  server_->rdma().Heard(header);
   const Call call = {server_->name(),
                      static_cast<int>(header.program_proc() >> 16),
                      static_cast<int>(header.program_proc() & 0xffff),
                      body,
                      data,
-                     session_ ? session_->ticket() : nullptr};
+                     session_ ? session_->ticket() : nullptr,
+                     &server_->rdma(),
+                     client_};
   Answer(call, header);
   return true;
 }
@@ -212,6 +216,8 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
   header.set_callid(request.callid());
   header.set_request(false);
   header.set_connid(request.connid());
+  if (reply.byRdma) header.set_hasrdmapayload(true);
+  server_->rdma().Tell(client_, &header);
   const std::string_view body = reply.reject ? std::string_view() : reply.body;
 
   FramePrefix prefix;

@@ -43,7 +43,7 @@ class WriteBlocks {
 
   // Fills the request's list of blocks, its place and length.
   void Describe(WriteFileRequest* request) const;
-  // Tells a server of this host where the data lies. False when it isn't all in the segment.
+  // Tells a server that reaches the segment where the data lies. False when it isn't all there.
   bool DescribeShared(WriteFileRequest* request) const;
   // Whether the data is still what the checksums say, after a server said otherwise.
   bool VerifyCRCWriteReq() const;
@@ -80,7 +80,7 @@ class WriteBlocks {
   StagingPages pages_;
 };
 
-// Chooses between shared memory and the network for each try. A success refreshes the file's
+// Chooses between shared memory, RDMA and the network for each try. A success refreshes the file's
 // attributes and, where its own server doesn't notice the write, has its time updated later.
 class WriteChunkOp : public FileServerOp {
  public:
@@ -98,9 +98,13 @@ class WriteChunkOp : public FileServerOp {
 
  private:
   int Encrypt(WriteFileRequest* request);
+  // The server fetches the data from the segment. False when it can't.
+  bool OfferByRdma(RpcBinding* binding, WriteFileRequest* request);
 
   StagingPages encrypted_;
   bool local_ = false;
+  bool mayUseRdma_ = true;      // in the first try only
+  RpcBinding* rdma_ = nullptr;  // whose server fetches the data by RDMA in this try
 };
 
 }  // namespace vexa::fs

@@ -113,14 +113,14 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
       return Again(EAGAIN, Seconds(tries->count > 1 ? 1 : 0), Repair::kMarkEnodev);
 
     case ESTALE:  // the file has gone, or what is known of its container is old
-      if (tries->count != 0) return Done(ESTALE);
+      if (tries->count != 0 || reply.staleIsAnswer) return Done(ESTALE);
       tries->count = 1;
       return Again(EAGAIN, {}, Repair::kDropContainer);
 
     case EILSEQ:  // plain text, although the table has been changed to encryption
       if (!reply.hasTableInode) return Done(EILSEQ);
       if (!CountTry(tries, kRestart)) return Done(EILSEQ);
-      return Again(EILSEQ, {}, Repair::kRefreshTable);
+      return Again(EILSEQ, Seconds(tries->count > 1 ? 1 : 0), Repair::kRefreshTable);
 
     default:
       return Done(err);
