@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
