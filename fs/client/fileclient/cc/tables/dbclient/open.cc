@@ -5,9 +5,11 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
 namespace {
@@ -95,8 +97,15 @@ int GetParentFid(VexClient& client, std::string_view path, Fid* parent, VexClntF
 }
 
 int RefreshTableAttrs(Inode* table) {
+  VexClient& client = *table->client();
   VexClntFileAttr attr;
-  return GetAttr(*table->client(), table->primaryFid(), &attr, true);
+  if (const int err = GetAttr(client, table->primaryFid(), &attr, true)) return err;
+  if (table->NeedsWireEncryption()) return 0;
+  // Then its security policies ask for it.
+  GetTableSchemaResponse reply;
+  const int err = GetTableAttr(client, table->primaryFid(), false, false, &reply);
+  if (err == 0) Table::Of(*table).schema().setTableAttr(reply.attr());
+  return err;
 }
 
 }  // namespace vexa::fs
