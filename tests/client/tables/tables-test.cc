@@ -10,62 +10,28 @@
 #include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
-#include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
-#include "fs/client/fileclient/cc/tables/dbclient/create.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
-#include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
-#include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"
 #include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
-#include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/clienttest.h"
+#include "tests/support/tabletest.h"
 
 namespace vexa::fs {
 namespace {
 
 using std::string;
 
-class TablesTest : public test::ClientTest {
+class TablesTest : public test::TableTest {
  protected:
-  void SetUp() override {
-    name_ = testing::UnitTest::GetInstance()->current_test_info()->name();
-    path_ = "/" + name_;
-    cluster_->Log();
-  }
-
-  NewTable New(const TableAttr* attr = nullptr) {
-    return {.name = name_, .parent = client_->GetRootFid(), .mode = 0644, .attr = attr};
-  }
-  // A new one, split at the keys, and open.
-  InodeRef Create(const std::vector<StringRef>& splitKeys = {}, const TableAttr* attr = nullptr) {
-    Fid fid;
-    EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(attr), splitKeys, &fid), 0);
-    return Open();
-  }
-  InodeRef Open(int expected = 0) {
-    int err = 0;
-    InodeRef table = OpenTable(*client_, path_, nullptr, &err);
-    EXPECT_EQ(err, expected);
-    EXPECT_EQ(static_cast<bool>(table), expected == 0);
-    return table;
-  }
-  static size_t Requests(int procedure) {
-    return cluster_->Requests(DBServerProgramId, procedure).size();
-  }
   static string RangeOf(TabletCache& tablets, const string& key) {
     TabletRef tablet;
     const int err = tablets.GetTabletEntry(key, &tablet);
     return err ? "error " + std::to_string(err) : tablet->startKey_ + "-" + tablet->endKey_;
   }
-
-  string name_, path_;
 };
 
 TEST_F(TablesTest, AreOpenedByPathAndId) {

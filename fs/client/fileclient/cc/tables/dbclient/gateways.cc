@@ -41,7 +41,11 @@ int GetGatewayIps(VexClient& client, const std::string& dstClusterName, std::str
     for (const int32_t host : told.hosts()) {
       gateway.ips.emplace_back(static_cast<uint32_t>(host));
     }
-    for (const IpAddrMsg& host : told.hostipaddrs()) gateway.ips.emplace_back().CopyFrom(host);
+    for (const IpAddrMsg& host : told.hostipaddrs()) {
+      IpAddr ip;
+      ip.CopyFrom(host);
+      if (ip.valid()) gateway.ips.push_back(ip);
+    }
   }
   return 0;
 }
