@@ -66,10 +66,12 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 
-  payload->localTransfer = OfferPages(server, &request);
-  request.set_isremote(!payload->localTransfer);
-  const bool sealed = !payload->localTransfer && client.securityEnabled() && args->inode &&
-                      args->inode->NeedsWireEncryption();
+  const bool isLocal = OfferPages(server, &request);
+  lent_ = isLocal ? std::make_shared<StagingPages::Lent>() : nullptr;
+  payload->lent = lent_;
+  request.set_isremote(!isLocal);
+  const bool sealed =
+      !isLocal && client.securityEnabled() && args->inode && args->inode->NeedsWireEncryption();
   payload->encryptMessages = sealed;
   request.set_wiresecurityenabled(sealed && args->inode->encryptOnWire);
   payload->receive = &Receive;
@@ -95,7 +97,8 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.rpcError) {
     // The server may still be filling them.
-    plan_.offered.FreeLater();
+    if (lent_) lent_->pages = std::move(plan_.offered);
+    lent_.reset();
     failedBefore_ = true;
     return Next::kJudge;
   }
@@ -121,6 +124,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
 }
 
 int ReadChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   plan_.offered.Free();
   plan_.packed.Free();
   plan_.sealed.Free();

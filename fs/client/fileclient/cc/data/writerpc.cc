@@ -49,12 +49,9 @@ void WriteBlocks::Start(uint8_t compressorType, uint64_t offset) {
 }
 
 void WriteBlocks::Clear() {
-  if (holdPages_) {
-    pages_.FreeLater();
-  } else {
-    pages_.Free();
-  }
-  holdPages_ = false;
+  if (lent_) lent_->pages = std::move(pages_);
+  lent_.reset();
+  pages_.Free();
   wireLen_ = fileBytes_ = used_ = 0;
   blocks_.clear();
   pieces_.clear();
@@ -283,10 +280,12 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   auto& request = Request<WriteFileRequest>();
   const RpcBinding& binding = *server.binding;
   const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
-  local_ = isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
-  request.set_isremote(!local_);
-  payload->localTransfer = local_;
-  const bool sealed = !local_ && client.securityEnabled() && inode->NeedsWireEncryption();
+  const bool isLocal =
+      isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
+  request.set_isremote(!isLocal);
+  if (isLocal && !lent_) lent_ = std::make_shared<StagingPages::Lent>();
+  if (isLocal) payload->lent = lent_;
+  const bool sealed = !isLocal && client.securityEnabled() && inode->NeedsWireEncryption();
   payload->encryptMessages = sealed;  // the key is in there
   if (sealed) {
     request.clear_shmsegid();
@@ -299,7 +298,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   encrypted_.Free();
   request.clear_datakey();
   request.clear_encryptedlength();
-  if (local_) {
+  if (isLocal) {
     request.set_shmsegid(shmem.GetShmid());
     return 0;
   }
@@ -311,7 +310,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
 
 FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
   if (outcome.rpcError) {
-    if (local_) blocks->HoldPages();
+    if (lent_) blocks->LeavePagesTo(lent_);
     return Next::kJudge;
   }
   // The server found data that isn't what its checksum says: damaged on the way, or before?
@@ -331,6 +330,7 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
 }
 
 int WriteChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   encrypted_.Free();
   if (err) return err;
   clientStats.load()->brennWriteSize += blocks->fileBytes();

@@ -1,6 +1,8 @@
 // Sends one buffer of written data to the server of its chunk.
 #pragma once
 
+#include <memory>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/pagepool.h"
@@ -39,7 +41,7 @@ class WriteBlocks {
   void Add(IovReader* data, uint32_t length, bool compress, bool byReference);
   void Clear();
   // Before Clear: a server may still read the pages.
-  void HoldPages() { holdPages_ = true; }
+  void LeavePagesTo(std::shared_ptr<StagingPages::Lent> lent) { lent_ = std::move(lent); }
 
   // Fills the request's list of blocks, its place and length.
   void Describe(WriteFileRequest* request) const;
@@ -70,7 +72,6 @@ class WriteBlocks {
   uint8_t* Room(uint32_t length);
 
   uint8_t compressorType_ = 0;
-  bool holdPages_ = false;
   uint64_t offset_ = 0;
   uint32_t wireLen_ = 0;
   uint32_t fileBytes_ = 0;
@@ -78,6 +79,7 @@ class WriteBlocks {
   std::vector<Block> blocks_;
   std::vector<iovec> pieces_;
   StagingPages pages_;
+  std::shared_ptr<StagingPages::Lent> lent_;  // null: nobody else has the pages
 };
 
 // Chooses between shared memory and the network for each try. A success refreshes the file's
@@ -100,7 +102,7 @@ class WriteChunkOp : public FileServerOp {
   int Encrypt(WriteFileRequest* request);
 
   StagingPages encrypted_;
-  bool local_ = false;
+  std::shared_ptr<StagingPages::Lent> lent_;  // with all tries through shared memory
 };
 
 }  // namespace vexa::fs

@@ -100,7 +100,7 @@ RpcCall FileServerCall::Message() {
   reply->Clear();
   RpcCall call;
   call.program = route.progId;
-  call.procedure = payload.localTransfer ? procId | kNeverTimeOut : procId;
+  call.procedure = payload.lent ? procId | kNeverTimeOut : procId;
   call.request = {.msg = &request,
                   .iov = payload.out,
                   .iovlen = payload.numOut,
@@ -109,6 +109,7 @@ RpcCall FileServerCall::Message() {
   call.reply = reply;
   call.setupIov = payload.receive;
   call.setupIovArg = payload.receiveArg;
+  call.lent = std::move(payload.lent);
   return call;
 }
 

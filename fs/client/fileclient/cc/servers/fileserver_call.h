@@ -66,7 +66,7 @@ struct CallPayload {
   void* receiveArg = nullptr;
   bool encryptMessages = true;
   bool hasRdmaPayload = false;  // the server fetches or places the data by RDMA
-  bool localTransfer = false;   // ... in this host's shared memory; such a call has no time limit
+  std::shared_ptr<void> lent = nullptr;   // ... or in this host's shared memory: see RpcCall
 };
 
 struct CallWA;  // of an asynchronous call; private to the engine
