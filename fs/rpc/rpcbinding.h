@@ -114,8 +114,8 @@ class RpcConnection {
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool peerHasKey_ = false;        // he has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
-  bool rdmaConnectTried_ = false;
-  bool handshake_ = false;  // peerCapabilities_ won't change any more
+  std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
+  bool handshake_ = false;                     // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
   int seenRequests_ = 0;
   int seenReplies_ = 0;
@@ -267,6 +267,7 @@ class RpcBinding {
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();
+  // Any thread. Only the first port counts.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
@@ -423,10 +424,11 @@ class RpcBinding {
   int lineIdx_ = 0;
   uint16_t lineDbgInfo_[MaxLines] = {};
 
-  uint16_t rdmaPort_ = 0;
-  int sendAccessInfo_ = 0;  // so many frames still have to offer it
-  RdmaEndPoint* rdmaEndPoint_ = nullptr;
-  std::string rdmaAccessInfo_;  // serialised
+  // Also set by clients, for servers that have one.
+  std::atomic<uint16_t> rdmaPort_{0};
+  int sendAccessInfo_ = 0;                            // so many frames still have to offer it
+  std::atomic<RdmaEndPoint*> rdmaEndPoint_{nullptr};  // made by the RDMA thread
+  std::string rdmaAccessInfo_;                        // serialised
 
  private:
   friend class RpcConnection;

@@ -1,14 +1,16 @@
 // The local cluster: a process that tests, examples and benchmarks run against.
 //
 //   vexa-cluster [OPTION...] HOME      serves until its standard input ends, from which it takes
-//                                      orders (see control.h); "ready" tells that it is up
+//                                      orders (`help` lists them); "ready" tells that it is up
 //   vexa-cluster [OPTION...] --run PROGRAM ARG...
 //                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
-// Options: --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
+// Options: --rdma=ADDRESS gives file servers RDMA on the simulated device with that address, where
+// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
 // "local"; --stop=SERVER stops that one while the program that is run writes a file; any other
 // NAME=VALUE goes into the core-site file.
+#include <arpa/inet.h>
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -25,7 +27,7 @@
 
 #include "fs/proto/fileserver_procs.h"
 #include "tests/cluster/cluster.h"
-#include "tests/cluster/control.h"
+#include "tests/cluster/control/control.h"
 
 namespace {
 
@@ -38,8 +40,8 @@ using vexa::cluster::Server;
 
 int Serve(const Options& options) {
   Cluster cluster(options);
-  Control control(&cluster);
-  if (!cluster.Start() || !control.Listen()) return 1;
+  Control control(&cluster.orders());
+  if (!cluster.Start() || !control.Listen(options.home + "/control")) return 1;
   puts("ready");
   fflush(stdout);
   control.Serve(STDIN_FILENO, STDOUT_FILENO);
@@ -70,11 +72,11 @@ int Run(Options options, const std::string& stopped, char** program) {
   int status = 1 << 8;
   options.home = home;
   Cluster cluster(options);
-  Control control(&cluster);
+  Control control(&cluster.orders());
   Server* const server = cluster.Find(stopped);
   if (!stopped.empty() && !server) {
     fprintf(stderr, "no server %s\n", stopped.c_str());
-  } else if (cluster.Start() && control.Listen()) {
+  } else if (cluster.Start() && control.Listen(options.home + "/control")) {
     if (server) std::thread(StopDuringWrites, &cluster, server).detach();
     setenv("VEXA_HOME", home, 1);
     if (options.secure) {
@@ -83,6 +85,7 @@ int Run(Options options, const std::string& stopped, char** program) {
     const pid_t child = fork();
     if (child == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);
+      unsetenv("GLIBC_TUNABLES");
       execvp(program[0], program);
       perror(program[0]);
       _exit(127);
@@ -127,6 +130,11 @@ int main(int argc, char** argv) {
   mallopt(M_ARENA_MAX, 1);
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  // In huge pages it costs less. That can only be asked for before a program starts.
+  if (!getenv("GLIBC_TUNABLES")) {
+    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", 1);
+    execvp(argv[0], argv);
+  }
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
   Options options;
   std::string stopped;
@@ -137,6 +145,8 @@ int main(int argc, char** argv) {
       options.secure = true;
     } else if (strncmp(*word, "--name=", 7) == 0) {
       options.name = *word + 7;
+    } else if (strncmp(*word, "--rdma=", 7) == 0) {
+      vexa::cluster::Rdma::address = ntohl(inet_addr(*word + 7));
     } else if (strncmp(*word, "--stop=", 7) == 0) {
       stopped = *word + 7;
     } else if (equals) {

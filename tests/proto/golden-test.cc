@@ -14,6 +14,7 @@
 #include "fs/proto/gtrace.pb.h"
 #include "fs/proto/msicommon.pb.h"
 #include "fs/proto/nfsmon.pb.h"
+#include "fs/proto/ondrel.pb.h"
 #include "fs/proto/policyserver.pb.h"
 #include "fs/proto/rdma.pb.h"
 #include "fs/proto/rpcadmin.pb.h"
@@ -243,6 +244,37 @@ TEST(Golden, TableRequests) {
   times.add_timestamps(1);
   times.add_timestamps(300);
   ExpectBytes(times, "0a0301ac02");
+}
+
+TEST(Golden, Streams) {
+  HeartbeatResponse m;
+  SubscriptionResponse* stream = m.add_perstreamsubscrresp();
+  TopicSubscription* topic = stream->add_subscriptions();
+  topic->set_topic("t");
+  topic->set_assignseqnum(9);
+  topic->add_feedids(1);
+  topic->add_feedids(2);
+  topic->mutable_tag()->mutable_cdcinfo()->set_version(1);
+  m.mutable_joininfo()->set_joinstatus(LEADER_ELECTED);
+  m.mutable_joininfo()->set_groupgenerationid(3);
+  ExpectBytes(m, "1211 1a0f 0a0174 2009 2801 2802 3a041a020801 1a04 0807 2003");
+
+  OndrelInternalDefaults defaults;
+  EXPECT_EQ(defaults.keyseqinfinityvalue(), INT64_MAX);
+  EXPECT_EQ(defaults.fmsgsexpireidempotentprodid(), "expireIdProd");
+}
+
+TEST(Golden, TieredData) {
+  ScanFileClustersResponse m;
+  ScanFileClustersResponse::Cluster* cluster = m.add_clusters();
+  cluster->set_idx(5);
+  cluster->add_blocks(1);
+  cluster->add_blocks(2);
+  cluster->add_brep()->set_clen(100);
+  cluster->mutable_lvcdid()->set_seqnum(4);
+  cluster->set_purged(true);
+  m.set_vcdlocationtoken("x");
+  ExpectBytes(m, "1210 0805 2001 2002 2a022064 32021004 3801 320178");
 }
 
 TEST(Golden, PolicyServer) {

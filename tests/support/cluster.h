@@ -27,6 +27,7 @@ struct Fault {
   bool apply = true;               // false: the request has no effect
   bool reply = true;               // false: silence
   int delayMs = 0;                 // of the reply; the request applies at once
+  int holdMs = 0;                  // the request applies later, and others overtake it
   int reject = 0;                  // code of a rejection: 2, 3 or 4
 
   std::string merge = {};                // a serialised message, merged into the reply's body
@@ -88,7 +89,7 @@ class LocalCluster {
   // What clients did wrong on the wire since the last call.
   std::vector<std::string> Complaints() { return Order("complaints"); }
 
-  // Any order of tests/cluster/control.h; the lines of its answer. A refused one fails the test.
+  // Any order (`help` tells of all); the lines of its answer. A refused one fails the test.
   // Orders are given from one thread.
   std::vector<std::string> Order(const std::string& order);
 

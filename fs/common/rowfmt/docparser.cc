@@ -98,14 +98,17 @@ uint32_t DocumentParser::ParseLevel(Document* doc, const TimeAndUniq& parentTs) 
       sorted = sorted && (doc->IsArray() || !DocKeyValue::Comparator(element, last));
       last = element;
     }
-    if (err) break;
+    if (err) {
+      if (!quiet_) printf("Failed to parse the child type %d\n", next);
+      break;
+    }
   }
   doc->sorted_ = sorted;
   --depth_;
   if (!err) {
     r_->SkipBytes(1);
-  } else if (!quiet_) {
-    printf("Failed to parse the doc, err %u at %u\n", err, r_->CurrentOffset());
+  } else if (!quiet_ && r_->BytesLeft() == 0) {
+    printf("Failed to parse the doc as peek failed\n");
   }
   return err;
 }

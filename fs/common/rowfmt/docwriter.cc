@@ -65,8 +65,8 @@ bool DocumentWriter::IsStoredAsIs() const {
   return RootTimeDescriptor::HasValidTimeDescriptor(root_->buf_[0]);
 }
 
-size_t DocumentWriter::SizeOfLevel(const Document* doc, const TimeAndUniq& parentTs) {
-  if (depth_ == kMaxDocumentDepth) {
+size_t DocumentWriter::SizeOfLevel(Document* doc, const TimeAndUniq& parentTs) {
+  if (depth_ == kMaxDocumentDepth || doc->EnsureFullyDecoded()) {
     valid_ = false;
     return 0;
   }
@@ -162,15 +162,30 @@ uint32_t DocumentWriter::WriteLevel(Document* doc, const TimeAndUniq& parentTs,
 
 uint32_t DocumentWriter::WriteElement(const DocKeyValue& element, const TimeAndUniq& parentTs,
                                       uint32_t numElements, RowIndexBuilder* index) {
+  const KeyValueSizeDescriptor sizes = SizesOf(element, element.valueSize_);
+  const KeyValueSizeDescriptor order = OrderOf(element);
+  if (!storeFullTs_ && !element.isArrayElement_ && sizes.GetSerializedSize() == 1 &&
+      order.GetSerializedSize() == 1) {
+    // Most elements: what precedes the name are four single bytes.
+    w_->WriteUint(element.GetType() | sizes.FirstByte() << 8 | element.times_.States() << 16 |
+                      order.FirstByte() << 24,
+                  4);
+    w_->WriteBytes(element.key_, element.keySize_);
+    return WriteValue(element, index);
+  }
   w_->WriteByte(static_cast<uint8_t>(element.GetType()));
-  SizesOf(element, element.valueSize_).Serialize(w_);
+  sizes.Serialize(w_);
   if (const uint32_t err = element.times_.RowColSerialize(parentTs, storeFullTs_, w_)) return err;
   if (element.isArrayElement_) {
     element.index_->RowColSerialize(root_->rootTimes_.timeStamp_, numElements, w_);
   } else {
-    OrderOf(element).Serialize(w_);
+    order.Serialize(w_);
     w_->WriteBytes(element.key_, element.keySize_);
   }
+  return WriteValue(element, index);
+}
+
+uint32_t DocumentWriter::WriteValue(const DocKeyValue& element, RowIndexBuilder* index) {
   const DocValue& v = *element.value_;
   switch (v.GetType()) {
     case FIELD_TYPE_UTF8:
@@ -184,7 +199,7 @@ uint32_t DocumentWriter::WriteElement(const DocKeyValue& element, const TimeAndU
     case FIELD_TYPE_ARRAY:
       return WriteLevel(v.value.v_doc, *element.times_.GetUpdateTime(), index);
     default:
-      w_->WriteBytes(&v.value, element.valueSize_);
+      w_->WriteUint(static_cast<uint64_t>(v.value.v_int64), element.valueSize_);
       return 0;
   }
 }

@@ -34,12 +34,13 @@ class DocumentWriter {
 
  private:
   bool IsStoredAsIs() const;
-  size_t SizeOfLevel(const Document* doc, const TimeAndUniq& parentTs);
+  size_t SizeOfLevel(Document* doc, const TimeAndUniq& parentTs);
   size_t SizeOfElement(DocKeyValue* element, const TimeAndUniq& parentTs, uint32_t numElements);
   size_t SizeOfValue(const DocKeyValue& element);
   uint32_t WriteLevel(Document* doc, const TimeAndUniq& parentTs, RowIndexBuilder* index);
   uint32_t WriteElement(const DocKeyValue& element, const TimeAndUniq& parentTs,
                         uint32_t numElements, RowIndexBuilder* index);
+  uint32_t WriteValue(const DocKeyValue& element, RowIndexBuilder* index);
 
   Document* const root_;
   const bool storeFullTs_;

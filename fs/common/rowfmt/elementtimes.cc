@@ -12,9 +12,9 @@ uint8_t UniqCode(uint32_t uniq) {
   return uniq == 0 ? 0 : uniq < 1 << 8 ? 1 : uniq < 1 << 16 ? 2 : 3;
 }
 
-TimeState StateOf(const TimeAndUniq& t, const TimeAndUniq& base, bool storeFullTs) {
+TimeState StateOf(const TimeAndUniq& t, const TimeAndUniq& base) {
   if (!t.IsValid()) return kAbsent;
-  return !storeFullTs || t.IsPlaceholder() || t.Equals(&base) ? kInherited : kStored;
+  return t.IsPlaceholder() || t.Equals(&base) ? kInherited : kStored;
 }
 
 // The codes of all stored times in one word, 5 bits each.
@@ -63,18 +63,17 @@ uint32_t TimeCodes::Read(const TimeAndUniq& base, ByteReader* r, TimeAndUniq* ou
 uint32_t TimeDescriptor::FullSize(const TimeAndUniq& base) const {
   uint32_t stored = 0;
   for (const TimeAndUniq& t : times_) {
-    if (StateOf(t, base, true) == kStored) stored += TimeCodes::For(t, base).Size();
+    if (StateOf(t, base) == kStored) stored += TimeCodes::For(t, base).Size();
   }
   return stored ? 1 + sizeof(uint16_t) + stored : 1;
 }
 
-uint32_t TimeDescriptor::RowColSerialize(const TimeAndUniq& base, bool storeFullTs,
-                                         ByteWriter* w) const {
+uint32_t TimeDescriptor::WriteFull(const TimeAndUniq& base, ByteWriter* w) const {
   uint32_t states = 0, info = 0;
   TimeCodes codes[TimeStampTypeMax];
   bool anyStored = false;
   for (int i = 0; i < TimeStampTypeMax; ++i) {
-    const TimeState state = StateOf(times_[i], base, storeFullTs);
+    const TimeState state = StateOf(times_[i], base);
     states |= state << 2 * i;
     if (state != kStored) continue;
     anyStored = true;

@@ -52,11 +52,21 @@ class TimeDescriptor {
     return storeFullTs ? FullSize(base) : 1;
   }
   // EINVAL when a time that differs from its base has none to refer to.
-  uint32_t RowColSerialize(const TimeAndUniq& base, bool storeFullTs, ByteWriter* w) const;
+  uint32_t RowColSerialize(const TimeAndUniq& base, bool storeFullTs, ByteWriter* w) const {
+    if (storeFullTs) return WriteFull(base, w);
+    w->WriteByte(States());
+    return 0;
+  }
+  // All that is written then.
+  uint8_t States() const {
+    return static_cast<uint8_t>(times_[0].IsValid() | times_[1].IsValid() << 2 |
+                                times_[2].IsValid() << 4);
+  }
   uint32_t ParseFromRowCol(const TimeAndUniq& base, ByteReader* r);
 
  private:
   uint32_t FullSize(const TimeAndUniq& base) const;
+  uint32_t WriteFull(const TimeAndUniq& base, ByteWriter* w) const;
 
   TimeAndUniq times_[TimeStampTypeMax];
 };

@@ -24,17 +24,14 @@
 #include <cstdint>
 #include <vector>
 
+#include "fs/common/rowfmt/bytes.h"
 #include "fs/common/rowfmt/rowcoltime.h"
 
 namespace vexa::fs {
 
-// Takes the bytes that a writer makes, piece by piece.
-using PrinterCB = void (*)(void* arg, const uint8_t* bytes, size_t len);
-
 class Arena;
 class Document;
-struct RowIndexInfo;
-struct SerFamInfo;
+class RowIndexInfo;
 
 enum RowColValType : uint8_t {
   kRowColDeleteAll = 1,  // the versions up to its own; of the row when it stands before all columns
@@ -53,6 +50,7 @@ constexpr uint8_t kRowColLastValue = 0x80;
 class RowColEncoder {
  public:
   // With compressTime, the caller writes the token of baseTS itself, ahead of the first value.
+  // Nothing is taken from the arena, which may be null.
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
             bool storeFullTs, Arena* arena);
   // Begins the next row, with plain times.
@@ -73,12 +71,11 @@ class RowColEncoder {
   // Bytes that are encoded already, at any time.
   int CopyEncodedBuffer(const char* encBuf, uint32_t encBufLen);
 
-  // Rows of JSON tables. The errors are those of the document's encoding.
+  // Rows of JSON tables: the size of the document, 0 when it can't be written, and its bytes. The
+  // errors are those of Document::RowColSerialize. rowIdxInfo, which may be null, gets an index.
   void SetJsonDoc(Document* doc) { jsonDoc_ = doc; }
-  void SetArenaAndCreateJsonDoc(Arena* arena);
-  uint32_t JsonDocGetSerializedSize() const;
+  size_t JsonDocGetSerializedSize() const;
   int SerializeJsonDoc(RowIndexInfo* rowIdxInfo);
-  int SerializeJsonDoc(SerFamInfo** serCFInfo, uint32_t numCF);
 
  private:
   enum State : uint8_t { kInit, kWritingFields, kWritingValues, kDeletedRow };
@@ -91,7 +88,6 @@ class RowColEncoder {
 
   PrinterCB printCB_ = nullptr;
   void* printCBArg_ = nullptr;
-  Arena* arena_ = nullptr;
   bool isJson_ = false;
   bool storeFullTs_ = false;
   Document* jsonDoc_ = nullptr;

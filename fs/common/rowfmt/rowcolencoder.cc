@@ -1,6 +1,8 @@
 #include <cstring>
 
+#include "fs/common/rowfmt/document.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/rowfmt/rowindex.h"
 
 namespace vexa::fs {
 namespace {
@@ -14,7 +16,7 @@ char* Put(char* out, T v) {
 }  // namespace
 
 void RowColEncoder::Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime,
-                         bool isJson, bool storeFullTs, Arena* arena) {
+                         bool isJson, bool storeFullTs, Arena*) {
   printCB_ = printCB;
   printCBArg_ = printCBArg;
   isJson_ = isJson;
@@ -22,7 +24,6 @@ void RowColEncoder::Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bo
   baseTS_ = baseTS;
   compressTime_ = compressTime;
   storeFullTs_ = storeFullTs;
-  if (isJson) arena_ = arena;
 }
 
 void RowColEncoder::Reset() {
@@ -30,11 +31,6 @@ void RowColEncoder::Reset() {
   rctime_.Clear();
   baseTS_ = 0;
   compressTime_ = isLastValue_ = storeFullTs_ = false;
-  if (isJson_) SetArenaAndCreateJsonDoc(nullptr);
-}
-
-void RowColEncoder::SetArenaAndCreateJsonDoc(Arena* arena) {
-  arena_ = arena;
   jsonDoc_ = nullptr;
 }
 
@@ -112,6 +108,15 @@ char* RowColEncoder::PrintTime(char* out) const {
 int RowColEncoder::CopyEncodedBuffer(const char* encBuf, uint32_t encBufLen) {
   Print(encBuf, encBufLen);
   return 0;
+}
+
+size_t RowColEncoder::JsonDocGetSerializedSize() const {
+  return jsonDoc_->GetRowColSerializedSize(storeFullTs_);
+}
+
+int RowColEncoder::SerializeJsonDoc(RowIndexInfo* rowIdxInfo) {
+  ByteWriter writer(printCB_, printCBArg_);
+  return static_cast<int>(jsonDoc_->RowColSerialize(&writer, storeFullTs_, rowIdxInfo));
 }
 
 }  // namespace vexa::fs

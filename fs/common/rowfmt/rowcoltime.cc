@@ -68,7 +68,7 @@ uint32_t RowColTime::ByteSize(uint8_t descriptor) {
   return kEntryTSSz[c.entry] + kCellTSSz[c.cell] + kMSUniqSz[c.uniq];
 }
 
-void RowColTime::DecodeFrom(int64_t base, uint8_t descriptor, const char* bytes, int8_t mergeSeq) {
+void RowColTime::DecodeFrom(int64_t base, uint8_t descriptor, const char* bytes, int32_t mergeSeq) {
   const Codes c(descriptor);
   int64_t entryTS = 0;
   if (c.entry == 1) entryTS = base;

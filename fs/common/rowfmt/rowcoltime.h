@@ -13,7 +13,7 @@ class RowColTime {
   // The longest compressed time: a descriptor, two times and a uniquifier.
   static constexpr int kMaxBufSz = 21;
 
-  void Init(int64_t entryTS, int64_t cellTS, uint32_t msUniq, int8_t mergeSeq) {
+  void Init(int64_t entryTS, int64_t cellTS, uint32_t msUniq, int32_t mergeSeq) {
     entryTS_ = entryTS;
     cellTS_ = cellTS;
     msUniq_ = msUniq;
@@ -26,7 +26,7 @@ class RowColTime {
   int64_t CellTS() const { return cellTS_; }
   int64_t EntryTS() const { return entryTS_; }
   uint32_t MsUniq() const { return msUniq_; }
-  int8_t MergeSeq() const { return mergeSeq_; }
+  int32_t MergeSeq() const { return mergeSeq_; }
   bool IsInitialized() const { return isInitialized_; }
   bool HasEntryTS() const { return entryTS_ != 0; }
 
@@ -43,13 +43,13 @@ class RowColTime {
   int Encode(int64_t base, char* out) const;
   // The number of bytes that follow a descriptor.
   static uint32_t ByteSize(uint8_t descriptor);
-  void DecodeFrom(int64_t base, uint8_t descriptor, const char* bytes, int8_t mergeSeq);
+  void DecodeFrom(int64_t base, uint8_t descriptor, const char* bytes, int32_t mergeSeq);
 
  private:
-  int64_t entryTS_ = 0;  // 0: not known
-  int64_t cellTS_ = 0;   // the version
-  uint32_t msUniq_ = 0;  // tells writes of one millisecond apart
-  int8_t mergeSeq_ = 0;  // never stored
+  int64_t entryTS_ = 0;   // 0: not known
+  int64_t cellTS_ = 0;    // the version
+  uint32_t msUniq_ = 0;   // tells writes of one millisecond apart
+  int32_t mergeSeq_ = 0;  // never stored
   bool isInitialized_ = false;
 };
 

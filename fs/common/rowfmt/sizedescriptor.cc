@@ -8,6 +8,11 @@ namespace {
 constexpr uint32_t kLongDecimal = 15;  // a length of its own follows
 constexpr uint32_t kWidths[4] = {0, 1, 2, 4};
 
+// The bytes of an associative index: a byte with a set bit, the codes of index_ and the length of
+// uniq_; index_; uniq_. This code says that a length of another kind follows, behind its own
+// length.
+constexpr uint32_t kExplicitUniqSize = 3;
+
 uint32_t WidthCode(uint32_t n) { return n < 1u << 8 ? 1 : n < 1u << 16 ? 2 : 3; }
 
 }  // namespace
@@ -40,13 +45,6 @@ uint32_t DecimalSizeDescriptor::Deserialize(ByteReader* r, DecimalValue* v) {
   if (v->data) return 0;
   v->len = 0;
   return r->Shortage();
-}
-
-// An associative index of an element:
-//   bit 0, then time and uniquifier of index_, then the length of uniq_: 1, 2 or 3, or a byte with
-//   the length of the length and that follow.
-namespace {
-constexpr uint32_t kExplicitUniqSize = 3;
 }
 
 ArrayIndexDescriptor ArrayIndexDescriptor::AsStored(uint32_t numElements) const {

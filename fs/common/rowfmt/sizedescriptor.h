@@ -32,8 +32,11 @@ class KeyValueSizeDescriptor {
   }
 
   uint32_t GetSerializedSize() const { return 1 + key_.extra + value_.extra; }
+  uint32_t FirstByte() const {
+    return (uint32_t{value_.bits} << (8 - valueBits_) | key_.bits) & 0xff;
+  }
   void Serialize(ByteWriter* w) const {
-    w->WriteByte(static_cast<uint8_t>(value_.bits << (8 - valueBits_) | key_.bits));
+    w->WriteByte(static_cast<uint8_t>(FirstByte()));
     if (key_.extra) w->WriteUint(key_.size, key_.extra);
     if (value_.extra) w->WriteUint(value_.size, value_.extra);
   }

@@ -173,7 +173,8 @@ class RandomDocument {
   uint32_t Below(uint32_t n) { return random_() % n; }
   TimeAndUniq Time() {
     const uint32_t distance = Below(2) ? Below(300) : random_();
-    return {uint64_t{1'700'000'000'000} + distance, Below(3) ? 0 : uint32_t(random_()) >> Below(32)};
+    return {uint64_t{1'700'000'000'000} + distance,
+            Below(3) ? 0 : uint32_t(random_()) >> Below(32)};
   }
   void FillTimes(TimeDescriptor* times) {
     const TimeAndUniq created = Time(), updated = Time(), deleted = Time();
@@ -346,18 +347,25 @@ TEST_F(DocBytesTest, NestingIsBounded) {
 
 TEST_F(DocBytesTest, RowTimeOfDocumentsStoredWithout) {
   Document* const doc = NewRoot();
-  doc->set("a", "x");
-  const std::string bytes = Serialized(doc);
+  const std::string text(100, 'x');
+  doc->set("a", text);
+  const std::string plain = Serialized(doc);
   const TimeAndUniq rowTs{1'700'000'000'000, 3};
-  Document* lazy;
-  ASSERT_EQ(DecodeJsonDocFromBuffer(&arena_, bytes.data(), bytes.size(), false, &rowTs, nullptr, 0,
-                                    &lazy),
-            0u);
-  const std::string rewritten = Serialized(lazy, true);
-  Document* const back = Parse(rewritten);
-  EXPECT_TRUE(back->RootTimes().timeStamp_.Equals(&rowTs));
-  EXPECT_TRUE(back->GetKeyValueAtPath("a")->Times().GetUpdateTime()->Equals(&rowTs));
-  EXPECT_EQ(rewritten.substr(rewritten.size() - 8), bytes.substr(bytes.size() - 8));
+  for (const StringRef& bytes :
+       {StringRef(plain), CompressSerializedDoc(plain, CompressionType::LZ4, &arena_)}) {
+    Document* lazy;
+    ASSERT_EQ(DecodeJsonDocFromBuffer(&arena_, bytes.data(), bytes.size(), false, &rowTs, nullptr,
+                                      0, &lazy),
+              0u);
+    const std::string rewritten = Serialized(lazy, true);
+    EXPECT_EQ(rewritten.substr(9), bytes.view().substr(2));  // the body
+    for (Document* const back : {Parse(rewritten), lazy}) {
+      ASSERT_EQ(back->EnsureFullyDecoded(), 0u);
+      EXPECT_TRUE(back->RootTimes().timeStamp_.Equals(&rowTs));
+      EXPECT_TRUE(back->GetKeyValueAtPath("a")->Times().GetUpdateTime()->Equals(&rowTs));
+      EXPECT_EQ(back->getString("a")->Ref().view(), text);
+    }
+  }
 }
 
 TEST_F(DocBytesTest, UnsortedDocumentsAreReadRight) {

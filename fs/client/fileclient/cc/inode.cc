@@ -28,9 +28,7 @@ Inode::Inode(InodeTab* tab, const Fid& fid) : tab_(tab), primaryFid_(fid), name_
   fattr_.fid = fid;
 }
 
-Inode::~Inode() {
-  for (std::atomic<InodeExtension*>& extension : extensions_) delete extension.load();
-}
+Inode::~Inode() { extensions_.Clear(); }
 
 VexClient* Inode::client() const { return tab_->client(); }
 
@@ -182,28 +180,14 @@ void Inode::SetName(std::string name) {
   name_.swap(given);  // the old one goes after unlocking
 }
 
-InodeExtension* Inode::SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
-  InodeExtension* present = nullptr;
-  if (!extensions_[kind].compare_exchange_strong(present, extension.get(),
-                                                 std::memory_order_acq_rel)) {
-    return present;
-  }
-  return extension.release();
-}
-
 int64_t Inode::cachedBytes() const {
   int64_t sum = 0;
-  for (const auto& extension : extensions_) {
-    if (const InodeExtension* e = extension.load(std::memory_order_acquire))
-      sum += e->cachedBytes();
-  }
+  extensions_.ForEach([&sum](const InodeExtension& e) { sum += e.cachedBytes(); });
   return sum;
 }
 
 void Inode::DropCaches() {
-  for (const auto& extension : extensions_) {
-    if (InodeExtension* e = extension.load(std::memory_order_acquire)) e->DropCaches();
-  }
+  extensions_.ForEach([](InodeExtension& e) { e.DropCaches(); });
 }
 
 void InodeRef::reset() {

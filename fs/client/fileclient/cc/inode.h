@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/fid.h"
+#include "fs/common/lazyparts.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -97,12 +98,12 @@ class Inode {
   // ---- Parts
 
   enum ExtensionKind { kWrites, kTable, kTier, kNumExtensions };
-  InodeExtension* extension(ExtensionKind kind) const {
-    return extensions_[kind].load(std::memory_order_acquire);
-  }
+  InodeExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
   // Set once, by the layer that owns the type: returns the one in place, which is an older one
   // when another thread was first.
-  InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension);
+  InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
+    return extensions_.Set(kind, std::move(extension));
+  }
 
   // Data on its way to the servers. Made when somebody writes. Defined with InodeWrites.
   InodeWrites& writes();
@@ -154,7 +155,7 @@ class Inode {
 
   InodeTab* const tab_;
   const Fid primaryFid_;
-  std::atomic<InodeExtension*> extensions_[kNumExtensions] = {};  // owned
+  LazyParts<InodeExtension, kNumExtensions> extensions_;
 
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);

@@ -32,6 +32,7 @@
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/rpc/rdma/helper.h"
 #include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
@@ -181,6 +182,7 @@ int AskDefaultCluster(const ZuveRequest& request) {
 
 int Start(const InitArgs& args, const VexClientInitParams& params) {
   if (const int err = WatchForks()) return err;
+  if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
   ApplyTraceLevel(params.allTrace);

@@ -7,7 +7,9 @@
 #include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -42,15 +44,26 @@ int ReadChunkOp::Prepare(VexClient& client) {
   return client.AddCredentials(request.mutable_creds());
 }
 
-bool ReadChunkOp::OfferPages(const ServerChoice& server, ReadFileRequest* request) {
-  const RpcBinding& binding = *server.binding;
-  const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
-  if (!isNear || failedBefore_ || !g_clientSettings.configuredLocalIO ||
-      !plan_.offered.AllocShm(buffers.numIov)) {
+bool ReadChunkOp::OfferPages(VexClient& client, const ServerChoice& server,
+                             ReadFileRequest* request) {
+  RpcBinding& binding = *server.binding;
+  const bool isNear =
+      g_clientSettings.configuredLocalIO && binding.peerLocal() && !(binding.flags_ & kRpcExternal);
+  const bool byRdma = !isNear && checksumFailures_ + decryptFailures_ == 0 && !failedBefore_ &&
+                      IsRdmaReady(client, &binding);
+  // Sealed data needs more room than the file's.
+  const int numPages = buffers.numIov + (byRdma ? 1 : 0);
+  if (failedBefore_ || !(isNear || byRdma) || !plan_.offered.AllocShm(numPages)) {
     plan_.offered.Free();
     return false;
   }
-  request->set_shmsegid(shmem.GetShmid());
+  if (byRdma) {
+    rdma_ = &binding;
+    request->set_rdmabaseaddr(reinterpret_cast<uint64_t>(shmem.base()));
+    ++clientStats.load()->brennRdmaReadReq;
+  } else {
+    request->set_shmsegid(shmem.GetShmid());
+  }
   for (int i = 0; i < plan_.offered.size(); ++i) {
     const uint32_t page = shmem.GetPageIndex(plan_.offered.iov()[i].iov_base);
     request->add_shmindex(static_cast<int32_t>(page));
@@ -62,16 +75,18 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   auto& request = Request<ReadFileRequest>();
   request.clear_shmsegid();
   request.clear_shmindex();
+  request.clear_rdmabaseaddr();
+  rdma_ = nullptr;
   request.clear_maxcompressortype();
   if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 
-  const bool isLocal = OfferPages(server, &request);
-  lent_ = isLocal ? std::make_shared<StagingPages::Lent>() : nullptr;
-  payload->lent = lent_;
-  request.set_isremote(!isLocal);
-  const bool sealed =
-      !isLocal && client.securityEnabled() && args->inode && args->inode->NeedsWireEncryption();
+  const bool offers = OfferPages(client, server, &request);
+  payload->localTransfer = offers && !rdma_;
+  payload->lent = lent_ = offers ? std::make_shared<StagingPages::Lent>() : nullptr;
+  request.set_isremote(!payload->localTransfer);
+  const bool sealed = !payload->localTransfer && client.securityEnabled() && args->inode &&
+                      args->inode->NeedsWireEncryption();
   payload->encryptMessages = sealed;
   request.set_wiresecurityenabled(sealed && args->inode->encryptOnWire);
   payload->receive = &Receive;
@@ -99,6 +114,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
     // The server may still be filling them.
     if (lent_) lent_->pages = std::move(plan_.offered);
     lent_.reset();
+    if (rdma_) RdmaTryFailed(rdma_, outcome.rpcError);
     failedBefore_ = true;
     return Next::kJudge;
   }
@@ -109,7 +125,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.status) {
     failedBefore_ = true;
-    return Next::kJudge;
+    return rdma_ && MayBeOfRdma(outcome.status) ? Next::kAgain : Next::kJudge;
   }
   local = plan_.offered.size() > 0 && !reply.isremote();
   const int result = TakeReadData(reply, buffers, args->skipCRCCheck, &plan_);
@@ -131,6 +147,10 @@ int ReadChunkOp::Finish(VexClient& client, int err) {
   if (err) return err;
   const auto& reply = Reply<ReadFileResponse>();
   count = reply.count();
+  if (rdma_) {
+    ++clientStats.load()->brennRdmaReadResp;
+    clientStats.load()->brennRdmaReadSize += count;
+  }
   if (!args->inode && args->opened && reply.has_attr() && reply.has_child()) {
     *args->opened = client.itab().CreateOrUpdate(
         args->name.empty() ? args->fid : Fid(reply.child()), reply.attr(), beganNs());

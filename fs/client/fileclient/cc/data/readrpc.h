@@ -66,14 +66,16 @@ class ReadChunkOp : public FileServerOp {
 
  private:
   static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
-  // False: the data has to come over the network.
-  bool OfferPages(const ServerChoice& server, ReadFileRequest* request);
+  // Names pages of the segment that the server may fill, if it is on this host or reaches them by
+  // RDMA. False: the data has to come over the network.
+  bool OfferPages(VexClient& client, const ServerChoice& server, ReadFileRequest* request);
 
   ReceivePlan plan_;
   int planError_ = 0;
   int checksumFailures_ = 0;
   int decryptFailures_ = 0;
   bool failedBefore_ = false;                 // then no shared memory
+  RpcBinding* rdma_ = nullptr;                // whose server fills the pages by RDMA in this try
   std::shared_ptr<StagingPages::Lent> lent_;  // of this try
 };
 

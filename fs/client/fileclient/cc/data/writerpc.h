@@ -45,7 +45,7 @@ class WriteBlocks {
 
   // Fills the request's list of blocks, its place and length.
   void Describe(WriteFileRequest* request) const;
-  // Tells a server of this host where the data lies. False when it isn't all in the segment.
+  // Tells a server that reaches the segment where the data lies. False when it isn't all there.
   bool DescribeShared(WriteFileRequest* request) const;
   // Whether the data is still what the checksums say, after a server said otherwise.
   bool VerifyCRCWriteReq() const;
@@ -82,7 +82,7 @@ class WriteBlocks {
   std::shared_ptr<StagingPages::Lent> lent_;  // null: nobody else has the pages
 };
 
-// Chooses between shared memory and the network for each try. A success refreshes the file's
+// Chooses between shared memory, RDMA and the network for each try. A success refreshes the file's
 // attributes and, where its own server doesn't notice the write, has its time updated later.
 class WriteChunkOp : public FileServerOp {
  public:
@@ -91,6 +91,7 @@ class WriteChunkOp : public FileServerOp {
   uint64_t offsetInPrimary = 0;
   WriteBlocks* blocks = nullptr;
   const CredentialsMsg* creds = nullptr;
+  bool isBuffered = false;  // the writer has gone on, so that nobody else has the data
 
  protected:
   int Prepare(VexClient& client) override;
@@ -100,9 +101,13 @@ class WriteChunkOp : public FileServerOp {
 
  private:
   int Encrypt(WriteFileRequest* request);
+  // The server fetches the data from the segment. False when it can't.
+  bool OfferByRdma(RpcBinding* binding, WriteFileRequest* request);
 
   StagingPages encrypted_;
-  std::shared_ptr<StagingPages::Lent> lent_;  // with all tries through shared memory
+  std::shared_ptr<StagingPages::Lent> lent_;  // with all tries in which the server uses our pages
+  bool mayUseRdma_ = true;                    // in the first try only
+  RpcBinding* rdma_ = nullptr;                // whose server fetches the data by RDMA in this try
 };
 
 }  // namespace vexa::fs

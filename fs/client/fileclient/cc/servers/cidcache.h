@@ -138,7 +138,7 @@ class CidCache {
   void SetVolIdForCid(uint32_t cid, uint64_t volId);
   bool IsMirror(uint32_t cid, int* err);    // Blocks
   bool TryIsMirror(uint32_t cid);           // false unless it is known already
-  bool IsSnapOrMirror(uint32_t cid);        // false unless it is known already
+  bool IsSnapOrMirror(uint32_t cid);        // of a mirror false unless it is known already
   std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known already
   int ValidNumFileServers(uint32_t cid);
 

@@ -8,10 +8,9 @@
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/server/db/stringref.h"
 
-class ApiCommonPut;
-
 namespace vexa::fs {
 
+class ApiCommonPut;
 class DbClntPutBuffer;
 
 // The buffers that took the rows of one call. Whoever wants them flushed, or wants to know what
