@@ -101,4 +101,13 @@ uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamI
   return 0;
 }
 
+StringRef jsondeleteCFBuf() {
+  static const StringRef buf = [] {
+    SerFamInfo family{.jsonPath = kdummyKeyName, .action = SerAction::DeleteCF};
+    FamilySplit::Write(new Arena, nullptr, &family);
+    return family.serBuf;
+  }();
+  return buf;
+}
+
 }  // namespace vexa::fs
