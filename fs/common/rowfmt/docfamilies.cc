@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <string>
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/docwriter.h"
@@ -102,11 +103,14 @@ uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamI
 }
 
 StringRef jsondeleteCFBuf() {
-  static const StringRef buf = [] {
-    SerFamInfo family{.jsonPath = kdummyKeyName, .action = SerAction::DeleteCF};
-    FamilySplit::Write(new Arena, nullptr, &family);
-    return family.serBuf;
-  }();
+  static const auto& buf = *new std::string([] {
+    Arena arena(ArenaDbg::TagMisc);
+    SerFamInfo family;
+    family.jsonPath = kdummyKeyName;
+    family.action = SerAction::DeleteCF;
+    FamilySplit::Write(&arena, nullptr, &family);
+    return std::string(family.serBuf.view());
+  }());
   return buf;
 }
 
