@@ -53,7 +53,7 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
           verdict.againStatus = err;
           break;
         default:
-          return {.err = err == EACCES ? err : EINVAL};
+          return {.err = err == EACCES ? err : EINVAL, .rowStatus = err};
       }
       firstFailed = std::min(firstFailed, end);
     }
@@ -192,6 +192,8 @@ int PutSender::Send(BatchedPutOp op) {
 int PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
   PutReplyVerdict verdict = JudgePutReply(buffer_->rows, op.rows, reply);
   if (verdict.err) {
+    TRACE(Client, ERROR, "Table %s, unknown status %d received for a row",
+          buffer_->inode->name()->c_str(), verdict.rowStatus);
     TraceFailure(op, reply, verdict.err);
     return verdict.err;
   }

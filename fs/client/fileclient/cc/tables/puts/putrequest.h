@@ -24,7 +24,8 @@ class Table;
 
 // What a reply says of the rows that were sent.
 struct PutReplyVerdict {
-  int err = 0;  // the buffer fails with it
+  int err = 0;        // the buffer fails with it
+  int rowStatus = 0;  // ... because of a row with this one
   // Indexes into the buffer's rows.
   std::vector<uint32_t> again = {};  // they have to be sent again
   int againStatus = 0;               // ... because of this
