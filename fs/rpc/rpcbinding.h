@@ -267,6 +267,7 @@ class RpcBinding {
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();
+  // Any thread. Only the first port counts.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 

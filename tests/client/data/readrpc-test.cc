@@ -46,10 +46,17 @@ class ReadRpcTest : public test::ClientTest, public testing::WithParamInterface<
     return result;
   }
   static int64_t Read(const ReadArgs& args) {
-    if (!GetParam()) return ReadRPC(*client_, args, &outcome_);
-    SyncWrapper done;
-    FileRead(*client_, &args, &outcome_, &SyncWrapper::Signal, &done);
-    return done.Wait();
+    FileRead read = {args};
+    int64_t result;
+    if (GetParam()) {
+      SyncWrapper done;
+      read.Start(*client_, &SyncWrapper::Signal, &done);
+      result = done.Wait();
+    } else {
+      result = read.Wait(*client_);
+    }
+    outcome_ = read.outcome;
+    return result;
   }
   static std::vector<ReadFileRequest> Requests() {
     std::vector<ReadFileRequest> requests;

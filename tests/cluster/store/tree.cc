@@ -305,6 +305,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     copy->target = node->target;
     copy->xattrs = node->xattrs;
     copy->aces = node->aces;
+    if (node->content) copy->content = node->content->Copy(moved);
     if (node->entries) {
       copy->entries = std::make_unique<Entries>();
       for (const auto& [cookie, entry] : node->entries->byCookie()) {

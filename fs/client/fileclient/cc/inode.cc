@@ -4,7 +4,6 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 
@@ -60,13 +59,13 @@ bool Inode::NeedsWireEncryption() const {
 }
 
 void Inode::SizeGiven(uint64_t former) {
-  if (RequestBeganNs() < sizeSentNs_) {
+  if (fattr_.asOfNs < sizeSentNs_) {
     fattr_.fileSize = former;
   } else if (wbufCount.load(std::memory_order_acquire) != 0) {
     fattr_.fileSize = std::max(fattr_.fileSize, former);
   }
   lastTouchedMs_ = clk::MonoMs();
-  attrsForgotten_ = RequestBeganNs() < attrsChangedNs_;  // nobody knows which are newer
+  attrsForgotten_ = fattr_.asOfNs < attrsChangedNs_;  // nobody knows which are newer
 }
 
 Inode::SentSize Inode::sentSize() const {
@@ -88,10 +87,10 @@ void Inode::SetAttrs(const VexClntFileAttr& attr) {
   SizeGiven(given.fileSize);
 }
 
-void Inode::SetAttrsFromMsg(const AttrMsg& msg) {
+void Inode::SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs) {
   MutexLock lock(sizeLock_);
   const uint64_t former = fattr_.fileSize;
-  GetAttrFromMsg(msg, &fattr_);
+  GetAttrFromMsg(msg, asOfNs, &fattr_);
   SizeGiven(former);
 }
 

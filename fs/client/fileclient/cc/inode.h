@@ -65,7 +65,7 @@ class Inode {
   // still on its way, the size never shrinks; and it stays as it is when the request was made
   // before data of ours arrived there, or before we cut the file.
   void SetAttrs(const VexClntFileAttr& attr);
-  void SetAttrsFromMsg(const AttrMsg& msg);
+  void SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs);
   // Times only move forward. Nothing else is taken but whether the server wants an access time.
   void UpdateTimesFromMsg(const AttrMsg& msg);
   // At least this size; returns the resulting one.

@@ -382,7 +382,7 @@ int WriteChunkOp::Finish(VexClient& client, int err) {
     attr.clear_atime();
     attr.clear_type();
     attr.clear_size();
-    inode->SetAttrsFromMsg(attr);
+    inode->SetAttrsFromMsg(attr, beganNs());
   }
   const VexClntFileAttr attr = inode->fattr();
   const bool inPrimaryFid = attr.dataInPrimaryFid && offsetInPrimary < kFirstPiece;

@@ -45,7 +45,7 @@ int XAttrOp::Prepare(VexClient& client) {
     fid.CopyTo(request.mutable_node());
     return client.AddCredentials(request.mutable_creds());
   };
-  route = {.fid = fid, .isUpdate = kind == kSet || kind == kRemove};
+  route = {.fid = fid, .isUpdate = kind == kSet || kind == kRemove, .replica = replica};
   switch (kind) {
     case kGet: {
       route.procId = GetXAttrProc;

@@ -34,6 +34,7 @@ class XAttrOp : public FileServerOp {
   std::string name;
   std::string value;               // to set, or found
   std::vector<std::string> names;  // of kList
+  int replica = -1;                // see CallRoute
   Fid aceFid;                      // to set: a hint; found: where access control expressions are
 
   int Wait(VexClient& client) override;

@@ -28,7 +28,6 @@ struct CallWA {
   std::optional<FileServerCall> call;  // once the operation is prepared
   IdentityRef user;
   int qid = 0;
-  int64_t beganNs = 0;
   Verdict verdict;  // while a worker repairs
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
@@ -69,7 +68,7 @@ struct CallWA {
       return false;
     }
     call.emplace(FileServerEngine::CallOf(op, *client));
-    call->tries.hard = client->mountMode().IsHard() && !call->route.forceSoftMount;
+    call->tries.hard = client->mountMode().IsHard() && !call->route.IsSoft();
     return true;
   }
 
@@ -82,6 +81,7 @@ struct CallWA {
   }
 
   void FindServer(int) {
+    const SoftTries soft(call->route.IsSoft());
     call->FindServer();
     Post<&CallWA::Send>();
   }
@@ -113,7 +113,7 @@ struct CallWA {
   }
 
   void RepairOnWorker(int) {
-    const SoftTries soft(call->route.forceSoftMount);
+    const SoftTries soft(call->route.IsSoft());
     verdict = call->Repair(verdict);
     Post<&CallWA::GoOn>();
   }
@@ -133,7 +133,6 @@ struct CallWA {
     // The operation may start its next call in the completion, or go.
     const DispatchCallback done = cb;
     void* const arg = cbarg;
-    requestBeganNs = beganNs;
     done(arg, FileServerEngine::Finish(op, *client, err));
   }
 };
@@ -148,7 +147,6 @@ void FileServerOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
   wa->client = &client;
   wa->user = user ? user : ThreadUser();
   wa->qid = MyCpuQid();
-  wa->beganNs = clk::MonoNs();
   wa->cb = cb;
   wa->cbarg = arg;
   wa->Start();

@@ -16,9 +16,6 @@
 
 namespace vexa::fs {
 
-constinit thread_local int64_t requestBeganNs = 0;
-int64_t RequestBeganNs() { return requestBeganNs; }
-
 namespace {
 
 // The older form of the procedure while the servers don't know the newer one.
@@ -40,9 +37,8 @@ void TraceSlowCall(const FileServerCall& call, int err) {
 
 // The waiting road, for a call whose messages are ready.
 int Run(FileServerCall call) {
-  const SoftTries soft(call.route.forceSoftMount);
+  const SoftTries soft(call.route.IsSoft());
   call.tries.hard = call.client.mountMode().IsHard();
-  requestBeganNs = clk::MonoNs();
   for (;;) {
     if (!call.FindServer()) return call.LookupError();
     if (const int err = call.Aim()) return err;
@@ -70,6 +66,10 @@ bool FileServerCall::IsServedByAny() const {
 
 bool FileServerCall::TryFindServer() {
   CidCache& cidCache = client.cidCache();
+  if (route.replica >= 0) {
+    server = {.err = EINPROGRESS};
+    return false;
+  }
   server = cidCache.TryGetBinding(route.fid.cid, needsMaster);
   if (server.err == EINPROGRESS && needsMaster && IsServedByAny()) {
     needsMaster = false;
@@ -81,6 +81,10 @@ bool FileServerCall::TryFindServer() {
 bool FileServerCall::FindServer() {
   CidCache& cidCache = client.cidCache();
   const uint32_t cid = route.fid.cid;
+  if (route.replica >= 0) {
+    server = cidCache.GetReplica(cid, route.replica);
+    return static_cast<bool>(server);
+  }
   if (needsMaster && !route.isUpdate) {
     if (TryFindServer()) return true;
     // Whoever has the container, its location tells what it is.

@@ -35,6 +35,9 @@ struct CallRoute {
   bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply
   // The error of not finding a server comes back negated, so that it can be told from a status.
   bool negateLookupErr = false;
+  // Only this replica of the container, by its position in the ZUVE's list, for what a single one
+  // has; tried a few times only. -1: any.
+  int replica = -1;
   uint16_t progId = FileServerProgramId;
   uint32_t timeoutMs = 0;  // for each answer; 0: as usual
   const char* name = "";   // of the procedure, for traces
@@ -43,6 +46,8 @@ struct CallRoute {
   // fetched with this function, which may wait; if that gives 0, the request is sent again.
   int (*refreshTable)(Inode* table) = nullptr;
   Inode* table = nullptr;
+
+  bool IsSoft() const { return forceSoftMount || replica >= 0; }
 };
 
 // Sends a request, credentials included, and waits: 0, the reply's status, or the error of not
@@ -85,6 +90,9 @@ class FileServerOp {
   FileServerOp& operator=(const FileServerOp&) = delete;
 
   IdentityRef user;  // null: that of the thread that starts the call
+
+  // When the last call began (clk::MonoNs): what its answer says can be as old as that.
+  int64_t beganNs() const { return beganNs_; }
 
   // Returns what Finish does. Not on a scheduler queue or an executor's thread.
   virtual int Wait(VexClient& client);
@@ -144,6 +152,7 @@ class FileServerOp {
   friend class FileServerEngine;
 
   bool mayBeDone_ = false;
+  int64_t beganNs_ = 0;
 
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;
@@ -156,10 +165,6 @@ inline void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCal
                                 void* arg) {
   op->Start(client, cb, arg);
 }
-
-// When the request began whose reply the calling thread has got last (clk::MonoNs). Attributes in a
-// reply can be as old as that: see Inode::SetAttrs.
-int64_t RequestBeganNs();
 
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);

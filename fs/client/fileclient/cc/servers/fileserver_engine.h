@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
+#include "fs/common/clock.h"
 #include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
@@ -63,13 +64,14 @@ struct FileServerCall {
   bool IsServedByAny() const;
 };
 
-extern constinit thread_local int64_t requestBeganNs;
-
 class FileServerEngine {
  public:
   using Next = FileServerOp::Next;
 
-  static int Prepare(FileServerOp* op, VexClient& client) { return op->Prepare(client); }
+  static int Prepare(FileServerOp* op, VexClient& client) {
+    op->beganNs_ = clk::MonoNs();
+    return op->Prepare(client);
+  }
   static int PrepareTry(FileServerOp* op, VexClient& client, const ServerChoice& server,
                         CallPayload* payload) {
     return op->PrepareTry(client, server, payload);
