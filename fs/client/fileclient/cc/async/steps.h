@@ -47,7 +47,6 @@
 #pragma once
 
 #include <functional>
-#include <type_traits>
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
@@ -92,18 +91,12 @@ class AsyncOp : public SlabWA {
   const IdentityRef& user() const { return user_; }
   bool waits() const { return waits_; }
 
-  // Asks another operation, or a server; kStep gets the result.
+  // Asks another operation or a server, by whatever has Wait(client) and Start(client, cb, arg);
+  // kStep gets the result.
   template <void (Self::*kStep)(int err), typename Op>
   void Do(Op* op, CodeLine at = CodeLine::Here()) {
-    constexpr bool isRequest = std::is_base_of_v<FileServerOp, Op>;
     if (waits_) {
-      if constexpr (isRequest) {
-        Then<kStep>(CallFileServer(*client_, op));
-      } else {
-        Then<kStep>(op->Wait(*client_));
-      }
-    } else if constexpr (isRequest) {
-      CallFileServerAsync(*client_, op, Next<kStep>(at), self());
+      Then<kStep>(op->Wait(*client_));
     } else {
       op->Start(*client_, Next<kStep>(at), self());
     }

@@ -81,7 +81,9 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 
-  payload->localTransfer = OfferPages(client, server, &request) && !rdma_;
+  const bool offers = OfferPages(client, server, &request);
+  payload->localTransfer = offers && !rdma_;
+  payload->lent = lent_ = offers ? std::make_shared<StagingPages::Lent>() : nullptr;
   request.set_isremote(!payload->localTransfer);
   const bool sealed = !payload->localTransfer && client.securityEnabled() && args->inode &&
                       args->inode->NeedsWireEncryption();
@@ -110,7 +112,8 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.rpcError) {
     // The server may still be filling them.
-    plan_.offered.FreeLater();
+    if (lent_) lent_->pages = std::move(plan_.offered);
+    lent_.reset();
     if (rdma_) RdmaTryFailed(rdma_, outcome.rpcError);
     failedBefore_ = true;
     return Next::kJudge;
@@ -137,6 +140,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
 }
 
 int ReadChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   plan_.offered.Free();
   plan_.packed.Free();
   plan_.sealed.Free();

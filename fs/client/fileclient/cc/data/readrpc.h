@@ -74,8 +74,9 @@ class ReadChunkOp : public FileServerOp {
   int planError_ = 0;
   int checksumFailures_ = 0;
   int decryptFailures_ = 0;
-  bool failedBefore_ = false;   // then no shared memory
-  RpcBinding* rdma_ = nullptr;  // whose server fills the pages by RDMA in this try
+  bool failedBefore_ = false;                 // then no shared memory
+  RpcBinding* rdma_ = nullptr;                // whose server fills the pages by RDMA in this try
+  std::shared_ptr<StagingPages::Lent> lent_;  // of this try
 };
 
 // Walks a range, chunk by chunk and at most 65 pages at a time: offset() says whose id is needed

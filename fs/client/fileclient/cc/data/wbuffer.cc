@@ -140,6 +140,7 @@ int VexClntWriteBuffer::Send() {
   op.offsetInPrimary = start_;
   op.blocks = &blocks_;
   op.creds = creds_.get();
+  op.isBuffered = state_ != kInline;
   for (Fid gone;;) {
     int err = CallFileServer(client, &op);
     if (err != ESTALE || op.fid == gone) return err;

@@ -16,8 +16,8 @@ class TableAces;
 class TableAttr;
 
 struct NewTable {
-  std::string name;
-  Fid parent;
+  std::string name = {};
+  Fid parent = {};
   uint32_t mode = 0;
   const char* user = nullptr;  // its owner; null: the thread's user
   const TableAttr* attr = nullptr;

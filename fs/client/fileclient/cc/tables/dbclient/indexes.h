@@ -14,6 +14,8 @@ namespace vexa::fs {
 
 class TableReplicaDesc;
 class TableReplicaListResponse;
+class TabletBucketReplTimeRequest;
+class TabletBucketReplTimeResponse;
 
 // Whose list of indexes it is: a server may leave out those of fields that the user can't read.
 struct IndexListKey {
@@ -44,5 +46,18 @@ class IndexInfoCache {
   std::map<uint32_t, TableReplicaDesc> indexes_ VEXA_GUARDED_BY(mtx_);         // by id, of all
   uint32_t bytes_ VEXA_GUARDED_BY(mtx_) = 0;
 };
+
+// The functions below wait and act for the thread's user. They return 0 or an error; a failed
+// look-up of the server comes back negated.
+
+// All indexes, also those of fields that the user can't read.
+int GetTableIndices(Inode* table, TableReplicaListResponse* indexes);
+
+// Whether all indexes have the puts up to a time, in milliseconds; else about how long that takes.
+int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estWaitMs);
+// The same for a range of one tablet. The caller has filled the request, credentials included.
+// ESTALE and ERANGE come back at once: the tablet isn't what it was.
+int DBCheckTabletSyncStateRPC(Inode* table, const TabletBucketReplTimeRequest& request,
+                              TabletBucketReplTimeResponse* reply);
 
 }  // namespace vexa::fs

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
 #include "fs/common/trace.h"
@@ -24,23 +24,22 @@ void LearnSnapshots(VexClient& client, const TabletLookupResponse& reply) {
   }
 }
 
-void FillRequest(Inode& table, const StringRef& key, TabletLookupRequest* request) {
-  table.primaryFid().CopyTo(request->mutable_table());
+// Of a table that isn't open, no schema is known.
+void FillRequest(const Fid& table, Inode* inode, const StringRef& key,
+                 TabletLookupRequest* request) {
+  const SchemaRef schema = inode ? Table::Of(*inode).schema().Get() : nullptr;
+  table.CopyTo(request->mutable_table());
   request->set_key(key.data(), key.size());
-  if (const SchemaRef schema = Table::Of(table).schema().Get()) {
-    request->set_schemaversionpri(schema->versionPri);
-  } else {
-    request->set_schemaversionpri(0);
-  }
+  request->set_schemaversionpri(schema ? schema->versionPri : 0);
 }
 
-void TraceFailure(const char* what, Inode& table, const StringRef& key, int err) {
+void TraceFailure(const char* what, const Fid& table, const Inode* inode, const StringRef& key,
+                  int err) {
   char text[64];
-  const Fid& fid = table.primaryFid();
   TRACE(Client, ERROR,
         "%s failed for key=[%s], table name=%s, table fid = %u.%u.%u -> error %s(%d)", what,
-        DumpPrintableString(key.view(), text, sizeof text), table.name()->c_str(), fid.cid,
-        fid.cinum, fid.uniq, STRERROR(err), err);
+        DumpPrintableString(key.view(), text, sizeof text), inode ? inode->name()->c_str() : "",
+        table.cid, table.cinum, table.uniq, STRERROR(err), err);
 }
 
 }  // namespace
@@ -48,7 +47,7 @@ void TraceFailure(const char* what, Inode& table, const StringRef& key, int err)
 int LookupTabletOp::Prepare(VexClient& client) {
   route = AnyReplica(TabletLookupProc, table_->primaryFid(), "TabletLookupProc");
   auto& request = Messages<TabletLookupRequest, TabletLookupResponse>();
-  FillRequest(*table_, key_, &request);
+  FillRequest(table_->primaryFid(), table_, key_, &request);
   return client.AddCredentials(request.mutable_creds());
 }
 
@@ -73,7 +72,7 @@ int LookupTabletOp::Finish(VexClient& client, int err) {
       err = EPROTO;
     }
   }
-  if (err) TraceFailure("LookupTabletRPC", *table_, key_, err);
+  if (err) TraceFailure("LookupTabletRPC", table_->primaryFid(), table_, key_, err);
   return err;
 }
 
@@ -97,14 +96,14 @@ int LookupPartitionRPC(VexClient& client, Inode& table, TabletEntry* tablet) {
   return 0;
 }
 
-int GetTabletsRPC(VexClient& client, Inode& table, const StringRef& key, uint32_t numFids,
+int GetTabletsRPC(VexClient& client, const Fid& table, const StringRef& key, uint32_t numFids,
                   TabletLookupResponse* response) {
   TabletLookupRequest request;
-  FillRequest(table, key, &request);
+  const InodeRef inode = client.itab().Lookup(table);
+  FillRequest(table, inode.get(), key, &request);
   request.set_numfids(numFids);
-  int err =
-      CallTableServer(client, AnyReplica(TabletLookupProc, table.primaryFid(), "TabletLookupProc"),
-                      &request, response);
+  int err = CallTableServer(client, AnyReplica(TabletLookupProc, table, "TabletLookupProc"),
+                            &request, response);
   if (err == 0) {
     LearnSnapshots(client, *response);
     const auto& tablets = response->desc();
@@ -117,7 +116,7 @@ int GetTabletsRPC(VexClient& client, Inode& table, const StringRef& key, uint32_
         }) == tablets.end();
     if (!isInOrder) err = EPROTO;
   }
-  if (err) TraceFailure("GetTabletsRPC", table, key, err);
+  if (err) TraceFailure("GetTabletsRPC", table, inode.get(), key, err);
   return err;
 }
 

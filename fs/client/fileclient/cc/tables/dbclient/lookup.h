@@ -34,7 +34,7 @@ int LookupPartitionRPC(VexClient& client, Inode& table, TabletEntry* tablet);
 
 // Up to so many tablets, in their order, from the one that holds the key. EPROTO unless there is
 // one at least, and each begins where the one before ends. Waits.
-int GetTabletsRPC(VexClient& client, Inode& table, const StringRef& key, uint32_t numFids,
+int GetTabletsRPC(VexClient& client, const Fid& table, const StringRef& key, uint32_t numFids,
                   TabletLookupResponse* response);
 
 }  // namespace vexa::fs

@@ -63,12 +63,13 @@ int TabletMap::Fetch(const TabletsRef& known, TabletsRef* tablets) {
   VexClient& client = *inode_->client();
   if (client.itab().TableCacheCheckMax()) return ENOMEM;
   auto found = std::make_shared<Tablets>();
+  std::vector<Entry>& entries = found->entries;
   std::string key;
-  do {
+  for (bool isFirst = true; isFirst || !key.empty(); isFirst = false) {
     TabletLookupResponse page;
-    if (const int err = GetTabletsRPC(client, *inode_, key, kPage, &page)) return err;
-    if (found->entries.empty()) {
-      // A table that is split between two pages has a later version: it counts as old then.
+    if (const int err = GetTabletsRPC(client, inode_->primaryFid(), key, kPage, &page)) return err;
+    if (isFirst) {
+      // A table that changes between two pages has a later version: it counts as old then.
       found->version = page.version();
       if (known && known->version == found->version) {
         *tablets = known;
@@ -76,14 +77,15 @@ int TabletMap::Fetch(const TabletsRef& known, TabletsRef* tablets) {
       }
     }
     for (TabletDesc& tablet : *page.mutable_desc()) {
-      if (!found->entries.empty() && tablet.startkey() <= found->entries.back().startKey) {
-        return EPROTO;
-      }
-      found->bytes += static_cast<uint32_t>(tablet.startkey().size() + sizeof(Entry));
-      found->entries.push_back({std::move(*tablet.mutable_startkey()), tablet.fid()});
+      // The last ones may have been merged with the next one since the page before.
+      while (!entries.empty() && tablet.startkey() <= entries.back().startKey) entries.pop_back();
+      entries.push_back({std::move(*tablet.mutable_startkey()), tablet.fid()});
     }
     key = page.desc().rbegin()->endkey();
-  } while (!key.empty());
+  }
+  for (const Entry& entry : entries) {
+    found->bytes += static_cast<uint32_t>(entry.startKey.size() + sizeof entry);
+  }
   *tablets = std::move(found);
   return 0;
 }
@@ -112,7 +114,8 @@ int TabletMap::GetNumTabletsInRange(const StringRef& startKey, const StringRef& 
   std::string key(startKey.view());
   do {
     TabletLookupResponse page;
-    if (const int err = GetTabletsRPC(*inode_->client(), *inode_, key, kPage, &page)) return err;
+    if (const int err = GetTabletsRPC(*inode_->client(), inode_->primaryFid(), key, kPage, &page))
+      return err;
     for (const TabletDesc& tablet : page.desc()) {
       if (!endKey.empty() && endKey.lt(tablet.startkey())) return 0;
       ++*count;
