@@ -166,8 +166,8 @@ void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
   invalidatedNs_ = now;
   const auto it = tablets_.find(tablet.startKey_);
   if (it == tablets_.end()) return;
-  const TabletEntry& known = *it->second.tablet;
-  if (known.endKey_ != tablet.endKey_ || known.fid_ != tablet.fid_) return;
+  // Another thread may have learned of a split since, but the tablet can have moved after that.
+  if (it->second.tablet->fid_ != tablet.fid_) return;
   gone = std::move(it->second.tablet);
   tablets_.erase(it);
   AllTabletCaches::Get().Count(-1);
