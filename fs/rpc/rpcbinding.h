@@ -115,7 +115,7 @@ class RpcConnection {
   bool peerHasKey_ = false;        // he has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
-  bool handshake_ = false;  // peerCapabilities_ won't change any more
+  bool handshake_ = false;                     // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
   int seenRequests_ = 0;
   int seenReplies_ = 0;
@@ -163,7 +163,7 @@ class RpcBinding {
   // ---- rpcbinding-send.cc
 
   // Calls the peer. `cb` gets 0 when `call.reply` is filled and the data is in its buffers, else
-  // the error: ETIMEDOUT, kRpcNoTicket, ... It runs on the caller's queue.
+  // the error: ETIMEDOUT, ErrNoTicket, ... It runs on the caller's queue.
   void SendRequest(const RpcCall& call, DispatchCallback cb, void* arg, RpcWorkArea* wa);
 
   // ---- rpcbinding-reply.cc: for programs that were called
@@ -263,7 +263,7 @@ class RpcBinding {
   void SetConnected(RpcConnection* conn);
   // The peer proved itself: all connections that waited for that can be used.
   void MarkAuthenticated();
-  // Looks for a ticket when there is none or it has expired. 0, kRpcNoTicket or EKEYEXPIRED.
+  // Looks for a ticket when there is none or it has expired. 0, ErrNoTicket or ErrTicketExpired.
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();
@@ -425,9 +425,9 @@ class RpcBinding {
 
   // Also set by clients, for servers that have one.
   std::atomic<uint16_t> rdmaPort_{0};
-  int sendAccessInfo_ = 0;  // so many frames still have to offer it
+  int sendAccessInfo_ = 0;                            // so many frames still have to offer it
   std::atomic<RdmaEndPoint*> rdmaEndPoint_{nullptr};  // made by the RDMA thread
-  std::string rdmaAccessInfo_;  // serialised
+  std::string rdmaAccessInfo_;                        // serialised
 
  private:
   friend class RpcConnection;
