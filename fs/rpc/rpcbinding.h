@@ -267,6 +267,7 @@ class RpcBinding {
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();
+  // Any thread. Only the first port counts.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
@@ -491,6 +492,10 @@ class RpcBindingInstance {
   // posts the completion; it never runs at once. A call that was answered while its frame is
   // still being written ends when that is out.
   void CallAllCBs(RpcWorkArea* wa, int err);
+  // What was lent to the peer with a call that has timed out comes back: with its answer, or when
+  // there can't be any more.
+  void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  void NoMoreAnswers(const RpcConnection* conn);
   // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.
@@ -551,6 +556,14 @@ class RpcBindingInstance {
 
   // The server thread's.
   RpcWACallChain callsTab_[kCallsTabSize];
+  struct Lent {
+    const RpcBinding* binding;
+    const RpcConnection* conn;
+    uint32_t callId;
+    uint32_t epoch;
+    std::shared_ptr<void> memory;
+  };
+  std::vector<Lent> lent_;  // with calls that have timed out
   RpcWAWheelSlot wheel_[kWheelSlots];
   uint64_t nextTick_ = 0;  // of the wheel; 0: it doesn't run
   bool wheelLate_ = false;

@@ -85,6 +85,7 @@ int Run(Options options, const std::string& stopped, char** program) {
     const pid_t child = fork();
     if (child == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);
+      unsetenv("GLIBC_TUNABLES");
       execvp(program[0], program);
       perror(program[0]);
       _exit(127);
@@ -129,6 +130,11 @@ int main(int argc, char** argv) {
   mallopt(M_ARENA_MAX, 1);
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  // In huge pages it costs less. That can only be asked for before a program starts.
+  if (!getenv("GLIBC_TUNABLES")) {
+    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", 1);
+    execvp(argv[0], argv);
+  }
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
   Options options;
   std::string stopped;

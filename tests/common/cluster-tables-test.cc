@@ -1,11 +1,13 @@
 // The tables of the local cluster, asked with bare frames whose rows are written by hand.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <map>
 #include <memory>
 #include <random>
+#include <thread>
 
 #include "fs/common/arena.h"
 #include "fs/common/fid.h"
@@ -44,9 +46,10 @@ string Family(const string& columns) { return '\x84' + columns; }
 // Families by id.
 using Row = std::map<int, string>;
 
-class TablesTest : public testing::Test {
- protected:
-  TablesTest() : zuve_(cluster_.Port("zuve0")) {
+// Works with one table, for one thread.
+class Client {
+ public:
+  explicit Client(LocalCluster* cluster) : zuve_(cluster->Port("zuve0")) {
     fs::zuve::ContainerRootLookupRequest request;
     fs::zuve::ContainerRootLookupResponse response;
     request.set_rootpath("vexa.cluster.root");
@@ -182,10 +185,18 @@ class TablesTest : public testing::Test {
     }
   }
 
-  LocalCluster cluster_;
   RawClient zuve_;
   std::map<uint32_t, std::unique_ptr<RawClient>> servers_;
   fs::Fid root_, table_;
+};
+
+struct Running {
+  LocalCluster cluster_;
+};
+
+class TablesTest : public testing::Test, protected Running, protected Client {
+ protected:
+  TablesTest() : Client(&cluster_) {}
 };
 
 TEST_F(TablesTest, KeepRowsByColumnAndVersion) {
@@ -247,10 +258,76 @@ TEST_F(TablesTest, TabletsSplitJoinAndMoveUnderTheirRows) {
     ASSERT_EQ(Keys(), keys) << i;
   }
   EXPECT_EQ(Keys("150", "153"), (std::vector<string>{"150", "151", "152"}));
+  // A request that is held back comes after the next one, also on one connection.
+  cluster_.Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 20});
+  const fs::FidMsg tablet = Lookup("150").fid();
+  uint32_t ids[2];
+  for (const int i : {0, 1}) {
+    fs::PutRequest request;
+    string data;
+    *request.mutable_tablet() = tablet;
+    Describe("150", {{f, Family(Value("c", i == 0 ? "held" : "next"))}},
+             request.add_compressedrows(), &data);
+    ids[i] = servers_[tablet.cid()]->Send(fs::DBServerProgramId, fs::PutProc,
+                                          request.SerializeAsString(), data);
+  }
+  for (const int i : {1, 0}) {
+    RawClient::Reply reply;
+    ASSERT_TRUE(servers_[tablet.cid()]->Receive(&reply));
+    EXPECT_EQ(reply.callId, ids[i]);
+  }
+  EXPECT_NE(Get("150")[f].find("held"), string::npos);
   cluster_.Order("rows 34 1 1");
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), 0);
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), ERANGE);
   EXPECT_EQ(Schema().tablebasicstats().numrows(), keys.size());
+}
+
+TEST_F(TablesTest, ManyThreadsWhileTabletsChange) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  std::atomic<int> working{4};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t) {
+    const auto owned = std::make_shared<Client>(&cluster_);
+    owned->table_ = table_;
+    threads.emplace_back([&, t, owned] {
+      Client& client = *owned;
+      std::mt19937 random(static_cast<unsigned>(t));
+      std::map<string, Row> model;
+      const string mine = std::to_string(t);
+      for (int i = 0; i < 1000; ++i) {
+        const string key = std::to_string(random() % 50) + "." + mine;
+        Row row;
+        if (random() % 4 != 0) row[f] = Family(Value("c", std::to_string(i), i + 1));
+        int status;
+        while ((status = client.Put(key, row)) == ERANGE || status == ESTALE) {
+        }
+        EXPECT_EQ(status, 0);
+        if (row.empty()) {
+          model.erase(key);
+        } else {
+          model[key] = row;
+        }
+      }
+      for (int i = 0; i < 50; ++i) {
+        const string key = std::to_string(i) + "." + mine;
+        Row row;
+        do {
+          row = client.Get(key);
+        } while (row.contains(-1));
+        EXPECT_EQ(row, model[key]) << key;
+      }
+      --working;
+    });
+  }
+  std::mt19937 random(7);
+  while (working > 0) {
+    const char* const orders[] = {"split /t ", "split /t ", "merge /t ", "move /t "};
+    cluster_.Order(orders[random() % 4] + std::to_string(random() % 50));
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(TablesTest, ChangeRowsByWhatIsInThem) {
@@ -467,6 +544,124 @@ TEST_F(TablesTest, DocumentsAreMerged) {
   EXPECT_EQ(get(), "d6 ");
   EXPECT_EQ(Put("row", {}), 0);
   EXPECT_EQ(get(), "none");
+}
+
+TEST_F(TablesTest, SnapshotsKeepTheirRows) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  const Row before = {{f, Family(Value("c", "1", 1))}};
+  ASSERT_EQ(Put("row", before), 0);
+  fs::SnapVolumeV2Request request;
+  fs::SnapVolumeResponse response;
+  request.set_rwrootcid(root_.cid);
+  request.set_snapname("s");
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response, {}, nullptr,
+                fs::FileServerProgramId),
+            0);
+  ASSERT_EQ(Put("row", {{f, Family(Value("c", "2", 2))}}), 0);
+
+  fs::Fid at = root_;
+  for (const std::vector<string>& names : {std::vector<string>{".snapshot", "s"}, {"t"}}) {
+    fs::PathWalkPlusRequest walk;
+    fs::PathWalkPlusResponse walked;
+    at.CopyTo(walk.mutable_parent());
+    for (const string& name : names) walk.add_pathcomponents(name);
+    ASSERT_EQ(
+        Ask(at.cid, fs::PathWalkPlusProc, walk, &walked, {}, nullptr, fs::FileServerProgramId), 0);
+    at = walked.presult().rbegin()->node();
+  }
+  table_ = at;
+  const fs::TabletDesc tablet = Lookup("row");
+  EXPECT_NE(tablet.rwcid(), tablet.fid().cid());
+  EXPECT_EQ(Get("row"), before);
+  EXPECT_EQ(Put("row", before), EROFS);
+}
+
+// A sorted block of the keys "k1" and "k2", or of one key.
+string Block(const std::vector<std::pair<string, string>>& entries) {
+  string block, last;
+  for (const auto& [key, value] : entries) {
+    const size_t shared = last.empty() ? 0 : 1;
+    block += Little(shared, 1) + Little(key.size() - shared, 1) + Little(value.size(), 1) +
+             key.substr(shared) + value;
+    last = key;
+  }
+  return block + Little(0, 4) + Little(1, 4);
+}
+
+TEST_F(TablesTest, TakeOverSpillFiles) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  const string inlined = Family(Value("c", "in", 1)), outside = Family(Value("c", "out", 2));
+  const auto entry = [&](bool isInlined, const string& value) {
+    return Little(1 | (isInlined ? value.size() << 10 : 0), 4) +
+           Little(static_cast<uint64_t>(f) | uint64_t{isInlined} << 31, 4) + Little(0, 4) +
+           Little(value.size(), 4) + (isInlined ? value : "");
+  };
+  const string keys = Block({{"k1", entry(true, inlined)}, {"k2", entry(false, outside)}});
+  const string index = Block({{"l", Little(0, 4) + Little(keys.size(), 4)}});
+  fs::SpillMapEntry map;
+  map.set_bloom(string(1000, '\xff'));
+  map.set_bloombitsperkey(10);
+  map.set_keyidxoffset(12);
+  map.set_ldbidxlength(static_cast<uint32_t>(index.size()));
+  map.set_keyidxlength(static_cast<uint32_t>(index.size() + keys.size()));
+  map.set_keyidxfmtversion(2);
+  map.add_families()->set_id(f);
+  map.mutable_families(0)->set_offset(8192);
+  map.mutable_families(0)->set_length(static_cast<uint32_t>(outside.size()));
+
+  const auto import = [&](const string& mark, string* splitKey = nullptr) {
+    fs::CreateDanglingWithTimeoutRequest create;
+    fs::CreateDanglingWithTimeoutResponse created;
+    create.set_cid(root_.cid);
+    create.mutable_sattr()->set_chunksize(0);
+    EXPECT_EQ(Ask(root_.cid, fs::CreateDanglingWithTimeoutProc, create, &created, {}, nullptr,
+                  fs::FileServerProgramId),
+              0);
+    string bytes = mark + Little(map.keyidxlength(), 4) + Little(map.ByteSizeLong() << 8, 4) +
+                   index + keys + map.SerializeAsString();
+    bytes.resize(8192);
+    bytes += outside;
+    fs::WriteFileRequest write;
+    fs::WriteFileResponse written;
+    *write.mutable_fid() = created.child();
+    write.set_count(static_cast<uint32_t>(bytes.size()));
+    write.set_isremote(true);
+    for (const size_t at : {0, 8192}) {
+      const string block = bytes.substr(at, 8192);
+      fs::WriteRequestBlockInfo* const info = write.add_blockinfo();
+      info->set_length(static_cast<uint32_t>(block.size()));
+      info->set_crc(fs::XorCrc32::Compute(block.data(), block.size()));
+    }
+    EXPECT_EQ(Ask(root_.cid, fs::FileWriteMCProc, write, &written, bytes, nullptr,
+                  fs::FileServerProgramId),
+              0);
+    fs::ImportSegmentRequest request;
+    fs::ImportSegmentResponse response;
+    *request.mutable_tablet() = Lookup("k1").fid();
+    fs::ImportSegment* const segment = request.add_segments();
+    *segment->mutable_smentry() = map;
+    *segment->mutable_smentry()->mutable_fid() = created.child();
+    segment->set_startkey("k1");
+    segment->set_endkey("k2");
+    for (int i = 0; i < 2; ++i) {  // as after a lost reply
+      EXPECT_EQ(Ask(request.tablet().cid(), fs::ImportSegmentProc, request, &response), 0);
+    }
+    if (splitKey) *splitKey = response.segments(0).splitkey();
+    return response.segments(0).status();
+  };
+  EXPECT_EQ(import("SPIL"), 0);
+  EXPECT_EQ(Get("k1"), (Row{{f, inlined}}));
+  EXPECT_EQ(Get("k2"), (Row{{f, outside}}));
+  EXPECT_EQ(import("spil"), EINVAL);
+  EXPECT_EQ(cluster_.Order("complaints").size(), 2u);
+  cluster_.Order("split /t k2");
+  string splitKey;
+  EXPECT_EQ(import("SPIL", &splitKey), EBADFD);
+  EXPECT_EQ(splitKey, "k2");
 }
 
 }  // namespace

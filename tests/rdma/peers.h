@@ -109,6 +109,25 @@ class Peers : public testing::Test {
     EXPECT_TRUE(test::Eventually([this] { return RdmaServerHelper::IsRdmaReady(client) == 0; }));
   }
 
+  // Looks at what belongs to the RDMA thread, on that.
+  template <typename Question>
+  static bool Ask(Question question) {
+    struct Call {
+      Question* question;
+      bool answer = false;
+      std::atomic<bool> done{false};
+      GlobalDispatchWA wa = {};
+    } call{&question};
+    const auto run = [](void* arg, int) {
+      auto* const call = static_cast<Call*>(arg);
+      call->answer = (*call->question)();
+      call->done = true;
+    };
+    GlobalDispatch::ExecuteAtInstance(0, GlobalDispatch::CpuQ_Rdma, run, &call, 0, &call.wa);
+    EXPECT_TRUE(test::Eventually([&call] { return call.done.load(); }));
+    return call.answer;
+  }
+
   struct Result {
     std::atomic<int> err{-1};
     std::atomic<int> calls{0};

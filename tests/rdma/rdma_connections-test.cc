@@ -127,7 +127,7 @@ TEST_F(Rdma, TriesThreeTimesAndAgainAfterADisconnect) {
   for (const char* const step : steps) {
     sim::FailCalls(step, EIO, 3);
     RdmaServerHelper::RdmaConnect(client->conn(0));
-    EXPECT_TRUE(test::Eventually(failed)) << step;
+    EXPECT_TRUE(test::Eventually([&] { return Ask(failed); })) << step;
     sim::FailNothing();
     Disconnect();
     EXPECT_TRUE(Connect()) << step;

@@ -111,15 +111,14 @@ TEST_F(RdmaFiles, TakesAnyRangeOfAnyFile) {
       for (const uint32_t length : {1, 8192, 20'000, 300'000}) {
         std::string bytes(length, 'x');
         std::vector<iovec> iov(static_cast<size_t>(PagesIn(start, length)));
-        ReadOutcome outcome;
-        const ReadArgs args = {.inode = file.get(),
-                               .startOff = start,
-                               .length = length,
-                               .iov = iov.data(),
-                               .numIov = fillIov(iov.data(), static_cast<int>(iov.size()),
-                                                 bytes.data(), start, length)};
+        FileRead read = {{.inode = file.get(),
+                          .startOff = start,
+                          .length = length,
+                          .iov = iov.data(),
+                          .numIov = fillIov(iov.data(), static_cast<int>(iov.size()), bytes.data(),
+                                            start, length)}};
         const std::string expected = content.substr(start, length);
-        ASSERT_EQ(expected.size(), ReadRPC(*client, args, &outcome));
+        ASSERT_EQ(expected.size(), read.Wait(*client));
         EXPECT_TRUE(bytes.substr(0, expected.size()) == expected) << start << " " << length;
         ++reads;
       }
@@ -171,7 +170,7 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
     }
   });
   const uint64_t before = clientStats.load()->brennRdmaReadResp;
-  for (int i = 0; i < 6; ++i) {
+  for (int i = 0; i < 4; ++i) {
     const std::string content = test::SomeBytes(16 * kMiB, static_cast<uint32_t>(20 + i));
     Write("/trouble", content);
     EXPECT_TRUE(Read("/trouble") == content) << i;

@@ -126,6 +126,7 @@ int LocalCluster::Inject(const Fault& fault) {
   number("apply", fault.apply, usual.apply);
   number("reply", fault.reply, usual.reply);
   number("delay", fault.delayMs, usual.delayMs);
+  number("hold", fault.holdMs, usual.holdMs);
   number("reject", fault.reject, usual.reject);
   if (!fault.merge.empty()) order << " merge=" << Hex(fault.merge);
   if (fault.body) order << " body=" << Hex(*fault.body);

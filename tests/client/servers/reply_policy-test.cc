@@ -51,6 +51,9 @@ constexpr ServerReply LostRead(int err) { return {.rpcError = err, .progId = 28,
 constexpr ServerReply LostUpdate(int err) {
   return {.rpcError = err, .progId = 28, .procId = 11, .isUpdate = true};
 }
+constexpr ServerReply BufferedWrite(int err) {
+  return {.rpcError = err, .progId = 28, .procId = 122, .isUpdate = true, .hasOnlyCopy = true};
+}
 constexpr ServerReply Unknown(int progId, int procId, bool asStatus = false) {
   return {.rpcError = asStatus ? 0 : ENOSYS,
           .status = asStatus ? ENOSYS : 0,
@@ -74,6 +77,11 @@ const Row kRows[] = {
     {"server away", LostRead(ETIMEDOUT), Soft(2), "done 11, remove server; tries 3"},
     {"server away", LostRead(ETIMEDOUT), Hard(3), "again (11) in 4000, remove server; tries 4"},
     {"server away", LostRead(ETIMEDOUT), Hard(9), "again (11) in 9000, remove server; tries 9"},
+
+    {"no descriptors", LostRead(EMFILE), Hard(0), "done 24; tries 0"},
+    {"no descriptors", LostUpdate(ENFILE), Hard(0), "done 23; tries 0"},
+    {"no descriptors", BufferedWrite(EMFILE), Hard(9), "again (24) in 9000; tries 9"},
+    {"no descriptors", BufferedWrite(EMFILE), Soft(2), "done 24; tries 3"},
 
     {"master away", LostUpdate(EPIPE), Soft(0), "done 32, report server; tries 0"},
     {"it is no master", Update(ESRCH), Hard(0), "done 3, report server; tries 0"},

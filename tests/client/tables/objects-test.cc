@@ -168,7 +168,7 @@ struct Reply {
     payload.iov_base = arena->Allocate(payload.iov_len);
     uint32_t offset = 0;
     for (const SentRow& row : sent) {
-      memcpy(static_cast<char*>(payload.iov_base) + offset, row.bytes.data(), row.bytes.size());
+      row.bytes.copy(static_cast<char*>(payload.iov_base) + offset, row.bytes.size());
       GetResponse::Row& message = rows.emplace_back();
       message.set_offset(offset);
       *message.mutable_values() = row.message.families();
@@ -231,7 +231,8 @@ TEST(Get, DamagedReplies) {
   put.rc.GetFamily("g").id = 2;
   put.addCell("f", "q", "value", 5, false);
   put.addCell("f", "q", "older", 4, false);
-  put.addCell("g", "r", string(300, 'x'), 5, false);
+  const string longValue(300, 'x');
+  put.addCell("g", "r", longValue, 5, false);
   const SentRow sent(put);
   std::mt19937 random(5);
   int good = 0;
@@ -298,6 +299,11 @@ TEST(Result, ScansDocumentsAndNames) {
   EXPECT_EQ(Cells(scan), "1:@5=delete 2:q@5=delete");
   --row.rowLength;
   EXPECT_EQ(VexaCResult("", 0).parseScannedRow(row, &work, false), EPROTO);
+  const string junk = "key" + string(sent.bytes.size(), '?');
+  ScannedRow damaged{junk.data(), 3, sent.bytes.size(), families};
+  VexaCResult refused("", 0);
+  EXPECT_EQ(refused.parseScannedRow(damaged, &work, false), -EINVAL);
+  EXPECT_EQ(Str(refused.rowKey()), "");
 
   auto schema = std::make_shared<TableSchema>();
   schema->families.resize(1);

@@ -51,6 +51,7 @@ const std::map<std::string, Setter>& Setters() {
       {"apply", Sets(&Fault::apply)},
       {"reply", Sets(&Fault::reply)},
       {"delay", Sets(&Fault::delayMs)},
+      {"hold", Sets(&Fault::holdMs)},
       {"reject", Sets(&Fault::reject)},
       {"merge", [](Fault* f, const std::string& text) { return FromHex(text, &f->merge); }},
       {"body", Sets(&Fault::body)},

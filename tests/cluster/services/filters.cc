@@ -1,10 +1,11 @@
 #include "tests/cluster/services/filters.h"
 
+#include <regex.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <functional>
-#include <regex>
 #include <set>
 #include <type_traits>
 #include <utility>
@@ -51,9 +52,12 @@ bool Fits(const fs::FilterComparatorProto& filter, std::string_view bytes, int* 
   } else if (name == "e2d7ba40") {
     fs::RegexStringComparatorProto pattern;
     pattern.ParseFromString(state);
-    try {
-      order = std::regex_search(std::string(bytes), std::regex(pattern.pattern())) ? 0 : 1;
-    } catch (const std::regex_error&) {
+    regex_t expression;
+    if (regcomp(&expression, pattern.pattern().c_str(), REG_EXTENDED) == 0) {
+      regmatch_t range = {0, static_cast<regoff_t>(bytes.size())};
+      order = regexec(&expression, bytes.data(), 0, &range, REG_STARTEND) == 0 ? 0 : 1;
+      regfree(&expression);
+    } else {
       *error = EINVAL;
     }
   } else if (name == "0f960e99") {
@@ -123,7 +127,7 @@ bool JudgeColumn(const fs::SingleColumnValueFilterProto& filter, FilteredRow* ro
       !filter.has_latestversiononly() || filter.latestversiononly() ? 1 : column->second.size();
   const bool passes = std::any_of(
       column->second.begin(), column->second.begin() + static_cast<ptrdiff_t>(versions),
-      [&](const Cell& cell) { return Fits(filter.filtercomparator(), cell.value, error); });
+      [&](const Cell& cell) { return Fits(filter.filtercomparator(), cell.value.bytes, error); });
   if (exclude) columns.erase(column);
   return passes;
 }
@@ -300,8 +304,10 @@ std::map<std::string, Judge> KindsForCells() {
          for (auto& [family, cells] : row->cells) {
            for (auto& [column, versions] : cells.columns()) {
              for (Cell& cell : versions) {
-               const uint32_t length = __builtin_bswap32(static_cast<uint32_t>(cell.value.size()));
-               cell.value.assign(reinterpret_cast<const char*>(&length), filter.lenasval() ? 4 : 0);
+               const uint32_t length =
+                   __builtin_bswap32(static_cast<uint32_t>(cell.value.bytes.size()));
+               cell.value = Piece::Of(
+                   {reinterpret_cast<const char*>(&length), filter.lenasval() ? size_t{4} : 0});
              }
            }
          }
@@ -352,7 +358,7 @@ std::map<std::string, Judge> KindsForCells() {
        })},
       {"ac0ecadb", Kind<ValueFilterProto>([](const ValueFilterProto& filter, Row* row, int* error) {
          KeepCells(row, [&](int32_t, const string&, const Cell& cell) {
-           return Fits(filter.filtercomparator(), cell.value, error);
+           return Fits(filter.filtercomparator(), cell.value.bytes, error);
          });
          return true;
        })},

@@ -60,7 +60,7 @@ int TableServer::Import(const Call& call, const Target& target, const fs::Fid& f
     for (const SpillRow& row : rows) {
       const Stamp now = tablet.Now();
       for (const auto& [family, bytes] : row.families) {
-        tablet.rows[row.key].Write(family, bytes, now);
+        tablet.rows[row.key].Write(family, bytes, now, *target.schema);
         tablet.bytes += bytes.bytes.size();
       }
     }

@@ -43,7 +43,8 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
   size_t at = key.size();
   for (const fs::FamilyValueIndex& family : row.families()) {
-    place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp);
+    place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
+                        schema);
     at += family.length();
   }
   tablet->bytes += bytes.bytes.size();

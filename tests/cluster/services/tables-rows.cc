@@ -14,9 +14,10 @@ namespace {
 bool ReadCounter(const Cell* cell, int64_t* value) {
   *value = 0;
   if (!cell) return true;
-  if (cell->value.size() != sizeof *value) return false;
+  const std::string_view bytes = cell->value.bytes;
+  if (bytes.size() != sizeof *value) return false;
   uint64_t stored;
-  memcpy(&stored, cell->value.data(), sizeof stored);
+  memcpy(&stored, bytes.data(), sizeof stored);
   *value = static_cast<int64_t>(__builtin_bswap64(stored));
   return true;
 }
@@ -59,7 +60,7 @@ int TableServer::CheckAndPut(const Call&, const fs::CheckAndPutRequest& request,
     cell = Newest(row->second, request.family(), request.qualifier());
   }
   // No value means that the cell isn't there.
-  const bool holds = !request.has_family() || (cell ? cell->value : "") == request.value();
+  const bool holds = !request.has_family() || (cell ? cell->value.bytes : "") == request.value();
   response->set_executedput(holds);
   if (holds) Apply(change, bytes, *target.schema, &tablet);
   return 0;
@@ -85,7 +86,9 @@ int TableServer::ChangeCells(const Target& target, const std::string& key,
       const Cell* const old = Newest(row, family.family(), column);
       Cell fresh;
       fresh.time = old ? std::max(old->time, *time) : *time;
-      if (!change(index++, old, &fresh.value)) continue;
+      std::string value;
+      if (!change(index++, old, &value)) continue;
+      fresh.value = Piece::Of(std::move(value));
       Cells& cells = row.cells()[family.family()];
       cells.Put(column, std::move(fresh));
       cells.KeepVersions(std::max(1, known.maxversions()));
@@ -132,7 +135,8 @@ int TableServer::Append(const Call&, const fs::AppendRequest& request,
   int64_t time = 0;
   const int error = ChangeCells(target, request.key(), request.constraint(), &time,
                                 [&](int index, const Cell* old, std::string* value) {
-                                  *value = (old ? old->value : "") + request.values(index);
+                                  if (old) *value = old->value.bytes;
+                                  *value += request.values(index);
                                   if (request.needresults()) response->add_newvalues(*value);
                                   return true;
                                 });
@@ -194,7 +198,7 @@ int TableServer::UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& want
     Row& row = exists ? found->second : none;
     if ((error = row.Settle(schema)) != 0) return error;
     // A row that isn't there has no key either.
-    FilteredRow seen = {row.empty() ? "" : key, schema, {}, row.documents()};
+    FilteredRow seen = {row.empty() ? std::string_view() : key, schema, {}, row.documents()};
     if (filter.has_id()) holds = Passes(&filter, &seen, &error);
     if (wanted.checkfornonexist()) holds = holds && row.empty();
   } else {

@@ -20,18 +20,15 @@ fs::ColumnFamilyAttr* FindFamily(Schema* schema, const std::string& name) {
   return const_cast<fs::ColumnFamilyAttr*>(schema->Find(name));
 }
 
-void DescribeStats(const Table& table, fs::TableBasicStats* stats) {
-  size_t all = 0;
-  int64_t rows = 0;
-  uint64_t bytes = 0;
-  for (const auto& tablet : table.Tablets("", SIZE_MAX, &all, nullptr)) {
-    fs::MutexLock lock(tablet->mutex);
-    rows += static_cast<int64_t>(tablet->rows.size());
-    bytes += tablet->bytes;
+void DescribeStats(const fs::TabletLookupResponse& tablets, fs::TableBasicStats* stats) {
+  int64_t rows = 0, blocks = 0;
+  for (const fs::TabletDesc& tablet : tablets.desc()) {
+    rows += tablet.spaceusage().numrows();
+    blocks += tablet.spaceusage().numlogicalblocks();
   }
   stats->set_numrows(static_cast<uint64_t>(rows));
-  stats->set_size(bytes);
-  stats->set_numtablets(all);
+  stats->set_size(static_cast<uint64_t>(blocks) * 8192);
+  stats->set_numtablets(tablets.numtotaltablets());
 }
 
 }  // namespace
@@ -101,7 +98,11 @@ int TableServer::GetOpenAttrs(const Call&, const fs::GetTableOpenAttrsRequest& r
     basic->set_isondrel(attr.isondreltable());
     basic->set_isolt(attr.isolt());
   }
-  if (request.wantbasicstats()) DescribeStats(*table, response->mutable_basicstats());
+  if (request.wantbasicstats()) {
+    fs::TabletLookupResponse tablets;
+    table->Describe("", SIZE_MAX, &tablets);
+    DescribeStats(tablets, response->mutable_basicstats());
+  }
   return 0;
 }
 
@@ -239,10 +240,10 @@ int TableServer::ListFamilies(const Call&, const fs::ColumnFamilyScanRequest& re
     *told = family;
     if (!request.wantaces()) told->clear_aces();
   }
-  if (request.wantbasicstats()) DescribeStats(*table, response->mutable_tablebasicstats());
-  uint64_t mapVersion = 0;
-  table->Tablets("", 0, nullptr, &mapVersion);
-  response->set_tabletmapversion(mapVersion);
+  fs::TabletLookupResponse tablets;
+  table->Describe("", request.wantbasicstats() ? SIZE_MAX : 0, &tablets);
+  if (request.wantbasicstats()) DescribeStats(tablets, response->mutable_tablebasicstats());
+  response->set_tabletmapversion(tablets.version());
   *response->mutable_attr() = schema->attr;
   if (request.wantaces()) *response->mutable_tableaces() = schema->aces;
   response->set_uuid(schema->uuid);

@@ -1,4 +1,5 @@
 // Where rows lie: the tablets of a table, which grow, split, join and move.
+#include <algorithm>
 #include <cerrno>
 
 #include "tests/cluster/services/tables.h"
@@ -20,19 +21,11 @@ int TableServer::Lookup(const Call&, const fs::TabletLookupRequest& request,
   int error = 0;
   const std::shared_ptr<Table> table = FindTable(request.table(), &error);
   if (!table) return error;
-  size_t all = 0;
-  uint64_t version = 0;
-  const size_t most = std::max(1u, request.numfids());
-  for (const auto& tablet : table->Tablets(request.key(), most, &all, &version)) {
-    fs::MutexLock lock(tablet->mutex);
-    fs::TabletDesc* const desc = response->add_desc();
-    tablet->fid.CopyTo(desc->mutable_fid());
-    desc->set_startkey(tablet->start);
-    desc->set_endkey(tablet->end);
-    tablet->Describe(desc->mutable_spaceusage());
+  table->Describe(request.key(), std::max(1u, request.numfids()), response);
+  for (fs::TabletDesc& desc : *response->mutable_desc()) {
+    const std::optional<Container> container = places_.Find(desc.fid().cid());
+    if (container && container->snapshotOf != 0) desc.set_rwcid(container->snapshotOf);
   }
-  response->set_version(version);
-  response->set_numtotaltablets(static_cast<uint32_t>(all));
   return 0;
 }
 

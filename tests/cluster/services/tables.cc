@@ -96,7 +96,7 @@ void TableServer::AddOrders(Orders* orders) {
         if (node) table = std::dynamic_pointer_cast<Table>(node->content);
       }
       if (!table) return "no table " + path;
-      const std::shared_ptr<Tablet> tablet = table->Tablets(key, 1, nullptr, nullptr).front();
+      const std::shared_ptr<Tablet> tablet = table->Find(key);
       const fs::Fid fid = tree_.NewFid(places_.Another(tablet->fid.cid));
       answer->push_back(change(table.get(), tablet.get(), key, fid) ? "1" : "0");
       return std::string();

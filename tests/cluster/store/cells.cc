@@ -81,8 +81,8 @@ void Append(size_t size, uint64_t value, std::string* bytes) {
 
 }  // namespace
 
-bool Cells::Apply(std::string_view bytes, int64_t now) {
-  Reader in(bytes);
+bool Cells::Apply(const Piece& bytes, int64_t now) {
+  Reader in(bytes.bytes);
   std::string column;
   std::vector<Cell> fresh;  // of this column: its deletes don't concern them
   bool inColumn = false;
@@ -133,7 +133,7 @@ bool Cells::Apply(std::string_view bytes, int64_t now) {
           return false;
         }
         if (cell.time == kLatest) cell.time = now;
-        cell.value = value;
+        cell.value = {bytes.owner, value};
         fresh.push_back(std::move(cell));
         break;
       }
@@ -182,7 +182,7 @@ void Cells::AppendTo(std::string* bytes) const {
     Append(2, name.size(), bytes);
     *bytes += name;
     for (const Cell& cell : cells) {
-      const size_t size = cell.value.size();
+      const size_t size = cell.value.bytes.size();
       const uint8_t type = cell.external    ? kExternal
                            : size < 1 << 8  ? kBinary8
                            : size < 1 << 16 ? kBinary16
@@ -190,7 +190,7 @@ void Cells::AppendTo(std::string* bytes) const {
       *bytes += static_cast<char>(type | (&cell == &cells.back() ? kLast : 0));
       Append(8, static_cast<uint64_t>(cell.time), bytes);
       if (!cell.external) Append(size_t{1} << (type - kBinary8), size, bytes);
-      *bytes += cell.value;
+      *bytes += cell.value.bytes;
     }
   }
 }

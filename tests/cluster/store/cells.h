@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+#include "tests/cluster/store/piece.h"
+
 namespace vexa::cluster {
 
 inline constexpr int64_t kLatest = INT64_MAX;  // as a cell's time: the time of the put
@@ -19,7 +21,7 @@ inline constexpr int64_t kLatest = INT64_MAX;  // as a cell's time: the time of 
 struct Cell {
   int64_t time = 0;
   bool external = false;  // the value tells where the real one is
-  std::string value;
+  Piece value;            // of the bytes that the put brought
 };
 
 class Cells {
@@ -28,7 +30,7 @@ class Cells {
 
   // Does what a put with these bytes says: deletes work on what was there before. False, with half
   // of it done, when they are malformed.
-  bool Apply(std::string_view bytes, int64_t now);
+  bool Apply(const Piece& bytes, int64_t now);
   void Put(const std::string& column, Cell cell);
   // Cells up to this time.
   void Delete(int64_t until);

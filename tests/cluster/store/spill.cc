@@ -195,7 +195,8 @@ const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMa
     if (offset + size > blocks.size() || !ReadBlock(blocks.substr(offset, size), &entries)) {
       return "a block of a spill's keys can't be read";
     }
-    if (entries.empty() || entries.back().first > last) return "a key of a spill lies behind its block's in the index";
+    if (entries.empty() || entries.back().first > last)
+      return "a key of a spill lies behind its block's in the index";
   }
 
   std::string filter = entry.bloom();

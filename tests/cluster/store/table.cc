@@ -24,7 +24,9 @@ const fs::ColumnFamilyAttr* Schema::Find(std::string_view name) const {
 
 // ---- Rows
 
-void Row::Write(int32_t family, const Piece& bytes, const Stamp& stamp) {
+void Row::Write(int32_t family, const Piece& bytes, const Stamp& stamp, const Schema& schema) {
+  // What is overwritten again and again mustn't take more and more memory.
+  if (fresh_.size() >= 2 * schema.families.size()) Settle(schema);
   fresh_.push_back({family, stamp, bytes});
 }
 
@@ -62,7 +64,7 @@ int Row::Settle(const Schema& schema) {
   } else {
     for (const Change& change : fresh_) {
       Cells& cells = cells_[change.family];
-      if (!cells.Apply(change.bytes.bytes, change.stamp.time)) error_ = EIO;
+      if (!cells.Apply(change.bytes, change.stamp.time)) error_ = EIO;
       const fs::SchemaFamily* const family = schema.Find(change.family);
       cells.KeepVersions(std::max(1, family ? family->maxversions() : 1));
       if (cells.columns().empty()) cells_.erase(change.family);
@@ -116,16 +118,47 @@ std::shared_ptr<const Schema> Table::schema() const {
   return schema_;
 }
 
-std::vector<std::shared_ptr<Tablet>> Table::Tablets(std::string_view key, size_t most, size_t* all,
-                                                    uint64_t* version) const {
+Table::Map::const_iterator Table::PlaceOf(std::string_view key) const {
+  return std::prev(tablets_.upper_bound(key));  // the first one begins with the empty key
+}
+
+std::shared_ptr<Tablet> Table::Find(std::string_view key) const {
   fs::ReadLock lock(mutex_);
-  std::vector<std::shared_ptr<Tablet>> found;
-  auto next = tablets_.upper_bound(key);
-  if (next != tablets_.begin()) --next;
-  for (; next != tablets_.end() && found.size() < most; ++next) found.push_back(next->second);
-  if (all) *all = tablets_.size();
-  if (version) *version = mapVersion_;
-  return found;
+  return PlaceOf(key)->second;
+}
+
+void Table::Describe(std::string_view key, size_t most, fs::TabletLookupResponse* list) const {
+  fs::ReadLock lock(mutex_);
+  for (auto next = PlaceOf(key); next != tablets_.end() && most > 0; ++next, --most) {
+    const Tablet& tablet = *next->second;
+    fs::MutexLock tabletLock(next->second->mutex);
+    fs::TabletDesc* const desc = list->add_desc();
+    tablet.fid.CopyTo(desc->mutable_fid());
+    desc->set_startkey(tablet.start);
+    desc->set_endkey(tablet.end);
+    tablet.Describe(desc->mutable_spaceusage());
+  }
+  list->set_version(mapVersion_);
+  list->set_numtotaltablets(static_cast<uint32_t>(tablets_.size()));
+}
+
+std::shared_ptr<Content> Table::Copy(const MovedId& moved) const {
+  const auto copy = std::make_shared<Table>(moved(fid), index_);
+  fs::ReadLock lock(mutex_);
+  fs::WriteLock copyLock(copy->mutex_);
+  copy->schema_ = schema_;
+  for (const auto& [start, tablet] : tablets_) {
+    const auto another = std::make_shared<Tablet>(moved(tablet->fid), copy);
+    fs::MutexLock oldLock(tablet->mutex);
+    fs::MutexLock newLock(another->mutex);
+    another->start = tablet->start;
+    another->end = tablet->end;
+    another->rows = tablet->rows;
+    another->bytes = tablet->bytes;
+    copy->tablets_[start] = another;
+    index_->Add(another);
+  }
+  return copy;
 }
 
 int Table::AddTablet(const fs::Fid& id, const std::string& start, const std::string& end) {

@@ -46,8 +46,8 @@ struct Stamp {
 
 class Row {
  public:
-  // A put's bytes of one family. They are kept as they came until somebody reads the row.
-  void Write(int32_t family, const Piece& bytes, const Stamp& stamp);
+  // A put's bytes of one family. They are kept as they came, usually until somebody reads the row.
+  void Write(int32_t family, const Piece& bytes, const Stamp& stamp, const Schema& schema);
   // What was written up to this time; kLatest: everything.
   void Delete(int64_t until, const Schema& schema);
 
@@ -116,6 +116,8 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
 
   const fs::Fid fid;
 
+  std::shared_ptr<Content> Copy(const MovedId& moved) const override VEXA_EXCLUDES(mutex_);
+
   std::shared_ptr<const Schema> schema() const VEXA_EXCLUDES(mutex_);
   // `change` gets the next state and returns an errno value; with another one than 0 nothing
   // changes.
@@ -129,10 +131,10 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
     return 0;
   }
 
-  // The tablets from the one that holds the key on, no more than `most`; and how many there are, in
-  // which version of the map.
-  std::vector<std::shared_ptr<Tablet>> Tablets(std::string_view key, size_t most, size_t* all,
-                                               uint64_t* version) const VEXA_EXCLUDES(mutex_);
+  std::shared_ptr<Tablet> Find(std::string_view key) const VEXA_EXCLUDES(mutex_);
+  // Lists the tablets from the one that holds the key on, no more than `most`.
+  void Describe(std::string_view key, size_t most, fs::TabletLookupResponse* list) const
+      VEXA_EXCLUDES(mutex_);
 
   // A new tablet behind the last one, which ends where this one starts. EINVAL when it doesn't.
   int AddTablet(const fs::Fid& fid, const std::string& start, const std::string& end)
@@ -148,6 +150,8 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
  private:
   using Map = std::map<std::string, std::shared_ptr<Tablet>, std::less<>>;  // by start key
 
+  // The tablet that holds the key.
+  Map::const_iterator PlaceOf(std::string_view key) const VEXA_REQUIRES_SHARED(mutex_);
   Map::iterator PlaceOf(Tablet* tablet) VEXA_REQUIRES(mutex_);
 
   TabletIndex* const index_;

@@ -305,6 +305,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     copy->target = node->target;
     copy->xattrs = node->xattrs;
     copy->aces = node->aces;
+    if (node->content) copy->content = node->content->Copy(moved);
     if (node->entries) {
       copy->entries = std::make_unique<Entries>();
       for (const auto& [cookie, entry] : node->entries->byCookie()) {
@@ -350,6 +351,8 @@ void Describe(const Node& node, const ChunkTable& chunks, fs::AttrMsg* attr) {
   node.parent.CopyTo(attr->mutable_parent());
   if (node.entries) {
     attr->set_size(node.entries->size());
+  } else if (node.content) {
+    attr->set_size(node.content->size());
   } else if (!node.file) {
     attr->set_size(node.target.size());
   } else {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -41,8 +42,16 @@ class Entries {
 
 // What a service keeps with an object of its kind, for example the rows of a table. It goes with
 // the object's last name.
-struct Content {
+class Content {
+ public:
   virtual ~Content() = default;
+
+  // As it is now, for the object's copy in a snapshot. `moved` gives the ids that objects have
+  // there.
+  using MovedId = std::function<fs::Fid(const fs::Fid&)>;
+  virtual std::shared_ptr<Content> Copy(const MovedId& moved) const = 0;
+  // The file's, as its attributes tell it.
+  virtual uint64_t size() const { return 0; }
 };
 
 struct Node {

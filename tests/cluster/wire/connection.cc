@@ -149,10 +149,17 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     backstage.log.Add({call.server, number_, call.program, call.procedure, header.callid(),
                        call.data.bytes.size(), fault.has_value(), std::string(call.body)});
   }
-  Reply reply;
   Program* const program = session_ && call.program == fs::SecureServerProgramId
                                ? session_.get()
                                : server_->Find(call.program);
+  if (fault && fault->holdMs > 0 && program && !session_) {
+    backstage.later.After(fault->holdMs, [self = shared_from_this(), program, call, header,
+                                          body = std::string(call.body)] {
+      self->AnswerLate(program, call, header, body);
+    });
+    return;
+  }
+  Reply reply;
   if (!program) {
     reply.reject = kRejectUnknown;
   } else if (fault && fault->status) {
@@ -185,6 +192,19 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     backstage.later.After(fault->delayMs, [self = shared_from_this(), head, data = reply.data,
                                            fault] { self->SendFaulty(head, data, *fault); });
   }
+}
+
+void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& header,
+                            std::string_view body) {
+  call.body = body;
+  Reply reply;
+  {
+    fs::MutexLock lock(applying_);
+    if (shut_) return;
+    program->Answer(call, &reply);
+  }
+  output_.Send(Head(header, reply, 0), reply.data);
+  output_.Flush();
 }
 
 std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const {

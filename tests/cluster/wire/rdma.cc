@@ -34,7 +34,8 @@ struct Rdma::Library {
 
 // A client's connection. It is closed when nobody uses it any more.
 struct Rdma::Link {
-  explicit Link(rdma_cm_id* cmId) : id(cmId), buffer(new char[kRoom]) {
+  Link(rdma_cm_id* cmId, std::shared_ptr<Library> owner)
+      : library(std::move(owner)), id(cmId), buffer(new char[kRoom]) {
     cq = ibv_create_cq(id->verbs, 2 * kMaxPieces, nullptr, nullptr, 0);
     ibv_qp_init_attr attr = {};
     attr.send_cq = attr.recv_cq = cq;
@@ -82,6 +83,7 @@ struct Rdma::Link {
     }
   }
 
+  const std::shared_ptr<Library> library;  // outlives the id
   rdma_cm_id* const id;
   ibv_cq* cq = nullptr;
   ibv_mr* mr = nullptr;
@@ -149,7 +151,7 @@ void Rdma::Serve() {
       rdma_destroy_id(id);
       continue;
     }
-    auto link = std::make_shared<Link>(id);
+    auto link = std::make_shared<Link>(id, library_);
     link->peer = info;
     link->mine.set_rdmaport(port_);
     link->mine.set_ipaddr(address);

@@ -138,8 +138,8 @@ int getBlockInfo(VexClient* client, std::string_view path, int64_t start, int64_
     err = FindHosts(at.client, file.get(), static_cast<uint64_t>(start),
                     static_cast<uint64_t>(length), usePrimaryFid, hosts);
     if (err) {
-      TRACE(LibHdfsApiSupport, ERROR, "getBlockInfo failed for file %s, error %s(%d)",
-            at.path.c_str(), STRERROR(err), err);
+      TRACE_FAILURE(LibHdfsApiSupport, err, "getBlockInfo failed for file %s, error %s(%d)",
+                    at.path.c_str(), STRERROR(err), err);
       hosts->clear();
     }
     return err;

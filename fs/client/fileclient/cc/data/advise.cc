@@ -107,7 +107,7 @@ int PunchHole(VexClient& client, const Fid& fid, uint32_t first, uint32_t last,
       client, {.procId = PunchHoleProc, .fid = fid, .isUpdate = true, .name = "PunchHoleProc"},
       request, &reply);
   if (err) {
-    TRACE(Client, ERROR, "In punchhole %u.%u.%u err %d", fid.cid, fid.cinum, fid.uniq, err);
+    TRACE_FAILURE(Client, err, "In punchhole %u.%u.%u err %d", fid.cid, fid.cinum, fid.uniq, err);
     return err;
   }
   if (inode) inode->incrVersion(request.start());

@@ -28,8 +28,8 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
                          *request, reply);
   }
   if (err) {
-    TRACE(Client, ERROR, "%s, failed for fid %u.%u.%u, error %d(%s)", name, fid.cid, fid.cinum,
-          fid.uniq, err, STRERROR(err));
+    TRACE_FAILURE(Client, err, "%s, failed for fid %u.%u.%u, error %d(%s)", name, fid.cid,
+                  fid.cinum, fid.uniq, err, STRERROR(err));
   }
   return err;
 }

@@ -50,12 +50,9 @@ void WriteBlocks::Start(uint8_t compressorType, uint64_t offset) {
 }
 
 void WriteBlocks::Clear() {
-  if (holdPages_) {
-    pages_.FreeLater();
-  } else {
-    pages_.Free();
-  }
-  holdPages_ = false;
+  if (lent_) lent_->pages = std::move(pages_);
+  lent_.reset();
+  pages_.Free();
   wireLen_ = fileBytes_ = used_ = 0;
   blocks_.clear();
   pieces_.clear();
@@ -243,6 +240,7 @@ int WriteChunkOp::Prepare(VexClient& client) {
            .fid = fid,
            .isUpdate = true,
            .forceSoftMount = client.closeInProgress(),  // nobody could end the wait
+           .hasOnlyCopy = isBuffered,
            .name = "Write"};
   // Older servers know one type only.
   if (CompressionType::Equal(blocks->compressorType(), CompressionType::LZF)) {
@@ -308,12 +306,17 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   request.clear_rdmabaseaddr();
   for (WriteRequestBlockInfo& info : *request.mutable_blockinfo()) info.clear_shmiov();
   const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
-  local_ = isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
-  request.set_isremote(!local_);
-  payload->localTransfer = local_;
-  rdma_ = !local_ && mayUseRdma_ && IsRdmaReady(client, &binding) ? &binding : nullptr;
+  const bool isLocal =
+      isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
+  request.set_isremote(!isLocal);
+  payload->localTransfer = isLocal;
+  rdma_ = !isLocal && mayUseRdma_ && IsRdmaReady(client, &binding) ? &binding : nullptr;
   mayUseRdma_ = false;
-  const bool sealed = !local_ && client.securityEnabled() && inode->NeedsWireEncryption();
+  if (isLocal || rdma_) {
+    if (!lent_) lent_ = std::make_shared<StagingPages::Lent>();
+    payload->lent = lent_;
+  }
+  const bool sealed = !isLocal && client.securityEnabled() && inode->NeedsWireEncryption();
   payload->encryptMessages = sealed;  // the key is in there
   if (sealed) {
     request.clear_shmsegid();
@@ -328,7 +331,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   encrypted_.Free();
   request.clear_datakey();
   request.clear_encryptedlength();
-  if (local_) {
+  if (isLocal) {
     request.set_shmsegid(shmem.GetShmid());
     return 0;
   }
@@ -342,7 +345,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
 
 FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
   if (outcome.rpcError) {
-    if (local_ || rdma_) blocks->HoldPages();
+    if (lent_) blocks->LeavePagesTo(lent_);
     if (rdma_) {
       encrypted_.FreeLater();
       RdmaTryFailed(rdma_, outcome.rpcError);
@@ -366,6 +369,7 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
 }
 
 int WriteChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   encrypted_.Free();
   if (err) return err;
   clientStats.load()->brennWriteSize += blocks->fileBytes();

@@ -91,8 +91,8 @@ int CreateOp::Finish(VexClient& client, int err) {
     }
   }
   if (err && err != EEXIST) {
-    TRACE(Client, ERROR, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
-          STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
+                  STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }
@@ -194,8 +194,8 @@ int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& o
   if (err == EEXIST) err = op.attr.isDirectory() ? 0 : ENOTDIR;
   if (err) {
     if (trailPath) *trailPath = std::move(mkdir.trailPath);
-    TRACE(Client, ERROR, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
-          op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
+    TRACE_FAILURE(Client, err, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
+                  op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
     return err;
   }
   if (options.containerBytes) *options.containerBytes = op.containerBytes;

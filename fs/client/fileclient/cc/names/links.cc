@@ -25,8 +25,8 @@ int ReadlinkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<ReadlinkResponse>();
   if (err == 0 && reply.symname().empty()) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "Readlink failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err, fid.cid,
-          fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "Readlink failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err,
+                  fid.cid, fid.cinum, fid.uniq);
     return err;
   }
   target = reply.symname();

@@ -89,61 +89,6 @@ int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root) {
   return volumes.GetCidForVolume(walk.volume(), root);
 }
 
-int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
-              WalkResult* result) {
-  *result = {};
-  std::optional<CredentialsMsg> named;
-  const CredentialsMsg* creds = options.creds;
-  if (!creds && options.username) {
-    result->err = client.AddCredentials(&named.emplace(), {.username = options.username});
-    if (result->err) return result->err;
-    creds = &*named;
-  }
-  uint32_t uid = 0;
-  if (creds) {
-    uid = creds->uid();
-  } else if ((result->err = client.GetCallerUid(&uid)) != 0) {
-    return result->err;
-  }
-
-  // Links, volumes and attributes on the way are asked for as the same user.
-  std::optional<ActAs> user;
-  if (creds) user.emplace(MakeIdentity(*creds));
-
-  PathWalk walk(path, WalkOptions(client, client.GetRootFid(), uid, options));
-  for (;;) {
-    switch (walk.need()) {
-      case PathWalk::Need::kNames: {
-        PathWalkOp names(&walk);
-        names.creds = creds;
-        CallFileServer(client, &names);
-        break;
-      }
-      case PathWalk::Need::kLinkTarget: {
-        std::string target;
-        const int err = Readlink(client, walk.link(), &target);
-        walk.TakeLinkTarget(err, target);
-        break;
-      }
-      case PathWalk::Need::kVolumeRoot: {
-        VolumeRoot root;
-        const int err = FindVolume(client, walk, &root);
-        walk.TakeVolumeRoot(err, root);
-        break;
-      }
-      case PathWalk::Need::kAttributes: {
-        VexClntFileAttr attr;
-        const int err = GetAttr(client, walk.result().fid, &attr);
-        walk.TakeAttributes(err, attr);
-        break;
-      }
-      case PathWalk::Need::kNothing:
-        *result = std::move(walk.result());
-        return result->err;
-    }
-  }
-}
-
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead) {
   if (!skipCacheRead && client.itab().FillFattrFromInodeCache(fid, client.isFuseClient, attr)) {
     return 0;
@@ -235,8 +180,8 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
 void TraceFailedLookup(std::string_view path, int err) {
   // That a file isn't there is nothing special.
   if (err == ENOENT || err == ErrOtherCluster) return;
-  TRACE(Client, ERROR, "Open failed for file %.*s, LookupFid error %s(%d)",
-        static_cast<int>(path.size()), path.data(), STRERROR(err), err);
+  TRACE_FAILURE(Client, err, "Open failed for file %.*s, LookupFid error %s(%d)",
+                static_cast<int>(path.size()), path.data(), STRERROR(err), err);
 }
 
 }  // namespace

@@ -41,8 +41,8 @@ int SetAttrOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<SetattrResponse>();
   if (err == 0 && !reply.has_attr()) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "Setattr failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err, fid.cid,
-          fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "Setattr failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err,
+                  fid.cid, fid.cinum, fid.uniq);
     return err;
   }
   if (const InodeRef inode = client.itab().Lookup(fid)) {

@@ -114,6 +114,7 @@ RpcCall FileServerCall::Message() {
   call.reply = reply;
   call.setupIov = payload.receive;
   call.setupIovArg = payload.receiveArg;
+  call.lent = std::move(payload.lent);
   call.timeoutMs = route.timeoutMs;
   return call;
 }
@@ -140,6 +141,7 @@ Verdict FileServerCall::Judge(int rpcError) {
              .procId = procId,
              .isUpdate = needsMaster,
              .hasTableInode = route.refreshTable != nullptr,
+             .hasOnlyCopy = route.hasOnlyCopy,
              .staleIsAnswer = route.staleIsAnswer};
   Trace().Answered(server.binding, sentNs, err);
   if (op) {

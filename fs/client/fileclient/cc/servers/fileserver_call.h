@@ -32,6 +32,7 @@ struct CallRoute {
   bool isUpdate = false;     // the container's master has to answer
   bool masterFirst = false;  // ... also for a read; of a snapshot or mirror any copy, without one
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
+  bool hasOnlyCopy = false;     // it carries data that would be lost: see ServerReply
   bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply
   // The error of not finding a server comes back negated, so that it can be told from a status.
   bool negateLookupErr = false;
@@ -74,8 +75,9 @@ struct CallPayload {
   int (*receive)(void* arg, int length, bool hasRdmaPayload, int* numIov, iovec** iov) = nullptr;
   void* receiveArg = nullptr;
   bool encryptMessages = true;
-  bool hasRdmaPayload = false;  // the server fetches or places the data by RDMA
-  bool localTransfer = false;   // ... in this host's shared memory; such a call has no time limit
+  bool hasRdmaPayload = false;           // the server fetches or places the data by RDMA
+  bool localTransfer = false;            // ... in this host's shared memory
+  std::shared_ptr<void> lent = nullptr;  // that memory, in both cases: see RpcCall
 };
 
 struct CallWA;  // of an asynchronous call; private to the engine

@@ -71,6 +71,9 @@ Verdict JudgeBusyServer(int err, Tries* tries) {
   }
 }
 
+// This process, or its host, has no room for a connection. No server can help that.
+bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
+
 // The request, or the answer to it, was lost; or the master says that it is none.
 bool ServerFailed(const ServerReply& reply) {
   const auto saysNotMaster = [&](int err) {
@@ -87,6 +90,10 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   const int err = reply.rpcError ? reply.rpcError : reply.status;
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
+  if (IsOutOfRoom(reply.rpcError)) {
+    if (!reply.hasOnlyCopy || !CountTry(tries, kStay)) return Done(err);
+    return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+  }
   if (ServerFailed(reply)) {
     if (reply.isUpdate) return {.error = err, .repair = Repair::kReportServer};
     Verdict verdict = Done(EAGAIN);

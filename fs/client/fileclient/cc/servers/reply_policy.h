@@ -17,6 +17,7 @@ struct ServerReply {
   uint16_t procId = 0;         // without the mark of a local transfer
   bool isUpdate = false;       // the container's master was asked
   bool hasTableInode = false;  // about a table whose attributes can be fetched afresh
+  bool hasOnlyCopy = false;    // it carries data that would be lost
   bool staleIsAnswer = false;  // ESTALE: the asker knows what has moved, and looks for it himself
 };
 
