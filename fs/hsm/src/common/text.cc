@@ -20,14 +20,13 @@ static void Replace(std::string* text, std::string_view from, std::string_view t
   }
 }
 
-std::string base64_encode(const void* bytes, size_t length, bool url) {
-  std::string text((length + 2) / 3 * 4, '\0');
-  auto textLength = static_cast<uint32_t>(text.size());
-  if (length > UINT32_MAX / 2 ||
-      encodeBase64(static_cast<const uint8_t*>(bytes), static_cast<uint32_t>(length),
-                   reinterpret_cast<uint8_t*>(text.data()), &textLength) != 0) {
-    return {};
-  }
+std::string base64_encode(std::string_view bytes, bool url) {
+  if (bytes.size() > INT32_MAX) return {};
+  const auto length = static_cast<uint32_t>(bytes.size());
+  uint32_t textLength = getEncodedLength(length);
+  std::string text(textLength, '\0');
+  encodeBase64(reinterpret_cast<const uint8_t*>(bytes.data()), length,
+               reinterpret_cast<uint8_t*>(text.data()), &textLength);
   if (url) Replace(&text, "+/=", "-_.");
   return text;
 }

@@ -10,10 +10,7 @@
 namespace vexa::fs::hsm {
 
 // RFC 4648. The alphabet for URLs has "-" and "_", and "." for the padding.
-std::string base64_encode(const void* bytes, size_t length, bool url = false);
-inline std::string base64_encode(std::string_view bytes, bool url = false) {
-  return base64_encode(bytes.data(), bytes.size(), url);
-}
+std::string base64_encode(std::string_view bytes, bool url = false);
 std::string base64_encode_pem(std::string_view bytes);   // lines of 64 characters
 std::string base64_encode_mime(std::string_view bytes);  // and of 76
 // Takes both alphabets, and no line ends. False for what isn't base64.
