@@ -11,8 +11,8 @@
 
 #include "bench/bare.h"
 #include "bench/ratio.h"
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
-#include "fs/client/fileclient/cc/settings.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "tests/support/cluster.h"

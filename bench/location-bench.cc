@@ -6,8 +6,8 @@
 
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/cidcache.h"
-#include "fs/client/fileclient/cc/fileserver_call.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/cluster.h"

@@ -10,7 +10,7 @@
 
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/path_walk.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
 
 namespace vexa::fs {
 namespace {

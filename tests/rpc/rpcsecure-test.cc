@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/server_address.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"

@@ -4,7 +4,7 @@
 #include <deque>
 #include <string>
 
-#include "fs/client/fileclient/cc/create.h"
+#include "fs/client/fileclient/cc/names/create.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::test {

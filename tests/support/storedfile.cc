@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/fidmap.h"
-#include "fs/client/fileclient/cc/fileserver_call.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/pagepool.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/compressor.h"
 #include "fs/common/xorcrc32.h"
 #include "fs/proto/fileserver.pb.h"

@@ -4,9 +4,9 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
-#include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/zuve_client.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/fileserver.pb.h"

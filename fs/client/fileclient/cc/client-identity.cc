@@ -7,12 +7,12 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/id_names.h"
-#include "fs/client/fileclient/cc/settings.h"
-#include "fs/client/fileclient/cc/uid_cache.h"
-#include "fs/client/fileclient/cc/zuve_queries.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"

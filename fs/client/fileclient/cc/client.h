@@ -17,10 +17,10 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/backoff.h"
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/identity.h"
-#include "fs/client/fileclient/cc/zuve_client.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/servers/zuve_client.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 

@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/client_ticket.h"
-#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/users/client_ticket.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/thread.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/fileserver_call.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 

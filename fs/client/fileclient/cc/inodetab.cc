@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "fs/client/fileclient/cc/fileserver_call.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"

@@ -8,8 +8,8 @@
 #include <string>
 #include <unordered_map>
 
-#include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/agingmap.h"
 #include "fs/common/mutex.h"
 

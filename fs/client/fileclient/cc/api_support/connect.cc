@@ -5,10 +5,10 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
-#include "fs/client/fileclient/cc/cluster_groups.h"
-#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/servers/cluster_groups.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/zuve.pb.h"

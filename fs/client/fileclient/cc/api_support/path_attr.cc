@@ -4,13 +4,13 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
-#include "fs/client/fileclient/cc/async/readdir.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/fidmap.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/links.h"
+#include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/readdir_async.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 

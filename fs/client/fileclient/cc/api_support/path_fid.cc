@@ -4,7 +4,7 @@
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
-#include "fs/client/fileclient/cc/volumes.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 

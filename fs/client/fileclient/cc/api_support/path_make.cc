@@ -2,13 +2,13 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/create.h"
-#include "fs/client/fileclient/cc/links.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/links.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/file_attr.h"
-#include "fs/client/fileclient/cc/stream.h"
 
 namespace vexa::fs {
 

@@ -3,7 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/name_caches.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/tracepoint.h"
 

@@ -8,7 +8,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/open.h"
+#include "fs/client/fileclient/cc/names/open.h"
 
 namespace vexa::fs {
 

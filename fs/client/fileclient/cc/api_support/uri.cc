@@ -6,9 +6,9 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/fcclusterconf.h"
-#include "fs/client/fileclient/cc/id_names.h"
-#include "fs/client/fileclient/cc/path_walk.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
 

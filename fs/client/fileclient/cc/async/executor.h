@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
 

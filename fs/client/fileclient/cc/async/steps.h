@@ -38,8 +38,8 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/waslab.h"
-#include "fs/client/fileclient/cc/fileserver_call.h"
-#include "fs/client/fileclient/cc/identity.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/workerpool.h"
 #include "fs/rpc/dispatch.h"
 

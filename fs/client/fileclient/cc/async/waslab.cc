@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
+#include "fs/client/fileclient/cc/config/options.h"
 
 namespace vexa::fs {
 

@@ -10,12 +10,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/api_support/xattr_aces.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/links.h"
-#include "fs/client/fileclient/cc/readdir.h"
-#include "fs/client/fileclient/cc/xattr_aces.h"
-#include "fs/client/fileclient/cc/xattrs.h"
+#include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/readdir.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/ace/aceutils.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

@@ -10,9 +10,9 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/volumes.h"
-#include "fs/client/fileclient/cc/xattrs.h"
-#include "fs/client/fileclient/cc/zuve_queries.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;

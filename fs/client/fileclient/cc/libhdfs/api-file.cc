@@ -3,14 +3,14 @@
 #include <cerrno>
 #include <new>
 
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/open.h"
-#include "fs/client/fileclient/cc/xattrs.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;

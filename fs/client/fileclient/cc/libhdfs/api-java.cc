@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "fs/client/fileclient/cc/jni_common.h"
+#include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/libhdfs/jni_helper.h"
 

@@ -5,14 +5,14 @@
 #include <cstring>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/api_support/options.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/id_names.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;

@@ -5,11 +5,11 @@
 #include <memory>
 #include <string>
 
-#include "fs/client/fileclient/cc/async/fuse_reads.h"
+#include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/identity.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
-#include "fs/client/fileclient/cc/stream.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 
 namespace vexa::fs {
 

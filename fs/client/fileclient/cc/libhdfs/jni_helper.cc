@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <string>
 
-#include "fs/client/fileclient/cc/java_vm.h"
-#include "fs/client/fileclient/cc/jni_common.h"
+#include "fs/client/fileclient/cc/async/java_vm.h"
+#include "fs/client/fileclient/cc/java/jni_common.h"
 
 namespace vexa::fs {
 

@@ -1,0 +1,73 @@
+#include "fs/client/fileclient/cc/api_support/xattr_aces.h"
+
+#include <cerrno>
+#include <optional>
+#include <utility>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vexa::fs {
+
+int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
+             GetXAttrResponse* found, std::string* trailPath, int serverIndex) {
+  return RunOnPath(&client, path, [&](PathTry& at) {
+    WalkResult file;
+    if (const int err = at.Lookup({.resolveLast = false}, &file)) {
+      *trailPath = std::exchange(at.trailPath, {});
+      return err;
+    }
+    std::optional<ReplicaTarget> replica;
+    if (serverIndex != -1) replica.emplace(serverIndex);
+    XAttrOp op(XAttrOp::kGet, file.fid, name);
+    if (const int err = CallFileServer(at.client, &op)) return err;
+    found->set_value(std::move(op.value));
+    if (op.aceFid.cid) op.aceFid.CopyTo(found->mutable_acefid());
+    return 0;
+  });
+}
+
+static const FileACE* Find(const FileACEs& aces, FSAccessType type) {
+  const FileACE* last = nullptr;
+  for (const FileACE& ace : aces.aces()) {
+    // An unknown type looks like the first one.
+    if (ace.has_accesstype() && ace.accesstype() == type) last = &ace;
+  }
+  return last;
+}
+
+int MergeCurrentFileAces(VexClient& client, std::string_view path, FileACEs* aces) {
+  GetXAttrResponse found;
+  std::string trailPath;
+  const int err = GetXAttr(client, path, "ace", &found, &trailPath);
+  if (err == ENOENT || err == ENODATA) return 0;
+  if (err) return err;
+  FileACEs current;
+  if (!current.ParseFromString(found.value())) {
+    TRACE(Client, ERROR, "MergeCurrentFileAces failed, Current FileACEs could not be parsed");
+    return EIO;
+  }
+  const FileACEs given = *aces;
+  for (const FileACE& ace : current.aces()) {
+    if (!Find(given, ace.accesstype())) *aces->add_aces() = ace;
+  }
+  if (!aces->has_noinherit() && current.has_noinherit()) aces->set_noinherit(current.noinherit());
+  return 0;
+}
+
+FileACEs AcesToStore(const FileACEs& aces) {
+  FileACEs stored;
+  for (const FSAccessType type :
+       {AceRead, AceWrite, AceExecute, AceReadDir, AceAddChild, AceDeleteChild, AceLookupDir}) {
+    if (const FileACE* const ace = Find(aces, type)) *stored.add_aces() = *ace;
+  }
+  if (aces.has_noinherit()) stored.set_noinherit(aces.noinherit());
+  if (aces.has_preservemodebits()) stored.set_preservemodebits(aces.preservemodebits());
+  return stored;
+}
+
+}  // namespace vexa::fs

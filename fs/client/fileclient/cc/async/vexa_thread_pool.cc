@@ -1,0 +1,172 @@
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/common/stats.h"
+#include "fs/common/thread.h"
+#include "fs/common/tracepoint.h"
+#include "fs/rpc/dispatch.h"
+
+namespace vexa::fs {
+
+namespace {
+
+constexpr int kZuveWorkers = 2;
+constexpr uint32_t kMaxAsyncWorkers = 16;
+constexpr int kFirstZuveQid = GlobalDispatch::CpuQ_IOMgr;
+constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
+
+// One of the two pools. Both last as long as the process.
+class Pool {
+ public:
+  explicit Pool(StatCounter ClientStats::* queued) : queued_(queued) {}
+
+  // Starts the threads that are missing. 0 or an errno.
+  int Start(int threads, int maxQueue, int batch) {
+    MutexLock lock(mtx_);
+    maxQueue_ = maxQueue;
+    batch_ = std::max(batch, 1);
+    for (; threads_ < threads; ++threads_) {
+      const std::string name = "DBClntPool" + std::to_string(threads_);
+      if (const int err = StartThread(name.c_str(), [this] { Work(); })) return err;
+    }
+    return 0;
+  }
+
+  bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
+    MutexLock lock(mtx_);
+    if (!WaitForRoom(failIfQueueFull)) return false;
+    queue_.push_back(handle);
+    (clientStats.load()->*queued_).fetch_add(1, std::memory_order_relaxed);
+    handleAvailable_.NotifyOne();
+    return true;
+  }
+
+  bool HasRoom(bool failIfQueueFull) {
+    MutexLock lock(mtx_);
+    return WaitForRoom(failIfQueueFull);
+  }
+
+ private:
+  bool WaitForRoom(bool failIfQueueFull) VEXA_REQUIRES(mtx_) {
+    if (myPool_ == this || !AsyncTaskExecutor::MayBlockHere()) return true;
+    while (maxQueue_ > 0 && queue_.size() >= static_cast<size_t>(maxQueue_)) {
+      if (failIfQueueFull) return false;
+      handlesTaken_.Wait(mtx_);
+    }
+    return true;
+  }
+
+  // Threads take several handles at a time, so that the lock isn't what they wait for.
+  void Work() {
+    myPool_ = this;
+    std::vector<ClientAsyncHandle*> batch;
+    for (;;) {
+      {
+        MutexLock lock(mtx_);
+        while (queue_.empty()) handleAvailable_.Wait(mtx_);
+        const size_t count = std::min(queue_.size(), static_cast<size_t>(batch_));
+        batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
+        queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
+        (clientStats.load()->*queued_).fetch_sub(count, std::memory_order_relaxed);
+        if (!queue_.empty()) handleAvailable_.NotifyOne();
+        // All of them: who only looks for room leaves it to the others.
+        handlesTaken_.NotifyAll();
+      }
+      for (ClientAsyncHandle* handle : batch) handle->doWork();
+    }
+  }
+
+  static thread_local const Pool* myPool_;  // whose thread this is
+
+  StatCounter ClientStats::* const queued_;
+  Mutex mtx_;
+  CondVar handleAvailable_;
+  CondVar handlesTaken_;
+  std::deque<ClientAsyncHandle*> queue_ VEXA_GUARDED_BY(mtx_);
+  int maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // 0: no limit
+  int batch_ VEXA_GUARDED_BY(mtx_) = 1;
+  int threads_ VEXA_GUARDED_BY(mtx_) = 0;
+};
+thread_local const Pool* Pool::myPool_ = nullptr;
+
+Pool& NormalPool() {
+  static Pool& pool = *new Pool(&ClientStats::thrpoolsize);
+  return pool;
+}
+Pool& HighPriPool() {
+  static Pool& pool = *new Pool(&ClientStats::highprithrpoolsize);
+  return pool;
+}
+
+Mutex queuesMtx;
+bool queueServed[kQueuesPerInstance] VEXA_GUARDED_BY(queuesMtx);
+
+int ServeQueues(int firstQid, int count, const char* namePrefix) {
+  MutexLock lock(queuesMtx);
+  for (int i = 0; i < count; ++i) {
+    const int qid = firstQid + i;
+    if (queueServed[qid]) continue;
+    const int err = StartThread((namePrefix + std::to_string(i)).c_str(), [qid] {
+      // A host program may serve the queue itself.
+      if (GlobalDispatch::SetMyCpuQid(qid)) GlobalDispatch::Dispatch(true);
+    });
+    if (err) return err;
+    queueServed[qid] = true;
+  }
+  return 0;
+}
+
+int ServeAllQueues(const char* asyncPrefix) {
+  const auto workers = static_cast<int>(VexaThreadPool::NumFileServerQueues());
+  if (const int err = ServeQueues(kFirstAsyncQid, workers, asyncPrefix)) return err;
+  return ServeQueues(kFirstZuveQid, kZuveWorkers, "ZUVEWorker");
+}
+
+}  // namespace
+
+int VexaThreadPool::Init() {
+  const VexClientInitParams& params = *clientInitParams;
+  int err = NormalPool().Start(params.numThreadPoolThreads, params.maxThreadPoolQueueSize,
+                               params.maxThreadPoolBatchSize);
+  if (!err) {
+    err = HighPriPool().Start(static_cast<int>(params.highPriThreadPoolThreads), 0,
+                              params.maxThreadPoolBatchSize);
+  }
+  if (!err) err = ServeAllQueues("DBAsyncWork");
+  if (err) TRACE(Client, ERROR, "Error initializing the thread pools: %d", err);
+  return err;
+}
+
+int VexaThreadPool::InitForClient() { return ServeAllQueues("BRENNWorker"); }
+
+uint32_t VexaThreadPool::NumFileServerQueues() {
+  static const uint32_t number = [] {
+    const uint32_t wanted = clientInitParams->dbAsyncWorkThreads;
+    if (wanted > kMaxAsyncWorkers) {
+      TRACE(Client, ERROR, "Capping the asynchronous work threads to %u", kMaxAsyncWorkers);
+    }
+    return std::clamp(wanted, 1u, kMaxAsyncWorkers);
+  }();
+  return number;
+}
+
+bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
+  return NormalPool().Enqueue(handle, failIfQueueFull);
+}
+
+void VexaThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
+  HighPriPool().Enqueue(handle, false);
+}
+
+bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {
+  return NormalPool().HasRoom(failIfQueueFull);
+}
+
+}  // namespace vexa::fs

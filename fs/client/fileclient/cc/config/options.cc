@@ -1,0 +1,343 @@
+#include "fs/client/fileclient/cc/config/options.h"
+
+#include <strings.h>
+#include <tinyxml.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <optional>
+#include <span>
+#include <utility>
+#include <variant>
+
+#include "fs/client/fileclient/cc/config/conf_paths.h"
+#include "fs/common/util.h"
+
+namespace vexa::fs {
+
+namespace {
+
+// How a value's text becomes the value of a field. Where nothing else is said, an empty text
+// changes nothing. Other text than a number reads as 0.
+struct Rule {
+  enum Kind { kOnlyTrue, kOnlyFalse, kIsTrue, kZeroIsFalse, kNumber, kText, kTextOrNone };
+
+  Kind kind;
+  // Numbers outside are ignored,
+  int64_t min = std::numeric_limits<int64_t>::min();
+  int64_t max = std::numeric_limits<int64_t>::max();
+  // above the cap lowered to it, with a line on standard error.
+  std::optional<int64_t> cap = {};
+  const char* capText = nullptr;
+  std::optional<int64_t> whenEmpty = {};
+  int64_t divisor = 1;
+  int base = 10;  // 0: a leading 0 means octal
+
+  constexpr Rule CappedAt(int64_t n, const char* text) const {
+    Rule r = *this;
+    r.cap = n;
+    r.capText = text;
+    return r;
+  }
+  constexpr Rule WhenEmpty(int64_t n) const {
+    Rule r = *this;
+    r.whenEmpty = n;
+    return r;
+  }
+  constexpr Rule DividedBy(int64_t n) const {
+    Rule r = *this;
+    r.divisor = n;
+    return r;
+  }
+};
+
+constexpr Rule OnlyTrue{Rule::kOnlyTrue};        // "true" sets the field, all else leaves it
+constexpr Rule OnlyFalse{Rule::kOnlyFalse};      // "false" clears it, all else leaves it
+constexpr Rule IsTrue{Rule::kIsTrue};            // "true" sets it, all else clears it
+constexpr Rule ZeroIsFalse{Rule::kZeroIsFalse};  // 0 clears it
+constexpr Rule Any{Rule::kNumber};
+constexpr Rule Text{Rule::kText};
+constexpr Rule TextOrNone{Rule::kTextOrNone};  // an empty text counts, too
+constexpr Rule Between(int64_t min, int64_t max) { return {Rule::kNumber, min, max}; }
+constexpr Rule AtLeast(int64_t min) { return {Rule::kNumber, min}; }
+// People write 077, and as a decimal number that would let everybody write.
+constexpr Rule ModeBits{.kind = Rule::kNumber, .min = 1, .base = 0};
+
+template <typename Record>
+struct Option {
+  std::variant<bool Record::*, int Record::*, uint16_t Record::*, uint32_t Record::*,
+               uint64_t Record::*, std::string Record::*>
+      member;
+  const char* key;  // null: only programs set it
+  Rule rule;
+  const char* help;
+};
+
+#define VEXA_OPTION_ROW(type, name, defaultValue, key, rule, help) {&Record::name, key, rule, help},
+
+std::span<const Option<VexClientInitParams>> OptionsOf(const VexClientInitParams*) {
+  using Record = VexClientInitParams;
+  static const Option<Record> options[] = {
+      VEXA_CLIENT_OPTIONS(VEXA_OPTION_ROW)
+      // Holds also when the program has set a time-out.
+      {&Record::rpcTimeoutSec, "streams.rpc.timeout.ms", AtLeast(30000).DividedBy(1000),
+       "\"fs.vexa.rpc.timeout\" in milliseconds"},
+  };
+  return options;
+}
+
+std::span<const Option<CoreSiteSettings>> OptionsOf(const CoreSiteSettings*) {
+  using Record = CoreSiteSettings;
+  static const Option<Record> options[] = {VEXA_CORE_SITE_SETTINGS(VEXA_OPTION_ROW)};
+  return options;
+}
+
+bool Same(const char* a, const char* b) { return strcasecmp(a, b) == 0; }
+
+void SetField(bool* field, const Rule& rule, const char* value) {
+  const bool isTrue = Same(value, "true");
+  if (rule.kind == Rule::kIsTrue) {
+    *field = isTrue;
+  } else if (rule.kind == Rule::kOnlyTrue && isTrue) {
+    *field = true;
+  } else if ((rule.kind == Rule::kOnlyFalse && Same(value, "false")) ||
+             (rule.kind == Rule::kZeroIsFalse && *value && strtol(value, nullptr, 10) == 0)) {
+    *field = false;
+  }
+}
+
+void SetField(std::string* field, const Rule& rule, const char* value) {
+  if (*value || rule.kind == Rule::kTextOrNone) *field = value;
+}
+
+template <typename Number>
+void SetField(Number* field, const Rule& rule, const char* value) {
+  if (!*value && !rule.whenEmpty) return;
+  int64_t n = *value ? strtoll(value, nullptr, rule.base) : *rule.whenEmpty;
+  if (n < rule.min || n > rule.max) return;
+  if (rule.cap && n > *rule.cap) {
+    n = *rule.cap;
+    fprintf(stderr, rule.capText, static_cast<int>(n));
+  }
+  n /= rule.divisor;
+  if constexpr (sizeof(Number) < sizeof n) {
+    n = std::clamp<int64_t>(n, std::numeric_limits<Number>::min(),
+                            std::numeric_limits<Number>::max());
+  } else {
+    n = std::max<int64_t>(n, 0);
+  }
+  *field = static_cast<Number>(n);
+}
+
+template <typename Record>
+void Apply(Record* record, const char* key, const char* value, bool anyNumber = false) {
+  for (const Option<Record>& o : OptionsOf(record)) {
+    if (!o.key || !Same(o.key, key)) continue;
+    const Rule& rule = anyNumber && o.rule.kind == Rule::kNumber ? Any : o.rule;
+    std::visit([&](auto member) { SetField(&(record->*member), rule, value); }, o.member);
+  }
+}
+
+void ApplyToParams(VexClientInitParams* params, const char* key, const char* value) {
+  if ((params->hardMountOverridden && Same(key, "fs.vexa.hardmount")) ||
+      (params->rpcTimeoutOverridden && Same(key, "fs.vexa.rpc.timeout"))) {
+    return;
+  }
+  Apply(params, key, value);
+  if (*value && Same(key, "fs.vexa.zelk.direct.tiered.data.read")) {
+    fprintf(stderr, "Client direct tiered data read is %s\n",
+            params->zelkDirectTieredDataRead ? "enabled" : "disabled");
+  }
+}
+
+const char* TextOf(const TiXmlElement* element) {
+  const char* text = element ? element->GetText() : nullptr;
+  return text ? text : "";
+}
+
+std::atomic<const CoreSiteSettings*> coreSite{new CoreSiteSettings};
+
+int hdfsNumWriterThreads = 0;  // what the program asked for, or what the first start-up settled
+
+}  // namespace
+
+VexClientInitParams* const clientInitParams = new VexClientInitParams;
+bool g_skipCoreSiteXml = false;
+
+const CoreSiteSettings& CoreSite() { return *coreSite.load(std::memory_order_acquire); }
+
+int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
+  std::string path;
+  if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return -1;
+  TiXmlDocument document;
+  const bool loaded = document.LoadFile(path.c_str());
+  const TiXmlElement* root = loaded ? document.RootElement() : nullptr;
+  auto* settings = new CoreSiteSettings;
+  for (const TiXmlElement* property = root ? root->FirstChildElement() : nullptr; property;
+       property = property->NextSiblingElement()) {
+    const char* key = TextOf(property->FirstChildElement("name"));
+    const char* value = TextOf(property->FirstChildElement("value"));
+    if (!*key) continue;
+    Apply(settings, key, value);
+    if (params) ApplyToParams(params, key, value);
+  }
+  if (!settings->tableMappings.empty() &&
+      Same(settings->mappingRuleImpl.c_str(), kTableMappingClass)) {
+    settings->tableMappingRules =
+        std::make_shared<const VexaTableMappingRules>(settings->tableMappings);
+  }
+  settings->former = coreSite.exchange(settings, std::memory_order_acq_rel);
+  return 0;
+}
+
+int parseOptions(VexClientInitParams* params, const char* coreSitePath) {
+  if (ReadCoreSite(params, coreSitePath) != 0) return -1;
+  if (const char* levels = getenv("VEXA_CLIENT_DEBUG_LEVEL")) params->allTrace = levels;
+  if (hdfsNumWriterThreads == 0) hdfsNumWriterThreads = params->WriterThreads();
+  params->numWriters = hdfsNumWriterThreads;
+  return 0;
+}
+
+int getDbClientConf() {
+  static constexpr const char* kKeys[] = {
+      "fs.vexa.threads",
+      "fs.vexa.pool.threads",
+      "fs.vexa.pool.batch.size",
+      "fs.vexa.highpri.pool.threads",
+      "fs.vexa.trace",
+      "fs.vexa.db.async.work.threads",
+      "fs.vexa.pool.queue.max_size",
+      "db.vexa.table.threshold.sec",
+      "db.vexa.scan.prefetch.bytes",
+      "db.vexa.scan.disable.background.fetch",
+  };
+  const std::string path = VexaHome() + "/conf/dbclient.conf";
+  FILE* f = fopen(path.c_str(), "re");
+  if (!f) {
+    const int err = errno;
+    fprintf(stderr,
+            "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
+            "recorded into DB",
+            path.c_str(), strerror(err), err);
+    return -1;
+  }
+  char line[8192];
+  while (fgets(line, sizeof line, f)) {
+    char* rest = nullptr;
+    const char* key = strtok_r(line, "=\n", &rest);
+    const char* value = strtok_r(nullptr, "=\n", &rest);
+    if (!key || !value) continue;
+    const bool known =
+        std::any_of(std::begin(kKeys), std::end(kKeys), [&](auto k) { return Same(k, key); });
+    if (known) Apply(clientInitParams, key, value, true);
+  }
+  fclose(f);
+  return 0;
+}
+
+namespace {
+
+std::string Values(const Rule& rule) {
+  if (rule.kind == Rule::kText || rule.kind == Rule::kTextOrNone) return "text";
+  if (rule.kind != Rule::kNumber && rule.kind != Rule::kZeroIsFalse) return "true, false";
+  const bool hasMin = rule.min != Any.min, hasMax = rule.max != Any.max || rule.cap;
+  const std::string max = std::to_string(rule.cap.value_or(rule.max));
+  if (hasMin && hasMax) return std::to_string(rule.min) + " to " + max;
+  if (hasMin) return "from " + std::to_string(rule.min);
+  return hasMax ? "up to " + max : "number";
+}
+
+std::string AsText(const std::string& value) { return value; }
+std::string AsText(bool value) { return value ? "true" : "false"; }
+template <typename Number>
+std::string AsText(Number value) {
+  return std::to_string(value);
+}
+
+template <typename Record>
+std::string Describe() {
+  const Record defaults;
+  std::string out = "| key | values | default | meaning |\n|---|---|---|---|\n";
+  for (const Option<Record>& o : OptionsOf(&defaults)) {
+    if (!o.key) continue;
+    const std::string value =
+        std::visit([&](auto member) { return AsText(defaults.*member); }, o.member);
+    out += "| `" + std::string(o.key) + "` | " + Values(o.rule) + " | " + value + " | " + o.help +
+           " |\n";
+  }
+  return out;
+}
+
+constexpr char kIntroduction[] = R"(# Options
+
+This file is made from `options.h` and `options.cc`.
+
+The options in `core-site.xml` come first. A value outside its range counts as not given. Nothing
+uses those of tables, streams, single sign-on, spoofing, tiered reads and Java's version check yet.
+)";
+
+constexpr char kEnvironment[] = R"(
+## Environment
+
+| variable | meaning |
+|---|---|
+| `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
+| `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
+| `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
+| `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | for single sign-on, which isn't there yet |
+| `VEXA_IMPERSONATION_ENABLED` | when set, users with a file in `conf/proxy` may act for others |
+| `VEXA_ROLES_LIB_PATH` | the library that knows the users' roles |
+| `VEXA_SUBNETS` | subnets in which this host's addresses count; otherwise all |
+| `VEXA_SOURCE_HONOUR_SUBNETS` | true: connections start from such an address |
+| `VEXA_EXTERNAL` | further addresses of this host, and ports, as seen from outside |
+| `VEXA_CLIENT_NUM_RPC_THREADS` | threads for remote calls |
+| `VEXA_CLIENT_SHMEM` | instead of `fs.vexa.shmpool.size` |
+| `VEXA_CLIENT_RASHARE` | percentage of that memory for reading ahead |
+| `VEXA_CLIENT_ADDITIONAL_SHMEM` | bytes of shared memory besides, in pieces of 128 KiB |
+| `VEXA_CIDCACHE_EXPIRE_SECS` | seconds for which the places of containers are trusted |
+| `VEXA_CLIENT_DEBUG_LEVEL` | instead of `fs.vexa.trace` |
+| `VEXA_GTRACE_DEFAULT_PATH` | the trace file |
+| `VEXA_RPCTRACE`, `VEXA_SECURITY_LOGLEVEL` | a number: more lines on standard error about connections, or tickets |
+| `VEXA_ENABLE_CLIENT_DEBUG_TOOL` | 1: the process answers the client debug tool |
+
+The platform's own services also set `VEXA_DAEMON`, `VEXA_RPC_IGNORE_NATIP`,
+`VEXA_USE_ASYNC_DATA_PROCS`, `NFS4_HEAPSIZE` and `NFS_LOOPBACK_HONOUR_SUBNETS`.
+)";
+
+}  // namespace
+
+std::string DescribeOptions() {
+  return kIntroduction + ("\n## The client\n\n" + Describe<VexClientInitParams>()) +
+         "\n## Files and tables of this host\n\n" + Describe<CoreSiteSettings>() + kEnvironment;
+}
+
+int setWriterThreads(int threads) {
+  if (threads <= 0) {
+    errno = EINVAL;
+    return -1;
+  }
+  return std::exchange(hdfsNumWriterThreads, threads);
+}
+
+void SetDBClientOptions(int numThreads, int dbPutBufferMaxMemMb, int rpcTimeoutSec,
+                        const bool* doHardMount, const bool* skipCoreSiteXml) {
+  VexClientInitParams& params = *clientInitParams;
+  if (numThreads) params.OverrideDefaultNumberOfThreads(numThreads);
+  if (dbPutBufferMaxMemMb) params.dbPutThresholdMB = dbPutBufferMaxMemMb;
+  if (rpcTimeoutSec) {
+    params.rpcTimeoutSec = rpcTimeoutSec;
+    params.rpcTimeoutOverridden = true;
+  }
+  if (doHardMount) {
+    params.hardMount = *doHardMount;
+    params.hardMountOverridden = true;
+  }
+  if (skipCoreSiteXml) g_skipCoreSiteXml = *skipCoreSiteXml;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,213 @@
+// What can be set before a process first connects. Two records hold it, each built from one list
+// that keeps an option's name, default, key, range and meaning together (OPTIONS.md is made from
+// the lists):
+//
+// - VexClientInitParams, the tunables of the client. They come from the core-site file or, for Java
+//   callers, from a Java object. Each subsystem reads its own fields, when it starts or when a
+//   client is created.
+// - CoreSiteSettings, what only the core-site file says, whoever calls.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/config/table_mapping.h"
+
+namespace vexa::fs {
+
+// X(type, field, default, key in the core-site file, rule for its value, meaning). The rules are in
+// options.cc; a value that a rule doesn't admit leaves the field as it was.
+// clang-format off
+#define VEXA_CLIENT_OPTIONS(X)                                                                     \
+  /* Identity and tickets */                                                                       \
+  X(std::string, spoofedUser, "root", "hadoop.spoofed.user.username", Text,                        \
+    "user as whom to act when spoofing is on")                                                     \
+  X(int, spoofedUid, 0, "hadoop.spoofed.user.uid", Any, "that user's id")                          \
+  X(std::string, spoofedGroup, "root", "hadoop.spoofed.user.groupname", Text, "that user's group") \
+  X(int, spoofedGid, 0, "hadoop.spoofed.user.gid", Any, "that group's id")                         \
+  X(bool, resolveUserAtServer, false, "fs.vexa.server.resolve.user", OnlyTrue,                     \
+    "let the cluster look up users and groups")                                                    \
+  X(uint64_t, uidCacheTimeoutSeconds, 1800, "fs.vexa.uid.cache.timeout.seconds", AtLeast(0),       \
+    "how long to remember users; 0 for not at all")                                                \
+  X(int, ticketRefreshInterval, 30, "fs.vexa.ticket.refresh.interval", AtLeast(1),                 \
+    "seconds between looks for a newer ticket")                                                    \
+  X(std::string, ssoTokenPath, "", "fs.vexa.sso.tokenpath", Text,                                  \
+    "file with the web token of single sign-on")                                                   \
+  /* Remote calls */                                                                               \
+  X(int, rpcTimeoutSec, 0, "fs.vexa.rpc.timeout", AtLeast(30),                                     \
+    "seconds that a call may take with all its tries, at most 904; 0 for 300")                     \
+  X(int, connectTimeout, 0, "fs.vexa.connect.timeout", AtLeast(1),                                 \
+    "milliseconds that a connection may take; 0 for the usual time")                               \
+  X(uint32_t, bindingInactiveThreshold, 0, "fs.vexa.binding.inactive.threshold", AtLeast(1),       \
+    "seconds after which servers close idle connections; this side closes them before")            \
+  X(bool, bindRetries, false, "fs.vexa.bind.retries", OnlyTrue,                                    \
+    "wait at start-up while the port is in use")                                                   \
+  X(bool, disableRdmaTransport, true, "fs.vexa.disable.rdma.transport", OnlyFalse,                 \
+    "never use RDMA")                                                                              \
+  /* Finding servers */                                                                            \
+  X(bool, hardMount, true, "fs.vexa.hardmount", OnlyFalse,                                         \
+    "retry without end while servers are away")                                                    \
+  X(int, rpcServerSelectFuncType, 0, "fs.vexa.rpc.server.select.func", Between(0, 2),              \
+    "how to choose among the servers of a container")                                              \
+  X(bool, shuffleZuveBindings, true, "shuffle.zuve.bindings", OnlyFalse,                           \
+    "ask the ZUVE servers in random order")                                                        \
+  X(bool, useSingleBrennPort, false, nullptr, Any, "use one port of each file server")             \
+  X(uint32_t, highMemoryThresholdPercentageToDie, 0,                                               \
+    "fs.vexa.high.memory.threshold.percent.to.die", Between(1, 69).WhenEmpty(20),                  \
+    "share of the machine's memory above which a registered client ends itself; 0 for never")      \
+  /* Trace */                                                                                      \
+  X(std::string, allTrace, "", "fs.vexa.trace", Text,                                              \
+    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT")          \
+  X(int, slowOpsThreshold, 0, "fs.vexa.slowops.threshold", AtLeast(1),                             \
+    "milliseconds from which an operation is traced as slow; 0 for never")                         \
+  /* File data */                                                                                  \
+  X(bool, aggregateWrites, true, "fs.vexa.aggregate.writes", OnlyFalse,                            \
+    "collect small writes before they are sent")                                                   \
+  X(int, numWriters, 0, "fs.vexa.threads", Any, "threads that send writes; 0 for the usual count") \
+  X(bool, disableLocalIO, false, "fs.vexa.io.remoteonly", OnlyTrue,                                \
+    "reach servers on this host like remote ones")                                                 \
+  X(int, memPoolSize, 2560, "fs.vexa.shmpool.size", AtLeast(1),                                    \
+    "shared memory for file data, in pages of 8 KiB; at least 2560 are taken")                     \
+  X(int, maxRAThreads, 0, "fs.vexa.rathreads", AtLeast(1),                                         \
+    "threads that read ahead, at most 64; 0 for 16")                                               \
+  X(bool, idleFlusherEnabled, true, "fs.vexa.write.idleflush.timeout", ZeroIsFalse,                \
+    "send written data that has lain for a while")                                                 \
+  X(int, idleFlusherTimeout, 3, "fs.vexa.write.idleflush.timeout", AtLeast(1),                     \
+    "seconds after which that happens")                                                            \
+  X(bool, flushUnaligned, false, "fs.vexa.flush.unaligned", OnlyTrue,                              \
+    "send buffers that don't end at a block")                                                      \
+  X(bool, flushInline, false, "fs.vexa.write.flush.inline", IsTrue,                                \
+    "send written data on the thread that flushes")                                                \
+  X(uint16_t, maxRWClientSlabBufs, 1024, "fs.vexa.async.rw.slab.max.bufs",                         \
+    AtLeast(1).CappedAt(65535, "Capping max slots async client slabs for rw to %d\n"),             \
+    "asynchronous reads and writes whose memory is kept for others")                               \
+  X(bool, zelkDirectTieredDataRead, true, "fs.vexa.zelk.direct.tiered.data.read", OnlyFalse,       \
+    "read tiered data from the object store directly")                                             \
+  /* Names */                                                                                      \
+  X(bool, disableDirentCache, false, "fs.vexa.disable.dirent.cache", IsTrue,                       \
+    "don't remember directory entries")                                                            \
+  X(bool, setSeperateAuditPath, false, nullptr, Any, "send paths for the audit log by themselves") \
+  /* Tables */                                                                                     \
+  X(int, dbPutBufSize, 0, nullptr, Any, "bytes that a put buffer collects; 0 for the usual size")  \
+  X(int, dbPutThresholdMB, 0, "db.vexa.putbuffer.threshold.mb", Any,                               \
+    "MiB that all put buffers may take; 0 for the usual size")                                     \
+  X(int, dbPutThresholdSec, 0, "db.vexa.putbuffer.threshold.sec", Any,                             \
+    "seconds between flushes of put buffers; 0 for the usual time")                                \
+  X(int, dbTableSchemaTTLMillis, 10000, "db.vexa.tableschema.ttl.millis", Any,                     \
+    "milliseconds for which a table's schema is trusted")                                          \
+  X(int, dbTabletMapTTLMillis, 3600000, "db.vexa.tabletmap.ttl.millis", Any,                       \
+    "milliseconds for which the places of tablets are trusted")                                    \
+  X(int, dbTableCacheMaxLruSizeMB, 128, "db.vexa.tablecache.max_lrusize.mb", Any,                  \
+    "MiB of unused tables that are remembered")                                                    \
+  X(int, dbTableCacheMaxSizeMB, 150, "db.vexa.tablecache.max_size.mb", Any,                        \
+    "MiB of all tables that are remembered")                                                       \
+  X(int, tabletLruLimitKB, 0, nullptr, Any, "KiB of unused tablets that are remembered")           \
+  X(int, tableOpenThresholdSec, 3600, "db.vexa.table.threshold.sec", Any,                          \
+    "seconds for which an open table is trusted")                                                  \
+  X(bool, scanDisableBackgroundFetch, false, "db.vexa.scan.disable.background.fetch", OnlyTrue,    \
+    "scan without fetching ahead")                                                                 \
+  X(size_t, scanPrefetchBytes, 0, "db.vexa.scan.prefetch.bytes", AtLeast(1),                       \
+    "bytes that a scan fetches ahead; 0 for the usual size")                                       \
+  X(int, blQueueSizeMB, 0, nullptr, Any, "MiB that wait in bulk loads; 0 for the usual size")      \
+  X(int, blFlags, 0, nullptr, Any, "flags of bulk loads")                                          \
+  /* Threads of tables and streams */                                                              \
+  X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any, "threads for table requests")      \
+  X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
+    "requests that wait for them")                                                                 \
+  X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \
+    Any.CappedAt(1024, "Capping the thread pool batch size to %d\n"),                              \
+    "requests that a thread takes at a time")                                                      \
+  X(uint32_t, highPriThreadPoolThreads, 2, "fs.vexa.highpri.pool.threads", Any,                    \
+    "threads for urgent callbacks")                                                                \
+  X(uint32_t, dbAsyncWorkThreads, 2, "fs.vexa.db.async.work.threads", Any,                         \
+    "threads for asynchronous table work")                                                         \
+  X(bool, asyncSubscriptionCallbackEnabled, false, "streams.async.subscription.callback.enabled",  \
+    OnlyTrue, "call consumers on a thread of their own when their subscription changes")
+
+#define VEXA_CORE_SITE_SETTINGS(X)                                                                 \
+  X(std::string, defaultName, "", "fs.default.name", Text,                                         \
+    "URI of the default file system; its cluster is the default one")                              \
+  X(std::string, workingDir, "", "fs.vexa.working.dir", Text,                                      \
+    "folder where relative paths begin; $USERNAME stands for the user")                            \
+  X(bool, disableNameCache, false, "fs.vexa.disable.namecache", OnlyTrue,                          \
+    "don't remember the names of files")                                                           \
+  X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(1), "bytes in each chunk of new files")  \
+  X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(1), "the same, when that isn't given")    \
+  X(int, umaskMode, 0, "dfs.umaskmode", ModeBits,                                                  \
+    "mode bits that new files don't get: octal with a leading 0, else decimal; 0 for 022")         \
+  X(int, dfsUmask, 0, "dfs.umask", ModeBits, "the same, when that isn't given")                    \
+  X(uint64_t, fuseChunkSize, 2097152, "fs.vexa.fuseshard.chunksize", Between(1, 268435456),        \
+    "bytes in each shard of a mounted file system")                                                \
+  X(int, staleClientCleanInt, 0, "fs.vexa.stale.client.cleanup.interval", AtLeast(1),              \
+    "seconds between looks for clients that nobody uses any more; 0 for never")                    \
+  X(bool, bailOutOnLibMismatch, true, "fs.vexa.bailout.on.library.mismatch", OnlyFalse,            \
+    "refuse Java callers of another version")                                                      \
+  X(std::string, mappingRuleImpl, kTableMappingClass, "hbase.mappingrule.impl", TextOrNone,        \
+    "any other class switches the table mapping off")                                              \
+  X(std::string, tableMappings, "", "hbase.table.namespace.mappings", TextOrNone,                  \
+    "where tables lie whose names are no paths: pattern:path,...")
+// clang-format on
+
+#define VEXA_OPTION_FIELD(type, name, defaultValue, key, rule, help) type name = defaultValue;
+
+struct VexClientInitParams {
+  VEXA_CLIENT_OPTIONS(VEXA_OPTION_FIELD)
+
+  // The host program's own choices, which the core-site file doesn't change.
+  bool rpcTimeoutOverridden = false;
+  bool hardMountOverridden = false;
+  int overriddenDefaultNumberOfThreads = 0;  // writers, unless numWriters is given
+
+  // Negative counts are ignored.
+  void OverrideDefaultNumberOfThreads(int n) {
+    if (n >= 0) overriddenDefaultNumberOfThreads = n;
+  }
+  int WriterThreads() const {
+    if (numWriters > 0) return numWriters;
+    if (overriddenDefaultNumberOfThreads > 0) return overriddenDefaultNumberOfThreads;
+    return aggregateWrites ? 8 : 64;
+  }
+};
+
+struct CoreSiteSettings {
+  VEXA_CORE_SITE_SETTINGS(VEXA_OPTION_FIELD)
+
+  // 0 when the file gives none.
+  uint64_t chunkSize() const { return blockSize ? blockSize : dfsBlockSize; }
+  int umask() const { return umaskMode ? umaskMode : dfsUmask ? dfsUmask : 022; }
+
+  std::shared_ptr<const VexaTableMappingRules> tableMappingRules;  // null when switched off
+  const CoreSiteSettings* former = nullptr;  // kept for threads that still read it
+};
+
+// The process's record, also for clients that are created later. Nothing guards it: a program sets
+// it up before its first connect, which reads the files into it.
+extern VexClientInitParams* const clientInitParams;
+
+// From the last reading of a core-site file; defaults before. Never freed, any thread may read it.
+const CoreSiteSettings& CoreSite();
+
+// Reads the core-site file (see GetCoreSiteXmlPath) into CoreSite() and, unless that is null, into
+// `params`. -1 when there is no file; one that is broken leaves the defaults.
+int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath);
+// The same for the start-up of a process: the environment and the program's own calls go before
+// the file, and the number of writers is settled.
+int parseOptions(VexClientInitParams* params, const char* coreSitePath);
+
+// Reads conf/dbclient.conf, which goes with table clients, into clientInitParams. -1 without it.
+int getDbClientConf();
+
+// The threads that send writes. Returns the former number, or -1 with errno EINVAL.
+int setWriterThreads(int threads);
+
+// For stream clients, before the first connect. Zeros and null pointers change nothing.
+void SetDBClientOptions(int numThreads, int dbPutBufferMaxMemMb, int rpcTimeoutSec,
+                        const bool* doHardMount, const bool* skipCoreSiteXml);
+extern bool g_skipCoreSiteXml;  // start up without reading the core-site file
+
+// OPTIONS.md.
+std::string DescribeOptions();
+
+}  // namespace vexa::fs

@@ -1,0 +1,386 @@
+#include "fs/client/fileclient/cc/data/fidmap.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+
+// ---- Layout
+
+FileLayout LayoutOf(const Inode& inode) { return LayoutOf(inode.fattr()); }
+
+FileLayout LayoutOf(const VexClntFileAttr& attr) {
+  if (attr.fileType == FTFilelet) return {};  // a chunk by itself
+  return {.chunkSize = attr.chunkSize, .dataInPrimaryFid = attr.dataInPrimaryFid};
+}
+
+ChunkSlice SliceAt(const FileLayout& layout, uint64_t start, uint64_t length) {
+  const bool divided = layout.chunkSize != 0;
+  if (layout.dataInPrimaryFid && (!divided || start < kFirstPiece)) {
+    return {.offset = start,
+            .length = divided ? std::min(length, kFirstPiece - start) : length,
+            .inPrimaryFid = true};
+  }
+  if (!divided) return {.offset = start, .length = length};
+  const uint64_t offset = start % layout.chunkSize;
+  return {.chunkIdx = start / layout.chunkSize,
+          .offset = offset,
+          .length = std::min(length, layout.chunkSize - offset)};
+}
+
+// ---- Requests
+
+int FetchFidsOp::Prepare(VexClient& client) {
+  route = {.procId = GetFidMapProc, .fid = primaryFid, .name = "GetFidMapProc"};
+  found = 0;
+  auto& request = Messages<GetFidMapRequest, GetFidMapResponse>();
+  primaryFid.CopyTo(request.mutable_primaryfid());
+  request.set_chunkindex(chunkIndex);
+  request.set_nchunks(static_cast<uint32_t>(nChunks));
+  return client.AddCredentials(request.mutable_creds());
+}
+
+int FetchFidsOp::Finish(VexClient& client, int err) {
+  if (err) {
+    TRACE(Client, ERROR, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
+          primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    return err;
+  }
+  const auto& reply = Reply<GetFidMapResponse>();
+  if (reply.fid_size() > nChunks) return EPROTO;
+  found = reply.fid_size();
+  std::copy(reply.fid().begin(), reply.fid().end(), fids);
+  for (const SnapMapEntry& entry : reply.snapmap()) {
+    client.cidCache().AddSnapMapEntry(entry.snapcid(), entry.rwcid());
+  }
+  return 0;
+}
+
+int AllocateFidOp::Prepare(VexClient& client) {
+  route = {
+      .procId = AllocateFidProc, .fid = primaryFid, .isUpdate = true, .name = "AllocateFidProc"};
+  auto& request = Messages<AllocateFidRequest, AllocateFidResponse>();
+  primaryFid.CopyTo(request.mutable_primaryfid());
+  request.set_chunkindex(chunkIndex);
+  request.set_checkpermsforowner(!client.isFuseClient);
+  request.set_iptype(IPTypeOf(client.clientClass()));
+  request.set_evenlyspreaddata(g_clientSettings.evenlySpreadData);
+  request.set_ipv6support(true);
+  return client.AddCredentials(request.mutable_creds());
+}
+
+int AllocateFidOp::Finish(VexClient& client, int err) {
+  const auto& reply = Reply<AllocateFidResponse>();
+  if (err == 0 && !reply.has_fid()) err = ENOENT;
+  if (err == 0 && reply.fid().cid() == 0) err = EPROTO;
+  if (err) {
+    TRACE(Client, ERROR, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u", STRERROR(err),
+          err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    return err;
+  }
+  newFid = reply.fid();
+  if (reply.has_cinfo()) {
+    client.cidCache().AddContainerInfo(newFid.cid, reply.cinfo(), {.from = "AllocateFid"});
+  }
+  return 0;
+}
+
+// ---- The map
+
+namespace {
+
+constexpr int64_t kTrustedMs = 60'000;
+constexpr int64_t kHolesTrustedMs = 3000;  // as long as the pages of a stream
+constexpr size_t kMaxGroups = 16384;
+
+void Remember(SecondaryFid* memo, uint64_t chunkIdx, const Fid& fid) {
+  // A hole can be filled at any time.
+  if (memo && fid.cid != 0) *memo = {.chunkIdx = chunkIdx, .fid = fid};
+}
+
+}  // namespace
+
+Fidmap::Fidmap(VexClient* client) : client_(client) {}
+Fidmap::~Fidmap() = default;
+
+bool Fidmap::IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const SecondaryFid* memo,
+                     uint64_t* chunkIdx) {
+  const ChunkSlice slice = SliceAt(LayoutOf(inode), offset, 1);
+  *out = {};
+  *chunkIdx = slice.chunkIdx;
+  if (slice.inPrimaryFid) {
+    out->fid = inode.primaryFid();
+    return true;
+  }
+  if (!memo || memo->chunkIdx != slice.chunkIdx) return false;
+  out->fid = memo->fid;
+  return true;
+}
+
+Fidmap::Group* Fidmap::Find(const Fid& primaryFid, uint64_t chunkIdx) {
+  const auto it = groups_.find({primaryFid, chunkIdx / kGroupSize});
+  return it == groups_.end() ? nullptr : it->second.get();
+}
+
+Fidmap::Group* Fidmap::Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpdate, Fid* fid) {
+  const size_t index = chunkIdx % kGroupSize;
+  Group* group = Find(primaryFid, chunkIdx);
+  if (group) {
+    if (group->filling) return group;
+    lru_.Remove(group);
+    const int64_t nowMs = clk::MonoMs();
+    const bool known =
+        (group->valid >> index & 1) &&
+        (group->fids[index].cid != 0 || (!isUpdate && nowMs - group->fetchedMs < kHolesTrustedMs));
+    if (known && nowMs - group->filledMs < kTrustedMs) {
+      *fid = group->fids[index];
+      lru_.PushBack(group);
+      return nullptr;
+    }
+    return group;
+  }
+  // A thread that has just been woken may still need the oldest one.
+  if (groups_.size() >= kMaxGroups && !lru_.Empty() && lru_.Front()->filled.empty()) {
+    groups_.erase(lru_.PopFront()->id);
+  }
+  const GroupId id = {primaryFid, chunkIdx / kGroupSize};
+  return groups_.emplace(id, std::make_unique<Group>(id)).first->second.get();
+}
+
+void Fidmap::Fill(Group* group, const FetchFidsOp& fetch, int err) {
+  if (err == 0) {
+    group->fetchedMs = clk::MonoMs();
+    group->fids.assign(fetch.fids, fetch.fids + fetch.found);
+    group->valid = fetch.found == kGroupSize ? ~0ull : (1ull << fetch.found) - 1;
+  }
+  EndFill(group, err);
+}
+
+void Fidmap::Fill(Group* group, const AllocateFidOp& allocate, int err) {
+  if (err == 0) {
+    const size_t index = allocate.chunkIndex % kGroupSize;
+    if (group->fids.size() <= index) group->fids.resize(index + 1);
+    group->fids[index] = allocate.newFid;
+    group->valid |= 1ull << index;
+  }
+  EndFill(group, err);
+}
+
+void Fidmap::EndFill(Group* group, int err) {
+  group->filling = false;
+  if (err || std::exchange(group->outdated, false)) {
+    group->valid = 0;
+    lru_.PushFront(group);
+  } else {
+    group->filledMs = clk::MonoMs();
+    lru_.PushBack(group);
+  }
+  group->filled.WakeAll();
+}
+
+int Fidmap::GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                            SecondaryFid* memo) {
+  uint64_t chunkIdx;
+  if (IsGiven(*inode, offset, out, memo, &chunkIdx)) return 0;
+  const Fid& primaryFid = inode->primaryFid();
+  MutexLock lock(mtx_);
+  Group* group;
+  while ((group = Look(primaryFid, chunkIdx, isUpdate, &out->fid)) && group->filling) {
+    group->filled.Wait(mtx_);
+  }
+  if (!group) {
+    Remember(memo, chunkIdx, out->fid);
+    return 0;
+  }
+  group->filling = true;
+  lock.Unlock();
+
+  int err;
+  if (isUpdate) {
+    AllocateFidOp op;
+    op.primaryFid = primaryFid;
+    op.chunkIndex = chunkIdx;
+    err = CallFileServer(*client_, &op);
+    out->fid = op.newFid;
+    lock.Lock();
+    Fill(group, op, err);
+  } else {
+    FetchFidsOp op;
+    op.primaryFid = primaryFid;
+    op.chunkIndex = chunkIdx / kGroupSize * kGroupSize;
+    err = CallFileServer(*client_, &op);
+    const int index = static_cast<int>(chunkIdx % kGroupSize);
+    out->eof = err == 0 && index >= op.found;
+    if (err == 0 && !out->eof) out->fid = op.fids[index];
+    lock.Lock();
+    Fill(group, op, err);
+  }
+  if (err == 0) Remember(memo, chunkIdx, out->fid);
+  return err;
+}
+
+bool Fidmap::TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                                SecondaryFid* memo) {
+  uint64_t chunkIdx;
+  if (IsGiven(*inode, offset, out, memo, &chunkIdx)) return true;
+  MutexLock lock(mtx_);
+  Group* const group = Look(inode->primaryFid(), chunkIdx, isUpdate, &out->fid);
+  if (group) {
+    if (!group->filling) lru_.PushFront(group);
+    return false;
+  }
+  Remember(memo, chunkIdx, out->fid);
+  return true;
+}
+
+void Fidmap::GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                             SecondaryFid* memo, IdentityRef user, DispatchCallback cb, void* arg,
+                             GetFidForOffsetWA* wa) {
+  wa->dbgInfo.Stamp();
+  if (IsGiven(*inode, offset, out, memo, &wa->chunkIdx)) {
+    cb(arg, 0);
+    return;
+  }
+  wa->map = this;
+  wa->inode = inode;
+  wa->isUpdate = isUpdate;
+  wa->out = out;
+  wa->memo = memo;
+  wa->user = std::move(user);
+  wa->cb = cb;
+  wa->cbarg = arg;
+  LookAsync(wa, 0);
+}
+
+void Fidmap::LookAsync(void* arg, int) {
+  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
+  Fidmap& map = *wa->map;
+  const Fid& primaryFid = wa->inode->primaryFid();
+  MutexLock lock(map.mtx_);
+  Group* const group = map.Look(primaryFid, wa->chunkIdx, wa->isUpdate, &wa->out->fid);
+  if (group && group->filling) {
+    group->filled.Add(&wa->waiter, &LookAsync, wa);
+    return;
+  }
+  if (group) group->filling = true;
+  lock.Unlock();
+  if (!group) {
+    Remember(wa->memo, wa->chunkIdx, wa->out->fid);
+    wa->cb(wa->cbarg, 0);
+  } else if (wa->isUpdate) {
+    wa->allocate.user = wa->user;
+    wa->allocate.primaryFid = primaryFid;
+    wa->allocate.chunkIndex = wa->chunkIdx;
+    CallFileServerAsync(*map.client_, &wa->allocate, &Allocated, wa);
+  } else {
+    wa->fetch.user = wa->user;
+    wa->fetch.primaryFid = primaryFid;
+    wa->fetch.chunkIndex = wa->chunkIdx / kGroupSize * kGroupSize;
+    CallFileServerAsync(*map.client_, &wa->fetch, &Fetched, wa);
+  }
+}
+
+void Fidmap::Fetched(void* arg, int err) {
+  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
+  const FetchFidsOp& op = wa->fetch;
+  {
+    MutexLock lock(wa->map->mtx_);
+    wa->map->Fill(wa->map->Find(op.primaryFid, wa->chunkIdx), op, err);
+  }
+  const int index = static_cast<int>(wa->chunkIdx % kGroupSize);
+  wa->out->eof = err == 0 && index >= op.found;
+  if (err == 0 && !wa->out->eof) {
+    wa->out->fid = op.fids[index];
+    Remember(wa->memo, wa->chunkIdx, wa->out->fid);
+  }
+  wa->cb(wa->cbarg, err);
+}
+
+void Fidmap::Allocated(void* arg, int err) {
+  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
+  const AllocateFidOp& op = wa->allocate;
+  {
+    MutexLock lock(wa->map->mtx_);
+    wa->map->Fill(wa->map->Find(op.primaryFid, wa->chunkIdx), op, err);
+  }
+  if (err == 0) {
+    wa->out->fid = op.newFid;
+    Remember(wa->memo, wa->chunkIdx, op.newFid);
+  }
+  wa->cb(wa->cbarg, err);
+}
+
+void Fidmap::ClearEntryForOffset(Inode* inode, uint64_t offset) {
+  const ChunkSlice slice = SliceAt(LayoutOf(*inode), offset, 1);
+  if (slice.inPrimaryFid) return;
+  MutexLock lock(mtx_);
+  if (Group* const group = Find(inode->primaryFid(), slice.chunkIdx)) {
+    group->valid &= ~(1ull << slice.chunkIdx % kGroupSize);
+    group->outdated = group->filling;
+  }
+}
+
+void Fidmap::ClearAllEntriesForFid(const Fid& primaryFid) {
+  MutexLock lock(mtx_);
+  for (auto it = groups_.lower_bound({primaryFid, 0});
+       it != groups_.end() && it->first.primaryFid == primaryFid; ++it) {
+    it->second->valid = 0;
+    it->second->outdated = it->second->filling;
+  }
+}
+
+void Fidmap::ForgetHoles(const Fid& primaryFid) {
+  MutexLock lock(mtx_);
+  for (auto it = groups_.lower_bound({primaryFid, 0});
+       it != groups_.end() && it->first.primaryFid == primaryFid; ++it) {
+    it->second->fetchedMs = -kHolesTrustedMs;
+    it->second->outdated |= it->second->filling;
+  }
+}
+
+// ---- Questions about one chunk
+
+int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid) {
+  const FileLayout layout = LayoutOf(*inode);
+  if (chunkIdx == 0 && layout.dataInPrimaryFid) {
+    *fid = inode->primaryFid();
+    return 0;
+  }
+  if (layout.chunkSize == 0 && chunkIdx != 0 && (layout.dataInPrimaryFid || chunkIdx > 1)) {
+    return ENOENT;
+  }
+  ChunkFid chunk;
+  const int err =
+      client.fidmap().GetFidForOffset(inode, chunkIdx * layout.chunkSize, false, &chunk, nullptr);
+  *fid = chunk.fid;
+  return err == 0 && chunk.eof ? ENOENT : err;
+}
+
+int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid* fid,
+              std::vector<CidCache::HostPort>* replicas, CidCache::HostPort* master) {
+  ChunkFid chunk;
+  if (start == 0 && ownFid) {
+    chunk.fid = inode->primaryFid();
+  } else if (const int err =
+                 client.fidmap().GetFidForOffset(inode, start, false, &chunk, nullptr)) {
+    TRACE(Client, ERROR, "GetFidMap failed for file %s, Could not get fid for offset %lu, err %d",
+          inode->name()->c_str(), start, err);
+    return err;
+  }
+  *fid = chunk.fid;
+  if (chunk.eof || chunk.fid.cid == 0) return 0;
+  return client.cidCache().GetHostsPortsForCid(chunk.fid.cid, replicas, master);
+}
+
+}  // namespace vexa::fs

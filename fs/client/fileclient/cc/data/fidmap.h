@@ -1,0 +1,182 @@
+// Which chunk of a file holds a byte. A file's data is divided into chunks of equal size, each with
+// an id of its own, often in other containers than the file itself.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/waitlist.h"
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/common/fid.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// ---- How a file is divided, without I/O ------------------------------------------------------
+
+// The first 64 KiB are a piece of their own: most files keep them with their own id.
+constexpr uint64_t kFirstPiece = 65536;
+
+struct FileLayout {
+  uint64_t chunkSize = 0;  // 0: the data isn't divided
+  bool dataInPrimaryFid = true;
+};
+FileLayout LayoutOf(const VexClntFileAttr& attr);
+FileLayout LayoutOf(const Inode& inode);
+
+struct ChunkSlice {
+  uint64_t chunkIdx = 0;
+  uint64_t offset = 0;  // in the chunk
+  uint64_t length = 0;
+  bool inPrimaryFid = false;  // no lookup needed
+};
+// The part of a range, from its start on, that one request can read or write.
+ChunkSlice SliceAt(const FileLayout& layout, uint64_t start, uint64_t length);
+
+// ---- Requests, for both roads ----------------------------------------------------------------
+
+// The ids of consecutive chunks. One with container 0 is a hole.
+class FetchFidsOp : public FileServerOp {
+ public:
+  static constexpr int kMaxFids = 64;
+
+  Fid primaryFid;
+  uint64_t chunkIndex = 0;
+  int nChunks = kMaxFids;
+  int found = 0;  // of them; fewer than asked for: the file ends there
+  Fid fids[kMaxFids];
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// Makes the chunk that is about to be written.
+class AllocateFidOp : public FileServerOp {
+ public:
+  Fid primaryFid;
+  uint64_t chunkIndex = 0;
+  Fid newFid;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// ----------------------------------------------------------------------------------------------
+
+struct ChunkFid {
+  Fid fid;           // container 0: a hole, reads as zeros
+  bool eof = false;  // behind the last chunk; for readers only
+};
+
+// The last answer, kept by whoever asks for the same chunk of one file again and again, such as a
+// stream.
+struct SecondaryFid {
+  uint64_t chunkIdx = ~0ull;
+  Fid fid;
+};
+
+// Of an asynchronous lookup; private to the map.
+struct GetFidForOffsetWA {
+  WADebugInfo dbgInfo;
+  WaiterWA waiter;
+  FetchFidsOp fetch;
+  AllocateFidOp allocate;
+  Fidmap* map = nullptr;
+  Inode* inode = nullptr;
+  uint64_t chunkIdx = 0;
+  bool isUpdate = false;
+  ChunkFid* out = nullptr;
+  SecondaryFid* memo = nullptr;
+  IdentityRef user;
+  DispatchCallback cb = nullptr;
+  void* cbarg = nullptr;
+};
+
+// One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time,
+// and whoever needs one of them meanwhile waits for that answer; when it fails, he asks himself.
+// Entries are trusted for a minute. Holes only for some seconds, and not by those who open the file
+// later: another client may have filled them.
+//
+// mtx_ is held for the table only.
+class Fidmap {
+ public:
+  explicit Fidmap(VexClient* client);
+  ~Fidmap();
+
+  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits.
+  int GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                      SecondaryFid* memo);
+  // The same from what is known, without waiting: false when somebody has to be asked.
+  bool TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                          SecondaryFid* memo);
+  // The completion runs exactly once, perhaps before this returns.
+  void GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
+                       SecondaryFid* memo, IdentityRef user, DispatchCallback cb, void* arg,
+                       GetFidForOffsetWA* wa);
+
+  // After a server said that the chunk is gone, and after a truncation.
+  void ClearEntryForOffset(Inode* inode, uint64_t offset);
+  void ClearAllEntriesForFid(const Fid& primaryFid);
+  // Somebody opens the file.
+  void ForgetHoles(const Fid& primaryFid);
+
+ private:
+  static constexpr int kGroupSize = FetchFidsOp::kMaxFids;
+
+  struct GroupId {
+    Fid primaryFid;
+    uint64_t number = 0;
+    auto operator<=>(const GroupId&) const = default;
+  };
+  // Consecutive chunks of a file.
+  struct Group {
+    explicit Group(const GroupId& i) : id(i) {}
+
+    const GroupId id;
+    std::vector<Fid> fids;
+    uint64_t valid = 0;  // a bit for each id that is known
+    int64_t filledMs = 0;
+    int64_t fetchedMs = 0;  // since when the holes are known
+    bool filling = false;   // by one caller; then it stays
+    bool outdated = false;  // meanwhile a chunk was forgotten
+    WaitList filled;
+    ListLink<Group> lruLink;  // of those that can go
+  };
+  // Chunks that need no lookup.
+  static bool IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const SecondaryFid* memo,
+                      uint64_t* chunkIdx);
+
+  Group* Find(const Fid& primaryFid, uint64_t chunkIdx) VEXA_REQUIRES(mtx_);
+  // Null when the chunk was found. Otherwise either somebody fills the group, or the caller has to.
+  Group* Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpdate, Fid* fid)
+      VEXA_REQUIRES(mtx_);
+  void Fill(Group* group, const FetchFidsOp& fetch, int err) VEXA_REQUIRES(mtx_);
+  void Fill(Group* group, const AllocateFidOp& allocate, int err) VEXA_REQUIRES(mtx_);
+  void EndFill(Group* group, int err) VEXA_REQUIRES(mtx_);
+
+  static void LookAsync(void* wa, int err);
+  static void Fetched(void* wa, int err);
+  static void Allocated(void* wa, int err);
+
+  VexClient* const client_;
+  Mutex mtx_;
+  std::map<GroupId, std::unique_ptr<Group>> groups_ VEXA_GUARDED_BY(mtx_);
+  LinkedList<Group, &Group::lruLink> lru_ VEXA_GUARDED_BY(mtx_);  // the one used longest ago first
+};
+
+// By the number of the chunk rather than an offset: ENOENT behind the last one. Waits.
+int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid);
+
+// Which chunk holds an offset, and the servers that have it: none for a hole, or behind the end.
+// `ownFid`: the first bytes lie with the file's own id, whatever its layout. Waits.
+int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid* fid,
+              std::vector<CidCache::HostPort>* replicas, CidCache::HostPort* master);
+
+}  // namespace vexa::fs

@@ -1,0 +1,108 @@
+#include "fs/client/fileclient/cc/data/idleflusher.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/client_threads.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/data/times.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+constexpr int64_t kOpDelayMs = 3000;
+
+void IdleFlusherList::StartIdleFlusherThread() {
+  client_->threads().StartPeriodic("IdleFlusher", 1, [this] {
+    const int64_t now = clk::MonoMs();
+    if (clientInitParams->idleFlusherEnabled) FlushIdle(now);
+    RunDueOps(now);
+  });
+}
+
+void IdleFlusherList::StopAndFlush() {
+  FlushIdle(std::numeric_limits<int64_t>::max());
+  // Nobody else counts them, and this is rare.
+  while (numBuffers_.load(std::memory_order_acquire) > 0) clk::SleepMs(1);
+  RunDueOps(std::numeric_limits<int64_t>::max());
+}
+
+// ---- Buffers
+
+void IdleFlusherList::Append(InodeWrites* writes) {
+  MutexLock lock(idleListLock_);
+  pending_.PushBack(writes);
+}
+
+void IdleFlusherList::Remove(InodeWrites* writes) {
+  MutexLock lock(idleListLock_);
+  pending_.Remove(writes);
+}
+
+void IdleFlusherList::FlushIdle(int64_t nowMs) {
+  const int64_t timeoutMs = int64_t{1000} * clientInitParams->idleFlusherTimeout;
+  std::vector<InodeRef> idle;
+  {
+    MutexLock lock(idleListLock_);
+    for (InodeWrites* w = pending_.Front(); w; w = pending_.Next(w)) {
+      const int64_t openedMs = w->openedMs_.load(std::memory_order_relaxed);
+      // A file that is listed has buffers, which hold it.
+      if (openedMs && nowMs - openedMs >= timeoutMs) idle.push_back(InodeRef::Share(w->inode_));
+    }
+  }
+  for (const InodeRef& inode : idle) inode->writes().FlushBuffersNoWait();
+}
+
+// ---- Updates of times
+
+void IdleFlusherList::EnqueueInodeDeferredOp(Inode* inode, InodeDeferredOpType type,
+                                             IdentityRef user) {
+  MutexLock lock(inodeDeferredOpListLock_);
+  const auto [place, isNew] = waiting_.try_emplace({inode, type});
+  if (!isNew) return;
+  ops_.push_back({InodeRef::Share(inode), type, std::move(user), clk::MonoMs() + kOpDelayMs});
+  place->second = std::prev(ops_.end());
+}
+
+void IdleFlusherList::Process(OpList::iterator op) {
+  waiting_.erase({op->inode.get(), op->type});
+  running_.splice(running_.end(), ops_, op);
+  inodeDeferredOpListLock_.Unlock();
+  {
+    const ActAs user(op->user);
+    if (op->type == SETMTIME) {
+      SetMtime(*client_, op->inode.get());
+    } else {
+      SetAtime(*client_, op->inode.get());
+    }
+  }
+  OpList done;  // goes without the lock: it may hold the file's last reference
+  inodeDeferredOpListLock_.Lock();
+  done.splice(done.end(), running_, op);
+  opDone_.WakeAll();
+  inodeDeferredOpListLock_.Unlock();
+  done.clear();
+  inodeDeferredOpListLock_.Lock();
+}
+
+void IdleFlusherList::RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type) {
+  MutexLock lock(inodeDeferredOpListLock_);
+  const auto waiting = waiting_.find({inode, type});
+  if (waiting != waiting_.end()) Process(waiting->second);
+  const auto isThis = [&](const InodeDeferredOp& op) {
+    return op.inode.get() == inode && op.type == type;
+  };
+  while (std::any_of(running_.begin(), running_.end(), isThis)) {
+    opDone_.Wait(inodeDeferredOpListLock_);
+  }
+}
+
+void IdleFlusherList::RunDueOps(int64_t nowMs) {
+  MutexLock lock(inodeDeferredOpListLock_);
+  while (!ops_.empty() && ops_.front().dueMs <= nowMs) Process(ops_.begin());
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,77 @@
+// What a client does a little later: it sends buffers that nobody has filled for some seconds, and
+// updates of file times that would otherwise follow every read and write.
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <map>
+#include <utility>
+
+#include "fs/client/fileclient/cc/async/waitlist.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+enum InodeDeferredOpType : int { SETMTIME = 1, SETATIME = 2 };
+
+// One for each client, which owns it. Its thread, one of the client's, looks once a second.
+//
+// The two locks are never held together. idleListLock_ may be taken under InodeWrites::mtx_.
+class IdleFlusherList {
+ public:
+  explicit IdleFlusherList(VexClient* client) : client_(client) {}
+
+  void StartIdleFlusherThread();
+  // Sends everything that is left. After the thread has ended, and before the client's inodes go.
+  void StopAndFlush();
+
+  // ---- Files with written data that the servers don't have
+
+  // From its first buffer until the last one has arrived.
+  void Append(InodeWrites* writes);
+  void Remove(InodeWrites* writes);
+  // Buffers keep their inodes, and so the client, until they are back in the pool.
+  void BufferTaken() { numBuffers_.fetch_add(1, std::memory_order_relaxed); }
+  void BufferGone() { numBuffers_.fetch_sub(1, std::memory_order_release); }
+
+  // ---- Updates of times, sent as the user who caused them. At most one of a type waits for a file
+
+  void EnqueueInodeDeferredOp(Inode* inode, InodeDeferredOpType type, IdentityRef user);
+  // Sends the waiting one now, if any, and waits for one that is on its way. Before a sync or
+  // close.
+  void RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type);
+
+ private:
+  using OpKey = std::pair<const Inode*, InodeDeferredOpType>;
+  struct InodeDeferredOp {
+    InodeRef inode;
+    InodeDeferredOpType type;
+    IdentityRef user;
+    int64_t dueMs;
+  };
+  using OpList = std::list<InodeDeferredOp>;
+
+  void FlushIdle(int64_t nowMs);
+  void RunDueOps(int64_t nowMs);
+  // Takes the operation out, runs it without the lock, and takes the lock again.
+  void Process(OpList::iterator op) VEXA_REQUIRES(inodeDeferredOpListLock_);
+
+  VexClient* const client_;
+  std::atomic<int> numBuffers_{0};
+
+  Mutex idleListLock_;
+  LinkedList<InodeWrites, &InodeWrites::pendingLink_> pending_ VEXA_GUARDED_BY(idleListLock_);
+
+  Mutex inodeDeferredOpListLock_;
+  OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // those that wait, oldest first
+  std::map<OpKey, OpList::iterator> waiting_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+  OpList running_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+  WaitList opDone_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+};
+
+}  // namespace vexa::fs

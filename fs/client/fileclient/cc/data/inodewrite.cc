@@ -1,0 +1,362 @@
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/idleflusher.h"
+#include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint64_t kToEnd = std::numeric_limits<uint64_t>::max();
+
+// The buffers of all files may take all of the shared segment, but not much more memory than that:
+// data that waits for long has left the processor's caches before it is sent.
+int MaxBuffers() {
+  constexpr int kMost = 500;
+  constexpr int kPagesEach = WriteBlocks::kMaxWireLen / kPageSize + 2;
+  const int fit = shmem.TotalPages() / kPagesEach;
+  return fit == 0 ? kMost : std::min(fit, kMost);
+}
+// So many a file has in any case. They keep its server busy, and however many others there are, it
+// waits for its own ones only.
+constexpr uint32_t kBuffersOfFile = 8;
+
+// Whether servers will see the same rights.
+bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
+  if (a == b) return true;
+  return a && b && a->uid == b->uid && a->egid == b->egid && a->gids == b->gids &&
+         a->encryptedImpersonationMsg == b->encryptedImpersonationMsg;
+}
+
+constexpr uint32_t kSetIdBits = 06000;
+
+// A program that somebody has written to must not run as its owner any more. The write goes on
+// either way.
+void DropSetIdBits(Inode* inode, uint32_t mode) {
+  VexClntFileAttr attr;
+  attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
+  attr.mode = mode & ~kSetIdBits;
+  SetAttr(*inode->client(), inode->primaryFid(), attr, true, false, nullptr);
+}
+
+}  // namespace
+
+InodeWrites* Inode::writesIfAny() const { return static_cast<InodeWrites*>(extension(kWrites)); }
+
+InodeWrites& Inode::writes() {
+  if (InodeWrites* const writes = writesIfAny()) return *writes;
+  return static_cast<InodeWrites&>(*SetExtension(kWrites, std::make_unique<InodeWrites>(this)));
+}
+
+// ---- Writing
+
+int64_t InodeWrites::WriteBuffered(const WriteArgs& args) {
+  uint32_t done = 0;
+  const int err = WriteSome(args, true, &done);
+  return err ? -int64_t{err} : int64_t{done};
+}
+
+int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) {
+  size_t given = 0;
+  for (int i = 0; i < args.numIov; ++i) given += args.iov[i].iov_len;
+  if (given < args.length || args.startOff > uint64_t{INT64_MAX} - args.length) return EINVAL;
+  if (args.length == 0) return 0;
+  const bool isInline = args.flushInline || clientInitParams->flushInline;
+  if (isInline && !mayWait) return EINPROGRESS;
+  const bool byReference = isInline && !g_clientSettings.fastLocalDirectIO;
+
+  const IdentityRef user = args.user ? args.user : ThreadUser();
+  const ActAs as(user);
+  const VexClntFileAttr attr = inode_->fattr();
+  if (attr.mode & kSetIdBits) {
+    if (!mayWait) return EINPROGRESS;
+    DropSetIdBits(inode_, attr.mode);
+  }
+  const FileLayout layout = LayoutOf(attr);
+  IovReader data(args.iov);
+  for (uint32_t skip = *done; skip > 0;) skip -= static_cast<uint32_t>(data.Next(skip).iov_len);
+
+  while (*done < args.length) {
+    if (const int err = wbufErr()) return err;
+    if (IsThrottled()) {
+      if (!mayWait) return EINPROGRESS;
+      Throttle();
+      continue;
+    }
+    const uint64_t pos = args.startOff + *done;
+    ChunkSlice slice = SliceAt(layout, pos, args.length - *done);
+    // Plain data of so much fits into a buffer of its own; otherwise we go cluster by cluster.
+    const uint64_t most = isInline ? WriteBlocks::kMaxWireLen : WriteBlocks::kClusterSize;
+    slice.length = std::min(slice.length, most - slice.offset % WriteBlocks::kClusterSize);
+    const Range range = {pos, pos + slice.length};
+
+    VexClntWriteBuffer* buffer = nullptr;
+    if (!isInline) {
+      MutexLock lock(mtx_);
+      buffer = Begin(range, slice, user, nullptr);
+    }
+    if (!buffer) {
+      int err;
+      VexClntWriteBuffer* const fresh =
+          VexClntWriteBuffer::Allocate(inode_, pos, slice, user, mayWait, &err);
+      if (!fresh) {
+        if (!mayWait) return EINPROGRESS;
+        FlushBuffers();
+        return err;
+      }
+      MutexLock lock(mtx_);
+      buffer = Begin(range, slice, user, fresh);
+      lock.Unlock();
+      if (buffer != fresh) fresh->Free(nullptr);
+    }
+    const auto length = static_cast<uint32_t>(slice.length);
+    buffer->blocks_.Add(&data, length, attr.canCompress, byReference);
+    *done += length;
+    if (!isInline) {
+      End(buffer, *done == args.length);
+    } else if (const int err = SendInline(buffer, pos)) {
+      return err;
+    }
+  }
+  return 0;
+}
+
+bool InodeWrites::CanTake(const VexClntWriteBuffer& open, const Range& range,
+                          const ChunkSlice& slice, const IdentityRef& user) {
+  const bool endsAtBlocks = !clientInitParams->aggregateWrites || clientInitParams->flushUnaligned;
+  if (FlushRequired(open.fill(), slice, endsAtBlocks) || !IsSameUser(open.user_, user))
+    return false;
+  if (range.start >= maxEnd_) return true;
+  // A younger buffer with the same bytes would overwrite them.
+  for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
+    if (b != &open && range.Meets(*b)) return false;
+  }
+  return true;
+}
+
+VexClntWriteBuffer* InodeWrites::Begin(const Range& range, const ChunkSlice& slice,
+                                       const IdentityRef& user, VexClntWriteBuffer* fresh) {
+  VexClntWriteBuffer* buffer = wbuf_;
+  if (buffer && CanTake(*buffer, range, slice, user)) {
+    wbuf_ = nullptr;
+  } else {
+    if (buffer) Complete(buffer);
+    if (!fresh) return nullptr;
+    buffer = fresh;
+    buffer->mayOverlap_ = range.start < maxEnd_;
+    buffer->openedMs_ = clk::MonoMs();
+    Append(buffer);
+  }
+  buffer->state_ = VexClntWriteBuffer::kFilling;
+  buffer->end_ = range.end;
+  maxEnd_ = std::max(maxEnd_, range.end);
+  inode_->incrVersion(range.start);
+  inode_->set_filesize(range.end);
+  return buffer;
+}
+
+void InodeWrites::Append(VexClntWriteBuffer* buffer) {
+  buffer->age_ = nextAge_++;
+  if (buffers_.Empty()) inode_->client()->idleFlusher().Append(this);
+  buffers_.PushBack(buffer);
+  inode_->wbufCount.fetch_add(1, std::memory_order_release);
+}
+
+void InodeWrites::End(VexClntWriteBuffer* buffer, bool lastOfWrite) {
+  const bool isFull = IsFull(buffer->fill()) || (lastOfWrite && !clientInitParams->aggregateWrites);
+  MutexLock lock(mtx_);
+  if (isFull || buffer->wanted_ || wbuf_) {
+    Complete(buffer);
+  } else {
+    buffer->state_ = VexClntWriteBuffer::kOpen;
+    wbuf_ = buffer;
+    openedMs_.store(buffer->openedMs_, std::memory_order_relaxed);
+  }
+}
+
+int InodeWrites::SendInline(VexClntWriteBuffer* buffer, uint64_t start) {
+  {
+    MutexLock lock(mtx_);
+    while (PushOut({buffer->start_, buffer->end_}, buffer->age_)) arrived_.Wait(mtx_);
+    // Who wrote what lies before ours learns of a failure from the file.
+    const bool isOurs = buffer->start_ == start;
+    buffer->state_ = isOurs ? VexClntWriteBuffer::kInline : VexClntWriteBuffer::kQueued;
+  }
+  const int err = buffer->FlushWrite(nullptr);
+  buffer->Free(nullptr);
+  return err;
+}
+
+// ---- Order
+
+void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
+  if (buffer == wbuf_) wbuf_ = nullptr;
+  if (!wbuf_) openedMs_.store(0, std::memory_order_relaxed);
+  if (buffer->mayOverlap_ && PushOut({buffer->start_, buffer->end_}, buffer->age_)) {
+    buffer->state_ = VexClntWriteBuffer::kHeld;
+    ++numHeld_;
+    return;
+  }
+  buffer->state_ = VexClntWriteBuffer::kQueued;
+  g_WriteQueue.Enq(buffer);
+}
+
+bool InodeWrites::PushOut(const Range& range, uint64_t age) {
+  bool found = false;
+  for (VexClntWriteBuffer* b = buffers_.Front(); b && b->age_ < age; b = buffers_.Next(b)) {
+    if (!range.Meets(*b)) continue;
+    found = true;
+    if (b->state_ == VexClntWriteBuffer::kFilling) b->wanted_ = true;
+    if (b->state_ == VexClntWriteBuffer::kOpen) Complete(b);
+  }
+  return found;
+}
+
+void InodeWrites::Await(const Range& range) {
+  const uint64_t age = nextAge_;
+  while (PushOut(range, age)) arrived_.Wait(mtx_);
+}
+
+void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
+  MutexLock lock(mtx_);
+  if (err && wbufErr() == 0 && buffer->state_ != VexClntWriteBuffer::kInline) {
+    wbufErr_.store(err, std::memory_order_release);
+  }
+  buffers_.Remove(buffer);
+  if (buffer->state_ == VexClntWriteBuffer::kCut) {
+    // The new size didn't count what waits here.
+    inode_->set_filesize(WrittenEnd());
+    maxEnd_ = 0;
+    for (VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
+      maxEnd_ = std::max(maxEnd_, b->end_);
+    }
+  }
+  inode_->BufferArrived();
+  if (buffers_.Empty()) {
+    maxEnd_ = 0;
+    inode_->client()->idleFlusher().Remove(this);
+  }
+  for (VexClntWriteBuffer* b = buffers_.Front(); b && numHeld_ > 0; b = buffers_.Next(b)) {
+    if (b->state_ != VexClntWriteBuffer::kHeld) continue;
+    if (PushOut({b->start_, b->end_}, b->age_)) continue;
+    --numHeld_;
+    b->state_ = VexClntWriteBuffer::kQueued;
+    g_WriteQueue.Enq(b);
+  }
+  arrived_.WakeAll();
+}
+
+// ---- The file's write error
+
+void InodeWrites::WriterCame() {
+  MutexLock lock(mtx_);
+  ++numWriters_;
+}
+
+void InodeWrites::WriterLeft() {
+  MutexLock lock(mtx_);
+  if (--numWriters_ == 0) wbufErr_.store(0, std::memory_order_release);
+}
+
+// ---- Waiting
+
+bool InodeWrites::HasTooMany() const {
+  return inode_->wbufCount.load(std::memory_order_relaxed) > kBuffersOfFile &&
+         VexClntWriteBuffer::NumUsed() > MaxBuffers();
+}
+
+bool InodeWrites::IsThrottled() const {
+  return (HasTooMany() || g_WriteQueue.IsFull()) && !WriteQueue::OnFlusher();
+}
+
+void InodeWrites::Throttle() {
+  g_WriteQueue.Wait();
+  MutexLock lock(mtx_);
+  while (wbufErr() == 0 && HasTooMany()) arrived_.Wait(mtx_);
+}
+
+int InodeWrites::FlushBuffers(uint64_t flushToPos) {
+  {
+    MutexLock lock(mtx_);
+    Await({0, flushToPos ? flushToPos : kToEnd});
+  }
+  inode_->client()->idleFlusher().RunInodeDeferredOp(inode_, SETMTIME);
+  return wbufErr();
+}
+
+void InodeWrites::FlushBuffersNoWait() {
+  MutexLock lock(mtx_);
+  PushOut({0, kToEnd}, nextAge_);
+}
+
+Inode::DataVersion InodeWrites::CheckIfReadOverlapsWrite(uint64_t start, uint64_t end) {
+  MutexLock lock(mtx_);
+  const Inode::DataVersion version = inode_->dataVersion();
+  Await({start, end + 1});
+  return version;
+}
+
+uint64_t InodeWrites::WrittenEnd() {
+  uint64_t end = 0;
+  for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
+    if (b->state_ != VexClntWriteBuffer::kCut) end = std::max(end, b->end_);
+  }
+  return end;
+}
+
+uint64_t InodeWrites::MaxBufPosition() {
+  MutexLock lock(mtx_);
+  return WrittenEnd();
+}
+
+// ---- Cutting
+
+InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t from)
+    : writes_(writes), place_(VexClntWriteBuffer::Take(writes->inode_)) {
+  place_->state_ = VexClntWriteBuffer::kCut;
+  place_->start_ = from;
+  place_->end_ = kToEnd;
+  MutexLock lock(writes_->mtx_);
+  writes_->Append(place_);
+  writes_->maxEnd_ = kToEnd;
+  while (writes_->PushOut({0, kToEnd}, place_->age_)) writes_->arrived_.Wait(writes_->mtx_);
+}
+
+InodeWrites::Cut::~Cut() {
+  writes_->MarkBufferClean(place_, 0);
+  place_->Free(nullptr);
+}
+
+// ---- By id
+
+int FlushBuffers(VexClient& client, const Fid& fid) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  return inode && inode->writesIfAny() ? inode->writes().FlushBuffers() : 0;
+}
+
+int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  if (!inode) return 0;
+  const int err = inode->writesIfAny() ? inode->writes().FlushBuffers(size) : 0;
+  inode->incrVersion(size);
+  return err;
+}
+
+bool HasPendingBuffers(VexClient& client, const Fid& fid) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  return inode && inode->wbufCount.load() != 0;
+}
+
+}  // namespace vexa::fs

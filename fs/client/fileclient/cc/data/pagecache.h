@@ -1,0 +1,131 @@
+// The pages of a file that one stream has read or is about to read.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/waitlist.h"
+#include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/common/clock.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// A page belongs to the cache; whoever holds a reference may read its bytes once it is filled.
+// Everything but the bytes is guarded by the cache's lock.
+struct Page {
+  // kFilling: on its way, held by the one who fills it. kValid: also after a failure, see `error`.
+  enum State : uint8_t { kInvalid, kFilling, kValid };
+
+  uint64_t pageId = 0;  // offset in the file / kPageSize
+  uint8_t* base = nullptr;
+  uint32_t validLen = 0;  // less than a page at the end of the file
+  State state = kInvalid;
+  bool isPrivate = false;  // of a single read; in no cache
+  bool isListed = false;   // found by its number; a replaced one isn't while somebody holds it
+  int ref = 0;
+  int error = 0;  // why it couldn't be filled; a positive errno
+  int64_t filledMs = 0;
+  uint64_t version = 0;  // Inode::DataVersion::version before it was read
+  WaitList filled;
+  Page* hashNext = nullptr;
+  ListLink<Page> lruLink;
+};
+
+// A page outside of any cache.
+Page* NewPrivatePage(uint64_t pageId);
+void FreePrivatePage(Page* page);
+
+// When a read began.
+struct ReadStart {
+  explicit ReadStart(const Inode& inode) : data(inode.dataVersion()), ms(clk::MonoMs()) {}
+
+  Inode::DataVersion data;
+  int64_t ms;
+};
+
+// Whether a page may still be used: for 3 seconds, and only if nobody here had changed it when the
+// read began. So writes need not tell any cache. One that couldn't be filled is of no use to others
+// than those who hold it.
+bool IsPageFresh(const Page& page, const ReadStart& start);
+
+// Consecutive pages that one request fills.
+struct PageRun {
+  static constexpr int kMax = 65;  // a fill of 512 KiB that doesn't begin at a page
+
+  uint64_t start() const { return firstPageId * kPageSize; }
+  uint32_t length() const { return static_cast<uint32_t>(count) * kPageSize; }
+  void Describe(iovec* iov) const {
+    for (int i = 0; i < count; ++i) iov[i] = {pages[i]->base, kPageSize};
+  }
+  // Their memory may have been exchanged while they were filled.
+  void TakeBack(const iovec* iov) {
+    for (int i = 0; i < count; ++i) pages[i]->base = static_cast<uint8_t*>(iov[i].iov_base);
+  }
+
+  uint64_t firstPageId = 0;
+  int count = 0;
+  Page* pages[kMax];
+};
+
+// Part of a stream, made at its first read. Pages get their memory when they are filled first.
+// Functions that need the lock say so; none waits for a server.
+class PageCache {
+ public:
+  explicit PageCache(int numPages);
+  ~PageCache();  // no page is held
+
+  Mutex& lock() VEXA_RETURN_CAPABILITY(cacheMtx_) { return cacheMtx_; }
+
+  enum class Next {
+    kUse,     // `page` holds the first byte; it is referenced
+    kWait,    // for `page`, which somebody else fills; then ask again
+    kFill,    // the pages of `run`, which are now the caller's to fill
+    kNoRoom,  // wait for freed(); then ask again
+  };
+  // What a reader of this range has to do next.
+  Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
+      VEXA_REQUIRES(cacheMtx_);
+  // The same for reading ahead: only pages that are absent, and without pushing out others that
+  // wait for their reader. False when there is none.
+  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run)
+      VEXA_REQUIRES(cacheMtx_);
+
+  // Ends a fill: `bytes` of the run were read, or a negative errno. Wakes all who wait. The one who
+  // filled it keeps his reference on the first `numKept` pages.
+  void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before, int numKept);
+
+  // Gives back a reference.
+  void Drop(Page* page) VEXA_REQUIRES(cacheMtx_) { Release(page, true); }
+
+  WaitList& freed() VEXA_REQUIRES(cacheMtx_) { return freed_; }
+
+ private:
+  // So many pages that were read stay for others who want them, when there is room.
+  static constexpr int kKeptAfterUse = 32;
+
+  Page*& Bucket(uint64_t pageId) VEXA_REQUIRES(cacheMtx_) { return table_[pageId % table_.size()]; }
+  Page* Lookup(uint64_t pageId) VEXA_REQUIRES(cacheMtx_);
+  void Unlist(Page* page) VEXA_REQUIRES(cacheMtx_);
+  // A page that nobody needs; null when there is none.
+  Page* Take(const ReadStart& start, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
+  void TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
+               PageRun* run) VEXA_REQUIRES(cacheMtx_);
+  void Release(Page* page, bool used) VEXA_REQUIRES(cacheMtx_);
+
+  Mutex cacheMtx_;
+  const size_t numPages_;
+  std::vector<std::unique_ptr<Page>> pages_ VEXA_GUARDED_BY(cacheMtx_);
+  std::vector<Page*> table_ VEXA_GUARDED_BY(cacheMtx_);  // by number, in chains
+  // Pages that nobody holds, the next ones to be taken first: those that have been read, and those
+  // that were filled ahead.
+  LinkedList<Page, &Page::lruLink> used_ VEXA_GUARDED_BY(cacheMtx_);
+  LinkedList<Page, &Page::lruLink> ahead_ VEXA_GUARDED_BY(cacheMtx_);
+  int numUsed_ VEXA_GUARDED_BY(cacheMtx_) = 0;
+  WaitList freed_ VEXA_GUARDED_BY(cacheMtx_);
+};
+
+}  // namespace vexa::fs

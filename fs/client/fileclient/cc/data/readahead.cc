@@ -1,0 +1,100 @@
+#include "fs/client/fileclient/cc/data/readahead.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/common/thread.h"
+
+namespace vexa::fs {
+
+// ---- The window
+
+namespace {
+
+constexpr uint32_t kPiece = 512 * 1024;
+constexpr uint32_t kFill = 64 * 1024;    // for what is missing nevertheless
+constexpr int kStart = 64;               // pages in sequence before it is worth while
+constexpr int kSmallSteps = 4;           // pages in sequence that show a reader in small steps
+
+}  // namespace
+
+void ReadAheadWindow::MoveTo(uint64_t pos) {
+  const uint64_t page = PageOf(pos), former = PageOf(pos_);
+  pos_ = pos;
+  if (page == former) return;
+  if (page == former + 1) {
+    inSequence_ = std::min(inSequence_ + 1, kStart);
+  } else {
+    inSequence_ = 0;
+    raPos_ = 0;
+  }
+}
+
+ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize) {
+  if (!enabled_ || inSequence_ < kStart) return {};
+  // What the reader lacks right now, he fetches himself.
+  if (raPos_ < pos_) raPos_ = (pos_ / kFill + 1) * kFill;
+  if (raPos_ > pos_ + kAhead - kPiece) return {};
+  uint64_t length = kPiece - raPos_ % kPiece;
+  if (chunkSize) length = std::min(length, chunkSize - raPos_ % chunkSize);
+  const Range piece = {raPos_, static_cast<uint32_t>(length)};
+  raPos_ += length;
+  return piece;
+}
+
+uint32_t ReadAheadWindow::FillSize(uint32_t length) const {
+  if (raPos_ > pos_) return kFill;
+  if (inSequence_ >= kSmallSteps) length = std::max(length, kFill);
+  return std::min(length, kPiece);
+}
+
+// ---- The threads
+
+// Threads wait on it while the process exits.
+RAList& g_raList = *new RAList;
+
+void RAList::Start(int numThreads) {
+  MutexLock lock(listMtx_);
+  maxThreads_ = std::max(numThreads, 1);
+}
+
+void RAList::enq(RAWorker* work) {
+  work->next = nullptr;
+  MutexLock lock(listMtx_);
+  if (++numQueued_ > idle_.count() && numThreads_ < maxThreads_) {
+    const std::string name = "ReadAhead" + std::to_string(numThreads_);
+    if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
+  }
+  if (numThreads_ == 0) {  // the system has none to give
+    --numQueued_;
+    lock.Unlock();
+    work->Run();
+    delete work;
+    return;
+  }
+  (head_ ? tail_->next : head_) = work;
+  tail_ = work;
+  const bool wakes = idle_.WantsWaking();
+  lock.Unlock();
+  if (wakes) idle_.Wake();
+}
+
+void RAList::runner() {
+  MutexLock lock(listMtx_);
+  for (;;) {
+    while (!head_) idle_.Wait(listMtx_);
+    std::unique_ptr<RAWorker> work(head_);
+    head_ = work->next;
+    --numQueued_;
+    const bool wakes = head_ && idle_.WantsWaking();
+    lock.Unlock();
+    if (wakes) idle_.Wake();
+    work->Run();
+    work.reset();
+    lock.Lock();
+  }
+}
+
+}  // namespace vexa::fs

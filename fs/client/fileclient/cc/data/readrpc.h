@@ -1,0 +1,124 @@
+// Reads file data from the servers, past all caches.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/readreply.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+namespace vexa::fs {
+
+struct ReadArgs {
+  Inode* inode = nullptr;  // the caller holds it
+  uint64_t startOff = 0;
+  uint32_t length = 0;
+  // One piece for each page that the range touches: see fillIov.
+  const iovec* iov = nullptr;
+  int numIov = 0;
+  iovec* pages = nullptr;  // the same, when they may change: see ReadBuffers
+  SecondaryFid* memo = nullptr;
+  bool readFromFid = false;  // the data of the inode's own id, whatever its layout
+  bool forceSoftMount = false;
+  bool skipCRCCheck = false;
+  IdentityRef user = {};  // null: the thread's
+
+  // Without an inode: the file with this id, or the one of that name in this directory.
+  Fid fid = {};
+  std::string name = {};
+  InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
+};
+
+struct ReadOutcome {
+  bool eof = false;             // fewer bytes than asked for
+  uint64_t localBytesRead = 0;  // through this host's shared memory
+};
+
+// Bytes read, 0 at the end of the file, or a negative errno. Waits.
+int64_t ReadRPC(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
+
+// The same without waiting. The completion runs exactly once, not before this has returned, and
+// gets what ReadRPC returns; `args`, its buffers and `outcome` stay valid until then.
+void FileRead(VexClient& client, const ReadArgs* args, ReadOutcome* outcome, DispatchCallback cb,
+              void* arg);
+
+// ---- What both are made of -------------------------------------------------------------------
+
+// One request: a part of a chunk. Chooses between shared memory and the network for each try, and
+// sends again after a failed checksum or decryption.
+class ReadChunkOp : public FileServerOp {
+ public:
+  const ReadArgs* args = nullptr;
+  Fid fid;
+  ReadBuffers buffers;
+
+  uint32_t count = 0;  // bytes read; fewer than asked for: the chunk ends there
+  bool local = false;  // through shared memory
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int PrepareTry(VexClient& client, const ServerChoice& server, CallPayload* payload) override;
+  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
+  int Finish(VexClient& client, int err) override;
+
+ private:
+  static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
+  // False: the data has to come over the network.
+  bool OfferPages(const ServerChoice& server, ReadFileRequest* request);
+
+  ReceivePlan plan_;
+  int planError_ = 0;
+  int checksumFailures_ = 0;
+  int decryptFailures_ = 0;
+  bool failedBefore_ = false;  // then no shared memory
+};
+
+// Walks a range, chunk by chunk and at most 65 pages at a time: offset() says whose id is needed
+// next, Ask() what to request from it, Take() takes the result.
+class ReadWalk {
+ public:
+  // Nothing is read from `fileSize` on. With `mayHaveGrown` servers are asked nevertheless, but a
+  // hole ends there.
+  ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize, bool mayHaveGrown);
+
+  bool done() const { return done_; }
+  uint64_t offset() const { return offset_; }  // in the file
+  // Null after the chunk that it names turned out to be gone.
+  SecondaryFid* memo() const { return gone_.cid ? nullptr : args_.memo; }
+
+  // False when there is nothing to request: the chunk is a hole, or the file ends before it.
+  bool Ask(const ChunkFid& chunk, ReadBuffers* buffers);
+  void Take(uint32_t count);
+  // After ESTALE: the chunk can have been cut off or replaced. Whether to look for another one,
+  // unless that is what we found.
+  bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
+
+  int64_t bytesRead() const { return bytesRead_; }
+
+ private:
+  const ReadArgs& args_;
+  const FileLayout layout_;
+  const uint64_t fileSize_;
+  const uint64_t end_;
+  uint64_t offset_;
+  uint64_t length_ = 0;  // of the present request
+  int iovStart_ = 0;
+  int64_t bytesRead_ = 0;
+  bool done_ = false;
+  Fid gone_;  // where we are
+};
+
+// The steps around the walk, for both roads. None waits.
+//
+// Before it: an errno ends the read.
+int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
+ReadWalk StartWalk(VexClient& client, const ReadArgs& args);
+// After a request that ended with `err`: 0 to go on, or the errno of the read.
+int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, int err,
+               ReadWalk* walk, ReadOutcome* outcome);
+// At its end. Returns the result.
+int64_t EndRead(const ReadArgs& args, const ReadWalk& walk, ReadOutcome* outcome);
+
+}  // namespace vexa::fs

@@ -1,0 +1,101 @@
+#include "fs/client/fileclient/cc/data/stream.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/idleflusher.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/pagecache.h"
+
+namespace vexa::fs {
+namespace {
+
+bool WantsReadAhead(const Inode& inode, hdfsStreamType type) {
+  constexpr uint64_t kSmallFile = 8 << 20;
+  return type == READ_WRITE_STREAM || (type == INPUT_STREAM && inode.fileSize() > kSmallFile);
+}
+
+}  // namespace
+
+InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
+    : inode_(std::move(inode)),
+      type_(type),
+      user_(user ? std::move(user) : ThreadUser()),
+      readsAhead_(WantsReadAhead(*inode_, type)),
+      window_(readsAhead_) {
+  ++inode_->streams;
+  if (type_ & OUTPUT_STREAM) inode_->writes().WriterCame();
+}
+
+InodePlus::~InodePlus() {
+  delete pageCache_.load(std::memory_order_relaxed);
+  if (inode_) LetGoOfInode();
+}
+
+void InodePlus::LetGoOfInode() {
+  if (type_ & OUTPUT_STREAM) inode_->writes().WriterLeft();
+  --inode_->streams;
+  inode_.reset();
+}
+
+bool InodePlus::Enter() {
+  MutexLock lock(exitMtx_);
+  if (exiting_) return false;
+  ++inUse_;
+  return true;
+}
+
+void InodePlus::Leave() {
+  MutexLock lock(exitMtx_);
+  if (--inUse_ == 0) idle_.WakeAll();
+}
+
+PageCache& InodePlus::cache() {
+  PageCache* cache = pageCache_.load(std::memory_order_acquire);
+  if (cache) return *cache;
+  const int given = cachePages.load(std::memory_order_relaxed);
+  constexpr int kForReadAhead = ReadAheadWindow::kAhead / kPageSize + 32;
+  auto* const made = new PageCache(given ? given : readsAhead_ ? kForReadAhead : PageRun::kMax);
+  if (pageCache_.compare_exchange_strong(cache, made, std::memory_order_acq_rel)) return *made;
+  delete made;
+  return *cache;
+}
+
+int InodePlus::Seek(uint64_t pos) {
+  if (!Enter()) return EBADF;
+  {
+    MutexLock lock(streamMtx_);
+    curPos_ = pos;
+  }
+  Leave();
+  return 0;
+}
+
+uint64_t InodePlus::Tell() {
+  MutexLock lock(streamMtx_);
+  return curPos_;
+}
+
+int InodePlus::closeFile(bool flush) {
+  {
+    MutexLock lock(exitMtx_);
+    if (std::exchange(exiting_, true)) return EBADF;
+    while (inUse_ > 0) idle_.Wait(exitMtx_);
+  }
+  delete pageCache_.exchange(nullptr);
+  const ActAs user(user_ ? user_ : ThreadUser());
+  int err = 0;
+  if (inode_->extension(Inode::kWrites)) {
+    if (flush) {
+      err = inode_->writes().FlushBuffers();
+    } else {
+      inode_->writes().FlushBuffersNoWait();  // buffers hold the file themselves
+    }
+  }
+  inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
+  LetGoOfInode();
+  return err;
+}
+
+}  // namespace vexa::fs

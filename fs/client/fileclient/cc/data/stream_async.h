@@ -1,0 +1,43 @@
+// Reads, writes and closes of a stream for callers who can't wait: mounts and the object-store
+// gateway. They follow the rules of stream.h and share its pages and buffers.
+//
+// Every completion runs exactly once, on the queue of the thread that started the operation and
+// not before the function has returned, and gets what the blocking form returns. Buffers stay valid
+// until then.
+#pragma once
+
+#include "fs/client/fileclient/cc/data/pagecache.h"
+#include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+struct StreamRead {
+  uint64_t pos = 0;
+  uint32_t length = 0;
+  IdentityRef user = {};  // null: that of the stream
+};
+
+// Into the caller's memory, past the cache.
+void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, DispatchCallback cb,
+                void* arg);
+
+// Hands out the pages themselves: `iov` describes their bytes, `pages` holds them until DropPages,
+// for which closing waits. Both have room for PagesIn(pos, length) entries; `count` receives how
+// many are used, none without data.
+void readvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
+             DispatchCallback cb, void* arg);
+// The same past the cache, in pages of their own.
+void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
+              DispatchCallback cb, void* arg);
+// Of one read, all at once. The stream may go afterwards.
+void DropPages(InodePlus* stream, Page** pages, int count);
+
+// At `pos`, or with ~0 at the stream's position.
+void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
+                IdentityRef user, DispatchCallback cb, void* arg);
+
+// The stream can be freed in the completion.
+void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg);
+
+}  // namespace vexa::fs

@@ -1,0 +1,172 @@
+#include "fs/client/fileclient/cc/data/wbuffer.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <vector>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/idleflusher.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/common/compressor.h"
+#include "fs/common/mutex.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+
+namespace vexa::fs {
+
+bool FlushRequired(const BufferFill& fill, const ChunkSlice& slice, bool endsAtBlocks) {
+  if (fill.chunkIdx != slice.chunkIdx || fill.inPrimaryFid != slice.inPrimaryFid) return true;
+  if (fill.endOffset != slice.offset) return true;
+  if (endsAtBlocks && fill.endOffset % kPageSize != 0) return true;
+  // What will be compressed may stay as it is.
+  return fill.wireLen + slice.length > WriteBlocks::kMaxWireLen ||
+         fill.fileBytes + slice.length > kMaxBufferedBytes;
+}
+
+bool IsFull(const BufferFill& fill) {
+  return fill.wireLen + kPageSize > WriteBlocks::kMaxWireLen || fill.fileBytes >= kMaxBufferedBytes;
+}
+
+// ---- The pool
+
+namespace {
+
+struct BufferPool {
+  static constexpr size_t kKept = 1024;
+
+  Mutex availMtx;  // innermost
+  std::vector<VexClntWriteBuffer*> avail VEXA_GUARDED_BY(availMtx);
+  std::atomic<int> numUsed{0};
+};
+BufferPool& pool = *new BufferPool;  // flushers use it while the process exits
+
+VexClntWriteBuffer* TakeFree() {
+  MutexLock lock(pool.availMtx);
+  if (pool.avail.empty()) return nullptr;
+  VexClntWriteBuffer* const buffer = pool.avail.back();
+  pool.avail.pop_back();
+  return buffer;
+}
+
+// False when there are enough.
+bool Keep(VexClntWriteBuffer* buffer) {
+  MutexLock lock(pool.availMtx);
+  if (pool.avail.size() >= BufferPool::kKept) return false;
+  pool.avail.push_back(buffer);
+  return true;
+}
+
+// What the file's data is compressed with, if it is.
+uint8_t CompressorFor(VexClient& client, uint8_t type) {
+  const bool isNewer = type == CompressionType::LZ4 || type == CompressionType::ZLIB;
+  return isNewer && client.UseMCProc() ? type : uint8_t{CompressionType::LZF};
+}
+
+}  // namespace
+
+VexClntWriteBuffer::VexClntWriteBuffer() : creds_(std::make_unique<CredentialsMsg>()) {}
+VexClntWriteBuffer::~VexClntWriteBuffer() = default;
+
+int VexClntWriteBuffer::NumUsed() { return pool.numUsed.load(std::memory_order_relaxed); }
+
+VexClntWriteBuffer* VexClntWriteBuffer::Take(Inode* inode) {
+  VexClntWriteBuffer* buffer = TakeFree();
+  if (!buffer) buffer = new VexClntWriteBuffer;
+  pool.numUsed.fetch_add(1, std::memory_order_relaxed);
+  inode->client()->idleFlusher().BufferTaken();
+  buffer->inode_ = InodeRef::Share(inode);
+  buffer->wanted_ = false;
+  return buffer;
+}
+
+VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
+                                                 const ChunkSlice& slice, IdentityRef user,
+                                                 bool mayWait, int* err) {
+  VexClient& client = *inode->client();
+  ChunkFid chunk;
+  if (mayWait) {
+    *err = client.fidmap().GetFidForOffset(inode, pos, true, &chunk, nullptr);
+  } else {
+    const bool isReady = !client.MustAskForUser(user.get()) &&
+                         client.fidmap().TryGetFidForOffset(inode, pos, true, &chunk, nullptr);
+    *err = isReady ? 0 : EINPROGRESS;
+  }
+  if (*err) return nullptr;
+  VexClntWriteBuffer* const buffer = Take(inode);
+  *err = client.AddCredentials(buffer->creds_.get(), {.user = user});
+  if (*err) {
+    TRACE(Client, ERROR, "CreateNewBuffer: failed to add credentials, rc %d for fid %u.%u.%u", *err,
+          chunk.fid.cid, chunk.fid.cinum, chunk.fid.uniq);
+    buffer->Free(nullptr);
+    return nullptr;
+  }
+  buffer->user_ = std::move(user);
+  buffer->fid_ = chunk.fid;
+  buffer->chunkIdx_ = slice.chunkIdx;
+  buffer->inPrimaryFid_ = slice.inPrimaryFid;
+  buffer->blocks_.Start(CompressorFor(client, inode->fattr().compressorType), slice.offset);
+  buffer->state_ = kFilling;
+  buffer->start_ = buffer->end_ = pos;
+  return buffer;
+}
+
+void VexClntWriteBuffer::Free(JniEnvSlot) {
+  blocks_.Clear();
+  user_.reset();
+  IdleFlusherList& idleFlusher = inode_->client()->idleFlusher();
+  inode_.reset();
+  pool.numUsed.fetch_sub(1, std::memory_order_relaxed);
+  if (!Keep(this)) delete this;
+  idleFlusher.BufferGone();  // now the client may go
+}
+
+BufferFill VexClntWriteBuffer::fill() const {
+  return {.chunkIdx = chunkIdx_,
+          .inPrimaryFid = inPrimaryFid_,
+          .endOffset = blocks_.end(),
+          .fileBytes = blocks_.fileBytes(),
+          .wireLen = blocks_.wireLen()};
+}
+
+// ---- Sending
+
+int VexClntWriteBuffer::Send() {
+  VexClient& client = *inode_->client();
+  WriteChunkOp op;
+  op.inode = inode_.get();
+  op.user = user_;
+  op.fid = fid_;
+  op.offsetInPrimary = start_;
+  op.blocks = &blocks_;
+  op.creds = creds_.get();
+  for (Fid gone;;) {
+    int err = CallFileServer(client, &op);
+    if (err != ESTALE || op.fid == gone) return err;
+    // The chunk can have been cut off or replaced.
+    gone = op.fid;
+    const ActAs user(user_);
+    ChunkFid chunk;
+    client.fidmap().ClearEntryForOffset(inode_.get(), start_);
+    err = client.fidmap().GetFidForOffset(inode_.get(), start_, true, &chunk, nullptr);
+    if (err) return err;
+    op.fid = chunk.fid;
+  }
+}
+
+int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
+  InodeWrites& writes = inode_->writes();
+  // After a failure the rest would only leave a gap.
+  int err = writes.wbufErr();
+  if (err == 0) {
+    err = Send();
+    if (err) {
+      TRACE(Client, ERROR, "FlushWrite failed: File %s, error: %s(%d), off %lu, fid %u.%u.%u",
+            inode_->name()->c_str(), strerror(err), err, start_, fid_.cid, fid_.cinum, fid_.uniq);
+    }
+  }
+  writes.MarkBufferClean(this, err);
+  return err;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,171 @@
+// Reading files for a mount: see libhdfs/fuse_files.h.
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/pagesout.h"
+#include "fs/client/fileclient/cc/data/stream_async.h"
+#include "fs/client/fileclient/cc/fuse/fuse_common.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+namespace {
+
+bool IsOpen(hdfsFile file) { return file && file->file && file->reads; }
+
+// `pageList` is an array of these.
+Page** Pages(void* pageList) { return static_cast<Page**>(pageList); }
+
+bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length) {
+  if (!IsOpen(file)) return Refuse("read_ll: File handle is NULL"), false;
+  return (iov && pages && length <= INT32_MAX) || (Refuse("read_ll: iovecs is NULL"), false);
+}
+
+// The road for this read, and for others to come.
+bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache) {
+  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset);
+  return skipCache || file->file->skipCache;
+}
+
+// The kernel takes a short read for the end of the file and fills its pages with zeros. So one that
+// ends before the size that is known by now isn't told; what made it short is forgotten.
+bool EndWasOld(hdfsFile file, uint64_t offset, uint32_t length, int64_t bytes) {
+  if (bytes < 0 || bytes >= length) return false;
+  Inode& inode = *file->file->inode();
+  const uint64_t end = offset + static_cast<uint64_t>(bytes);
+  if (end >= inode.fileSize()) return false;
+  inode.incrVersion(end);
+  return true;
+}
+
+struct ReadLLWA : FuseCall<ReadLLWA> {
+  static constexpr char kName[] = "readll";
+  static constexpr int kKeep = BaseWASlab::kAsConfigured;
+
+  hdfsFile file = nullptr;
+  iovec* iov = nullptr;
+  int* iovCount = nullptr;
+  StreamRead what;
+  bool* eof = nullptr;
+  Page** pages = nullptr;
+  int* pread = nullptr;
+  bool askPattern = false;
+  bool skipCache = false;
+  bool isSecondTry = false;
+
+  void Run(int) {
+    if (!file->file->Enter()) return Tell(-EBADF, EBADF);
+    *pread = ChoosePast(file, what.pos, askPattern, skipCache);
+    isSecondTry = false;
+    Read();
+  }
+  void Read() {
+    (*pread ? preadvll : readvll)(file->file.get(), what, iov, pages, iovCount,
+                                  Next<&ReadLLWA::Done>(), this);
+  }
+  void Done(int bytes) {
+    if (!isSecondTry && EndWasOld(file, what.pos, what.length, bytes)) {
+      DropPages(file->file.get(), pages, *iovCount);
+      isSecondTry = true;
+      *pread = 1;
+      return Read();
+    }
+    file->file->Leave();
+    if (bytes == 0) *eof = true;
+    Tell(bytes, std::max(-bytes, 0));
+  }
+};
+
+int64_t Copy(InodePlus& stream, void* buffer, uint32_t length, uint64_t offset, bool past) {
+  return past ? stream.pread(offset, buffer, length) : stream.readll(offset, buffer, length);
+}
+
+}  // namespace
+
+}  // namespace vexa::fs
+
+using namespace vexa::fs;
+
+tSize read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
+              uint32_t length, bool* eofp, void* pageList, int* pread, int dora, int skip_cache) {
+  if (!FuseClient(fs) || !CanRead(file, iov, pageList, length)) return -1;
+  *outIovCount = 0;
+  InodePlus& stream = *file->file;
+  if (!stream.Enter()) return Fail(EBADF);
+  *pread = ChoosePast(file, offset, dora, skip_cache);
+  PagesOut out = {.pos = offset, .length = length, .iov = iov, .pages = Pages(pageList)};
+  int64_t bytes = stream.ReadPages(&out, !*pread);
+  if (EndWasOld(file, offset, length, bytes)) {
+    DropPages(&stream, out.pages, out.count);
+    out = {.pos = offset, .length = length, .iov = iov, .pages = out.pages};
+    *pread = 1;
+    bytes = stream.ReadPages(&out, false);
+  }
+  stream.Leave();
+  *outIovCount = out.count;
+  if (bytes == 0) *eofp = true;
+  return Bytes(bytes);
+}
+
+void read_async_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
+                   uint32_t length, bool* eofp, void* pageList, int* pread, int dora,
+                   int skip_cache, void* creds, CallbackFunc* cb, void* cbArg, void*) {
+  const bool areValid = CanRead(file, iov, pageList, length);
+  ReadLLWA* const wa = ReadLLWA::Take(fs, areValid, creds, cb, cbArg, -1);
+  if (!wa) return;
+  *outIovCount = 0;
+  wa->file = file;
+  wa->iov = iov;
+  wa->iovCount = outIovCount;
+  wa->what = {.pos = offset, .length = length};
+  wa->eof = eofp;
+  wa->pages = Pages(pageList);
+  wa->pread = pread;
+  wa->askPattern = dora;
+  wa->skipCache = skip_cache;
+  wa->Start(file->file->inode()->primaryFid());
+}
+
+void release_pages(hdfsFile file, void* pageList, int pageCount, int) {
+  if (IsOpen(file) && pageList) DropPages(file->file.get(), Pages(pageList), pageCount);
+}
+
+void fuseSetMaxCachedPages(uint64_t val) { SetMaxCachedPages(val); }
+
+tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offset, int dora,
+               int skip_cache) {
+  if (!FuseClient(fs)) return -1;
+  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (!(file->file->type() & INPUT_STREAM)) {
+    return Refuse("For a read operation, file->type should be INPUT_STREAM");
+  }
+  if (!buffer) return Refuse("NULL buffer");
+  if (offset < 0 || length > INT32_MAX) return Refuse("Invalid offset or length");
+  if (length == 0) return 0;
+  const auto pos = static_cast<uint64_t>(offset);
+  const auto count = static_cast<uint32_t>(length);
+  InodePlus& stream = *file->file;
+  if (!stream.Enter()) return Fail(EBADF);
+  const bool past = dora ? file->reads->updateReadAhead(pos) : skip_cache != 0;
+  int64_t bytes = Copy(stream, buffer, count, pos, past);
+  if (EndWasOld(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
+  stream.Leave();
+  return Bytes(bytes);
+}
+
+void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint32_t rasize) {
+  if (!fs || !IsOpen(file) || rasize == 0) {
+    errno = EINVAL;
+    return;
+  }
+  // More than one request can fetch would leave gaps.
+  constexpr uint32_t kMost = (PageRun::kMax - 1) * kPageSize;
+  if (file->reads->raEnabled()) {
+    file->file->readAhead(start, end, std::min(rasize, kMost));
+  }
+}

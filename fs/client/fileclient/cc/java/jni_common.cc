@@ -1,0 +1,207 @@
+#include "fs/client/fileclient/cc/java/jni_common.h"
+
+#include <charconv>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+
+namespace vexa::fs {
+
+bool ClearException(JNIEnv* env) {
+  if (!env->ExceptionCheck()) return false;
+  env->ExceptionClear();
+  return true;
+}
+
+jstring ToJava(JNIEnv* env, const char* text) {
+  const jstring result = env->NewStringUTF(text);
+  return ClearException(env) ? nullptr : result;
+}
+
+bool FromJava(JNIEnv* env, jstring text, std::string* out) {
+  if (!text) return false;
+  const char* chars = env->GetStringUTFChars(text, nullptr);
+  if (ClearException(env) || !chars) return false;
+  *out = chars;
+  env->ReleaseStringUTFChars(text, chars);
+  return true;
+}
+
+static void SetText(JNIEnv* env, jobject object, jfieldID field, const std::string& text) {
+  if (!field) return;
+  const jstring value = ToJava(env, text.c_str());
+  if (!value) return;
+  env->SetObjectField(object, field, value);
+  env->DeleteLocalRef(value);
+}
+
+void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
+                                   const std::string& trailPath, const Fid* fid,
+                                   int securityPolicyId) {
+  const ErrorValueFieldsInfo* ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
+  if (!ids) return;
+  if (error) {
+    if (ids->FID_errorVal) env->SetIntField(errorValue, ids->FID_errorVal, std::abs(error));
+    if (ids->FID_securityPolicyId) {
+      env->SetIntField(errorValue, ids->FID_securityPolicyId, securityPolicyId);
+    }
+    if (std::abs(error) == ErrOtherCluster && !trailPath.empty()) {
+      SetText(env, errorValue, ids->FID_errorValTrailPath, trailPath);
+    }
+  }
+  if (fid) SetText(env, errorValue, ids->FID_errorValFidStr, fid->ToString());
+}
+
+int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {
+  if (!userInfo) return apiCommonSetThreadUser(client, nullptr);
+  VexaJniUserInfo user(env, userInfo);
+  if (user.ok()) return apiCommonSetThreadUser(client, &user);
+  TRACE(JniCommon, ERROR, "SetThreadUser: Unable to decode VexaUserInfo class");
+  return -1;
+}
+
+int SetThreadUser(VexClient*, const CredentialsMsg* creds) {
+  if (!creds) {
+    TRACE(JniCommon, ERROR, "SetThreadUser: usrCreds is NULL");
+    return -1;
+  }
+  auto user = std::make_shared<Identity>();
+  user->uid = creds->uid();
+  user->gids.assign(creds->gids().begin(), creds->gids().end());
+  SetThreadUser(std::move(user));
+  return 0;
+}
+
+jstring GetUserName(JNIEnv* env, uint32_t uid) {
+  return ToJava(env, apiCommonGetUserName(uid).c_str());
+}
+
+jstring GetGroupName(JNIEnv* env, uint32_t gid) {
+  return ToJava(env, apiCommonGetGroupName(gid).c_str());
+}
+
+int GetUid(JNIEnv* env, jstring user, uint32_t* uid) {
+  std::string name;
+  if (FromJava(env, user, &name)) return GetUid(name.c_str(), uid);
+  TRACE(JniCommon, ERROR, "GetUid failed, could not get username from java string");
+  return -1;
+}
+
+int GetGid(JNIEnv* env, jstring group, uint32_t* gid) {
+  std::string name;
+  if (FromJava(env, group, &name)) return GetGid(name.c_str(), gid);
+  TRACE(JniCommon, ERROR, "GetGid failed, could not get groupname from java string");
+  return -1;
+}
+
+// Java compares these names: they are not those of the messages in every letter, and types and
+// subtypes that Java doesn't know are invalid to it.
+static const char* TypeName(FileType type) {
+  switch (type) {
+    case FTRegular:
+      return "FTRegular";
+    case FTDirectory:
+      return "FTDirectory";
+    case FTSymlink:
+      return "FTSymLink";
+    case FTVolLink:
+      return "FTVolLink";
+    case FTKvstore:
+      return "FTKvStore";
+    case FTDevice:
+      return "FTDevice";
+    default:
+      return "FTInval";
+  }
+}
+
+static const char* SubTypeName(FileType type, FileSubType subType) {
+  static constexpr const char* kRegular[] = {"FSTRegBucket", "FSTRegCF", "FSTRegKeyMap"};
+  static constexpr const char* kDirectory[] = {"FSTDirS3Bucket"};
+  static constexpr const char* kKvStore[] = {
+      "FSTKvTable",    "FSTKvTabletMap",  "FSTKvSchema", "FSTKvTablet",      "FSTKvSegMap",
+      "FSTKvSpillMap", "FSTKvTableStats", "FSTKvXattr",  "FSTKvCopyCursors", "FSTKvIndexTable"};
+  static constexpr const char* kDevice[] = {"FSTDevPipe", "FSTDevSocket", "FSTDevBlock",
+                                            "FSTDevChar"};
+  const auto pick = [&](const auto& names) {
+    const size_t index = static_cast<size_t>(subType) - 1;
+    return index < std::size(names) ? names[index] : "FSTInval";
+  };
+  switch (type) {
+    case FTRegular:
+      return pick(kRegular);
+    case FTDirectory:
+      return pick(kDirectory);
+    case FTKvstore:
+      return pick(kKvStore);
+    case FTDevice:
+      return pick(kDevice);
+    default:
+      return "FSTInval";
+  }
+}
+
+jstring GetTypeName(JNIEnv* env, FileType type) { return ToJava(env, TypeName(type)); }
+
+jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType) {
+  return ToJava(env, SubTypeName(type, subType));
+}
+
+bool getFidFromName(std::string_view name, Fid* fid) {
+  constexpr std::string_view kPrefix = "/.vexa::fid::";
+  if (!name.starts_with(kPrefix)) return false;
+  const char* at = name.data() + kPrefix.size();
+  const char* const end = name.data() + name.size();
+  Fid found;
+  for (uint32_t* number : {&found.cid, &found.cinum, &found.uniq}) {
+    if (number != &found.cid && (at == end || *at++ != '.')) return false;
+    const auto [next, err] = std::from_chars(at, end, *number);
+    if (err != std::errc()) return false;
+    at = next;
+  }
+  *fid = found;
+  return true;
+}
+
+jobject createInodeAttr(JNIEnv* env, Inode* inode) {
+  const JavaClasses* classes = JavaClasses::Get();
+  if (!classes || !inode) return nullptr;
+  if (!classes->inodeAttrCtor) {
+    TRACE(JniCommon, ERROR, "Could not find InodeAttribute constructor");
+    return nullptr;
+  }
+  const Fid& fid = inode->primaryFid();
+  const VexClntFileAttr attr = inode->fattr();
+  const jobject result =
+      env->NewObject(classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
+                     static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq),
+                     static_cast<jlong>(attr.fileSize), static_cast<jlong>(attr.chunkSize),
+                     static_cast<jboolean>(attr.canCompress), reinterpret_cast<jlong>(inode));
+  return ClearException(env) ? nullptr : result;
+}
+
+jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status) {
+  const JavaClasses* classes = JavaClasses::Get();
+  if (!classes || !classes->fileTierStatusClass) return nullptr;
+  if (!classes->fileTierStatusCtor) {
+    TRACE(JniCommon, ERROR, "Could not find FileTierStatus constructor");
+    return nullptr;
+  }
+  const jstring gateway = status.gateway ? ToJava(env, status.gateway) : nullptr;
+  const jstring message = status.message ? ToJava(env, status.message) : nullptr;
+  const jobject result = env->NewObject(
+      classes->fileTierStatusClass, classes->fileTierStatusCtor, jint{status.tierOpStatus}, gateway,
+      static_cast<jlong>(status.shaHigh), static_cast<jlong>(status.shaLow),
+      static_cast<jlong>(status.uniq), message, jint{status.completedFids}, jint{status.failedFids},
+      jint{status.totalFids}, jint{status.retOpcode});
+  return ClearException(env) ? nullptr : result;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,171 @@
+#include "fs/client/fileclient/cc/names/changes.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+// ---- Directories
+
+void MkDirWA::Run(int) {
+  trailPath.clear();
+  Do<&MkDirWA::Made>(&op);
+}
+
+void MkDirWA::Made(int err) {
+  if (err == EEXIST && op.attr.isVolLink()) {
+    volume_.link = VolumeLinkOf(op.attr, op.parent);
+    return Do<&MkDirWA::VolumeFound>(&volume_);
+  }
+  if (err == EEXIST && op.attr.isSymboliclink()) {
+    link_.path = op.name;
+    link_.options = {.startFid = &op.parent, .needAttrs = true};
+    return Do<&MkDirWA::LinkFollowed>(&link_);
+  }
+  Complete(err);
+}
+
+void MkDirWA::VolumeFound(int err) {
+  if (!err) op.child = volume_.fid;
+  Complete(err);
+}
+
+void MkDirWA::LinkFollowed(int err) {
+  trailPath = std::move(link_.result.trailPath);
+  if (!err && !link_.result.attr.isDirectory()) err = EEXIST;
+  if (!err) op.child = link_.result.fid;
+  Complete(err);
+}
+
+// ---- Files that are removed while they are open
+
+void GetPhantomFilesDirFidWA::Run(int) {
+  if (!g_clientSettings.usePhantomFilesDir) return Complete(EOPNOTSUPP);
+  DoWaiting<&GetPhantomFilesDirFidWA::RootFound>(
+      [this] { return GetVolumeRoot(client(), anyOfVolume.cid, &root_); });
+}
+
+void GetPhantomFilesDirFidWA::RootFound(int err) {
+  if (err) return Complete(err);
+  lookup_.path = kPhantomFilesDir;
+  lookup_.options = {.startFid = &root_, .resolveLast = false};
+  Do<&GetPhantomFilesDirFidWA::Found>(&lookup_);
+}
+
+void GetPhantomFilesDirFidWA::Found(int err) {
+  if (!err) {
+    dir = lookup_.result.fid;
+    return Complete(0);
+  }
+  mkdir_.parent = root_;
+  mkdir_.child = {};
+  mkdir_.name = kPhantomFilesDir;
+  mkdir_.attr = {};
+  mkdir_.attr.mode = 01777;  // for files of all users
+  Do<&GetPhantomFilesDirFidWA::Made>(&mkdir_);
+}
+
+void GetPhantomFilesDirFidWA::Made(int err) {
+  if (err == EEXIST && mkdir_.child == Fid()) {
+    // Somebody else was quicker, and the answer doesn't say more.
+    lookup_.options.skipCache = true;
+    return Do<&GetPhantomFilesDirFidWA::FoundOthers>(&lookup_);
+  }
+  dir = mkdir_.child;
+  Complete(err == EEXIST ? 0 : err);
+}
+
+void GetPhantomFilesDirFidWA::FoundOthers(int err) {
+  dir = lookup_.result.fid;
+  Complete(err);
+}
+
+void MakeHiddenWA::Run(int) {
+  if (name.empty()) return Complete(EINVAL);
+  phantomDir_.anyOfVolume = child;
+  Do<&MakeHiddenWA::DirFound>(&phantomDir_);
+}
+
+void MakeHiddenWA::DirFound(int err) {
+  rename_.srcParent = parent;
+  rename_.srcName = name;
+  rename_.dstParent = err ? parent : phantomDir_.dir;
+  rename_.dstName = HiddenName(name, child);
+  rename_.askSource = !waits();
+  Do<&MakeHiddenWA::Renamed>(&rename_);
+}
+
+void MakeHiddenWA::Renamed(int err) {
+  // ENOTDIR: somebody has given a file that name.
+  if ((err == EXDEV || err == ENOTDIR) && rename_.dstParent != parent) return DirFound(err);
+  if (err != ENOENT) return Hidden(err);
+  // The answer to an earlier try may have been lost.
+  lookup_.path = rename_.dstName;
+  lookup_.options = {.startFid = &rename_.dstParent, .resolveLast = false, .skipCache = true};
+  Do<&MakeHiddenWA::FoundHidden>(&lookup_);
+}
+
+void MakeHiddenWA::FoundHidden(int err) {
+  Hidden(!err && lookup_.result.fid == child ? 0 : ENOENT);
+}
+
+void MakeHiddenWA::Hidden(int err) {
+  if (err) {
+    TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
+          parent.cid, parent.cinum, parent.uniq, err);
+    return Complete(err);
+  }
+  client().itab().SetHiddenName({child, rename_.dstParent, rename_.dstName, user()});
+  Complete(0);
+}
+
+// ---- Trees
+
+void RmdirsWA::Run(int) {
+  if (name.empty()) {
+    removal_.emplace(parent, parent, name, keepGoing);
+    return GoOn();
+  }
+  // What is remembered may by now be the directory of somebody else.
+  lookup_.path = name;
+  lookup_.options = {
+      .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  Do<&RmdirsWA::Found>(&lookup_);
+}
+
+void RmdirsWA::Found(int err) {
+  if (!err && !lookup_.result.attr.isDirectory()) err = ENOTDIR;
+  if (err) return Complete(err);
+  removal_.emplace(lookup_.result.fid, parent, name, keepGoing);
+  GoOn();
+}
+
+void RmdirsWA::GoOn() {
+  switch (removal_->need()) {
+    case TreeRemoval::Need::kRequest:
+      return Do<&RmdirsWA::Answered>(removal_->request());
+    case TreeRemoval::Need::kVolumeRoot:
+      volume_.link = removal_->volume();
+      return Do<&RmdirsWA::VolumeFound>(&volume_);
+    case TreeRemoval::Need::kNothing:
+      return Complete(removal_->result());
+  }
+}
+
+void RmdirsWA::Answered(int err) {
+  removal_->TakeAnswer(err);
+  GoOn();
+}
+
+void RmdirsWA::VolumeFound(int err) {
+  removal_->TakeVolumeRoot(err, volume_.fid);
+  GoOn();
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,65 @@
+// Symbolic and hard links. The functions wait for servers; they act for the thread's user and
+// return 0 or an errno. The classes are the requests for both roads.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+namespace vexa::fs {
+
+class ReadlinkOp : public FileServerOp {
+ public:
+  ReadlinkOp() = default;
+  explicit ReadlinkOp(const Fid& f) : fid(f) {}
+
+  Fid fid;
+  std::string target;
+  bool atimeUpdateNeeded = false;  // see ReadlinkWA
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+class SymlinkOp : public FileServerOp {
+ public:
+  SymlinkOp() = default;
+  SymlinkOp(const Fid& dir, std::string n, std::string t)
+      : parent(dir), name(std::move(n)), target(std::move(t)) {}
+
+  Fid parent;
+  std::string name;
+  std::string target;  // stored as it is, whether it exists or not
+  Fid child;
+  VexClntFileAttr attr;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+class HardLinkOp : public FileServerOp {
+ public:
+  HardLinkOp() = default;
+  HardLinkOp(const Fid& src, const Fid& dir, std::string n)
+      : source(src), parent(dir), name(std::move(n)) {}
+
+  Fid source;
+  Fid parent;
+  std::string name;
+  VexClntFileAttr attr;  // of the file, with its new link count
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+int Readlink(VexClient& client, const Fid& fid, std::string* target);
+int createSymlink(VexClient& client, const Fid& parent, const std::string& target,
+                  const std::string& name, Fid* child);
+int Link(VexClient& client, const Fid& source, const Fid& parent, const std::string& name);
+
+}  // namespace vexa::fs

@@ -1,0 +1,99 @@
+#include "fs/client/fileclient/cc/names/lookup_cache.h"
+
+#include <algorithm>
+
+namespace vexa::fs {
+namespace {
+
+// Cuts the first component off the path, with the slashes behind it.
+std::string_view TakeComponent(std::string_view* path) {
+  const size_t end = std::min(path->find('/'), path->size());
+  const std::string_view component = path->substr(0, end);
+  path->remove_prefix(std::min(path->find_first_not_of('/', end), path->size()));
+  return component;
+}
+
+}  // namespace
+
+void LookupCache::Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
+                         bool linkResolved, User uid, int64_t askedNs) {
+  const KeyRef key(dir, name);
+  Shard& shard = ShardOf(key);
+  MutexLock lock(shard.mutex);
+  if (askedNs < shard.removedNs) return;
+  shard.table.Put(key, Entry{child, link, linkResolved, uid});
+}
+
+void LookupCache::Remove(const Fid& dir, std::string_view name) {
+  const KeyRef key(dir, name);
+  Shard& shard = ShardOf(key);
+  MutexLock lock(shard.mutex);
+  shard.removedNs = clk::MonoNs();
+  shard.table.Remove(key);
+}
+
+void LookupCache::RemovePath(const Fid& start, std::string_view path) {
+  Fid dir = start;
+  while (path.find('/') != path.npos) {
+    const KeyRef key(dir, TakeComponent(&path));
+    Shard& shard = ShardOf(key);
+    MutexLock lock(shard.mutex);
+    shard.removedNs = clk::MonoNs();
+    const Entry* entry = shard.table.Find(key);
+    if (!entry) return;
+    dir = entry->child;
+    shard.table.Remove(key);
+  }
+}
+
+void LookupCache::Clear() {
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    shard.removedNs = clk::MonoNs();
+    shard.table.RemoveIf([](const Key&, const Entry&) { return true; });
+  }
+}
+
+std::optional<LookupCache::Entry> LookupCache::Find(const KeyRef& key, User uid) {
+  Shard& shard = ShardOf(key);
+  MutexLock lock(shard.mutex);
+  const Entry* entry = shard.table.Find(key);
+  if (!entry) return std::nullopt;
+  if (uid && entry->uid && *uid != *entry->uid) {
+    shard.table.Remove(key);
+    return std::nullopt;
+  }
+  return *entry;
+}
+
+bool LookupCache::LookupPath(const Fid& start, std::string_view path, Fid* fid,
+                             std::string_view* rest, int* volumeLinks, User uid) {
+  Fid dir = start;
+  int links = 0;
+  std::string_view left = path;
+  while (!left.empty()) {
+    std::string_view behind = left;
+    const std::optional<Entry> entry = Find({dir, TakeComponent(&behind)}, uid);
+    if (!entry || entry->link == SYM_LNK) break;
+    if (entry->link == VOL_LNK) {
+      if (!entry->linkResolved) break;
+      if (++links > kMaxVolumeLinks) return false;
+    }
+    dir = entry->child;
+    left = behind;
+  }
+  if (left.size() == path.size()) return false;
+  *fid = dir;
+  *rest = left;
+  *volumeLinks = links;
+  return true;
+}
+
+void LookupCache::ScanStaleEntries() {
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    shard.table.DropOld();
+  }
+}
+
+}  // namespace vexa::fs

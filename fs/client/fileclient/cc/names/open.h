@@ -1,0 +1,104 @@
+// From paths and ids to attributes and open files. The functions wait for servers; they act for
+// the thread's user unless told otherwise and return 0 or an errno.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+namespace vexa::fs {
+
+// ---- Requests, for both roads ----------------------------------------------------------------
+
+// Attributes from the server; refreshes the inode table.
+class GetAttrOp : public FileServerOp {
+ public:
+  GetAttrOp() = default;
+  explicit GetAttrOp(const Fid& f) : fid(f) {}
+
+  Fid fid;  // a `uniq` of 0 is filled in from the reply
+  bool forceSoftMount = false;
+  VexClntFileAttr attr;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// One step of a walk.
+class PathWalkOp : public FileServerOp {
+ public:
+  PathWalkOp() = default;
+  explicit PathWalkOp(PathWalk* w) : walk(w) {}
+
+  PathWalk* walk = nullptr;               // takes the answer, also a failure
+  const CredentialsMsg* creds = nullptr;  // sent as they are
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// ---- Lookup ----------------------------------------------------------------------------------
+
+struct LookupOptions {
+  const Fid* startFid = nullptr;  // where a relative path begins; null: the root
+  bool resolveLast = true;        // follow a symbolic link in the last component
+  bool needAttrs = false;         // ask for them when the path is found in the caches
+  bool skipCache = false;
+  bool abortAtS3Bucket = false;
+  const char* username = nullptr;
+  const CredentialsMsg* creds = nullptr;  // sent as they are
+};
+
+// Returns result->err.
+int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
+              WalkResult* result);
+
+// For those who drive a walk themselves, as `uid` and from the client's root.
+PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
+                              const LookupOptions& options);
+// What the walk needs of a volume.
+int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root);
+
+// From the inode table when it has usable ones, else from the server.
+int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead = false);
+// Asks the server, always.
+int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
+
+// What a volume link in this directory says.
+VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
+// The server's word for the root directory of a container.
+int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
+
+// ---- Open ------------------------------------------------------------------------------------
+
+// Null with an errno in `err`: EINVAL for what isn't a regular file or symbolic link, if only
+// those will do.
+InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err);
+// The same for attributes that the server has just given.
+InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err);
+// `trailPath`: see WalkResult; may be null.
+InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
+              std::string* trailPath, int* err);
+
+// The caller knows the servers of the container, so the ZUVE needn't be asked.
+struct KnownServers {
+  std::vector<IpAddr> ips;
+  std::vector<uint16_t> ports;
+};
+InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
+                 const KnownServers& servers, int* err);
+// Without any request.
+InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers& servers,
+                           uint64_t chunkSize, uint64_t fileSize, int* err);
+
+// Remembers by which path a file is known.
+void NewFidPath(VexClient& client, const Fid& fid, std::string_view path, bool forceUpdate);
+
+}  // namespace vexa::fs

@@ -1,0 +1,162 @@
+// The walk of a path, without I/O: what to ask next, and what the answers mean. LookupFid in
+// open.h drives it and waits; the asynchronous walk drives the same object with continuations.
+//
+//   PathWalk walk(path, options);
+//   for (;;) switch (walk.need()) {
+//     case PathWalk::Need::kNames:       // one request resolves as many names as one server holds
+//     case PathWalk::Need::kLinkTarget:  // read a symbolic link
+//     case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
+//     case PathWalk::Need::kAttributes:  // of what the caches know
+//     case PathWalk::Need::kNothing:     // walk.result()
+//   }
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/servers/volume_lookup.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+// ---- Paths as text ---------------------------------------------------------------------------
+
+constexpr size_t kMaxPath = 4096;  // with the terminating zero
+constexpr size_t kMaxName = 255;
+
+// Empty components are skipped; "." and ".." stay, for the server to resolve.
+std::vector<std::string_view> GetPathComponents(std::string_view path);
+
+// Parent and last name. False for the root and for a last name of "." or "..".
+bool SplitPath(std::string_view path, std::string_view* parent, std::string_view* name);
+
+// How a symbolic link's target goes on.
+struct LinkTarget {
+  enum Kind { kRelative, kFromRoot, kOtherCluster } kind = kRelative;
+  std::string_view path;  // without this cluster's own "/vexa/NAME"
+};
+LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath);
+
+// ----------------------------------------------------------------------------------------------
+
+struct WalkResult {
+  int err = 0;
+  Fid fid;
+  // Of the last component, with `volAttr` when that is a volume link. `valid` when a server gave
+  // them on the way, which it does unless the path was found in the caches.
+  VexClntFileAttr attr;
+  // The caches knew the path. It may have changed since.
+  bool fromCaches = false;
+  // Where the path goes on, for ErrOtherCluster (as connectPath takes it) and ES3Bucket (below the
+  // bucket, which is `fid`). For ENOENT the names that are missing below `fid`, if the server told.
+  std::string trailPath;
+};
+
+// For one thread at a time. It asks the name caches before each request, and tells them what it
+// learns.
+class PathWalk {
+ public:
+  struct Options {
+    Fid root = {};                      // of the namespace
+    Fid start = {};                     // where the path begins; empty: at the root
+    std::string_view clusterPath = {};  // "/vexa/NAME"
+    NameCaches* names = nullptr;        // never null; outlives the walk, as does the text above
+    uint32_t uid = 0;                   // who walks: the caches are asked for him
+    bool skipCache = false;             // ask the servers for what the caches know, too
+    bool resolveLast = true;            // follow a symbolic link in the last component
+    bool needAttrs = false;             // ask for them when the path is found in the caches
+    bool abortAtS3Bucket = false;
+  };
+
+  PathWalk(std::string_view path, const Options& options);
+  PathWalk(const PathWalk&) = delete;
+  PathWalk& operator=(const PathWalk&) = delete;
+
+  enum class Need { kNothing, kNames, kLinkTarget, kVolumeRoot, kAttributes };
+  Need need() const { return need_; }
+
+  // Each answer comes with an errno, and with 0 only if the reply's status is 0.
+
+  // kNames. The request lacks credentials.
+  void FillRequest(PathWalkPlusRequest* request) const;
+  const Fid& directory() const;  // its container's server is asked
+  void TakeNames(int err, const PathWalkPlusResponse& reply);
+  // Containers of snapshots, and those that they belong to: for CidCache::AddSnapMapEntry.
+  std::vector<std::pair<uint32_t, uint32_t>> TakeSnapMap() { return std::exchange(snapMap_, {}); }
+
+  // kLinkTarget
+  const Fid& link() const { return link_; }
+  void TakeLinkTarget(int err, std::string_view target);
+
+  // kVolumeRoot. A volume whose remembered root proved stale comes up once more: then
+  // `staleVolumeCid` is the container, and VolumeLookup::MarkVolumeStale is due first. Else it is
+  // 0.
+  const VolumeLink& volume() const { return volume_; }
+  uint32_t staleVolumeCid() const { return staleVolumeCid_; }
+  void TakeVolumeRoot(int err, const VolumeRoot& root);
+
+  // kAttributes, of result().fid
+  void TakeAttributes(int err, const VexClntFileAttr& attr);
+
+  // kNothing
+  WalkResult& result() { return result_; }
+
+ private:
+  static constexpr int kMaxLinks = 31;  // of each kind, in one walk
+
+  struct Step {
+    std::string name;
+    Fid fid;  // empty when only the caches were there
+  };
+
+  bool BeginsAtRoot() const;
+  void Begin();
+  void BeginWithoutCaches();
+  void GoOn();
+  void GoOnWith(std::string path);
+  void GoOnRelative(std::string_view target);
+  void Enter(std::string_view name, const Fid& fid);
+  std::vector<std::string_view> NamesLeft() const;
+
+  bool LookupNames(NameCaches::Found* found);
+  void FoundInCaches(const Fid& fid);
+
+  void AtSymlink(const PathWalkComponentResult& link);
+  void AtVolumeLink(const PathWalkComponentResult& link);
+  void Finish(const PathWalkComponentResult& last);
+  void Missing(const PathWalkPlusResponse& reply);
+  void RequestFailed(int err);
+  void Fail(int err);
+
+  const Options options_;
+  const std::string path_;  // as the caller gave it, but for slashes at the end
+  Need need_ = Need::kNames;
+  int64_t beganNs_;
+  bool readCaches_;
+  bool usedCaches_;  // for a part of the way
+
+  // The way so far: from base_, by these names, to directory().
+  Fid base_;
+  bool fromRoot_;  // base_ is the root
+  std::vector<Step> walked_;
+  std::string text_;       // the path, as links have rewritten it
+  std::string_view left_;  // of it, still to walk
+  bool endsInLink_;        // the caller's path does
+
+  Fid link_;
+  std::string volumeLinkName_;
+  VolumeLink volume_;
+  uint32_t staleVolumeCid_;
+  uint32_t rememberedCid_;  // of the volume just entered, if it may be stale
+  int numSymlinks_;
+  int numVollinks_;
+  std::vector<std::pair<uint32_t, uint32_t>> snapMap_;
+  WalkResult result_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,161 @@
+#include "fs/client/fileclient/cc/names/remove.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/changes.h"
+#include "fs/client/fileclient/cc/names/file_turn.h"
+#include "fs/client/fileclient/cc/names/lru_caches.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+
+// ---- One name
+
+int RemoveOp::Prepare(VexClient& client) {
+  route = {.procId = isDirectory ? RmdirProc : UnlinkProc,
+           .fid = parent,
+           .isUpdate = true,
+           .name = isDirectory ? "RmdirProc" : "UnlinkProc"};
+  const auto fill = [&](auto& request) {
+    parent.CopyTo(request.mutable_parent());
+    request.set_name(name);
+    return client.AddCredentials(request.mutable_creds());
+  };
+  return isDirectory ? fill(Messages<RmdirRequest, RmdirResponse>())
+                     : fill(Messages<UnlinkRequest, UnlinkResponse>());
+}
+
+int RemoveOp::Finish(VexClient& client, int err) {
+  if (err == ENOENT && isKnown && mayBeDone()) err = 0;
+  client.names().RemoveEntry(parent, name);
+  if (err) {
+    TRACE(Client, DEBUG, "%s failed for %s, error %s(%d)", route.name, name.c_str(), STRERROR(err),
+          err);
+  } else {
+    client.itab().Invalidate(parent, true);
+  }
+  return err;
+}
+
+int Unlink(VexClient& client, const Fid& parent, const std::string& name) {
+  RemoveOp op(parent, name, false);
+  return CallFileServer(client, &op);
+}
+
+int Rmdir(VexClient& client, const Fid& parent, const std::string& name) {
+  RemoveOp op(parent, name, true);
+  return CallFileServer(client, &op);
+}
+
+// ---- Trees
+
+static int RemoveTree(VexClient& client, const Fid& parent, const char* name, bool keepGoing) {
+  RmdirsWA removal;
+  removal.parent = parent;
+  if (name) removal.name = name;
+  removal.keepGoing = keepGoing;
+  return removal.Wait(client);
+}
+
+int Rmdirs(VexClient& client, const Fid& parent, const char* name) {
+  return RemoveTree(client, parent, name, false);
+}
+
+int RmdirsBatched(VexClient& client, const Fid& parent, const char* name) {
+  return RemoveTree(client, parent, name, true);
+}
+
+// ---- Names that change
+
+int RenameOp::Prepare(VexClient& client) {
+  route = {.procId = RenameProc,
+           .fid = askSource ? srcParent : dstParent,
+           .isUpdate = true,
+           .name = "RenameProc"};
+  auto& request = Messages<RenameRequest, RenameResponse>();
+  srcParent.CopyTo(request.mutable_srcparent());
+  dstParent.CopyTo(request.mutable_dstparent());
+  request.set_srcname(srcName);
+  request.set_dstname(dstName);
+  request.set_needrespattrs(true);
+  return client.AddCredentials(request.mutable_creds());
+}
+
+int RenameOp::Finish(VexClient& client, int err) {
+  client.names().RemoveEntry(srcParent, srcName);
+  client.names().RemoveEntry(dstParent, dstName);
+  if (err) return err;
+  client.pathCache().Clear();
+  const auto& reply = Reply<RenameResponse>();
+  InodeTab& itab = client.itab();
+  const auto refresh = [&](const Fid& dir, bool isGiven, const AttrMsg& attr) {
+    if (isGiven) {
+      itab.Update(dir, attr);
+    } else {
+      itab.Invalidate(dir, true);
+    }
+  };
+  refresh(srcParent, reply.has_postsrcparentattr(), reply.postsrcparentattr());
+  refresh(dstParent, reply.has_postdstparentattr(), reply.postdstparentattr());
+  return 0;
+}
+
+int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
+           const Fid& dstParent, const std::string& dstName) {
+  RenameOp op;
+  op.srcParent = srcParent;
+  op.dstParent = dstParent;
+  op.srcName = srcName;
+  op.dstName = dstName;
+  return CallFileServer(client, &op);
+}
+
+// ---- Files that are removed while they are open
+
+std::string HiddenName(const std::string& name, const Fid& file) {
+  const std::string end = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
+                          std::to_string(static_cast<int32_t>(file.uniq));
+  std::string hidden = ".fuse" + name;
+  hidden.resize(std::min(hidden.size(), kMaxName - end.size()));
+  return hidden + end;
+}
+
+int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child) {
+  MakeHiddenWA hide;
+  hide.parent = parent;
+  hide.name = name;
+  hide.child = child;
+  return hide.Wait(client);
+}
+
+static int UnlinkHiddenAs(VexClient& client, const HiddenFile& file, const IdentityRef& who) {
+  const ActAs user(who);
+  const LookupOptions options = {.startFid = &file.dir, .resolveLast = false, .skipCache = true};
+  WalkResult found;
+  if (const int err = LookupFid(client, file.name, options, &found)) return err;
+  return found.fid == file.fid ? Unlink(client, file.dir, file.name) : ENOENT;
+}
+
+void UnlinkHidden(VexClient& client, const HiddenFile& file) {
+  FileTurn turn;
+  turn.Begin(file.fid, FileTurn::kRemove, true);
+  // Somebody was just opening it.
+  if (client.itab().MustHide(file.fid)) return client.itab().SetHiddenName(file);
+  int err = UnlinkHiddenAs(client, file, file.user);
+  // Where hidden names lie, users can only remove their own files.
+  if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);
+  if (err) {
+    TRACE(Client, ERROR, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",
+          file.name.c_str(), STRERROR(err), err, file.fid.cid, file.fid.cinum, file.fid.uniq);
+  }
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,71 @@
+// Names that go, and names that change. The functions wait for servers; they act for the thread's
+// user and return 0 or an errno. The classes are the requests for both roads.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+namespace vexa::fs {
+
+// A file, link or empty directory. A file that is still open somewhere in this process has to be
+// hidden instead.
+class RemoveOp : public FileServerOp {
+ public:
+  RemoveOp() = default;
+  RemoveOp(const Fid& dir, std::string n, bool directory)
+      : parent(dir), name(std::move(n)), isDirectory(directory) {}
+
+  Fid parent;
+  std::string name;
+  bool isDirectory = false;
+  // The name was there a moment ago: if it has gone after an answer was lost, this removed it.
+  bool isKnown = false;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+class RenameOp : public FileServerOp {
+ public:
+  Fid srcParent;
+  Fid dstParent;
+  std::string srcName;
+  std::string dstName;
+  bool askSource = false;  // the server of the source directory rather than the destination's
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+int Unlink(VexClient& client, const Fid& parent, const std::string& name);
+int Rmdir(VexClient& client, const Fid& parent, const std::string& name);
+
+// A directory with all that is in it; without a name, only what is in `parent`. Links are removed,
+// not followed. Entries go page by page, each directory before what comes next to it.
+//
+// The first form stops at the first failure, and also empties the volumes behind volume links. The
+// second goes on with what it can remove.
+int Rmdirs(VexClient& client, const Fid& parent, const char* name);
+int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);
+
+int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
+           const Fid& dstParent, const std::string& dstName);
+
+// Where a mount keeps hidden files, in the root of their volume.
+constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
+
+// Removes the name of a file that is open: the file lives on under a hidden one until its last user
+// has gone (InodeTab::SetHiddenName).
+std::string HiddenName(const std::string& name, const Fid& file);
+int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
+// ... and then this removes the hidden name, as the user who removed the file or else the client's
+// own, if it still leads to that file. For InodeTab, which a client makes with it. Failures are
+// only traced.
+struct HiddenFile;  // inodetab.h
+void UnlinkHidden(VexClient& client, const HiddenFile& file);
+
+}  // namespace vexa::fs

@@ -1,0 +1,72 @@
+// Snapshots of volumes: see volumes.h.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+
+// A number that no other create will have.
+static uint64_t NewVerifier() {
+  uint32_t sec, husec;
+  GetTime(&sec, &husec);
+  return (uint64_t{sec} << 31) + husec;
+}
+
+int createSnapshot(VexClient& client, const SnapshotArgs& args) {
+  constexpr int kRounds = 20;
+  constexpr int64_t kPauseMs = 4000;  // longer in each round
+  SnapVolumeV2Request request;
+  request.set_snapname(args.snapshotName);
+  request.set_volid(args.volId);
+  request.set_rwrootcid(args.rootCid);
+  request.set_ismirrorsnapshot(args.isMirror);
+  if (args.isMirror) request.set_matchfeaturelist(false);
+  if (args.expirationTime) request.set_expirationtime(args.expirationTime);
+  request.set_verifier(NewVerifier());
+  if (args.creds) {
+    *request.mutable_creds() = *args.creds;
+  } else if (const int err = client.AddCredentials(
+                 request.mutable_creds(),
+                 {.username = args.username, .clusterOps = args.clusterOps})) {
+    return err;
+  }
+
+  int err = 0;
+  for (int round = 1; round <= kRounds; ++round) {
+    SnapVolumeResponse reply;
+    err = CallFileServer(client,
+                         {.procId = SnapVolumeV2Proc,
+                          .fid = {args.rootCid, 0, 0},
+                          .isUpdate = true,
+                          .name = "SnapVolumeV2Proc"},
+                         request, &reply);
+    // When a reply was lost, the snapshot that exists is this one.
+    const zuve::SnapshotInfo& existing = reply.snapshotinfo();
+    const bool isOurs = existing.has_verifier() && existing.verifier() == request.verifier();
+    if (err != EEXIST || !isOurs) break;
+    if (!existing.snapshotinprogress()) return 0;
+    TRACE(Client, INFO,
+          "createSnapshot volume %s snapshot %s : failed with EEXIST, and verifier matches, but "
+          "snapshot create is incomplete. Deleting snapshot and retrying",
+          args.volName.c_str(), args.snapshotName.c_str());
+    const int deleteErr = DeleteSnapshot(client, existing.snapshotid(), request.creds());
+    if (deleteErr && deleteErr != ENOENT) break;
+    clk::SleepMs(round * kPauseMs);
+  }
+  if (err) {
+    TRACE(Client, ERROR, "Snapshot create failed for Volume %s, snapshot %s, error %d",
+          args.volName.c_str(), args.snapshotName.c_str(), err);
+  }
+  return err;
+}
+
+}  // namespace vexa::fs

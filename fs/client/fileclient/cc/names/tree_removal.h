@@ -1,0 +1,61 @@
+// Which entry of a tree to remove next, without I/O. RmdirsWA drives it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/readdir.h"
+#include "fs/client/fileclient/cc/names/remove.h"
+
+namespace vexa::fs {
+
+// For one thread at a time. Depth costs memory, not stack.
+class TreeRemoval {
+ public:
+  // Empties `dir`, then removes it by its name in `parent` unless that is empty. keepGoing: goes on
+  // after failures with what can be removed, and leaves volumes alone.
+  TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing);
+
+  enum class Need { kNothing, kRequest, kVolumeRoot };
+  Need need() const { return need_; }
+
+  // kRequest: to be sent.
+  FileServerOp* request() { return request_; }
+  void TakeAnswer(int err);
+
+  // kVolumeRoot
+  const VolumeLink& volume() const { return volume_; }
+  void TakeVolumeRoot(int err, const Fid& root);
+
+  // kNothing: 0 or an errno
+  int result() const { return result_; }
+
+ private:
+  struct Level {
+    Fid parent;        // where its name is,
+    std::string name;  // which goes in the end
+    ReaddirOp page;
+    size_t next = 0;  // entry of the page
+  };
+
+  void Enter(const Fid& dir, const Fid& parent, std::string name);
+  void GoOn();
+  void Remove(const Fid& dir, std::string name, bool isDirectory);
+  void RemoveLastOfWay();
+  void Finish(int err);
+  // Volumes can be linked in a circle.
+  bool IsOnTheWay(const Fid& dir) const;
+
+  const bool keepGoing_;
+  std::vector<std::unique_ptr<Level>> way_;  // from the top to where it works
+  Need need_ = Need::kNothing;
+  FileServerOp* request_ = nullptr;
+  RemoveOp remove_;
+  bool removesLastOfWay_ = false;
+  VolumeLink volume_;
+  int result_ = 0;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,236 @@
+#include "fs/client/fileclient/cc/names/volumes.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/names/lru_caches.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/client/fileclient/cc/servers/volume_lookup.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+
+// ---- Entries in directories ------------------------------------------------------------------
+
+int MountVolume(VexClient& client, const VolumeMount& mount) {
+  VolMountRequest request;
+  VolMountResponse reply;
+  mount.parent.CopyTo(request.mutable_parent());
+  request.set_name(mount.name);
+  request.set_volname(mount.volName);
+  request.set_pathname(mount.mountPath);
+  request.set_needrespattrs(true);
+  request.mutable_sattr()->set_mode(mount.mode);
+  int err = client.AddCredentials(request.mutable_creds(),
+                                  {.username = mount.username, .owner = request.mutable_sattr()});
+  if (err) return err;
+  err = CallFileServer(
+      client,
+      {.procId = VolMountProc, .fid = mount.parent, .isUpdate = true, .name = "VolMountProc"},
+      request, &reply);
+  client.pathCache().Clear();  // the volume may have been mounted elsewhere before
+  if (err) {
+    TRACE(Client, ERROR,
+          "Volume mount failed for volume %s, Path %s, error %d, for parent fid %u.%u.%u",
+          mount.volName.c_str(), mount.mountPath.c_str(), err, mount.parent.cid, mount.parent.cinum,
+          mount.parent.uniq);
+  }
+  return err;
+}
+
+int UnmountVolume(VexClient& client, const VolumeMount& mount) {
+  VolUnmountRequest request;
+  VolUnmountResponse reply;
+  mount.parent.CopyTo(request.mutable_parent());
+  request.set_name(mount.name);
+  int err = client.AddCredentials(request.mutable_creds(), {.username = mount.username});
+  if (err) return err;
+  err = CallFileServer(
+      client,
+      {.procId = VolUnmountProc, .fid = mount.parent, .isUpdate = true, .name = "VolUnmountProc"},
+      request, &reply);
+  // Remembered names lead into the volume, and remembered paths out of it.
+  client.names().ForgetAll();
+  client.pathCache().Clear();
+  if (!err) {
+    client.volumes().RemoveVolume(mount.volName);
+    return 0;
+  }
+  TRACE(Client, ERROR,
+        "Unmount volume failed, could not unmount volume DirEntry %s, error %s(%d), for parent fid "
+        "%u.%u.%u",
+        mount.name.c_str(), STRERROR(err), err, mount.parent.cid, mount.parent.cinum,
+        mount.parent.uniq);
+  return err;
+}
+
+int createVolLink(VexClient& client, const std::string& volName, const Fid& parent,
+                  const std::string& name, bool writeable, bool hidden) {
+  VolLinkAddRequest request;
+  VolLinkAddResponse reply;
+  parent.CopyTo(request.mutable_parent());
+  request.set_volname(volName);
+  request.set_name(name);
+  request.set_needrespattrs(true);
+  SetattrMsg* const attr = request.mutable_sattr();
+  attr->mutable_vollinkattr()->set_type(writeable ? VolLinkAttrTypeWritable
+                                                  : VolLinkAttrTypeMirror);
+  attr->mutable_vollinkattr()->set_hidden(hidden);
+  attr->set_mode(0666);
+  int err = client.AddCredentials(request.mutable_creds(), {.owner = attr});
+  if (err) return err;
+  err = CallFileServer(
+      client, {.procId = VolLinkAddProc, .fid = parent, .isUpdate = true, .name = "VolLinkAddProc"},
+      request, &reply);
+  if (err) {
+    TRACE(Client, ERROR, "createVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
+          name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+  }
+  return err;
+}
+
+int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name) {
+  VolLinkRemoveRequest request;
+  VolLinkRemoveResponse reply;
+  parent.CopyTo(request.mutable_parent());
+  request.set_name(name);
+  int err = client.AddCredentials(request.mutable_creds());
+  if (err) return err;
+  err = CallFileServer(
+      client,
+      {.procId = VolLinkRemoveProc, .fid = parent, .isUpdate = true, .name = "VolLinkRemoveProc"},
+      request, &reply);
+  client.names().ForgetAll();  // the next link of this name may lead elsewhere
+  if (err) {
+    TRACE(Client, ERROR, "deleteVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
+          name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+  }
+  return err;
+}
+
+// ---- Names and paths -------------------------------------------------------------------------
+
+std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache) {
+  std::string name;
+  if (useCache && client.volumeCache().GetVolNameFromCache(volId, &name)) return name;
+  VolumeProps props;
+  if (client.volumes().GetVolumeProp(volId, &props) != 0) {
+    TRACE(Client, ERROR, "Could not get VolumeName for volid %u", volId);
+    return {};
+  }
+  if (useCache) {
+    client.volumeCache().CreateVolumeCacheEntry(volId, props.mountDir, props.name,
+                                                props.isClusterRoot);
+  }
+  return props.name;
+}
+
+int GetVolumeRoot(VexClient& client, uint32_t cid, Fid* root) {
+  int err = 0;
+  const auto volId = static_cast<uint32_t>(client.cidCache().GetVolIdForCid(cid, &err));
+  if (err) return err;
+  const std::string name = GetVolumeName(client, volId, true);
+  if (name.empty()) return ENOENT;
+  VolumeRoot found;
+  err = client.volumes().GetCidForVolume({.name = name, .type = VolLinkAttrTypeWritable}, &found);
+  *root = found.fid;
+  return err;
+}
+
+// Where a volume is mounted; for the cluster's root volume that says nothing.
+static int FindMountPoint(VexClient& client, uint32_t volId, bool useCache, VolumeProps* props) {
+  VolumeCache& cache = client.volumeCache();
+  if (useCache && cache.GetMountPathFromCache(volId, &props->mountDir, &props->isClusterRoot)) {
+    return 0;
+  }
+  if (const int err = client.volumes().GetVolumeProp(volId, props)) return err;
+  cache.CreateVolumeCacheEntry(volId, props->mountDir, props->name, props->isClusterRoot);
+  return 0;
+}
+
+// From volume to volume, up to the root. Each one makes the path longer: see below.
+static int FindMountPath(VexClient& client, const Fid& fid, GetPathForFidRequest* request,
+                         bool useCache, std::string* path) {
+  path->clear();
+  for (Fid at = fid;;) {
+    at.CopyTo(request->mutable_node());
+    GetPathForFidResponse reply;
+    if (const int err = CallFileServer(
+            client, {.procId = GetPathForFidProc, .fid = at, .name = "GetPathForFidProc"}, *request,
+            &reply)) {
+      return err;
+    }
+    // The root of a volume adds nothing to the path.
+    if (reply.pathname() != "/") path->insert(0, reply.pathname());
+    if (path->size() >= kMaxPath) {
+      TRACE(Client, ERROR, "mount path longer than %zu characters", kMaxPath);
+      return ENAMETOOLONG;
+    }
+    VolumeProps volume;
+    if (const int err = FindMountPoint(client, reply.volid(), useCache, &volume)) {
+      TRACE(Client, ERROR, "could not get mount-point of volid %u, status %d fid %u.%u.%u",
+            reply.volid(), err, at.cid, at.cinum, at.uniq);
+      return ENOENT;  // it isn't mounted
+    }
+    if (volume.isClusterRoot) break;
+    // A mount entry has a name, or it would be its own mount point.
+    if (reply.pathname().size() <= 1 && (at != fid || at == volume.mountDir)) return EPROTO;
+    at = volume.mountDir;
+    if (at.cid == 0) return ENOENT;
+  }
+  if (path->empty()) *path = "/";
+  return 0;
+}
+
+int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
+                 std::string* path) {
+  path->clear();
+  if (useCache && client.pathCache().GetPathFromCache(fid, path)) return 0;
+  GetPathForFidRequest request;
+  if (const int err = client.AddCredentials(request.mutable_creds(), {.username = username})) {
+    return err;
+  }
+  std::string found;
+  int err = FindMountPath(client, fid, &request, useCache, &found);
+  if (useCache && (err == ENOENT || err == ESTALE)) {
+    // A volume on the way may be mounted elsewhere now.
+    err = FindMountPath(client, fid, &request, false, &found);
+  }
+  if (err) return err;
+  if (useCache) client.pathCache().CreatePathCacheEntry(fid, found);
+  *path = std::move(found);
+  return 0;
+}
+
+// ---- Containers and buckets ------------------------------------------------------------------
+
+int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes) {
+  constexpr uint64_t kBlock = 8192;
+  *bytes = 0;
+  ContainerStatRequest request;
+  ContainerStatResponse reply;
+  request.set_cid(fid.cid);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  const int err =
+      CallFileServer(client, {.procId = ContainerStatProc, .fid = fid, .name = "ContainerStatProc"},
+                     request, &reply);
+  if (!err) *bytes = reply.nblocks() * kBlock;
+  return err;
+}
+
+int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
+                           const S3BucketCreateFinishRequest& request,
+                           S3BucketCreateFinishResponse* reply) {
+  return CallFileServer(client,
+                        {.procId = S3BucketCreateFinishProc,
+                         .fid = bucketDir,
+                         .isUpdate = true,
+                         .name = "S3BucketCreateFinishProc"},
+                        request, reply);
+}
+
+}  // namespace vexa::fs

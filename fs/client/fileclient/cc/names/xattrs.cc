@@ -1,0 +1,151 @@
+#include "fs/client/fileclient/cc/names/xattrs.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/names/policies.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+
+namespace vexa::fs {
+
+XAttrType GetXAttrNameType(std::string_view name) {
+  static constexpr struct {
+    std::string_view prefix;
+    XAttrType type;
+  } kPrefixes[] = {{"raw", XAttrTypeRaw},
+                   {"system", XAttrTypeSystem},
+                   {"trusted", XAttrTypeTrusted},
+                   {"user", XAttrTypeUser},
+                   {"security", XAttrTypeSecurity}};
+  if (name == "ace") return XAttrTypeACE;
+  const size_t dot = name.find('.');
+  if (dot != name.npos && dot + 1 == name.size()) {
+    TRACE(Client, ERROR, "XAttr name cannot be empty");
+    return XAttrTypeInvalid;
+  }
+  for (const auto& known : kPrefixes) {
+    if (dot != name.npos && name.substr(0, dot) == known.prefix) return known.type;
+  }
+  TRACE(Client, ERROR, "An XAttr name must be prefixed with user/trusted, followed by a '.'");
+  return XAttrTypeInvalid;
+}
+
+// ---- Requests --------------------------------------------------------------------------------
+
+int XAttrOp::Prepare(VexClient& client) {
+  if (kind != kList && GetXAttrNameType(name) == XAttrTypeInvalid) return EINVAL;
+  // What all four messages have.
+  const auto fill = [&](auto& request) {
+    fid.CopyTo(request.mutable_node());
+    return client.AddCredentials(request.mutable_creds());
+  };
+  route = {.fid = fid, .isUpdate = kind == kSet || kind == kRemove};
+  switch (kind) {
+    case kGet: {
+      route.procId = GetXAttrProc;
+      route.name = "GetXAttrProc";
+      auto& request = Messages<GetXAttrRequest, GetXAttrResponse>();
+      request.set_name(name);
+      return fill(request);
+    }
+    case kSet: {
+      route.procId = SetXAttrProc;
+      route.name = "SetXAttrProc";
+      auto& request = Messages<SetXAttrRequest, SetXAttrResponse>();
+      request.set_name(name);
+      request.set_value(value);
+      if (aceFid.cid) aceFid.CopyTo(request.mutable_hintace());
+      return fill(request);
+    }
+    case kList:
+      route.procId = ListXAttrProc;
+      route.name = "ListXAttrProc";
+      return fill(Messages<ListXAttrRequest, ListXAttrResponse>());
+    case kRemove: {
+      route.procId = RemoveXAttrProc;
+      route.name = "RemoveXAttrProc";
+      auto& request = Messages<RemoveXAttrRequest, RemoveXAttrResponse>();
+      request.set_name(name);
+      return fill(request);
+    }
+  }
+  return EINVAL;
+}
+
+int XAttrOp::Finish(VexClient& client, int err) {
+  if (err) {
+    TRACE(Client, DEBUG, "%s failed, error %s(%d), Fid %u.%u.%u", route.name, STRERROR(err), err,
+          fid.cid, fid.cinum, fid.uniq);
+    return err;
+  }
+  if (route.isUpdate && name == "ace") {
+    // Others may walk through a directory now, or nobody.
+    client.names().ForgetAll();
+    client.itab().Invalidate(fid, /*force=*/true);
+  }
+  if (kind == kGet) {
+    auto& reply = Reply<GetXAttrResponse>();
+    value = std::move(*reply.mutable_value());
+    if (reply.has_acefid()) aceFid = reply.acefid();
+  } else if (kind == kList) {
+    const auto& found = Reply<ListXAttrResponse>().names();
+    names.assign(found.begin(), found.end());
+  }
+  return 0;
+}
+
+// ---- Calls, by which policies look like an attribute -------------------------------------------
+
+static bool IsAboutPolicies(const XAttrOp& op) {
+  return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);
+}
+
+int CallFileServer(VexClient& client, XAttrOp* op) {
+  if (!IsAboutPolicies(*op)) return CallFileServer(client, static_cast<FileServerOp*>(op));
+  const ActAs user(op->user ? op->user : ThreadUser());
+  if (op->kind == XAttrOp::kGet) return GetSecurityPolicyNames(client, op->fid, &op->value);
+  return SetSecurityPolicy(client, op->fid, op->kind == XAttrOp::kSet ? op->value : "");
+}
+
+void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg) {
+  if (IsAboutPolicies(*op)) {
+    AsyncTaskExecutor::Run([&client, op] { return CallFileServer(client, op); }, cb, arg);
+  } else {
+    CallFileServerAsync(client, static_cast<FileServerOp*>(op), cb, arg);
+  }
+}
+
+int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value) {
+  XAttrOp op(XAttrOp::kGet, fid, name);
+  const int err = CallFileServer(client, &op);
+  if (!err) *value = std::move(op.value);
+  return err;
+}
+
+int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string_view value,
+             const Fid* hintAce) {
+  XAttrOp op(XAttrOp::kSet, fid, name);
+  op.value = value;
+  if (hintAce) op.aceFid = *hintAce;
+  return CallFileServer(client, &op);
+}
+
+int ListXAttr(VexClient& client, const Fid& fid, std::vector<std::string>* names) {
+  XAttrOp op(XAttrOp::kList, fid, {});
+  const int err = CallFileServer(client, &op);
+  if (!err) *names = std::move(op.names);
+  return err;
+}
+
+int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name) {
+  XAttrOp op(XAttrOp::kRemove, fid, name);
+  return CallFileServer(client, &op);
+}
+
+}  // namespace vexa::fs

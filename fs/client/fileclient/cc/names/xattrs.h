@@ -1,0 +1,83 @@
+// Extended attributes, permissions and audit. The functions wait for servers; they act for the
+// thread's user and return 0 or an errno. The classes are the requests for both roads.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+namespace vexa::fs {
+
+enum XAttrType : int {
+  XAttrTypeInvalid = 0,
+  XAttrTypeACE = 'A',
+  XAttrTypeRaw = 'R',
+  XAttrTypeSystem = 'S',
+  XAttrTypeTrusted = 'T',
+  XAttrTypeUser = 'U',
+  XAttrTypeSecurity = 's',
+};
+// "ace", or a known prefix, a dot and something behind it.
+XAttrType GetXAttrNameType(std::string_view name);
+
+class XAttrOp : public FileServerOp {
+ public:
+  enum Kind { kGet, kSet, kList, kRemove };
+  XAttrOp(Kind k, const Fid& f, std::string_view n) : kind(k), fid(f), name(n) {}
+
+  Kind kind;
+  Fid fid;
+  std::string name;
+  std::string value;               // to set, or found
+  std::vector<std::string> names;  // of kList
+  Fid aceFid;                      // to set: a hint; found: where access control expressions are
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// As for other operations, but the name of the security policies (policies.h) isn't an attribute to
+// file servers.
+int CallFileServer(VexClient& client, XAttrOp* op);
+void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg);
+
+int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value);
+int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string_view value,
+             const Fid* hintAce = nullptr);
+int ListXAttr(VexClient& client, const Fid& fid, std::vector<std::string>* names);
+int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name);
+
+// Rights as file servers know them.
+enum AccessBits : int {
+  AccessRead = 1,
+  AccessLookup = 2,  // of a directory
+  AccessModify = 4,
+  AccessExecute = 32,
+};
+
+class PermissionOp : public FileServerOp {
+ public:
+  PermissionOp() = default;
+  PermissionOp(const Fid& f, int bits) : fid(f), asked(bits) {}
+
+  Fid fid;
+  int asked = 0;  // AccessBits
+  int granted = 0;
+  const CredentialsMsg* creds = nullptr;  // sent as they are
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// EACCES unless all the bits are granted.
+int hasAccess(VexClient& client, const Fid& fid, int accessBits);
+
+// Has the file server write an audit record of something that failed here. The request lacks file
+// and credentials.
+int DoExternalAudit(VexClient& client, const Fid& fid, ExternalAuditRequest* request);
+
+}  // namespace vexa::fs

@@ -1,0 +1,88 @@
+// A node that mounts the file system, or serves it to others by NFS, makes itself known to the
+// ZUVE: it registers once and then sends heartbeats. Answers bring orders, the clusters of the
+// group that the cluster belongs to, and, for NFS servers, external servers to refer clients to.
+#pragma once
+
+#include <google/protobuf/repeated_field.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/node/node_stats.h"
+
+namespace vexa::fs {
+
+class Key;
+namespace nfsmon {
+class VirtualIPMonitorRequest;
+class VirtualIPMonitorResponse;
+}  // namespace nfsmon
+namespace zuve {
+class ExternalNfsServer;
+class FileServerCommand;
+class FileServerHeartbeatRequest;
+}  // namespace zuve
+
+// Of an NFS server that has the library loaded: takes the servers to refer to, and forgets the
+// former ones. Both null or both set, before the first registration.
+extern int (*addReferralsCb)(int count, char** names, char** ips);
+extern int (*clearReferralsCb)();
+
+// Part of a client; for the one thread that registers and sends heartbeats. Everything may wait
+// for as long as no ZUVE answers.
+class ClientNode {
+ public:
+  explicit ClientNode(VexClient* client);
+  ~ClientNode();
+
+  struct Registration {
+    std::string mountPath = {};
+    bool asNfs = false;
+    std::string home = {};  // where the files lie that name the host; empty: VexaHome()
+  };
+  // `fsId` names the node: 0 to have it made from host and mount path, and returned. 0 or an errno;
+  // with `shutdown` set when trying again is of no use.
+  int RegisterPosixClient(const Registration& node, uint64_t* fsId, bool* shutdown);
+
+  // With `reregister` set the node has to register again. `intervalMs` changes when the ZUVE wants
+  // the heartbeats at another pace.
+  int PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister, uint32_t* intervalMs);
+
+ private:
+  static constexpr uint16_t kNfsMonitorPort = 9995;
+
+  using Commands = google::protobuf::RepeatedPtrField<zuve::FileServerCommand>;
+  using Referrals = google::protobuf::RepeatedPtrField<zuve::ExternalNfsServer>;
+
+  // client_node-nfs.cc
+
+  int HandleFileServerCmds(const Commands& commands, const Key* serverKey, bool* reregister,
+                           bool asNfs);
+  int SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request);
+  // True when the devices have changed: then the virtual addresses are given back, and the node
+  // has to register again. `err` is the monitor's answer.
+  bool HaveDevicesChanged(int* err);
+  void AddExportsInfo(zuve::FileServerHeartbeatRequest* request);
+  void UpdateReferrals(const Referrals& referrals);
+
+  VexClient* const client_;
+  uint64_t fsId_ = 0;
+  std::string hname_;
+  Devices devices_;  // as registered
+  StatsReporter stats_;
+  uint32_t requestNum_ = 0;  // heartbeats that arrived
+  int numHeartBeats_ = 0;    // since the last order to register
+
+  std::unique_ptr<nfsmon::VirtualIPMonitorResponse> savedMonResp_;  // not yet reported
+  std::string extnfsInfoPath_;  // where a helper leaves what external servers export
+};
+
+// The host's name and number, from files below its home.
+int ReadHostName(const std::string& home, std::string* name);
+int readHostId(const std::string& path, uint64_t* hostId);
+// The same for a mount whenever it is registered.
+uint64_t FsIdOf(const std::string& mountPath, uint64_t hostId);
+
+}  // namespace vexa::fs

@@ -1,0 +1,46 @@
+#include "fs/client/fileclient/cc/servers/backoff.h"
+
+#include <algorithm>
+#include <random>
+
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+
+namespace vexa::fs {
+
+static thread_local bool softTries = false;
+
+SoftTries::SoftTries(bool on) : former_(softTries) { softTries = softTries || on; }
+
+SoftTries::~SoftTries() { softTries = former_; }
+
+bool MountMode::IsHard() const {
+  return hard_.load(std::memory_order_relaxed) && !softTries && ReplicaTarget::Current() < 0;
+}
+
+void MountMode::MakeHard() {
+  if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);
+}
+
+int ZuveBackoffSecs(int numTries, bool hard) { return hard ? std::min(numTries, 90) : 1; }
+
+int ZuveFastBackoffSecs(bool allZuvesChecked, int numTries, bool hard) {
+  return allZuvesChecked ? ZuveBackoffSecs(numTries, hard) : 1;
+}
+
+int GatewayBackoffSecs(int numTries) {
+  return numTries <= 1 ? 0 : 1 << std::min((numTries - 1) / 2, 4);
+}
+
+int UnreachableZuveBackoffSecs(int numTries, bool hard) {
+  if (!hard) return 1;
+  return numTries <= 1 ? 15 : numTries == 2 ? 5 : 3;
+}
+
+int64_t Delay::Draw() const {
+  if (randomMs == 0) return ms;
+  thread_local std::minstd_rand rng{std::random_device{}()};
+  return ms + static_cast<int64_t>(rng() % (randomMs + 1));
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,314 @@
+// Entries of the location cache, and how they are filled: by a question to the ZUVE, or from a
+// location that came with another reply.
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/common/clock.h"
+#include "fs/common/topology.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/rpc/rpcbinding.h"
+
+namespace vexa::fs {
+namespace {
+
+// The ZUVE lists a server again: after this time we believe it.
+constexpr int64_t kTrustAgainMs = 300 * 1000;
+
+std::string HostName(const Server& server) {
+  for (const IPAddress& ip : server.ips()) {
+    if (!ip.hostname().empty()) return ip.hostname();
+  }
+  return {};
+}
+
+void AddServer(zuve::ContainerInfo* info, const Server& server) {
+  *info->add_aservers() = server;
+  if (!info->has_mserver()) *info->mutable_mserver() = server;
+}
+
+}  // namespace
+
+CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& given) {
+  zuve::ContainerInfo info = given;
+  // Who asks for a replica by its position means the ZUVE's order.
+  if (ReplicaTarget::Current() < 0) {
+    std::string topology;
+    {
+      MutexLock lock(cidMtx_);
+      topology = myTopology_;
+    }
+    Topology::SortActiveServers(&info, topology);
+  }
+  const int reachable = info.aservers_size() - info.unreachableservers_size();
+  const bool knowsMaster = info.has_mserver() && info.mserver().has_serverid();
+
+  Location location;
+  for (int i = 0; i < info.aservers_size(); ++i) {
+    const Server& server = info.aservers(i);
+    Location::Replica replica;
+    replica.isMaster = knowsMaster && server.serverid() == info.mserver().serverid();
+    // The master is kept, wherever it stands.
+    const bool full = location.replicas.size() == MaxReplicas;
+    if (full && !replica.isMaster) continue;
+    replica.bindings = BindingsOf(server);
+    if (replica.bindings.empty()) {
+      TRACE(Cidcache, ERROR, "ContainerInfo reported with a server with no ips for cid: %u", cid);
+      continue;
+    }
+    replica.hostname = HostName(server);
+    const RpcBinding& binding = *replica.bindings[0];
+    if (i >= reachable) {
+      replica.nearness = Location::kUnreachable;
+    } else if (binding.peerLocal() && !(binding.flags_ & kRpcExternal)) {
+      replica.nearness = Location::kLocal;
+    }
+    if (full) location.replicas.pop_back();
+    location.replicas.push_back(std::move(replica));
+  }
+  std::stable_sort(location.replicas.begin(), location.replicas.end(),
+                   [](const auto& a, const auto& b) { return a.nearness < b.nearness; });
+  for (const Location::Replica& replica : location.replicas) {
+    if (replica.isMaster) location.master = replica.bindings;
+  }
+  if (!info.has_mserver()) {
+    TRACE(Cidcache, ERROR, "ZUVE did not return master for the cid:%u", cid);
+  } else if (location.master.empty()) {
+    location.master = BindingsOf(info.mserver());
+  }
+  location.isSnap = info.has_snapshotid();
+  location.isMirror = info.mirrorcontainer() != 0;
+  location.volId = static_cast<uint32_t>(location.isSnap ? info.rwvolumeid() : info.volumeid());
+  return location;
+}
+
+CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location, bool exactly) {
+  const int64_t now = clk::MonoMs();
+  ContainerState state;
+  int numReachable = 0;
+  for (const Location::Replica& replica : location.replicas) {
+    const ServerIdx row = servers_.RowFor(replica.bindings, replica.hostname, exactly);
+    const auto end = state.replicas.begin() + state.numReplicas;
+    const auto isRow = [row](const ReplicaState& r) { return r.server == row; };
+    if (row == 0 || std::any_of(state.replicas.begin(), end, isRow)) continue;
+    *end = {.server = row};
+    ++state.numReplicas;
+    if (replica.nearness == Location::kUnreachable) continue;
+    numReachable = state.numReplicas;  // the others come last
+    const int64_t downSince = servers_[row].downSinceMs;
+    if (downSince && now - downSince >= kTrustAgainMs) MarkAlive(row);
+  }
+  if (state.numReplicas == 0) return nullptr;
+
+  CidCacheEntry* entry = Find(cid);
+  if (!entry) {
+    MakeRoom();
+    auto& place = entries_[cid] = std::make_unique<CidCacheEntry>();
+    entry = place.get();
+    entry->cid = cid;
+    lru_.PushBack(entry);
+  }
+  state.master.server = location.master.empty()
+                            ? entry->state.master.server
+                            : servers_.RowFor(location.master, std::string(), false);
+  state.onMasterFailover = entry->state.onMasterFailover;
+  entry->state = state;
+  entry->volId = location.volId;
+  entry->isSnap = location.isSnap;
+  entry->isMirror = location.isMirror;
+  entry->filledMs = now;
+  quick_.Drop(cid);
+  // There is always one to try. Servers that restart one after the other have all failed of late:
+  // the first of them is back first.
+  if (ChooseReplica(Look(entry), false, now) == 0) {
+    entry->state.onMasterFailover = false;
+    const int count = numReachable ? numReachable : state.numReplicas;
+    const auto longestDown =
+        std::min_element(state.replicas.begin(), state.replicas.begin() + count,
+                         [&](const ReplicaState& a, const ReplicaState& b) {
+                           return servers_[a.server].downSinceMs < servers_[b.server].downSinceMs;
+                         });
+    MarkAlive(longestDown->server);
+  }
+  if (const auto it = lookups_.find(cid); it != lookups_.end()) it->second->changed.NotifyAll();
+  return entry;
+}
+
+// ---- Entries
+
+CidCache::CidCacheEntry* CidCache::Find(uint32_t cid) {
+  const auto it = entries_.find(cid);
+  if (it == entries_.end()) return nullptr;
+  CidCacheEntry* const entry = it->second.get();
+  const int64_t lifetimeMs = int64_t{g_clientSettings.expireCidCacheInSecs} * 1000;
+  if (!entry->noDelete && lifetimeMs && clk::MonoMs() - entry->filledMs > lifetimeMs) {
+    Drop(entry);
+    return nullptr;
+  }
+  return entry;
+}
+
+void CidCache::MakeRoom() {
+  while (entries_.size() >= NumCacheEntries && !lru_.Empty()) {
+    CidCacheEntry* const oldest = lru_.Front();
+    if (quick_.TakeUsed(oldest->cid)) {
+      lru_.Remove(oldest);
+      lru_.PushBack(oldest);
+    } else {
+      Drop(oldest);
+    }
+  }
+}
+
+void CidCache::Drop(CidCacheEntry* entry) {
+  const uint32_t cid = entry->cid;
+  quick_.Drop(cid);
+  lru_.Unlink(entry);
+  entries_.erase(cid);
+}
+
+// Whether the entry tells a way to a server that can be asked, be it down or not. A server that is
+// reached in another way than before has a new row.
+bool CidCache::LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const {
+  const ContainerState& state = entry.state;
+  const auto isCurrent = [&](const ReplicaState& r) {
+    return r.server && (entry.noDelete || servers_[r.server].valid);
+  };
+  if (toMaster) return isCurrent(state.master);
+  return std::any_of(state.replicas.begin(), state.replicas.begin() + state.numReplicas, isCurrent);
+}
+
+CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
+  for (bool asked = false;;) {
+    CidCacheEntry* const entry = Find(cid);
+    if (entry) {
+      if (LeadsSomewhere(*entry, needsMaster)) return entry;
+      if (entry->noDelete || (asked && needsMaster && entry->state.master.server == 0)) {
+        TRACE(Cidcache, ERROR, "No master found for cid %u even after retry", cid);
+        *err = ENODEV;
+        return nullptr;
+      }
+      Drop(entry);
+    }
+    const auto it = lookups_.find(cid);
+    asked = it == lookups_.end();
+    *err = asked ? AskZuve(cid) : WaitForLookup(cid, it->second);
+    if (*err) return nullptr;
+  }
+}
+
+int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
+  const bool hard = mountMode_->IsHard();
+  const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  while (!lookup->hasEnded && !Find(cid)) {
+    if (hard) {
+      lookup->changed.Wait(cidMtx_);
+    } else if (!lookup->changed.WaitUntil(cidMtx_, giveUpMs)) {
+      return EAGAIN;
+    }
+  }
+  // Those who waited fail together, rather than each after the other. Only on a hard mount a thread
+  // tries himself what another gave up.
+  return lookup->patient || !hard ? lookup->err : 0;
+}
+
+int CidCache::AskZuve(uint32_t cid) {
+  const auto lookup = std::make_shared<Lookup>();
+  lookup->patient = mountMode_->IsHard();
+  lookups_[cid] = lookup;
+  cidMtx_.Unlock();
+
+  Location location;
+  zuve::ContainerLookupResponse reply;
+  int err = getContainerInfo({cid}, &reply);
+  if (err) {
+    TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %d for cid %u", err, cid);
+    if (err == ENOENT) ForgetVolumes(cid);
+  } else if (reply.containers().empty()) {
+    err = ENODEV;
+  } else {
+    location = Locate(cid, reply.containers(0));
+  }
+
+  cidMtx_.Lock();
+  // Another reply may have brought the location meanwhile, and a newer one, though perhaps without
+  // the master.
+  const CidCacheEntry* const known = Find(cid);
+  if (known && (err || known->state.master.server || location.master.empty())) {
+    err = 0;
+  } else if (err == 0 && !Enter(cid, location, true)) {
+    TRACE(Cidcache, ERROR,
+          "ContainerLookup failed, zuve returned empty list, no servers found for cid %u", cid);
+    err = ENODEV;
+  }
+  lookups_.erase(cid);
+  lookup->err = err;
+  lookup->hasEnded = true;
+  lookup->changed.NotifyAll();
+  return err;
+}
+
+// ---- Locations that came by other ways
+
+bool CidCache::AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info,
+                                const InfoOptions& options) {
+  if (cid == 0) return false;
+  if (options.updateGwInfo) {
+    MutexLock lock(cidMtx_);
+    if (Find(cid)) return true;
+  }
+  if (options.isUpdate && !info.has_mserver()) {
+    TRACE(Cidcache, ERROR, "%s: No master found for cid %u in received cInfo", options.from, cid);
+    return false;
+  }
+  return AddLocation(cid, Locate(cid, info), options, true);
+}
+
+bool CidCache::AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
+                           bool exactly) {
+  MutexLock lock(cidMtx_);
+  CidCacheEntry* const entry = Enter(cid, location, exactly);
+  if (!entry) {
+    TRACE(Cidcache, ERROR, "%s: No servers found for cid %u in received cInfo", options.from, cid);
+    return false;
+  }
+  entry->isMirror = entry->isMirror && options.isMirror;
+  if (options.onMasterFailover) entry->state.onMasterFailover = true;
+  if (options.srcClusterName) entry->srcCluster = options.srcClusterName;
+  if (options.allowImpersonation) {
+    for (int i = 0; i < entry->state.numReplicas; ++i) {
+      for (RpcBinding* binding : servers_[entry->state.replicas[i].server].bindings) {
+        binding->allowImpersonation_ = true;
+      }
+    }
+  }
+  return true;
+}
+
+void CidCache::AddEntryForCid(uint32_t cid, const Server& server) {
+  zuve::ContainerInfo info;
+  info.set_volumeid(1);
+  AddServer(&info, server);
+  if (AddLocation(cid, Locate(cid, info),
+                  {.isUpdate = true, .allowImpersonation = true, .from = "cidCacheInit"}, false)) {
+    setNoDelete(cid, true);
+  }
+}
+
+bool CidCache::AddEntriesForCid(uint32_t cid, const std::vector<IpAddr>& ips,
+                                const std::vector<uint16_t>& ports, const char* from) {
+  zuve::ContainerInfo info;
+  for (size_t i = 0; i < std::min(ips.size(), ports.size()); ++i) {
+    Server server;
+    ips[i].toIPAddress(server.add_ips());
+    server.mutable_ips(0)->set_port(ports[i]);
+    AddServer(&info, server);
+  }
+  return AddLocation(cid, Locate(cid, info), {.from = from}, false);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,276 @@
+// Where the containers of a cluster are: which file servers hold a copy, which of them is the
+// master, and the binding that reaches it.
+//
+// A file's id names its container. Before each request the engines in fileserver_call.h ask here
+// for a server, and tell afterwards what went wrong with it.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/servers/quick_routes.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
+#include "fs/client/fileclient/cc/servers/server_table.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+struct ServerChoice {
+  RpcBinding* binding = nullptr;
+  ServerIdx serverId = 0;   // its row in the server table
+  int err = 0;              // why there is no binding
+  bool markedDown = false;  // it hasn't answered lately, but there is no other; soft tries only
+
+  explicit operator bool() const { return binding != nullptr; }
+};
+
+// ---- The rules, without I/O ------------------------------------------------------------------
+
+struct ReplicaState {
+  ServerIdx server = 0;
+  bool usable = false;       // its row is valid and it isn't marked down
+  int64_t lastEnodevMs = 0;  // when it last said that it doesn't have the container; 0: never
+};
+struct ContainerState {
+  int numReplicas = 0;
+  std::array<ReplicaState, 7> replicas;  // in order of preference
+  ReplicaState master;                   // server 0: unknown
+  bool onMasterFailover = false;         // for a while everything goes to the new master
+  bool receivedEnodev = false;           // not for the first time, when a replica says so now
+};
+
+// 0 when none can be asked. Updates go to the master; so do reads without another usable copy.
+ServerIdx ChooseReplica(const ContainerState& container, bool isUpdate, int64_t nowMs);
+
+// When the choice changes though nothing has happened: a replica without the container is asked
+// again after a minute.
+int64_t ChoiceHoldsUntil(const ContainerState& container, int64_t nowMs);
+
+// After `lost` has gone: whether what is known of the container has become useless.
+bool ShouldRemoveEntry(const ContainerState& container, bool isUpdate, ServerIdx lost);
+
+// Which of a server's bindings a request for this container uses; `salt` differs between hosts, so
+// that they spread over the ports, `turn` grows with each choice.
+int ChooseBinding(int func, uint32_t cid, int numBindings, uint32_t salt, uint32_t turn);
+
+// ----------------------------------------------------------------------------------------------
+
+// While it lives, requests of this thread go to one particular replica of their containers, by its
+// position, and are tried a few times only. For reading what a single replica has.
+class ReplicaTarget {
+ public:
+  explicit ReplicaTarget(int position);
+  ~ReplicaTarget();
+  ReplicaTarget(const ReplicaTarget&) = delete;
+  ReplicaTarget& operator=(const ReplicaTarget&) = delete;
+
+  static int Current();  // -1: none
+
+ private:
+  const int former_;
+};
+
+// One for each client, which owns it. Any thread may call it.
+//
+// A container that isn't known is asked for once, however many threads need it: the others wait.
+// "Blocks" below means that the call may ask the ZUVE and sleep, on a hard mount for as long as
+// no ZUVE answers.
+//
+// cidMtx_ and snapCidMapMtx_ are never held together, nor during requests, sleeps or the making of
+// bindings, nor with a lock of another class.
+class CidCache {
+ public:
+  static constexpr int NumCacheEntries = 4096;
+  static constexpr int MaxReplicas = std::tuple_size_v<decltype(ContainerState::replicas)>;
+
+  CidCache(VexClient* client, std::string clusterName, ZuveClient* zuve, MountMode* mountMode);
+  virtual ~CidCache();
+
+  // Before other threads come.
+  void Init(const BindingOptions& options);
+  // For a client that was given its root container together with the server: never asked for and
+  // never dropped.
+  void AddEntryForCid(uint32_t cid, const Server& server);
+
+  // ---- Choosing a server
+
+  // The binding for one request, of the read-write container for a snapshot's. Blocks.
+  ServerChoice GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount = false);
+  // The same from what is known, without waiting: err is EINPROGRESS when GetBinding would have to
+  // ask or to report a server. For scheduler queues, which then call GetBinding on a worker.
+  ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
+  // All bindings of the chosen server, for those who spread their requests themselves. The array
+  // is good until the cache goes. Null with an errno in `err`. Blocks.
+  const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
+  bool IsServerAlive(ServerIdx serverId);
+
+  // ---- What was learned about a server or container
+
+  void RemoveServer(uint32_t cid, ServerIdx serverId, bool isUpdate);
+  // Tells the ZUVE that a container's master is gone, and takes in the new one. 0, or an errno as
+  // JudgeReport in reply_policy.h wants it. Blocks.
+  int ReportNodeFailure(uint32_t cid, const ServerChoice& failed);
+  void HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate);
+  // Also forgets the names of volumes that lead there.
+  void RemoveEntryForCid(uint32_t cid);
+
+  // A location that came with the reply to something else. False when it names no usable server.
+  struct InfoOptions {
+    bool isUpdate = false;  // the info has to name a master
+    bool isMirror = false;
+    const char* srcClusterName = nullptr;
+    bool onMasterFailover = false;
+    bool allowImpersonation = false;
+    bool updateGwInfo = false;  // leave known locations alone
+    const char* from = "";      // for traces
+  };
+  bool AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info, const InfoOptions& options);
+  // The caller knows the servers, one address each.
+  bool AddEntriesForCid(uint32_t cid, const std::vector<IpAddr>& ips,
+                        const std::vector<uint16_t>& ports, const char* from);
+  void setNoDelete(uint32_t cid, bool noDelete);
+
+  // ---- Snapshots: their containers live with the servers of the read-write ones
+
+  static bool isSnapShot(uint32_t cid);
+  void AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid);
+  void RemoveSnapMapEntry(uint32_t snapCid);
+  uint32_t GetRWCid(uint32_t snapCid);  // 0: not a snapshot, or unknown
+
+  // ---- Facts about a container
+
+  uint64_t GetVolIdForCid(uint32_t cid, int* err);  // 0 with an errno. Blocks
+  uint64_t TryGetVolIdForCid(uint32_t cid);         // 0 unless it is known already
+  void SetVolIdForCid(uint32_t cid, uint64_t volId);
+  bool IsMirror(uint32_t cid, int* err);    // Blocks
+  bool TryIsMirror(uint32_t cid);           // false unless it is known already
+  bool IsSnapOrMirror(uint32_t cid);        // false unless it is known already
+  std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known already
+  int ValidNumFileServers(uint32_t cid);
+
+  struct HostPort {
+    std::string host;  // empty when the ZUVE gave no name
+    IpAddr ip;
+    uint16_t port = 0;
+  };
+  // 0 or an errno. Blocks.
+  int GetHostsPortsForCid(uint32_t cid, std::vector<HostPort>* replicas, HostPort* master);
+  // Asks the ZUVE for these containers, whatever is known. Blocks.
+  virtual int getContainerInfo(const std::vector<uint32_t>& cids,
+                               zuve::ContainerLookupResponse* reply);
+
+  // This host's place in the cluster, by which replicas are sorted.
+  void SetTopology(std::string topology);
+  bool WantsTopology();  // there is none, or it is old
+
+  // To the trace, after a failed request.
+  void DumpCidInfo(uint32_t cid);
+
+  // ---- For operators (fs/client/util/client_debug.h): false for what there isn't
+
+  bool FillCidInfo(uint32_t cid, clientdebug::GetCidInfoResponse* info);
+  bool ResetCidCacheEntry(uint32_t cid);     // the next request asks the ZUVE
+  bool InvalidateServerEntry(uint32_t row);  // it isn't used any more
+
+ protected:
+  // What the cache asks of its neighbours, beside getContainerInfo. Tests have their own.
+  virtual int ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,
+                           zuve::ContainerOnFileServerFailResponse* reply);
+  virtual std::vector<RpcBinding*> BindingsOf(const Server& server);
+  virtual void ForgetVolumes(uint32_t cid);
+
+ private:
+  // A question to the ZUVE that is under way. Threads that need the same container wait for it.
+  struct Lookup {
+    CondVar changed;
+    bool hasEnded = false;
+    int err = 0;
+    bool patient = false;  // asked on a hard mount: whoever it fails for need not try himself
+  };
+
+  struct CidCacheEntry {
+    uint32_t cid = 0;
+    ContainerState state;  // `usable` is right only after Look()
+    uint64_t volId = 0;
+    int64_t filledMs = 0;
+    bool noDelete = false;  // never expires, never goes
+    bool isSnap = false;
+    bool isMirror = false;
+    std::string srcCluster;
+    ListLink<CidCacheEntry> lruLink;
+  };
+
+  // A location from the ZUVE, with bindings.
+  struct Location {
+    enum Nearness : uint8_t { kLocal, kRemote, kUnreachable };  // the last for the ZUVE
+    struct Replica {
+      std::vector<RpcBinding*> bindings;
+      std::string hostname;
+      Nearness nearness = kRemote;
+      bool isMaster = false;
+    };
+    std::vector<Replica> replicas;  // in order of preference
+    std::vector<RpcBinding*> master;
+    uint64_t volId = 0;
+    bool isSnap = false;
+    bool isMirror = false;
+  };
+
+  // ---- cidcache-lookup.cc: entries and how they are filled
+
+  Location Locate(uint32_t cid, const zuve::ContainerInfo& info);
+  // Gives the container this location. Null, and no change, when there is no server in it.
+  CidCacheEntry* Enter(uint32_t cid, const Location& location, bool exactly) VEXA_REQUIRES(cidMtx_);
+  CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
+  void MakeRoom() VEXA_REQUIRES(cidMtx_);
+  bool LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const VEXA_REQUIRES(cidMtx_);
+  // The container's entry, filled if need be; null with an errno. Gives the lock back while it
+  // asks the ZUVE or waits for another thread that does.
+  CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);
+  int AskZuve(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  int WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) VEXA_REQUIRES(cidMtx_);
+  bool AddLocation(uint32_t cid, const Location& location, const InfoOptions& options,
+                   bool exactly);
+  uint32_t ServedAs(uint32_t cid);  // the read-write container of a snapshot's
+
+  // ---- cidcache-select.cc
+
+  // The entry's state as it is now.
+  const ContainerState& Look(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
+  ServerIdx Choose(CidCacheEntry* entry, bool isUpdate) VEXA_REQUIRES(cidMtx_);
+  ServerChoice ChooseTarget(CidCacheEntry* entry, int position) VEXA_REQUIRES(cidMtx_);
+  ServerChoice BindingAt(ServerIdx server, uint32_t cid);
+  ServerChoice QuickBinding(uint32_t cid, bool isUpdate);
+  void MarkAlive(ServerIdx server) VEXA_REQUIRES(cidMtx_);
+
+  VexClient* const client_;
+  const std::string clusterName_;
+  ZuveClient* const zuve_;
+  MountMode* const mountMode_;
+  BindingOptions bindingOptions_;
+  int selectFunc_ = 0;
+  uint32_t salt_ = 0;
+
+  QuickRoutes quick_;
+  ServerTable servers_;  // changed under cidMtx_
+
+  Mutex cidMtx_;
+  std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);
+  std::unordered_map<uint32_t, std::shared_ptr<Lookup>> lookups_ VEXA_GUARDED_BY(cidMtx_);
+  // Entries that can go, the one used longest ago first.
+  LinkedList<CidCacheEntry, &CidCacheEntry::lruLink> lru_ VEXA_GUARDED_BY(cidMtx_);
+  std::string myTopology_ VEXA_GUARDED_BY(cidMtx_);
+  int64_t myTopologyLastRefreshedMs_ VEXA_GUARDED_BY(cidMtx_) = 0;
+
+  Mutex snapCidMapMtx_;
+  std::unordered_map<uint32_t, uint32_t> snapCidMap_ VEXA_GUARDED_BY(snapCidMapMtx_);
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,33 @@
+// Size and use of the volume that holds a file, when it has a quota; else of the cluster. The
+// object is an operation, which waits or calls back: steps.h.
+#pragma once
+
+#include <memory>
+
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+
+namespace vexa::fs {
+
+class DiskStatusWA : public AsyncOp<DiskStatusWA> {
+ public:
+  Fid fid;
+
+  DiskStatus status;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void VolumeAnswered(int err);
+  void ClusterAnswered(int err);
+  // The request lacks credentials.
+  template <void (DiskStatusWA::*kStep)(int err), typename Reply, typename Request>
+  void Ask(uint16_t procId, Request request);
+
+  std::unique_ptr<MessageLite> request_;
+  std::unique_ptr<MessageLite> reply_;
+  ZuveCallWA zuve_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,110 @@
+// Requests to tiering gateways, the servers that move and read data in the object tier. One engine
+// for blocking and asynchronous callers: it finds the gateway of the file's volume, sends, tries
+// again and moves to another gateway by the same rules.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/volcache.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/fid.h"
+#include "fs/common/workarea.h"
+#include "fs/rpc/rpcworkarea.h"
+
+namespace vexa::fs {
+
+// ---- The rules, without I/O
+
+struct GatewayTries {
+  int count = 0;
+  int notServed = 0;  // of these: answers that the gateway doesn't serve the volume
+};
+struct GatewayVerdict {
+  bool again = false;  // after `delay`, to the gateway that serves the volume then
+  int error = 0;       // of the request when it ends here, 0 for success
+  int64_t delayMs = 0;
+};
+// `rpcError` of the transport, or the reply's status.
+GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries);
+
+// ---- Requests
+
+struct GatewayRequest {
+  Fid fid = {};  // the gateway of its volume answers
+  uint16_t procId = 0;
+  const MessageLite* request = nullptr;  // credentials included
+  MessageLite* reply = nullptr;
+  int (*status)(const MessageLite& reply) = nullptr;
+
+  // Buffers for the data behind the reply, or who chooses them: see RpcCall. A request for data
+  // has no time limit.
+  iovec* iov = nullptr;
+  int iovlen = 0;
+  RpcSetupIov setupIov = nullptr;
+  void* setupIovArg = nullptr;
+};
+
+// Waits. 0, the reply's status, or the error of not getting one.
+int SendReqToSORNGw(VexClient& client, const GatewayRequest& request);
+
+// The same for typed messages.
+template <typename Request, typename Reply>
+int SendReqToSORNGw(VexClient& client, const Fid& fid, uint16_t procId, const Request& request,
+                    Reply* reply) {
+  return SendReqToSORNGw(client, {.fid = fid,
+                                  .procId = procId,
+                                  .request = &request,
+                                  .reply = reply,
+                                  .status = [](const MessageLite& r) -> int {
+                                    return static_cast<const Reply&>(r).status();
+                                  }});
+}
+
+// The caller owns it and keeps it, and what the request points to, until the completion has run.
+// In each state one thread or queue has it:
+//   Start → (worker: FindGateway) → Send → RPC layer → Replied → timer → (worker: FindGateway) →
+//   ...
+struct SendReqToSORNGwWA {
+  WADebugInfo dbgInfo;
+  GlobalDispatchWA globWA;
+  VexClient* client = nullptr;
+  GatewayRequest request;
+  RpcBinding* gateway = nullptr;
+  GatewayTries tries;
+  RpcWorkArea rpcWA;
+  IdentityRef user;
+  int qid = 0;
+  DispatchCallback cb = nullptr;
+  void* cbarg = nullptr;
+
+ private:
+  friend void SendReqToSORNGwAsync(VexClient&, const GatewayRequest&, DispatchCallback, void*,
+                                   SendReqToSORNGwWA*);
+
+  static void FindGateway(void* arg, int err);  // on a worker
+  static void Send(void* arg, int err);
+  static void Replied(void* arg, int err);
+};
+
+// The completion runs exactly once, with what SendReqToSORNGw would return, on the queue of the
+// calling thread (on a worker when that serves none), and not before this has returned.
+void SendReqToSORNGwAsync(VexClient& client, const GatewayRequest& request, DispatchCallback cb,
+                          void* arg, SendReqToSORNGwWA* wa);
+
+// ---- Which gateways there are
+
+// One for each port, at most four; none of them null.
+std::vector<RpcBinding*> GetBindingToSornGw(const VexClient& client, const GatewayInfo& gateway);
+
+// How the tier of a file's volume is made. Waits; the second form only looks at what is known.
+int GetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
+bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
+
+// The gateways of the servers that have a container, in the order of its replicas. Asks the ZUVE.
+int GetSornGatewayInfo(VexClient& client, uint32_t cid, std::vector<GatewayInfo>* gateways);
+
+}  // namespace vexa::fs

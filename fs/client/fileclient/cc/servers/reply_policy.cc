@@ -1,0 +1,145 @@
+#include "fs/client/fileclient/cc/servers/reply_policy.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
+
+namespace vexa::fs {
+namespace {
+
+Verdict Done(int error) { return {.error = error}; }
+
+Verdict Again(int why, Delay delay = {}, Repair repair = Repair::kNone) {
+  return {.again = true, .error = why, .delay = delay, .repair = repair};
+}
+
+Delay Seconds(int secs) { return {.ms = secs * 1000}; }
+
+// False when this was the last try, which it never is on a hard mount: there the count stays at the
+// top, where delays are longest, or begins anew.
+enum AtTop { kStay, kRestart };
+bool CountTry(Tries* tries, AtTop atTop) {
+  if (tries->count + 1 < tries->Max()) {
+    ++tries->count;
+    return true;
+  }
+  if (tries->hard) {
+    if (atTop == kRestart) tries->count = 0;
+    return true;
+  }
+  tries->count = tries->Max();
+  return false;
+}
+
+// The server doesn't know the procedure. Some have an older form, which the next try uses, even if
+// servers that were away have used up the others.
+Verdict JudgeUnknownProcedure(const ServerReply& reply, Tries* tries) {
+  constexpr int kMaxFallbacks = 2;  // for the transport, then for the procedure
+  Verdict verdict = Again(EAGAIN);
+  if (reply.progId == FileServerProgramId) {
+    switch (reply.procId) {
+      case FileWriteMCProc:
+        // A server that does know it refuses the transport like this.
+        verdict.unsupported = reply.rpcError ? Unsupported::kReadWriteMC : Unsupported::kRdma;
+        break;
+      case FileReadMCProc:
+        verdict.unsupported = Unsupported::kReadWriteMC;
+        break;
+      case MkdirSUProc:
+      case SetattrSUProc:
+        verdict.unsupported = Unsupported::kSuperUser;
+    }
+  }
+  if (verdict.unsupported == Unsupported::kNothing || ++tries->fallbacks > kMaxFallbacks) {
+    return Done(ENOSYS);
+  }
+  return verdict;
+}
+
+Verdict JudgeBusyServer(int err, Tries* tries) {
+  if (!CountTry(tries, kStay)) return Done(EAGAIN);
+  switch (err) {
+    case EMOVED:
+    case EMOVED2:
+      return Again(err, Seconds(GatewayBackoffSecs(tries->count)));
+    case ErrQuickRetry:
+      return Again(EAGAIN, {.ms = tries->count * 10});
+    default:
+      return Again(EAGAIN, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+  }
+}
+
+// The request, or the answer to it, was lost; or the master says that it is none.
+bool ServerFailed(const ServerReply& reply) {
+  const auto saysNotMaster = [&](int err) {
+    return reply.isUpdate && (err == ESRCH || err == ENODEV);
+  };
+  if (reply.rpcError == 0) return saysNotMaster(reply.status);
+  if (reply.rpcError == E2BIG) return false;  // it was never sent
+  return reply.rpcError != ErrServerBusy && !saysNotMaster(reply.rpcError);
+}
+
+}  // namespace
+
+Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
+  const int err = reply.rpcError ? reply.rpcError : reply.status;
+  if (err == 0 || FatalError(err)) return Done(err);
+  if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
+  if (ServerFailed(reply)) {
+    if (reply.isUpdate) return {.error = err, .repair = Repair::kReportServer};
+    Verdict verdict = Done(EAGAIN);
+    if (CountTry(tries, kStay)) {
+      verdict = Again(EAGAIN, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+    }
+    verdict.repair = Repair::kRemoveServer;
+    return verdict;
+  }
+  switch (err) {
+    case ErrServerRetry:
+    case ErrServerBusy:
+    case ErrQuickRetry:
+    case EMOVED:
+    case EMOVED2:
+      return JudgeBusyServer(err, tries);
+
+    case ESRCH:  // no master for the container
+      if (!CountTry(tries, kRestart)) return Done(EAGAIN);
+      return Again(ESRCH, kRandomDelay, Repair::kDropContainer);
+
+    case ENODEV:  // the container isn't there any more: another copy is asked at once
+      if (!CountTry(tries, kRestart)) return Done(EAGAIN);
+      return Again(EAGAIN, Seconds(tries->count > 1 ? 1 : 0), Repair::kMarkEnodev);
+
+    case ESTALE:  // the file has gone, or what is known of its container is old
+      if (tries->count != 0) return Done(ESTALE);
+      tries->count = 1;
+      return Again(EAGAIN, {}, Repair::kDropContainer);
+
+    case EILSEQ:  // plain text, although the table has been changed to encryption
+      if (!reply.hasTableInode) return Done(EILSEQ);
+      if (!CountTry(tries, kRestart)) return Done(EILSEQ);
+      return Again(EILSEQ, {}, Repair::kRefreshTable);
+
+    default:
+      return Done(err);
+  }
+}
+
+Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries) {
+  switch (reportResult) {
+    case 0:  // there is a new master, or soon will be
+      return CountTry(tries, kStay) ? Again(EAGAIN, kRandomDelay) : Done(EAGAIN);
+    case EAGAIN:
+      if (!CountTry(tries, kStay)) return Done(EAGAIN);
+      return Again(EAGAIN, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+    case ECONNRESET:  // no ZUVE can be reached
+      if (!CountTry(tries, kStay)) return Done(ECONNRESET);
+      return Again(ECONNRESET, Seconds(UnreachableZuveBackoffSecs(tries->count, tries->hard)));
+    default:
+      return Done(reply.rpcError ? reply.rpcError : reply.status);
+  }
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,207 @@
+#include "fs/client/fileclient/cc/servers/volume_lookup.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
+#include "fs/client/fileclient/cc/servers/zuve_client.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
+
+namespace vexa::fs {
+
+static int64_t LifetimeMs() {
+  return int64_t{g_clientSettings.expireCidCacheInSecs.load(std::memory_order_relaxed)} * 1000;
+}
+
+VolumeLookup::VolumeLookup(VexClient* client, ZuveClient* zuve, CidCache* cidCache, bool dontCache)
+    : client_(client), zuve_(zuve), cidCache_(cidCache), dontCache_(dontCache) {}
+
+VolumeLookup::~VolumeLookup() = default;
+
+// A link whose time is known is followed anew exactly when that changes.
+bool VolumeLookup::VolnameCacheEntry::IsFresh(int64_t mtimeMs) const {
+  if (stale) return false;
+  const int64_t lifetime = LifetimeMs();
+  if (lifetime == 0) return true;
+  return mtimeMs ? mtimeMs == linkMtimeMs : clk::MonoMs() - addedMs <= lifetime;
+}
+
+int VolumeLookup::WantedBy(const VolumeLink& link, Wanted* wanted) {
+  switch (link.type) {
+    case VolLinkAttrTypeWritable:
+      break;
+    case VolLinkAttrTypeMirror:
+      wanted->mirror = true;
+      break;
+    case VolLinkAttrTypeDefault:
+      wanted->mirror = link.parentCid && cidCache_->TryIsMirror(link.parentCid);
+      break;
+    default:
+      TRACE(Volcache, ERROR, "Volume Link to %s has unknown vollink type %d", link.name.c_str(),
+            link.type);
+      return ENOENT;
+  }
+  wanted->key = link.name + '\0';
+  if (wanted->mirror) {
+    if (link.parentCid) wanted->srcClusterName = cidCache_->SourceCluster(link.parentCid);
+    wanted->key += "mirror " + wanted->srcClusterName;
+  }
+  return 0;
+}
+
+bool VolumeLookup::TryGetCidForVolume(const VolumeLink& link, VolumeRoot* root) {
+  Wanted wanted;
+  if (WantedBy(link, &wanted)) return false;
+  MutexLock lock(volnameMtx_);
+  const auto found = volumes_.find(wanted.key);
+  if (found == volumes_.end() || !found->second.cid || !found->second.IsFresh(link.mtimeMs)) {
+    return false;
+  }
+  *root = {VexClient::VolumeRootFid(found->second.cid), true};
+  return true;
+}
+
+int VolumeLookup::GetCidForVolume(const VolumeLink& link, VolumeRoot* root) {
+  return Find(link, false, root);
+}
+
+int VolumeLookup::GetClusterRoot(const std::string& rootVolName, VolumeRoot* root) {
+  return Find({.name = rootVolName, .type = VolLinkAttrTypeMirror}, true, root);
+}
+
+int VolumeLookup::Find(const VolumeLink& link, bool isClusterRoot, VolumeRoot* root) {
+  Wanted wanted;
+  if (const int err = WantedBy(link, &wanted)) return err;
+  {
+    MutexLock lock(volnameMtx_);
+    for (;;) {
+      const auto [it, isNew] = volumes_.try_emplace(wanted.key);
+      if (isNew) break;
+      VolnameCacheEntry& entry = it->second;
+      if (entry.cid == 0) {
+        lookupDone_.Wait(volnameMtx_);
+        continue;  // the entry may be gone
+      }
+      if (entry.IsFresh(link.mtimeMs)) {
+        *root = {VexClient::VolumeRootFid(entry.cid), true};
+        return 0;
+      }
+      entry.cid = 0;
+      break;
+    }
+  }
+
+  uint32_t cid = 0;
+  const int err = Ask(link, wanted, isClusterRoot, &cid);
+  {
+    MutexLock lock(volnameMtx_);
+    if (err || dontCache_) {
+      volumes_.erase(wanted.key);
+    } else {
+      volumes_[wanted.key] = {
+          .cid = cid, .addedMs = clk::MonoMs(), .linkMtimeMs = link.mtimeMs, .stale = false};
+    }
+    lookupDone_.NotifyAll();
+  }
+  if (!err) *root = {VexClient::VolumeRootFid(cid), false};
+  return err;
+}
+
+int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClusterRoot,
+                      uint32_t* cid) {
+  zuve::ContainerRootLookupRequest request;
+  zuve::ContainerRootLookupResponse reply;
+  request.set_rootpath(link.name);
+  request.set_wantmirror(wanted.mirror);
+  if (!wanted.srcClusterName.empty()) request.set_srcclustername(wanted.srcClusterName);
+  request.set_wantclienttopo(cidCache_->WantsTopology());
+  request.set_needzkinfo(isClusterRoot);
+  request.set_wantzuveips(isClusterRoot);
+  request.add_supportedfeatures(VexaClusterDefaults().featureset62());
+  request.set_ipv6support(true);
+  int err = client_->AddCredentials(request.mutable_creds());
+  if (!err) err = zuve_->Call(zuve::ContainerRootLookupProc, request, &reply, {.tellWhy = true});
+  if (err) {
+    TRACE(Volcache, DEBUG, "Lookup of volume %s failed, error %d, mirror %d", link.name.c_str(),
+          err, wanted.mirror);
+    return err;
+  }
+
+  if (isClusterRoot && reply.ipports_size() > 0) {
+    const int clientClass = GetClientClass(client_->clusterName(), reply);
+    client_->SetClientClass(clientClass);
+    zuve_->ProcessZUVEIPs(reply, clientClass);
+  }
+  if (reply.has_clienttopo()) cidCache_->SetTopology(reply.clienttopo());
+  if (reply.has_zkconnectstring()) client_->SetZkConnectString(reply.zkconnectstring());
+
+  // The ZUVE doesn't say where the mirrors are or how old: they are equally good.
+  const zuve::ContainerInfo& container =
+      reply.mirrorcontainers_size() ? reply.mirrorcontainers(0) : reply.container();
+  *cid = static_cast<uint32_t>(container.containerid());
+  if (*cid == 0) {
+    TRACE(Volcache, ERROR, "Lookup of volume %s: the ZUVE names no container", link.name.c_str());
+    return ENODEV;
+  }
+  cidCache_->AddContainerInfo(
+      *cid, container,
+      {.isMirror = reply.ismirror(),
+       .srcClusterName = reply.has_srcclustername() ? reply.srcclustername().c_str() : nullptr,
+       .from = "ContainerRootLookup"});
+  return 0;
+}
+
+// ---- Properties
+
+int VolumeLookup::GetVolumeProperties(uint32_t volId, zuve::VolumePropertiesLookupResponse* reply) {
+  if (!reply) return EINVAL;
+  zuve::VolumePropertiesLookupRequest request;
+  request.set_volumeid(static_cast<int32_t>(volId));
+  if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
+  return zuve_->Call(zuve::VolumePropertiesLookupProc, request, reply, {.tellWhy = true});
+}
+
+int VolumeLookup::GetVolumeProp(uint32_t volId, VolumeProps* props) {
+  zuve::VolumePropertiesLookupResponse reply;
+  if (const int err = GetVolumeProperties(volId, &reply)) {
+    TRACE(Volcache, ERROR, "No properties of volume %u, error %d", volId, err);
+    return -2;
+  }
+  const zuve::VolumeProperties& found = reply.volproperties();
+  props->name = found.volumename();
+  props->mountDir = found.mountdirfid();
+  props->isClusterRoot = props->name == VexaClusterDefaults().clusterrootname();
+  return 0;
+}
+
+// ---- Forgetting
+
+void VolumeLookup::RemoveVolume(const std::string& name) {
+  const std::string prefix = name + '\0';
+  MutexLock lock(volnameMtx_);
+  std::erase_if(volumes_, [&](const auto& volume) {
+    return volume.second.cid && volume.first.starts_with(prefix);
+  });
+}
+
+void VolumeLookup::RemoveVolumeEntryForCid(uint32_t cid) {
+  if (cid == 0) return;
+  MutexLock lock(volnameMtx_);
+  std::erase_if(volumes_, [&](const auto& volume) { return volume.second.cid == cid; });
+}
+
+void VolumeLookup::MarkVolumeStale(const std::string& name, uint32_t cid) {
+  const std::string prefix = name + '\0';
+  MutexLock lock(volnameMtx_);
+  for (auto& [key, volume] : volumes_) {
+    if (volume.cid == cid && cid && key.starts_with(prefix)) volume.stale = true;
+  }
+}
+
+}  // namespace vexa::fs

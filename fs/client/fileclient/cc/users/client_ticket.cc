@@ -1,0 +1,142 @@
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/users/client_ticket.h"
+#include "fs/client/fileclient/cc/users/uid_cache.h"
+#include "fs/client/fileclient/cc/users/vexasso.h"
+#include "fs/common/clock.h"
+#include "fs/common/security.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/util.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpcthr.h"
+
+namespace vexa::fs {
+
+// The first of two files below the home directory, if it can be read, else the second.
+static std::string FirstReadable(const char* first, const char* second) {
+  const std::string path = VexaHome() + first;
+  return access(path.c_str(), R_OK) == 0 ? path : VexaHome() + second;
+}
+
+ClientTicket::ClientTicket(VexClient* client, std::string tokenPath)
+    : client_(client), tokenPath_(std::move(tokenPath)) {}
+
+int ClientTicket::GetTicket(TicketAndKey* ticket) {
+  return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
+      client_->keyForZuve(), client_->clusterName().c_str(), ticket);
+}
+
+bool ClientTicket::HasValidUserTicket() {
+  TicketAndKey ticket;
+  const int err = GetTicket(&ticket);
+  if (!err && Security::IsTicketAndKeyUsable(ticket)) return true;
+  TRACE(Client, ERROR, "cluster %s has invalid ticket %s err %d", client_->clusterName().c_str(),
+        Security::GetUserTicketAndKeyFileLocation().c_str(), err);
+  return false;
+}
+
+int ClientTicket::Start() {
+  if (!tokenPath_.empty()) {
+    if (const int err = CheckAndGetTicket()) return err;
+  }
+  // Read first: one that comes between the two is noticed later.
+  TicketAndKey ticket;
+  if (GetTicket(&ticket) == 0) sealedTicket_ = ticket.encryptedticket();
+  client_->UpdateCredentials();
+  return 0;
+}
+
+int ClientTicket::CheckAndGetTicket() {
+  const std::string path = Security::GetUserTicketAndKeyFileLocation();
+  if (access(path.c_str(), R_OK) == 0) {
+    if (HasValidUserTicket()) return 0;
+  } else if (errno != ENOENT) {
+    const int err = errno;
+    TRACE(Client, ERROR, "%s is not a valid TicketPath for cluster %s errno %d", path.c_str(),
+          client_->clusterName().c_str(), err);
+    return err;
+  }
+  if (const int err = GetTicketUsingToken()) return err;
+  return HasValidUserTicket() ? 0 : EINVAL;
+}
+
+int ClientTicket::GetTicketUsingToken() {
+  const std::string path = Security::GetUserTicketAndKeyFileLocation();
+  if (access(path.c_str(), W_OK) != 0 && errno != ENOENT) {
+    const int err = errno;
+    TRACE(Client, ERROR, "cluster %s Ticket %s has no write permissions set err: %d",
+          client_->clusterName().c_str(), path.c_str(), err);
+    return err;
+  }
+  const std::string clusters =
+      FirstReadable("/conf/global-vexa-clusters.conf", "/conf/vexa-clusters.conf");
+  const std::string trustStore =
+      FirstReadable("/conf/global-ssl-truststore", "/conf/ssl_truststore.pem");
+  if (getTicketFromToken(nullptr, tokenPath_.c_str(), path.c_str(), false, clusters.c_str(),
+                         trustStore.c_str(), getenv("VEXA_JWT_REFRESH_TOKEN_LOCATION"),
+                         nullptr) == 0) {
+    return 0;
+  }
+  TRACE(Client, ERROR, "Could not fetch Ticket %s from token %s for cluster %s", path.c_str(),
+        tokenPath_.c_str(), client_->clusterName().c_str());
+  return EACCES;
+}
+
+int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
+  TicketAndKey ticket;
+  if (const int err = GetTicket(&ticket)) {
+    TRACE(Client, ERROR, "Cannot get UserTicket for key %d clusterName %s", client_->keyForZuve(),
+          client_->clusterName().c_str());
+    return err;
+  }
+  if (static_cast<uint64_t>(clk::WallSec() + marginSec) < ticket.expirytime()) return 0;
+  if (!tokenPath_.empty()) return GetTicketUsingToken();
+  TRACE(Client, WARN, "cluster %s has no valid Ticket and no Token",
+        client_->clusterName().c_str());
+  return ENOENT;
+}
+
+// Outlives the client if need be: peers that don't answer are waited for long.
+struct ClientTicket::Distribution {
+  explicit Distribution(std::shared_ptr<UidCache> u) : users(std::move(u)) {}
+
+  const std::shared_ptr<UidCache> users;
+
+  // One RPC server's bindings have the ticket. Messages that prove the client's right to act for
+  // others have to be made anew, for it.
+  static void Done(void* arg, int err) {
+    const std::unique_ptr<std::shared_ptr<Distribution>> self(
+        static_cast<std::shared_ptr<Distribution>*>(arg));
+    (*self)->users->resetCache();
+    if (err) TRACE(Client, WARN, "Not all servers have taken the new ticket, error %d", err);
+  }
+};
+
+void ClientTicket::DistributeTicket() {
+  const auto distribution = std::make_shared<Distribution>(client_->uidCacheRef());
+  distribution_ = distribution;
+  for (int server = 0; server < RpcThr::numRpcThrServers(); ++server) {
+    RpcBinding::RefreshTicketOnAllBinding(server, &Distribution::Done,
+                                          new std::shared_ptr<Distribution>(distribution));
+  }
+}
+
+void ClientTicket::CheckAndRefresh(int64_t marginSec) {
+  CheckAndRenewTicket(marginSec);
+  TicketAndKey ticket;
+  if (!distribution_.expired() || GetTicket(&ticket) != 0) return;
+  if (ticket.encryptedticket() == sealedTicket_) return;
+  if (const int err = client_->UpdateCredentials()) {
+    TRACE(Client, ERROR, "Failed to read credential from new ticket err %d", err);
+    return;
+  }
+  DistributeTicket();
+  sealedTicket_ = ticket.encryptedticket();
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,76 @@
+#include "fs/client/fileclient/cc/users/user_info.h"
+
+#include <cerrno>
+#include <vector>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/security.pb.h"
+
+namespace vexa::fs {
+
+static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
+  auto identity = std::make_shared<Identity>();
+  identity->uid = userInfo.getUserID();
+  // A record may learn lengths only with what they are of.
+  if (const gid_t* gids = userInfo.getGroupIDList()) {
+    identity->gids.assign(gids, gids + userInfo.getNumGroupIDs());
+  }
+  if (const uint8_t* message = userInfo.getEncryptedImpMsg()) {
+    identity->encryptedImpersonationMsg.assign(reinterpret_cast<const char*>(message),
+                                               userInfo.getEncryptedLen());
+  }
+  return identity;
+}
+
+int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
+  const ClientIdentityRef self = client->identity();
+  const bool actsForOthers = self->impersonationEnabled || self->impersonationRevoked;
+  if (!userInfo || !userInfo->isImpersonatedUser() || !actsForOthers) {
+    SetThreadUser(nullptr);
+    return 0;
+  }
+  const uid_t uid = userInfo->getUserID();
+  if (self->performImpersonationCheck &&
+      !client->UserValidForOperation(uid, apiCommonGetUserName(uid))) {
+    TRACE(ApiCommon, ERROR,
+          "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
+          "impersonation configuration",
+          uid);
+    return -EACCES;
+  }
+  SetThreadUser(MakeIdentity(*userInfo));
+  return 0;
+}
+
+int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo) {
+  const char* name = userInfo->getUserName();
+  if (!name) {
+    TRACE(ApiCommon, ERROR,
+          "ApiCommonGetUserInfo: Unable to get the value of userName field of VexaUserInfo object");
+    return -1;
+  }
+  const bool impersonated = userInfo->isImpersonatedUser();
+  const ActAs self(nullptr);
+  CredentialsMsg creds;
+  int err = client->AddCredentials(&creds, {.username = impersonated ? name : nullptr});
+  if (err && impersonated && userInfo->getFullUserName()) {
+    err = client->AddCredentials(&creds, {.username = userInfo->getFullUserName()});
+  }
+  if (err) return err;
+
+  if (creds.gids_size() > 0) {
+    std::vector<gid_t> gids(creds.gids().begin(), creds.gids().end());
+    err = userInfo->setGroupIDList(gids.data(), static_cast<uint32_t>(gids.size()));
+    if (err) return err;
+  }
+  userInfo->setUserID(creds.uid());
+  if (!creds.has_encryptedimpersonationmsg()) return 0;
+  const std::string& message = creds.encryptedimpersonationmsg();
+  return userInfo->setEncryptedImpersonationMsg(reinterpret_cast<const uint8_t*>(message.data()),
+                                                static_cast<int>(message.size()));
+}
+
+}  // namespace vexa::fs

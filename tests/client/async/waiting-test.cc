@@ -1,0 +1,159 @@
+// Waiting together, blocking steps of asynchronous operations, work areas, and the table pools.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <semaphore>
+#include <thread>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/async/waitlist.h"
+#include "fs/client/fileclient/cc/async/waslab.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/stats.h"
+
+namespace vexa::fs {
+namespace {
+
+IdentityRef User(uint32_t uid) {
+  auto user = std::make_shared<Identity>();
+  user->uid = uid;
+  return user;
+}
+
+TEST(WaitList, OneEventWakesThreadsAndOperations) {
+  Mutex mtx;
+  auto* list = new WaitList;
+  bool happened = false;
+  std::atomic<int> waiting = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      MutexLock lock(mtx);
+      ++waiting;
+      while (!happened) list->Wait(mtx);
+    });
+  }
+  struct Op {
+    WaiterWA waiter;
+    SyncWrapper done;
+  } ops[3];
+  while (waiting < 4) std::this_thread::yield();
+  {
+    MutexLock lock(mtx);
+    for (Op& op : ops) list->Add(&op.waiter, &SyncWrapper::Signal, &op.done);
+    happened = true;
+    list->WakeAll(EIO);
+  }
+  for (std::thread& t : threads) t.join();
+  EXPECT_TRUE(list->empty());
+  delete list;
+  for (Op& op : ops) EXPECT_EQ(op.done.Wait(), EIO);
+}
+
+TEST(AsyncTaskExecutor, StepsWaitForEachOtherAndActForTheirUser) {
+  struct Step {
+    AsyncTask task;
+    Step* next = nullptr;
+    SyncWrapper done;
+    uint32_t uid = 0;
+  } steps[40];
+  const auto run = [](void* arg, int err) {
+    auto* const step = static_cast<Step*>(arg);
+    step->uid = ThreadUser() ? ThreadUser()->uid : 0;
+    if (step->next) step->next->done.Wait();
+    SyncWrapper::Signal(&step->done, err);
+  };
+  ActAs user(User(7));
+  for (int i = 0; i < 40; ++i) {
+    steps[i].next = i < 39 ? &steps[i + 1] : nullptr;
+    steps[i].task.Init(run, &steps[i]);
+    if (i == 39) steps[i].task.user = User(8);
+    AsyncTaskExecutor::SubmitTask(&steps[i].task, i);
+  }
+  for (int i = 0; i < 40; ++i) {
+    EXPECT_EQ(steps[i].done.Wait(), i);
+    EXPECT_EQ(steps[i].uid, i == 39 ? 8u : 7u);
+  }
+}
+
+struct TestWA : SlabWA {
+  int uses = 0;
+  void Reset() { ++uses; }
+};
+
+TEST(WASlab, KeepsAFewAndReportsThoseInUse) {
+  static CWASlab<TestWA> slab("test", 2);
+  TestWA* wa[4];
+  for (TestWA*& w : wa) w = slab.Allocate();
+  int arg = 0;
+  for (int i : {0, 2, 3}) wa[i]->dbgInfo.Stamp({"some.cc", 10 + i});
+  wa[2]->cbarg = &arg;
+  slab.Free(wa[3]);
+  std::vector<LiveOp> ops = BaseWASlab::Report();
+  ASSERT_EQ(ops.size(), 2u);  // wa[1] has done no step yet
+  EXPECT_EQ(ops[0].wa, wa[0]);
+  EXPECT_EQ(ops[1].slab, "test");
+  EXPECT_EQ(ops[1].cbarg, &arg);
+  EXPECT_EQ(ops[1].fileName, "some.cc");
+  EXPECT_EQ(ops[1].lineno, 12);
+
+  slab.Free(wa[1]);
+  slab.Free(wa[0]);  // one too many
+  slab.Free(wa[2]);
+  EXPECT_TRUE(BaseWASlab::Report().empty());
+  TestWA* again = slab.Allocate();
+  EXPECT_EQ(again, wa[1]);
+  EXPECT_EQ(again->uses, 1);
+  slab.Free(again);
+  EXPECT_EQ(slab.totalAllocCount(), 5u);
+}
+
+struct Handle : ClientAsyncHandle {
+  std::function<void()> work;
+  void doWork() override { work(); }
+};
+
+TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
+  clientInitParams->numThreadPoolThreads = 1;
+  clientInitParams->maxThreadPoolQueueSize = 2;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
+
+  std::binary_semaphore started{0}, goOn{0};
+  std::counting_semaphore<10> done{0};
+  Handle more[3];
+  for (Handle& h : more) h.work = [&] { done.release(); };
+  Handle first, second[2];
+  first.work = [&] {
+    started.release();
+    goOn.acquire();
+    for (Handle& h : more) EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&h, true));
+  };
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, true));
+  started.acquire();
+  for (Handle& h : second) {
+    h.work = [&] { done.release(); };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&h, true));
+  }
+  EXPECT_EQ(clientStats.load()->thrpoolsize, 2u);
+  Handle refused;
+  refused.work = [&] { done.release(); };
+  EXPECT_FALSE(VexaThreadPool::EnqueueHandle(&refused, true));
+  EXPECT_FALSE(VexaThreadPool::enqueueOrWait(true));
+  // Completions get through, whatever the normal pool does.
+  Handle urgent;
+  urgent.work = [&] { goOn.release(); };
+  VexaThreadPool::EnqueueHighPriHandle(&urgent);
+  EXPECT_TRUE(VexaThreadPool::enqueueOrWait(false));
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&refused, false));
+  for (int i = 0; i < 6; ++i) done.acquire();
+  EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
+}
+
+}  // namespace
+}  // namespace vexa::fs

@@ -1,0 +1,99 @@
+// Writes on a secure cluster, of files whose data has to be encrypted on its way.
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/common/clock.h"
+#include "fs/common/compressor.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "tests/support/cluster.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::fs {
+namespace {
+
+TEST(SealedWrites, DataIsEncrypted) {
+  test::LocalCluster cluster({"--secure"});
+  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  ASSERT_NE(client, nullptr);
+  clk::TestTime time;
+  time.SkipSleeps();
+  const std::string content = test::SomeBytes(500'000);
+  for (const int compressor : {-1, int{CompressionType::LZ4}}) {
+    const InodeRef file = test::NewFile(*client, {.compressor = compressor, .sealed = true});
+    InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+    g_clientSettings.configuredLocalIO = false;
+    cluster.Log();
+    // Damaged on its way: sent once more, as it was.
+    cluster.Inject({.procedure = FileWriteMCProc, .status = ErrServerRetry});
+    ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
+    EXPECT_EQ(stream.flushBuffers(), 0);
+    std::string key;
+    uint64_t offset = 0;  // of the damaged one, which is whichever came first
+    for (const test::Request& logged : cluster.Requests(FileServerProgramId, FileWriteMCProc)) {
+      const auto request = logged.As<WriteFileRequest>();
+      uint32_t plain = 0;
+      for (const WriteRequestBlockInfo& block : request.blockinfo()) plain += block.length();
+      EXPECT_EQ(request.encryptedlength(), plain + 32);
+      EXPECT_EQ(logged.dataLen, plain + 32);
+      if (logged.hit) {
+        key = request.datakey().key();
+        offset = request.offset();
+      } else if (!key.empty() && request.offset() == offset) {
+        EXPECT_EQ(request.datakey().key(), key);
+      }
+    }
+    EXPECT_EQ(key.size(), 32u);
+
+    std::string bytes(500'000, '\0');
+    EXPECT_EQ(stream.pread(0, bytes.data(), 500'000), 500'000);
+    EXPECT_TRUE(bytes == content);
+    // Through this host's memory it needs none.
+    g_clientSettings.configuredLocalIO = true;
+    cluster.Log();
+    EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    const auto local = cluster.Requests(FileServerProgramId, FileWriteMCProc);
+    ASSERT_EQ(local.size(), 1u);
+    EXPECT_FALSE(local[0].As<WriteFileRequest>().has_datakey());
+    EXPECT_EQ(local[0].dataLen, 0u);
+  }
+  // Another server, of this host, takes over meanwhile.
+  {
+    client->mountMode().Set(true);
+    const InodeRef file = test::NewFile(*client, {.sealed = true});
+    InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+    g_clientSettings.configuredLocalIO = false;
+    cluster.Log();
+    cluster.Inject(
+        {.procedure = FileWriteMCProc, .times = -1, .status = ErrServerRetry, .delayMs = 1});
+    EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
+    file->writes().FlushBuffersNoWait();
+    const auto awaitMore = [&](size_t count) {
+      count += cluster.Requests(FileServerProgramId, FileWriteMCProc).size();
+      return cluster.AwaitRequests(count, FileServerProgramId, FileWriteMCProc);
+    };
+    ASSERT_TRUE(awaitMore(1));
+    g_clientSettings.configuredLocalIO = true;
+    ASSERT_TRUE(awaitMore(2));
+    cluster.Heal();
+    EXPECT_EQ(stream.closeFile(true), 0);
+    const auto last = cluster.Requests(FileServerProgramId, FileWriteMCProc).back();
+    EXPECT_EQ(last.dataLen, 0u);
+    EXPECT_FALSE(last.As<WriteFileRequest>().has_datakey());
+    EXPECT_FALSE(last.As<WriteFileRequest>().has_encryptedlength());
+  }
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs

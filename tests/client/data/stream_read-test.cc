@@ -1,0 +1,328 @@
+// Reads of open files: through the pages of a stream, ahead of the reader, and past the cache.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/data/stream_async.h"
+#include "fs/common/clock.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "tests/support/clienttest.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
+
+// What the window gives a reader who goes on at `pos`, as start and end.
+std::vector<std::pair<uint64_t, uint64_t>> GoOn(ReadAheadWindow* window, uint64_t pos,
+                                                uint64_t chunkSize) {
+  std::vector<std::pair<uint64_t, uint64_t>> pieces;
+  window->MoveTo(pos);
+  for (ReadAheadWindow::Range piece; (piece = window->Next(chunkSize)).length > 0;) {
+    pieces.emplace_back(piece.start, piece.start + piece.length);
+  }
+  return pieces;
+}
+
+TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
+  constexpr uint64_t kChunk = 3 * kMiB + 512 * kKiB;
+  ReadAheadWindow window(true);
+  uint64_t ahead = 0;
+  for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) {
+    for (const auto& [start, end] : GoOn(&window, pos, kChunk)) {
+      EXPECT_GE(pos, 512 * kKiB);
+      EXPECT_EQ(start, ahead ? ahead : 576 * kKiB);  // without a gap
+      EXPECT_LE(end, pos + ReadAheadWindow::kAhead + 64 * kKiB);
+      EXPECT_EQ(start / kChunk, (end - 1) / kChunk);
+      ahead = end;
+    }
+    if (pos >= 512 * kKiB) {
+      EXPECT_GT(ahead, pos + ReadAheadWindow::kAhead - 512 * kKiB);
+    }
+  }
+  // After a jump he has to prove himself again.
+  EXPECT_TRUE(GoOn(&window, 40 * kMiB, kChunk).empty());
+  EXPECT_TRUE(GoOn(&window, 40 * kMiB + 8192, kChunk).empty());
+
+  ReadAheadWindow off(false);
+  for (uint64_t pos = 0; pos < 2 * kMiB; pos += 8192) EXPECT_TRUE(GoOn(&off, pos, 0).empty());
+}
+
+TEST(ReadAheadWindow, SizesOfFills) {
+  ReadAheadWindow window(true);
+  window.MoveTo(0);
+  EXPECT_EQ(window.FillSize(100), 100u);
+  EXPECT_EQ(window.FillSize(kMiB), 512 * kKiB);
+  for (uint64_t pos = 8192; pos <= 4 * 8192; pos += 8192) window.MoveTo(pos);
+  EXPECT_EQ(window.FillSize(100), 64 * kKiB);  // small steps, one after the other
+}
+
+class StreamReadTest : public test::ClientTest {
+ protected:
+  static void SetUpTestSuite() {
+    ClientTest::SetUpTestSuite();
+    g_clientSettings.configuredLocalIO = false;
+  }
+
+  static InodeRef File(const std::string& content, uint64_t chunkSize = 4 * kMiB) {
+    InodeRef file = test::NewFile(*client_, {.chunkSize = chunkSize});
+    test::Store(*client_, file.get(), 0, content);
+    return file;
+  }
+  static std::vector<ReadFileRequest> Requests() {
+    std::vector<ReadFileRequest> requests;
+    for (const test::Request& r : cluster_->Requests(FileServerProgramId, FileReadMCProc)) {
+      requests.push_back(r.As<ReadFileRequest>());
+    }
+    return requests;
+  }
+
+  // In one of four ways.
+  static int64_t Read(InodePlus* stream, uint32_t way, uint64_t pos, char* to, uint32_t length) {
+    SyncWrapper done;
+    switch (way % 4) {
+      case 0:
+        return stream->readll(pos, to, length);
+      case 1:
+        return stream->pread(pos, to, length);
+      case 2:
+        preadAsync(stream, {.pos = pos, .length = length}, to, &SyncWrapper::Signal, &done);
+        return done.Wait();
+      default:
+        std::vector<iovec> iov(PagesIn(pos, length));
+        std::vector<Page*> pages(iov.size());
+        int count = 0;
+        readvll(stream, {.pos = pos, .length = length}, iov.data(), pages.data(), &count,
+                &SyncWrapper::Signal, &done);
+        const int result = done.Wait();
+        for (int i = 0; i < count; ++i) {
+          memcpy(to, iov[i].iov_base, iov[i].iov_len);
+          to += iov[i].iov_len;
+        }
+        DropPages(stream, pages.data(), count);
+        return result;
+    }
+  }
+};
+
+TEST_F(StreamReadTest, FromFrontToBack) {
+  for (const uint32_t size : {700 * kKiB + 77, 20 * kMiB + 77}) {
+    const std::string content = test::SomeBytes(size);
+    const InodeRef file = File(content);
+    for (const uint32_t step : {4000u, 64 * kKiB, kMiB}) {
+      cluster_->Log();
+      InodePlus stream(file, INPUT_STREAM, nullptr);
+      std::string bytes(size + step, '\0');
+      size_t done = 0;
+      for (int64_t n; (n = stream.read(bytes.data() + done, step)) > 0;) done += n;
+      bytes.resize(done);
+      EXPECT_TRUE(bytes == content) << size << " in steps of " << step;
+      EXPECT_EQ(stream.Tell(), size);
+      EXPECT_EQ(stream.totalBytesRead(), size);
+      // Small steps don't mean small requests.
+      EXPECT_LT(Requests().size(), 20 + size / (60 * kKiB));
+      EXPECT_EQ(stream.closeFile(true), 0);
+      EXPECT_EQ(stream.read(bytes.data(), 1), -EBADF);
+    }
+  }
+}
+
+TEST_F(StreamReadTest, PagesServeForThreeSeconds) {
+  clk::TestTime time;
+  InodePlus stream(File(test::SomeBytes(100'000)), INPUT_STREAM, nullptr);
+  char bytes[100];
+  cluster_->Log();
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 1u);
+  EXPECT_EQ(Requests()[0].count(), 8192u);
+  // Another stream of this process changes the file: the pages behind that are old.
+  stream.inode()->incrVersion(8192);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 1u);
+  stream.inode()->incrVersion(8191);
+  EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 2u);
+  time.Advance(4000);
+  EXPECT_EQ(stream.read(bytes, 100), 100);
+  EXPECT_EQ(Requests().size(), 3u);
+  stream.closeFile(false);
+}
+
+TEST_F(StreamReadTest, FailedReadLeavesThePosition) {
+  clk::TestTime time;
+  const std::string content = test::SomeBytes(1300 * kKiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  cluster_->Inject({.procedure = FileReadMCProc, .skip = 2, .status = EACCES});
+  std::string bytes(content.size(), '\0');
+  const auto size = static_cast<uint32_t>(bytes.size());
+  EXPECT_EQ(stream.read(bytes.data(), 100), 100);
+  EXPECT_EQ(stream.read(bytes.data(), size - 100), -EACCES);
+  EXPECT_EQ(stream.Tell(), 100u);
+  time.Advance(4000);
+  EXPECT_EQ(stream.read(bytes.data() + 100, size), size - 100);
+  EXPECT_TRUE(bytes.substr(100) == content.substr(100));
+  stream.closeFile(false);
+}
+
+TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
+  const std::string content = test::SomeBytes(300'000);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  cluster_->Log();
+  std::string bytes(300'100, '\0');
+  EXPECT_EQ(stream.pread(0, bytes.data(), 300'100), 300'000);
+  bytes.resize(300'000);
+  EXPECT_TRUE(bytes == content);
+  EXPECT_EQ(stream.Tell(), 0u);
+  EXPECT_EQ(stream.pread(300'000, bytes.data(), 1), 0);
+  EXPECT_EQ(stream.pread(299'999, bytes.data(), 2), 1);
+  stream.closeFile(false);
+}
+
+// A mount takes pages instead of copies.
+TEST_F(StreamReadTest, PagesAreHandedOut) {
+  const std::string content = test::SomeBytes(1000 * kKiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  stream.cachePages = 20;
+  using Read = decltype(&readvll);
+  for (const Read read : {&readvll, &preadvll}) {
+    const struct {
+      uint64_t pos;
+      uint32_t length;
+      std::vector<size_t> pieces;
+    } cases[] = {
+        {4096, 20000, {4096, 8192, 7712}},
+        {8000, 10000, {192, 8192, 1616}},
+        {content.size() - 5000, 10000, {5000}},
+        {content.size(), 100, {}},
+        {500, 900 * kKiB, {}},  // more than the cache holds
+    };
+    for (const auto& c : cases) {
+      std::vector<iovec> iov(PagesIn(c.pos, c.length));
+      std::vector<Page*> pages(iov.size());
+      int count = -1;
+      SyncWrapper done;
+      read(&stream, {.pos = c.pos, .length = c.length}, iov.data(), pages.data(), &count,
+           &SyncWrapper::Signal, &done);
+      const std::string expected = content.substr(c.pos, c.length);
+      EXPECT_EQ(done.Wait(), static_cast<int>(expected.size()));
+      std::string bytes;
+      std::vector<size_t> pieces;
+      for (int i = 0; i < count; ++i) {
+        bytes.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
+        if (iov[i].iov_len) pieces.push_back(iov[i].iov_len);
+      }
+      EXPECT_TRUE(bytes == expected) << c.pos;
+      if (!c.pieces.empty()) {
+        EXPECT_EQ(pieces, c.pieces);
+      }
+      DropPages(&stream, pages.data(), count);
+    }
+  }
+  SyncWrapper closed, refused;
+  closeAsync(&stream, false, &SyncWrapper::Signal, &closed);
+  EXPECT_EQ(closed.Wait(), 0);
+  int count = -1;
+  readvll(&stream, {.length = 1}, nullptr, nullptr, &count, &SyncWrapper::Signal, &refused);
+  EXPECT_EQ(refused.Wait(), -EBADF);
+  EXPECT_EQ(count, 0);
+}
+
+// Many threads on one stream with few pages, on all ways at once, until somebody closes it.
+TEST_F(StreamReadTest, ThreadsShareAStream) {
+  const std::string content = test::SomeBytes(12 * kMiB);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  stream.cachePages = 80;
+  std::atomic<int> reads = 0;
+  std::vector<std::thread> threads;
+  for (uint32_t t = 0; t < 8; ++t) {
+    threads.emplace_back([&, t] {
+      std::minstd_rand random(t + 1);
+      std::string bytes(600 * kKiB, '\0');
+      for (;;) {
+        const uint64_t pos = random() % content.size();
+        const uint32_t length = random() % 3 ? random() % 20'000 : random() % bytes.size();
+        int64_t n;
+        if (t == 0) {
+          // From front to back, with reading ahead.
+          const uint64_t before = stream.Tell();
+          n = stream.read(bytes.data(), length);
+          if (n >= 0) {
+            ASSERT_EQ(content.compare(before, n, bytes.data(), n), 0);
+            if (before + n == content.size()) stream.Seek(0);
+          }
+        } else {
+          n = Read(&stream, t, pos, bytes.data(), length);
+          if (n >= 0) {
+            ASSERT_EQ(n, std::min<int64_t>(length, content.size() - pos));
+            ASSERT_EQ(content.compare(pos, n, bytes.data(), n), 0);
+          }
+        }
+        if (n == -EBADF) return;
+        ASSERT_GE(n, 0);
+        ++reads;
+      }
+    });
+  }
+  while (reads < 2000) std::this_thread::yield();
+  EXPECT_EQ(stream.closeFile(false), 0);
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(stream.closeFile(false), EBADF);
+}
+
+// Whoever reads after a write has returned sees it, on all ways and through any stream.
+TEST_F(StreamReadTest, ReadersSeeWhatWasWritten) {
+  constexpr uint32_t kRegion = 10'000, kRegions = 40;  // in units of 8 bytes: 1250 words
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 256 * kKiB});
+  InodePlus writer(file, OUTPUT_STREAM, nullptr);
+  std::atomic<uint64_t> written[kRegions] = {};
+  std::vector<uint64_t> words(kRegion / 8, 1);
+  for (uint32_t i = 0; i < kRegions; ++i) {
+    ASSERT_EQ(writer.pwrite(i * kRegion, words.data(), kRegion), kRegion);
+    written[i] = 1;
+  }
+  std::atomic<bool> done = false;
+  std::vector<std::thread> threads;
+  for (uint32_t t = 0; t < 4; ++t) {
+    threads.emplace_back([&, t] {
+      InodePlus stream(file, INPUT_STREAM, nullptr);
+      std::minstd_rand random(t + 1);
+      std::vector<uint64_t> seen(kRegion / 8);
+      while (!done) {
+        const uint32_t region = random() % kRegions;
+        const uint64_t least = written[region];
+        ASSERT_EQ(Read(&stream, t, region * kRegion, reinterpret_cast<char*>(seen.data()), kRegion),
+                  kRegion);
+        ASSERT_GE(*std::min_element(seen.begin(), seen.end()), least) << "way " << t;
+      }
+      EXPECT_EQ(stream.closeFile(false), 0);
+    });
+  }
+  std::minstd_rand random(9);
+  for (uint64_t n = 2; n < 3000; ++n) {
+    const uint32_t region = random() % kRegions;
+    std::fill(words.begin(), words.end(), n);
+    ASSERT_EQ(writer.pwrite(region * kRegion, words.data(), kRegion), kRegion);
+    written[region] = n;
+  }
+  done = true;
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(writer.closeFile(true), 0);
+}
+
+}  // namespace
+}  // namespace vexa::fs

@@ -1,0 +1,480 @@
+// Written data on its way to the servers: what goes together, in which order, and who learns of a
+// failure.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/data/stream_async.h"
+#include "fs/client/fileclient/cc/data/sync.h"
+#include "fs/client/fileclient/cc/data/wbuffer.h"
+#include "fs/client/fileclient/cc/data/writerpc.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/common/clock.h"
+#include "fs/common/compressor.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "tests/support/clienttest.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
+
+TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
+  struct Case {
+    const char* what;
+    BufferFill fill;
+    ChunkSlice slice;
+    bool endsAtBlocks = false;
+    bool expected = false;
+  };
+  const BufferFill fill = {.chunkIdx = 3, .endOffset = 70'000, .fileBytes = 100, .wireLen = 100};
+  const Case cases[] = {
+      {"the next bytes", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}},
+      {"another chunk", fill, {.chunkIdx = 4, .offset = 70'000, .length = 5}, false, true},
+      {"the primary id",
+       fill,
+       {.chunkIdx = 3, .offset = 70'000, .length = 5, .inPrimaryFid = true},
+       false,
+       true},
+      {"a gap", fill, {.chunkIdx = 3, .offset = 70'001, .length = 5}, false, true},
+      {"an overlap", fill, {.chunkIdx = 3, .offset = 69'999, .length = 5}, false, true},
+      {"the rest of a block", fill, {.chunkIdx = 3, .offset = 70'000, .length = 5}, true, true},
+      {"a second cluster",
+       {.endOffset = 131'072, .fileBytes = 65'536, .wireLen = 65'536},
+       {.offset = 131'072, .length = 65'536}},
+      {"a third one",
+       {.endOffset = 196'608, .fileBytes = 131'072, .wireLen = 131'072},
+       {.offset = 196'608, .length = 1},
+       false,
+       true},
+      {"the 64th block of packed ones",
+       {.endOffset = 63 * 8192, .fileBytes = 63 * 8192, .wireLen = 60'000},
+       {.offset = 63 * 8192, .length = 8192}},
+      {"the 65th",
+       {.endOffset = 64 * 8192, .fileBytes = 64 * 8192, .wireLen = 60'000},
+       {.offset = 64 * 8192, .length = 1},
+       false,
+       true},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(FlushRequired(c.fill, c.slice, c.endsAtBlocks), c.expected) << c.what;
+  }
+}
+
+class WritesTest : public test::ClientTest {
+ protected:
+  // From the servers.
+  static std::string Content(const InodeRef& file) {
+    std::string bytes(file->fileSize() + 1, '\0');
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    const int64_t n = stream.pread(0, bytes.data(), static_cast<uint32_t>(bytes.size()));
+    stream.closeFile(false);
+    bytes.resize(n < 0 ? 0 : static_cast<size_t>(n));
+    return bytes;
+  }
+  static std::vector<WriteFileRequest> Requests() {
+    std::vector<WriteFileRequest> requests;
+    for (const test::Request& r : cluster_->Requests(FileServerProgramId, FileWriteMCProc)) {
+      requests.push_back(r.As<WriteFileRequest>());
+    }
+    return requests;
+  }
+};
+
+TEST_F(WritesTest, FromFrontToBack) {
+  for (const bool local : {false, true}) {
+    g_clientSettings.configuredLocalIO = local;
+    for (const int compressor : {-1, int{CompressionType::LZF}, int{CompressionType::LZ4}}) {
+      for (const uint32_t step : {777u, 64 * kKiB, kMiB}) {
+        const std::string content = test::SomeBytes(3 * kMiB + 77);
+        const InodeRef file =
+            test::NewFile(*client_, {.chunkSize = kMiB, .compressor = compressor});
+        InodePlus stream(file, OUTPUT_STREAM, nullptr);
+        cluster_->Log();
+        for (size_t done = 0; done < content.size(); done += step) {
+          const auto part = static_cast<uint32_t>(std::min<size_t>(step, content.size() - done));
+          ASSERT_EQ(stream.write(&content[done], part), part);
+        }
+        EXPECT_EQ(stream.Tell(), content.size());
+        EXPECT_EQ(stream.flushBuffers(), 0);
+        EXPECT_TRUE(Content(file) == content) << local << " " << compressor << " " << step;
+        // Small steps don't mean small requests.
+        EXPECT_LT(Requests().size(), 40u);
+        EXPECT_EQ(stream.closeFile(true), 0);
+        EXPECT_EQ(stream.write(content.data(), 1), -EBADF);
+      }
+    }
+  }
+}
+
+// The rest of a block, and then what can't be compressed.
+TEST_F(WritesTest, BlocksThatStayPlain) {
+  std::string content(200'000, '\0');
+  std::minstd_rand random;
+  for (char& c : content) c = static_cast<char>(random() >> 9);
+  const InodeRef file = test::NewFile(*client_, {.compressor = CompressionType::LZ4});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  ASSERT_EQ(stream.pwrite(0, content.data(), 66'000), 66'000);
+  ASSERT_EQ(stream.pwrite(66'000, &content[66'000], 134'000), 134'000);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_TRUE(Content(file) == content);
+}
+
+// What is sent at once comes from the writer's memory, unless that shall be shared with servers.
+TEST_F(WritesTest, SentAtOnce) {
+  g_clientSettings.configuredLocalIO = true;
+  const std::string content = test::SomeBytes(300'000);
+  for (const bool shared : {false, true}) {
+    g_clientSettings.fastLocalDirectIO = shared;
+    const InodeRef file = test::NewFile(*client_);
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    stream.flushInline = true;
+    cluster_->Log();
+    ASSERT_EQ(stream.pwrite(100, content.data(), 300'000), 300'000);
+    for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.isremote(), !shared);
+    EXPECT_EQ(Content(file).substr(100), content);
+    // The writer learns of a failure, and can try again.
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.pwrite(0, "again", 5), -EDQUOT);
+    EXPECT_EQ(stream.pwrite(0, "again", 5), 5);
+    EXPECT_EQ(Content(file).substr(0, 5), "again");
+    // Data of another one that goes with it is lost, too, and he hasn't been told.
+    InodePlus other(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(other.pwrite(0, "other", 5), 5);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.pwrite(5, "mine", 4), -EDQUOT);
+    EXPECT_EQ(other.closeFile(true), EDQUOT);
+    EXPECT_EQ(stream.closeFile(true), EDQUOT);
+  }
+  g_clientSettings.fastLocalDirectIO = false;
+}
+
+// In pieces of any size, without waiting.
+int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
+  const size_t size = bytes.size();
+  const iovec iov[] = {{&bytes[0], size / 3}, {&bytes[0], 0}, {&bytes[size / 3], size - size / 3}};
+  SyncWrapper done;
+  writeAsync(stream, pos, iov, 3, static_cast<uint32_t>(size), nullptr, &SyncWrapper::Signal,
+             &done);
+  return done.Wait();
+}
+
+// Servers may be asked to cut a file twice, and by then there is new data.
+TEST_F(WritesTest, WritesDuringATruncationComeAfterIt) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  ASSERT_EQ(stream.write("0123456789", 10), 10);
+  cluster_->Log();
+  cluster_->Inject({.procedure = SetattrSUProc, .delayMs = 50, .cut = 0});
+  std::thread cuts([&] {
+    VexClntFileAttr attr;
+    attr.mask = TruncateBit;
+    attr.fileSize = 5;
+    EXPECT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  });
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, SetattrSUProc));
+  EXPECT_EQ(stream.pwrite(7, "x", 1), 1);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  cuts.join();
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, SetattrSUProc).size(), 2u);
+  EXPECT_EQ(file->fileSize(), 8u);
+  EXPECT_EQ(Content(file), std::string("01234\0\0x", 8));
+  EXPECT_EQ(stream.closeFile(true), 0);
+}
+
+TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
+  const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
+  std::vector<uint64_t> offsets;
+  // The third write doesn't wait with the second, unless this machine is slower than the first.
+  for (int delay = 100; delay <= 10'000 && (offsets.empty() || offsets[1] != 1 << 20);
+       delay *= 10) {
+    const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    cluster_->Log();
+    cluster_->Inject({.procedure = FileWriteMCProc, .delayMs = delay});
+    stream.pwrite(0, a.data(), 8192);
+    file->writes().FlushBuffersNoWait();
+    ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+    stream.pwrite(4096, b.data(), 8192);
+    stream.pwrite(1 << 20, c.data(), 8192);
+    EXPECT_EQ(stream.flushBuffers(), 0);
+    offsets.clear();
+    for (const WriteFileRequest& request : Requests()) offsets.push_back(request.offset());
+    ASSERT_EQ(offsets.size(), 3u);
+    stream.closeFile(true);
+  }
+  EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));
+}
+
+TEST_F(WritesTest, FailureReachesAllWhoDepend) {
+  const std::string bytes(10'000, 'x');
+  for (const int how : {0, 1, 2}) {
+    const InodeRef file = test::NewFile(*client_);
+    InodePlus stream(file, OUTPUT_STREAM, nullptr), other(file, OUTPUT_STREAM, nullptr);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
+    EXPECT_EQ(stream.write(bytes.data(), 10'000), 10'000);
+    if (how == 0) {
+      EXPECT_EQ(stream.flushBuffers(), EDQUOT);
+    } else if (how == 1) {
+      EXPECT_EQ(stream.flushToDisk({}), EDQUOT);
+    } else {
+      EXPECT_EQ(SyncFile(*client_, file.get()), EDQUOT);
+    }
+    EXPECT_EQ(stream.write(bytes.data(), 10'000), -EDQUOT);
+    EXPECT_EQ(stream.Tell(), 10'000u);
+    EXPECT_EQ(other.flushBuffers(), EDQUOT);
+    EXPECT_EQ(stream.closeFile(true), EDQUOT);
+    InodePlus reader(file, INPUT_STREAM, nullptr);
+    EXPECT_EQ(other.closeFile(true), EDQUOT);
+    // There is room again, for whoever opens it now.
+    InodePlus next(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(next.write(bytes.data(), 10'000), 10'000);
+    EXPECT_EQ(next.closeFile(true), 0);
+    EXPECT_EQ(reader.closeFile(true), 0);
+  }
+}
+
+TEST_F(WritesTest, DataThatChangedInMemoryIsNotSentAgain) {
+  g_clientSettings.configuredLocalIO = false;
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  std::string bytes = test::SomeBytes(100'000);
+  const iovec iov = {bytes.data(), bytes.size()};
+  IovReader data(&iov);
+  WriteBlocks blocks;
+  blocks.Start(CompressionType::LZF, 0);
+  blocks.Add(&data, 100'000, false, true);
+  CredentialsMsg creds;
+  ASSERT_EQ(client_->AddCredentials(&creds), 0);
+  WriteChunkOp op;
+  op.inode = file.get();
+  op.fid = file->primaryFid();
+  op.blocks = &blocks;
+  op.creds = &creds;
+  cluster_->Log();
+  bytes[77'777] ^= 1;
+  EXPECT_EQ(CallFileServer(*client_, &op), EIO);
+  EXPECT_EQ(Requests().size(), 1u);
+  bytes[77'777] ^= 1;
+  EXPECT_EQ(CallFileServer(*client_, &op), 0);
+  file->set_filesize(100'000);
+  EXPECT_TRUE(Content(file) == bytes);
+}
+
+TEST_F(WritesTest, AsynchronousWritesAtThePosition) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  std::string content;
+  for (uint32_t i = 0; i < 20; ++i) {
+    std::string bytes = test::SomeBytes(9000, i);
+    EXPECT_EQ(WriteAsync(&stream, ~0ull, bytes), 9000);
+    content += bytes;
+  }
+  EXPECT_EQ(stream.Tell(), content.size());
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  EXPECT_TRUE(Content(file) == content);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(WriteAsync(&stream, 0, content), -EBADF);
+}
+
+TEST_F(WritesTest, UnknownUserFailsAlone) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stranger(file, OUTPUT_STREAM, std::make_shared<Identity>(Identity{.uid = 987654}));
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stranger.write("x", 1), -EINVAL);
+  EXPECT_EQ(stream.write("y", 1), 1);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(stranger.closeFile(true), 0);
+}
+
+TEST_F(WritesTest, SyncReachesEveryChunk) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  for (const uint64_t pos : {0u, 100 * kKiB, 3 * kMiB}) EXPECT_EQ(stream.pwrite(pos, "x", 1), 1);
+  const auto synced = [](int procedure) {
+    return cluster_->Requests(FileServerProgramId, procedure).size();
+  };
+  // The file's own id, and two chunks of four: between them is a hole.
+  cluster_->Log();
+  VexClntFileAttr after;
+  EXPECT_EQ(stream.flushToDisk({.rangeSync = true, .minOff = 5, .maxOff = 9, .after = &after}), 0);
+  EXPECT_EQ(after.fileSize, 3 * kMiB + 1);
+  ASSERT_EQ(synced(SyncFileAndConfirmProc), 3u);
+  const auto last = cluster_->Requests(FileServerProgramId, SyncFileAndConfirmProc)
+                        .back()
+                        .As<SyncFileAndConfirmRequest>();
+  EXPECT_EQ(Fid(last.fid()), file->primaryFid());
+  EXPECT_EQ(last.maxoff(), 9u);
+  EXPECT_EQ(SyncFile(*client_, file.get()), 0);
+  EXPECT_EQ(synced(SyncFileProc), 3u);
+
+  cluster_->Inject({.procedure = SyncFileAndConfirmProc, .skip = 1, .status = EIO});
+  EXPECT_EQ(stream.flushToDisk({}), EIO);
+  cluster_->Inject({.procedure = SyncFileProc, .skip = 2, .status = EIO});
+  EXPECT_EQ(SyncFile(*client_, file.get()), EIO);
+  EXPECT_EQ(stream.closeFile(true), 0);
+}
+
+TEST_F(WritesTest, FilesWithoutAName) {
+  const uint32_t cid = client_->GetRootFid().cid;
+  Fid kept, dropped;
+  ASSERT_EQ(CreateDanglingWithTimeout(*client_, cid, FSTRegSpill, 0, nullptr, nullptr, &kept), 0);
+  ASSERT_EQ(CreateDanglingWithTimeout(*client_, cid, FSTRegNoParent, 0, nullptr, nullptr, &dropped),
+            0);
+  EXPECT_EQ(CreateConfirm(*client_, kept), 0);
+  EXPECT_EQ(DeleteDangling(*client_, dropped, 0), 0);
+  EXPECT_EQ(SyncFileAndConfirm(*client_, kept, {}), 0);
+  EXPECT_EQ(SyncFileAndConfirm(*client_, dropped, {}), ESTALE);
+}
+
+TEST_F(WritesTest, HolesAndAdvice) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  std::string content = test::SomeBytes(400'000);
+  EXPECT_EQ(stream.write(content.data(), 400'000), 400'000);
+  char byte;
+  EXPECT_EQ(stream.readll(200'000, &byte, 1), 1);
+  VexClntFileAttr after;
+  EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 1, &after), EINVAL);
+  EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 3, &after), 0);
+  std::fill_n(content.begin() + 2 * 65536, 2 * 65536, '\0');
+  EXPECT_TRUE(Content(file) == content);
+  EXPECT_EQ(stream.readll(200'000, &byte, 1), 1);
+  EXPECT_EQ(byte, 0);
+
+  // Servers may be asked twice, and by then there is new data.
+  cluster_->Log();
+  cluster_->Inject({.procedure = PunchHoleProc, .delayMs = 50, .cut = 0});
+  std::thread punches([&] {
+    VexClntFileAttr changed;
+    EXPECT_EQ(PunchHole(*client_, file->primaryFid(), 2, 3, &changed), 0);
+  });
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, PunchHoleProc));
+  EXPECT_EQ(stream.pwrite(200'000, "new", 3), 3);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  punches.join();
+  EXPECT_EQ(Content(file).substr(200'000, 3), "new");
+
+  cluster_->Log();
+  EXPECT_EQ(AdviseFile(*client_, file.get(), Advice::kWillNeed, 60'000, 0), 0);
+  const auto advice = cluster_->Requests(FileServerProgramId, AdviseFileProc);
+  ASSERT_EQ(advice.size(), 1u);
+  EXPECT_EQ(advice[0].As<AdviseFileRequest>().count(), 340'000u);
+  EXPECT_EQ(AdviseFile(*client_, file.get(), Advice::kDontNeed, 400'000, 5), 0);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, AdviseFileProc).size(), 1u);
+  stream.closeFile(true);
+}
+
+// What nobody asks for happens some seconds later, as the user who caused it.
+TEST_F(WritesTest, IdleDataAndTimesFollow) {
+  clk::TestTime time;
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB});
+  VexClntFileAttr attr;
+  attr.mask = ModeBit | UserBit;
+  attr.mode = 06777;
+  attr.uid = 4242;
+  ASSERT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  const auto user = std::make_shared<Identity>(Identity{.uid = 4242, .gids = {4243}});
+  InodePlus stream(file, OUTPUT_STREAM, user);
+  cluster_->Log();
+  EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 0), 0);
+  EXPECT_EQ(cluster_->Requests().size(), 0u);
+  EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 1), 1);
+  EXPECT_EQ(stream.pwrite(kMiB, "x", 1), 1);  // makes the other one leave
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  time.Advance(4000);
+  EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, FileWriteMCProc));
+  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.creds().uid(), 4242u);
+
+  while (file->wbufCount != 0) std::this_thread::yield();
+
+  // Only the last chunk's server tells the file's own.
+  time.Advance(4000);
+  EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, SetattrSUProc));
+  EXPECT_EQ(stream.closeFile(true), 0);
+  const auto updates = cluster_->Requests(FileServerProgramId, SetattrSUProc);
+  ASSERT_EQ(updates.size(), 2u);
+  const auto first = updates[0].As<SetattrRequest>(), second = updates[1].As<SetattrRequest>();
+  EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // nobody runs as its owner what others wrote
+  EXPECT_TRUE(second.sattr().setservermtime());
+  EXPECT_EQ(second.creds().uid(), 4242u);
+}
+
+// Attributes that left the server before the data came there must not hide it.
+TEST_F(WritesTest, OldAttributesDontCutTheFile) {
+  const InodeRef file = test::NewFile(*client_);
+  std::atomic<bool> stop = false;
+  std::thread asks([&] {
+    VexClntFileAttr attr;
+    while (!stop) ASSERT_EQ(GetAttr(*client_, file->primaryFid(), &attr, true), 0);
+  });
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  for (int i = 0; i < 1000 && !HasFailure(); ++i) {
+    ASSERT_EQ(stream.pwrite(i, "x", 1), 1);
+    ASSERT_EQ(stream.flushBuffers(), 0);
+    char byte = 0;
+    ASSERT_EQ(stream.pread(i, &byte, 1), 1) << i;
+  }
+  stop = true;
+  asks.join();
+  stream.closeFile(true);
+}
+
+TEST_F(WritesTest, AccessTimeOnceAnHour) {
+  clk::TestTime time;
+  const InodeRef file = test::NewFile(*client_);
+  test::Store(*client_, file.get(), 0, "x");
+  AttrMsg old;
+  old.set_atimeupdateneeded(true);
+  file->UpdateTimesFromMsg(old);
+  GetattrResponse stillOld;
+  stillOld.mutable_attr()->set_atimeupdateneeded(true);
+  cluster_->Inject({.procedure = GetattrProc, .times = -1, .merge = stillOld.SerializeAsString()});
+  cluster_->Log();
+  const auto read = [&] {
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    char byte;
+    EXPECT_EQ(stream.pread(0, &byte, 1), 1);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    return cluster_->Requests(FileServerProgramId, UpdateAtimeProc).size();
+  };
+  EXPECT_EQ(read(), 1u);
+  file->UpdateTimesFromMsg(old);
+  time.Advance(3500'000);
+  EXPECT_EQ(read(), 1u);
+  file->UpdateTimesFromMsg(old);
+  time.Advance(200'000);
+  EXPECT_EQ(read(), 2u);
+
+  // Not after the program has set one itself.
+  file->UpdateTimesFromMsg(old);
+  time.Advance(3700'000);
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  char byte;
+  EXPECT_EQ(stream.pread(0, &byte, 1), 1);
+  VexClntFileAttr attr;
+  attr.mask = AtimeBit;
+  attr.atime = 1000;
+  EXPECT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, true, nullptr), 0);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId).back().procedure, SetattrSUProc);
+}
+
+}  // namespace
+}  // namespace vexa::fs

@@ -1,0 +1,300 @@
+// Requests to file servers on both roads, against the local cluster.
+
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+
+#include <atomic>
+#include <cerrno>
+#include <thread>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/stats.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
+#include "fs/rpc/dispatch.h"
+#include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
+
+namespace vexa::fs {
+namespace {
+
+// Asks for attributes, or changes the mode.
+class AttrOp : public FileServerOp {
+ public:
+  AttrOp(const Fid& fid, bool update) : fid_(fid), update_(update) {}
+
+  int prepareErr = 0;
+  int finished = 0;
+  bool mayBlock = false;  // where it was prepared
+  uint32_t mode = 0;
+
+ protected:
+  int Prepare(VexClient& client) override {
+    mayBlock = AsyncTaskExecutor::MayBlockHere();
+    if (prepareErr) return prepareErr;
+    if (update_) {
+      auto& request = Messages<SetattrRequest, SetattrResponse>();
+      fid_.CopyTo(request.mutable_node());
+      request.mutable_sattr()->set_mode(0755);
+      request.set_needrespattrs(true);
+      route = {.procId = SetattrSUProc,
+               .oldProcId = SetattrProc,
+               .fid = fid_,
+               .isUpdate = true,
+               .name = "Setattr"};
+      return client.AddCredentials(request.mutable_creds());
+    }
+    auto& request = Messages<GetattrRequest, GetattrResponse>();
+    fid_.CopyTo(request.mutable_node());
+    route = {.procId = GetattrProc, .fid = fid_, .name = "Getattr"};
+    return client.AddCredentials(request.mutable_creds());
+  }
+  int Finish(VexClient& client, int err) override {
+    ++finished;
+    if (err) return err;
+    mode =
+        update_ ? Reply<SetattrResponse>().attr().mode() : Reply<GetattrResponse>().attr().mode();
+    return 0;
+  }
+
+ private:
+  const Fid fid_;
+  const bool update_;
+};
+
+enum Road { kWaits, kFromThread, kFromQueue };
+
+// An asynchronous call that a thread waits for.
+struct AsyncCall {
+  VexClient& client;
+  AttrOp* const op;
+  const int qid;  // that it starts on; 0: the calling thread
+  SyncWrapper done = {};
+  GlobalDispatchWA globWA = {};
+
+  static void Begin(void* arg, int) {
+    auto* const call = static_cast<AsyncCall*>(arg);
+    CallFileServerAsync(call->client, call->op, &Finished, call);
+  }
+  static void Finished(void* arg, int err) {
+    auto* const call = static_cast<AsyncCall*>(arg);
+    EXPECT_EQ(MyCpuQid(), call->qid);
+    SyncWrapper::Signal(&call->done, err);
+  }
+};
+
+int Call(VexClient& client, AttrOp* op, Road road) {
+  if (road == kWaits) return CallFileServer(client, op);
+  AsyncCall call{client, op, road == kFromQueue ? GetBrennCpuQid({1, 1, 1}) : 0};
+  if (road == kFromThread) {
+    AsyncCall::Begin(&call, 0);
+  } else {
+    GlobalDispatch::ExecuteAt(call.qid, &AsyncCall::Begin, &call, 0, &call.globWA);
+  }
+  return call.done.Wait();
+}
+
+// Time runs fifty times as fast, which leaves six seconds to every call.
+class FastTime {
+ public:
+  FastTime() : thread_([this] { Run(); }) {}
+  ~FastTime() {
+    stop_ = true;
+    thread_.join();
+  }
+
+ private:
+  void Run() {
+    while (!stop_) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      time_.Advance(50);
+    }
+  }
+
+  clk::TestTime time_;
+  std::atomic<bool> stop_{false};
+  std::thread thread_;
+};
+
+class FileServerCallTest : public test::ClientTest {
+ protected:
+  static void SetUpTestSuite() {
+    g_clientSettings.disableHardMount = true;
+    ClientTest::SetUpTestSuite();
+    // There has to be a queue, and a table connection may read the setting again later on.
+    clientInitParams->dbAsyncWorkThreads = 0;
+    ASSERT_EQ(VexaThreadPool::InitForClient(), 0);
+    clientInitParams->dbAsyncWorkThreads = 16;
+    client_->mountMode().Set(false);
+  }
+};
+
+TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
+  const struct {
+    const char* what;
+    bool update;
+    test::Fault fault;
+    int expected;
+    size_t requests;
+  } cases[] = {
+      {"success", false, {.procedure = 9999}, 0, 1},
+      {"an error", false, {.status = ENOENT}, ENOENT, 1},
+      {"old location", false, {.status = ESTALE}, 0, 2},
+      {"stale file", false, {.times = 2, .status = ESTALE}, ESTALE, 2},
+      {"busy", false, {.times = 2, .status = ErrServerRetry}, 0, 3},
+      {"always busy", false, {.times = -1, .status = ErrServerRetry}, EAGAIN, 3},
+      {"no copy there", false, {.status = ENODEV}, 0, 2},
+      {"no copy anywhere", false, {.times = -1, .status = ENODEV}, EAGAIN, 3},
+      {"connection lost", false, {.reply = false, .close = true}, 0, 2},
+      {"no master any more", true, {.status = ESRCH}, 0, 2},
+      {"connection lost", true, {.reply = false, .close = true}, 0, 2},
+      {"unknown procedure", true, {.procedure = SetattrSUProc, .status = ENOSYS}, 0, 2},
+  };
+  FastTime time;
+  const Fid root = client_->GetRootFid();
+  for (const auto& c : cases) {
+    for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+      SCOPED_TRACE(testing::Message() << c.what << ", update " << c.update << ", road " << road);
+      client_->useSUProc = true;
+      test::Fault fault = c.fault;
+      fault.program = FileServerProgramId;
+      cluster_->Inject(fault);
+      cluster_->Log();
+      AttrOp op(root, c.update);
+      EXPECT_EQ(Call(*client_, &op, road), c.expected);
+      EXPECT_EQ(op.finished, 1);
+      EXPECT_EQ(op.mode != 0, c.expected == 0);
+      EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), c.requests);
+      cluster_->Heal();
+    }
+  }
+  EXPECT_FALSE(client_->useSUProc);
+}
+
+// Nobody may be left who wants to wait for ever: ClientRegistry::DestroyUnused.
+TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
+  FastTime time;
+  for (const Road road : {kWaits, kFromThread}) {
+    client_->mountMode().Set(true);
+    cluster_->Inject({.program = FileServerProgramId, .times = -1, .status = ErrServerRetry});
+    cluster_->Log();
+    std::atomic<int> result{-1};
+    std::thread caller([&] {
+      AttrOp op(client_->GetRootFid(), true);
+      result = Call(*client_, &op, road);
+    });
+    EXPECT_TRUE(cluster_->AwaitRequests(5, FileServerProgramId, 0));
+    EXPECT_EQ(result, -1);
+    client_->mountMode().Set(false);
+    EXPECT_TRUE(test::Eventually([&] { return result == EAGAIN; })) << "road " << road;
+    cluster_->Heal();
+    caller.join();
+  }
+}
+
+TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
+  cluster_->Log();
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    AttrOp op(client_->GetRootFid(), false);
+    op.prepareErr = EACCES;
+    EXPECT_EQ(Call(*client_, &op, road), EACCES);
+    op.prepareErr = 0;
+    EXPECT_EQ(Call(*client_, &op, road), 0);  // and used again
+  }
+  AttrOp nowhere({4711, 1, 1}, false);
+  EXPECT_EQ(Call(*client_, &nowhere, kFromQueue), ENOENT);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), 3u);
+}
+
+// Looking up a user can take a question to another host, which a queue's thread mustn't wait for.
+TEST_F(FileServerCallTest, QueuesDontLookUpUsers) {
+  auto user = std::make_shared<Identity>();
+  user->uid = 1;  // daemon; his groups aren't given
+  AttrOp op(client_->GetRootFid(), false);
+  op.user = user;
+  EXPECT_TRUE(client_->MustAskForUser(user.get()));
+  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);
+  EXPECT_TRUE(op.mayBlock);
+  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);  // now he is known
+  EXPECT_FALSE(op.mayBlock);
+}
+
+TEST_F(FileServerCallTest, CountsRequests) {
+  const ClientStats& stats = *clientStats.load();
+  const uint64_t before = stats.getattrrpcscompleted, all = stats.totalrpcscompleted;
+  AttrOp op(client_->GetRootFid(), false);
+  EXPECT_EQ(Call(*client_, &op, kWaits), 0);
+  EXPECT_EQ(Call(*client_, &op, kFromThread), 0);
+  EXPECT_EQ(stats.getattrrpcscompleted, before + 2);
+  EXPECT_EQ(stats.totalrpcscompleted, all + 2);
+  EXPECT_EQ(stats.fsrpcsinprogress, 0u);
+}
+
+// A client that is given its root container and the server needs no ZUVE to work there.
+TEST_F(FileServerCallTest, TheRootCanBeGiven) {
+  const Fid root = client_->GetRootFid();
+  Server server;
+  IpAddr(INADDR_LOOPBACK).toIPAddress(server.add_ips());
+  server.mutable_ips(0)->set_port(cluster_->Port("fs0"));
+  const uint32_t lifetime = g_clientSettings.expireCidCacheInSecs;
+  int err = 0;
+  cluster_->Log();
+  {
+    const std::unique_ptr<VexClient> other = VexClient::GetClient(
+        {.clusterName = "local", .rootCid = root.cid, .rootCidServer = &server}, &err);
+    ASSERT_EQ(err, 0);
+    EXPECT_TRUE(other->mountMode().IsHard());
+    AttrOp op(root, true);
+    EXPECT_EQ(Call(*other, &op, kWaits), 0);
+    other->mountMode().Set(false);
+  }
+  EXPECT_TRUE(cluster_->Requests(ZuveProgramId).empty());
+  g_clientSettings.expireCidCacheInSecs = lifetime;
+}
+
+// Servers and the master ZUVE die and come back under the requests of many threads.
+TEST_F(FileServerCallTest, ServersComeAndGo) {
+  FastTime time;
+  const Fid root = client_->GetRootFid();
+  std::atomic<bool> stop{false};
+  std::atomic<int> succeeded{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 16; ++t) {
+    threads.emplace_back([&, t] {
+      while (!stop) {
+        AttrOp op(root, t % 2);
+        const int err = Call(*client_, &op, static_cast<Road>(t % 3));
+        EXPECT_TRUE(err == 0 || err == EAGAIN || err == ENODEV || err == ETIMEDOUT) << err;
+        succeeded += err == 0;
+      }
+    });
+  }
+  for (const char* server : {"fs0", "zuve0", "fs1", "fs0", "zuve0", "fs1"}) {
+    cluster_->Stop(server);
+    const int before = succeeded;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (succeeded < before + 200 && std::chrono::steady_clock::now() < deadline) {
+      std::this_thread::yield();
+    }
+    EXPECT_GE(succeeded, before + 200) << "without " << server;
+    cluster_->Start(server);
+  }
+  stop = true;
+  for (std::thread& t : threads) t.join();
+  for (const bool update : {false, true}) {
+    AttrOp op(root, update);
+    EXPECT_EQ(Call(*client_, &op, kWaits), 0);
+  }
+}
+
+}  // namespace
+}  // namespace vexa::fs

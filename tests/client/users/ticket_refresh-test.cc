@@ -1,0 +1,118 @@
+// A client of a secure cluster, whose user gets new tickets while it works.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/users/vexasso.h"
+#include "fs/common/clock.h"
+#include "fs/proto/zuve.pb.h"
+#include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
+
+namespace vexa::fs {
+
+// Stands in for the identity provider: what it gives lies ready beside the token.
+static std::atomic<int> exchanges = 0;
+int getTicketFromToken(const char*, const char* token, const char* ticket, bool, const char*,
+                       const char*, const char*, const char*) {
+  ++exchanges;
+  return rename((std::string(token) + ".ticket").c_str(), ticket);
+}
+
+namespace {
+
+class TicketRefresh : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster({"--secure"});
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    setenv("VEXA_TICKETFILE_LOCATION", Ticket().c_str(), 1);
+  }
+  static void TearDownTestSuite() { delete cluster_; }
+
+  static std::string Ticket() { return cluster_->home() + "/ticket"; }
+  static void Issue(const std::string& file, const std::string& groups, int seconds = 86400) {
+    cluster_->Order("user somebody 501 " + groups);
+    cluster_->Order("ticket " + file + " somebody " + std::to_string(seconds));
+  }
+
+  // The client looks every 30 s. It leaves one look out while it still hands out the last ticket.
+  static bool TakesNewGroup(VexClient& client, uint32_t gid, clk::TestTime* time) {
+    int ms = 0;
+    return test::Eventually([&] {
+      if (ms++ % 1000 == 0) time->Advance(31'000);
+      return client.identity()->user->gids[0] == gid;
+    });
+  }
+
+  static test::LocalCluster* cluster_;
+};
+test::LocalCluster* TicketRefresh::cluster_ = nullptr;
+
+TEST_F(TicketRefresh, NewGroupsUnderTraffic) {
+  Issue(Ticket(), "50");
+  clk::TestTime time;
+  int err = 0;
+  VexClient* const client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  EXPECT_TRUE(client->securityEnabled());
+  EXPECT_EQ(client->identity()->user->uid, 501u);
+
+  std::atomic<bool> stop = false;
+  std::atomic<int> calls = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      while (!stop) {
+        zuve::ClusterInfoResponse reply;
+        const int err = GetClusterInfo(*client, true, &reply);
+        ASSERT_EQ(err, 0);
+        ++calls;
+      }
+    });
+  }
+  for (const uint32_t gid : {51u, 52u, 53u}) {
+    Issue(Ticket(), std::to_string(gid) + " 60");
+    EXPECT_TRUE(TakesNewGroup(*client, gid, &time));
+    const int before = calls;
+    EXPECT_TRUE(test::Eventually([&] { return calls > before + 100; }));
+  }
+  stop = true;
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({53, 60}));
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+TEST_F(TicketRefresh, TokenBringsTickets) {
+  const std::string token = cluster_->home() + "/token", next = token + ".ticket";
+  std::ofstream(token) << "token";
+  setenv("VEXA_JWT_TOKEN_LOCATION", token.c_str(), 1);
+  std::filesystem::remove(Ticket());
+  int err = 0;
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);  // the provider refuses
+  EXPECT_EQ(err, EACCES);
+
+  clk::TestTime time;
+  const int64_t ahead = clk::WallSec() - ::time(nullptr);  // the first test has moved our clock
+  Issue(next, "70", static_cast<int>(ahead) + 100);
+  VexClient* const client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({70}));
+  EXPECT_EQ(exchanges, 2);
+
+  // It is renewed before it ends.
+  Issue(next, "71");
+  EXPECT_TRUE(TakesNewGroup(*client, 71, &time));
+  EXPECT_GE(exchanges, 3);  // how often depends on when it looks
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs
