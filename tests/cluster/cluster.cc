@@ -4,6 +4,7 @@
 
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
+#include "tests/cluster/login.h"
 
 namespace vexa::cluster {
 
@@ -54,7 +55,7 @@ bool Cluster::Start() {
     }
   }
   MountProjects();
-  return WriteHome();
+  return WriteHome() && StartLogin(this, options_);
 }
 
 bool Cluster::Start(Server* server) {
