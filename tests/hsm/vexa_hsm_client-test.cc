@@ -2,6 +2,8 @@
 #include "fs/hsm/src/common/vexa_hsm_client.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -169,6 +171,18 @@ TEST_F(HsmClientTest, SecurityTakesItsKeyFromTheStore) {
   ASSERT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), 0);
   ASSERT_EQ(security->GetKey(ZuveKey, &key), 0);
   EXPECT_EQ(key.key(), store_.zuveKey);
+  // Tickets that were sealed elsewhere with that key can be opened here.
+  TicketAndKey made;
+  Ticket opened;
+  Security::TicketRequest request;
+  request.uid = 7;
+  request.expiryTime = 1ull << 40;
+  ASSERT_EQ(security->GenerateTicketAndKeyUsingServerKey(ZuveKey, key, request, &made), 0);
+  const std::string& sealed = made.encryptedticket();
+  EXPECT_EQ(security->DecryptTicket(reinterpret_cast<const uint8_t*>(sealed.data()),
+                                    static_cast<int>(sealed.size()), &opened, nullptr),
+            0);
+  EXPECT_EQ(opened.usercreds().uid(), 7u);
   setenv("TEST_TOKEN_FAIL", "C_Login=0xA4", 1);
   EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), EINVAL);
 }
@@ -189,14 +203,30 @@ int AskOften(const std::string& expected) {
   return wrong;
 }
 
-// Two processes ask, while a third sets the store up again. All switch the back end and back.
+// A disk of the configuration's own with room for two files of its size. False when the system
+// doesn't allow it.
+bool MountSmallDisk(const std::string& path) {
+  return unshare(CLONE_NEWNS) == 0 &&
+         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+         mount("tmpfs", path.c_str(), "tmpfs", 0, "size=8k") == 0;
+}
+
+// Two processes ask, while a third sets the store up again and its disk is full at times. All
+// switch the back end and back.
 TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
+  const std::string folder = store_.home + "/conf/tokens", filler = folder + "/filler";
+  const bool canFill = MountSmallDisk(folder);
   ASSERT_EQ(store_.SetUp("file"), 0);
   const std::string key = store_.zuveKey;
   Child other([&] { return AskOften(key); });
   Child setUp([&] {
     int bad = 0;
-    for (int i = 0; i < 10; ++i) bad += store_.SetUp("file") != 0 || store_.zuveKey != key;
+    for (int i = 0; i < 10; ++i) {
+      const bool full = canFill && i % 2;
+      if (full) std::ofstream(filler) << "text";
+      bad += store_.SetUp("file") != (full ? 4 : 0) || store_.zuveKey != key;
+      unlink(filler.c_str());
+    }
     return bad;
   });
   other.Start();
@@ -205,6 +235,7 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   other.Finish();
   setUp.Finish();
   EXPECT_NE(Read(store_.settings).find("usealtbackend = false"), std::string::npos);
+  if (canFill) umount(folder.c_str());
 }
 
 }  // namespace
