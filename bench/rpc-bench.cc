@@ -18,7 +18,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/cluster/echo.h"
+#include "tests/cluster/services/echo.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

@@ -89,7 +89,9 @@ struct ClientStats {
   StatCounter writequeuesize, thrpoolsize, highprithrpoolsize;
   // Tiered data.
   StatCounter clientNumVcdLocations;
-  StatCounter unused[9];
+  // Arenas of replies: those given back, and those taken by gets of one tablet and of several.
+  StatCounter aafree, stgaalloc, mtgaalloc;
+  StatCounter unused[6];
 };
 static_assert(sizeof(ClientStats) == 632);
 

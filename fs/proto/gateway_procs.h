@@ -14,6 +14,8 @@ enum SORNGatewayProg : uint16_t {
   FileTransferProc = 5,
   GetVcdCookieProc = 9,
   IsVcdPresentProc = 10,
+  CGAllocStripeProc = 1000,
+  CGDeleteStripeProc = 1001,
 };
 
 }  // namespace vexa::fs::sorngateway

@@ -10,7 +10,8 @@ enum VexaProgramId : uint16_t {
   FileServerProgramId = 28,
   VirtualIPMonitorProgramId = 32,
   HoststatsProgramId = 33,
-  DBServerProgramId = 35,  // tables
+  DBServerProgramId = 35,      // tables
+  OndrelServerProgramId = 37,  // streams
   SORNGatewayServerProgramId = 38,
   MSIServerProgramId = 39,  // rows with object-store information
   GTraceProgramId = 777,
@@ -66,6 +67,26 @@ enum PolicyServerProg : uint16_t {
   LookupSecurityPolicyProc = 5,
   GetCompositePolicyIdProc = 6,
   GetCompositePolicyIdListProc = 7,
+};
+
+enum OndrelProg : uint16_t {
+  MessageFetchProc = 1,
+  TopicFeedStatProc = 2,
+  HeartbeatProc = 3,
+  SubscriptionProc = 4,
+  SubscriptionAckProc = 5,
+  JoinGroupProc = 6,
+  LogCompactionEventProc = 7,
+  InitPIDProc = 8,
+};
+
+enum S3ServerProg : uint16_t {
+  S3RemoveBucketProc = 2,
+  S3LookupBucketProc = 3,
+  S3AccountCreateInitProc = 41,
+  S3AccountCreateConfirmProc = 42,
+  S3AccountRemoveInitProc = 46,
+  S3AccountRemoveConfirmProc = 47,
 };
 
 }  // namespace vexa::fs

@@ -176,8 +176,9 @@ void RpcBinding::RemoveIP(RpcConnection* conn) {
     while (this->conn(i) != conn) ++i;
     for (; i < last; ++i) std::swap(peerIndex_[i], peerIndex_[i + 1]);
     numIps_.store(static_cast<uint8_t>(last), std::memory_order_release);
+    // Before the slot gets its next address.
+    if (g_RdmaHelper->RemoveRdmaConnectionFunc) g_RdmaHelper->RemoveRdmaConnectionFunc(conn);
   }
-  if (g_RdmaHelper->RemoveRdmaConnectionFunc) g_RdmaHelper->RemoveRdmaConnectionFunc(conn);
 }
 
 void RpcConnection::updateCounters(uint32_t capabilities, bool isRequest) {

@@ -445,7 +445,10 @@ RpcConnection* RpcBinding::CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPo
   binding->epoch_ = server.rbi().NextEpoch();
   RpcConnection* const conn = binding->AddIp(ip, false);
   conn->myConnId_ = ++binding->nextConnId_;
-  binding->SetConnected(conn);
+  // Nobody else knows the binding yet: these needn't be set on the server thread.
+  conn->connectState_ = ConnectState::Connected;
+  binding->ipsConnected_ = 1;
+  binding->connectState_ = ConnectState::Connected;
   return conn;
 }
 

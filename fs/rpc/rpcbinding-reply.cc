@@ -35,6 +35,13 @@ void RdmaDone(void* arg, int err) {
                                     err, &wa->globalWA);
 }
 
+// A call over RDMA that the program doesn't answer: the transport holds buffers for it.
+void RefuseRdmaOnc(RpcCallContext* context) {
+  void* const call = context->rdmaWA;
+  context->Free();
+  if (g_RdmaHelper->OncSendRdmaErrReplyFunc) g_RdmaHelper->OncSendRdmaErrReplyFunc(call);
+}
+
 }  // namespace
 
 // ================ Any thread
@@ -64,6 +71,7 @@ void RpcBinding::PostReply(RpcCallContext* context, RpcWorkArea* wa) {
 }
 
 void RpcBinding::RejectCall(RpcCallContext* context, RpcRejection why, bool encryptMsg) {
+  if (isRdmaOnc_) return RefuseRdmaOnc(context);
   auto* const wa = new RpcWorkArea;
   const auto done = [](void* arg, int) { delete static_cast<RpcWorkArea*>(arg); };
   wa->Begin(this, done, wa);
@@ -74,6 +82,7 @@ void RpcBinding::RejectCall(RpcCallContext* context, RpcRejection why, bool encr
 }
 
 void RpcBinding::ReleaseResources(RpcCallContext* context) {
+  if (isRdmaOnc_) return RefuseRdmaOnc(context);
   if (RpcWorkArea* const caller = context->localWA) {
     // A remote caller would notice after a while.
     context->Free();

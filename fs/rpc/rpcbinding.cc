@@ -53,7 +53,7 @@ void RpcBinding::ReInit() {
   uint16_t lines[MaxLines];
   std::copy_n(lineDbgInfo_, MaxLines, lines);
   const int line = lineIdx_;
-  RdmaEndPoint* const endPoint = rdmaEndPoint_;
+  RdmaEndPoint* const endPoint = rdmaEndPoint_.load(std::memory_order_relaxed);
   std::string accessInfo = std::move(rdmaAccessInfo_);
   const uint8_t iid = iid_;
   const uint8_t moduleIdx = moduleIdx_;
@@ -64,7 +64,7 @@ void RpcBinding::ReInit() {
   for (int i = 0; i < MaxIps; ++i) peer_[i].slotNumber_.store(slots[i], std::memory_order_relaxed);
   std::copy_n(lines, MaxLines, lineDbgInfo_);
   lineIdx_ = line;
-  rdmaEndPoint_ = endPoint;
+  rdmaEndPoint_.store(endPoint, std::memory_order_relaxed);
   rdmaAccessInfo_ = std::move(accessInfo);
   iid_ = iid;
   moduleIdx_ = moduleIdx;

@@ -114,7 +114,7 @@ class RpcConnection {
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool peerHasKey_ = false;        // he has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
-  bool rdmaConnectTried_ = false;
+  std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
   bool handshake_ = false;  // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
   int seenRequests_ = 0;
@@ -423,9 +423,10 @@ class RpcBinding {
   int lineIdx_ = 0;
   uint16_t lineDbgInfo_[MaxLines] = {};
 
-  uint16_t rdmaPort_ = 0;
+  // Also set by clients, for servers that have one.
+  std::atomic<uint16_t> rdmaPort_{0};
   int sendAccessInfo_ = 0;  // so many frames still have to offer it
-  RdmaEndPoint* rdmaEndPoint_ = nullptr;
+  std::atomic<RdmaEndPoint*> rdmaEndPoint_{nullptr};  // made by the RDMA thread
   std::string rdmaAccessInfo_;  // serialised
 
  private:

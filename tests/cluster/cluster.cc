@@ -1,48 +1,106 @@
 #include "tests/cluster/cluster.h"
 
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
-#include "tests/cluster/login.h"
+#include "tests/cluster/services/echo.h"
+#include "tests/cluster/services/files.h"
+#include "tests/cluster/services/gateway.h"
+#include "tests/cluster/services/login.h"
+#include "tests/cluster/services/node.h"
+#include "tests/cluster/services/policies.h"
+#include "tests/cluster/services/zuve.h"
 
 namespace vexa::cluster {
 
-namespace {
-
-Places* AddVolumes(Places* places) {
-  places->AddVolume(fs::VexaClusterDefaults::default_instance().clusterrootname(), 3);
-  places->AddVolume("vol.projects", 2);
-  return places;
-}
-
-}  // namespace
-
 Cluster::Cluster(const Options& options)
-    : options_(options),
-      secrets_(options.secure ? std::make_unique<Secrets>() : nullptr),
-      files_(AddVolumes(&places_)),
-      zuve_(&places_, &users_, secrets_.get()) {
+    : options_(options), secrets_(options.secure ? std::make_unique<Secrets>() : nullptr) {
   backstage_.secrets = secrets_.get();
+  store_.AddVolume(fs::VexaClusterDefaults::default_instance().clusterrootname(), 3);
+  store_.AddVolume("vol.projects", 2);
+
+  Program* const echo = Add(std::make_unique<Echo>());
+  const std::map<int, Program*> zuve = {
+      {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
+      {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
+  };
+  const std::map<int, Program*> fileServer = {
+      {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
+  };
   const struct {
     const char* name;
     uint16_t port;
     std::map<int, Program*> programs;
   } all[] = {
-      {"zuve0", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
-      {"zuve1", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
-      {"zuve2", 0, {{fs::ZuveProgramId, &zuve_}, {fs::PolicyServerProgramId, &policies_}}},
-      {"fs0", 0, {{fs::FileServerProgramId, &files_}}},
-      {"fs1", 0, {{fs::FileServerProgramId, &files_}}},
-      {"gw0", 0, {{fs::SORNGatewayServerProgramId, &gateway_}}},
-      {"commands", 1111, {{fs::HoststatsProgramId, &commands_}}},
-      {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, &monitor_}}},
+      {"zuve0", 0, zuve},
+      {"zuve1", 0, zuve},
+      {"zuve2", 0, zuve},
+      {"fs0", 0, fileServer},
+      {"fs1", 0, fileServer},
+      {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<Gateway>())}}},
+      {"commands", 1111, {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>())}}},
+      {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, Add(std::make_unique<AddressMonitor>())}}},
   };
   for (const auto& [name, port, programs] : all) {
     auto& server = servers_.emplace_back(std::make_unique<Server>(name, &backstage_, port));
-    server->Export(Echo::kProgram, &echo_);
+    server->Export(Echo::kProgram, echo);
     for (const auto& [number, program] : programs) server->Export(number, program);
   }
+  AddOrders();
+}
+
+Program* Cluster::Add(std::unique_ptr<Program> program) {
+  program->AddOrders(&orders_);
+  return programs_.emplace_back(std::move(program)).get();
+}
+
+void Cluster::AddOrders() {
+  backstage_.faults.AddOrders(&orders_);
+  backstage_.log.AddOrders(&orders_);
+  store_.AddOrders(&orders_);
+  orders_.Add("servers", "of each: name port running", [this](std::istream&, Orders::Lines* answer) {
+    for (const auto& server : servers_) {
+      answer->push_back(server->name() + " " + std::to_string(server->port()) +
+                        (server->running() ? " 1" : " 0"));
+    }
+    return "";
+  });
+  orders_.Add("start NAME",
+              "a stopped server comes back on its old port, with all it held; so do those with "
+              "fixed ports, commands (1111) and monitor (9995), which begin stopped",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string name;
+                words >> name;
+                Server* const server = Find(name);
+                if (!server) return "no server " + name;
+                return Start(server) ? "" : strerror(errno);
+              });
+  orders_.Add("stop NAME", "closes a server's port and connections",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string name;
+                words >> name;
+                Server* const server = Find(name);
+                if (!server) return "no server " + name;
+                Stop(server);
+                return "";
+              });
+  if (!secrets_) return;
+  orders_.Add("ticket FILE USER SECONDS", "writes a ticket file",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string path, name;
+                int64_t seconds = 0;
+                words >> path >> name >> seconds;
+                const std::optional<Person> person = store_.users.Find(name);
+                return person && WriteTicket(path, *person, seconds) ? "" : "no ticket for " + name;
+              });
+  orders_.Add("renew", "the session keys of all clients", [this](std::istream&, Orders::Lines*) {
+    secrets_->RenewAll();
+    return "";
+  });
 }
 
 bool Cluster::Start() {
@@ -55,31 +113,33 @@ bool Cluster::Start() {
     }
   }
   MountProjects();
-  return WriteHome() && StartLogin(this, options_);
+  return WriteHome() && StartLogin(options_, store_.users, secrets_.get(), &orders_);
 }
 
 bool Cluster::Start(Server* server) {
   if (!server->Start()) return false;
-  places_.SetHost(server->name(), server->port(), true);
+  store_.places.SetHost(server->name(), server->port(), true);
   return true;
 }
 
 void Cluster::Stop(Server* server) {
-  places_.SetHost(server->name(), server->port(), false);
+  store_.places.SetHost(server->name(), server->port(), false);
   server->Stop();
 }
 
 void Cluster::MountProjects() {
-  const uint32_t root = places_.Volumes().front().root;
+  const uint32_t root = store_.places.Volumes().front().root;
   fs::VolMountRequest request;
   fs::Fid(root, kRootInode, kRootUniq).CopyTo(request.mutable_parent());
   request.set_name("projects");
   request.set_volname("vol.projects");
   request.mutable_creds()->set_uid(0);
   const std::string body = request.SerializeAsString();
-  const std::string master = places_.Find(root)->servers.front();
+  const std::string master = store_.places.Find(root)->servers.front();
   Reply reply;
-  files_.Answer({master, fs::FileServerProgramId, fs::VolMountProc, body, {}, nullptr}, &reply);
+  Find(master)
+      ->Find(fs::FileServerProgramId)
+      ->Answer({master, fs::FileServerProgramId, fs::VolMountProc, body, {}, nullptr}, &reply);
 }
 
 Server* Cluster::Find(const std::string& name) const {

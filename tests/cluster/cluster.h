@@ -7,16 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "tests/cluster/echo.h"
-#include "tests/cluster/files.h"
-#include "tests/cluster/gateway.h"
-#include "tests/cluster/node.h"
-#include "tests/cluster/places.h"
-#include "tests/cluster/policies.h"
-#include "tests/cluster/secrets.h"
-#include "tests/cluster/server.h"
-#include "tests/cluster/users.h"
-#include "tests/cluster/zuve.h"
+#include "tests/cluster/control/orders.h"
+#include "tests/cluster/store/store.h"
+#include "tests/cluster/wire/secrets.h"
+#include "tests/cluster/wire/server.h"
 
 namespace vexa::cluster {
 
@@ -43,36 +37,27 @@ class Cluster {
   Backstage& backstage() { return backstage_; }
   const std::vector<std::unique_ptr<Server>>& servers() const { return servers_; }
   Server* Find(const std::string& name) const;
-  Places& places() { return places_; }
-  Users& users() { return users_; }
-  FileServer& files() { return files_; }
-  Gateway& gateway() { return gateway_; }
-  Policies& policies() { return policies_; }
-  Secrets* secrets() { return secrets_.get(); }  // null unless the cluster is secure
-
-  // A ticket file, as a user has one.
-  bool WriteTicket(const std::string& path, const Person& person, int64_t seconds);
+  Orders& orders() { return orders_; }
 
   // From one thread at a time. A stopped server comes back on its old port.
   bool Start(Server* server);
   void Stop(Server* server);
 
  private:
+  // Keeps a program for the servers. They are shared: what a server's state is worth lies in store_.
+  Program* Add(std::unique_ptr<Program> program);
+  void AddOrders();
   void MountProjects();
   bool WriteHome();
+  // A ticket file, as a user has one.
+  bool WriteTicket(const std::string& path, const Person& person, int64_t seconds);
 
   const Options options_;
-  const std::unique_ptr<Secrets> secrets_;
+  const std::unique_ptr<Secrets> secrets_;  // null unless the cluster is secure
   Backstage backstage_;
-  Places places_;
-  Users users_;
-  Echo echo_;
-  FileServer files_;
-  Zuve zuve_;
-  Policies policies_;
-  Gateway gateway_;
-  NodeCommands commands_;
-  AddressMonitor monitor_;
+  Orders orders_;
+  Store store_;
+  std::vector<std::unique_ptr<Program>> programs_;
   std::vector<std::unique_ptr<Server>> servers_;
 };
 

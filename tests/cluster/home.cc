@@ -58,10 +58,10 @@ bool Cluster::WriteHome() {
     return false;
   }
   if (!secrets_) return true;
-  std::optional<Person> person = users_.Find(getuid());
+  std::optional<Person> person = store_.users.Find(getuid());
   if (!person) {
     person = Person{"tester", getuid(), {getgid()}};
-    users_.Add(*person);
+    store_.users.Add(*person);
   }
   return WriteFile(home / "conf/keyfilekey", secrets_->KeyFileSetting() + "\n") &&
          WriteFile(

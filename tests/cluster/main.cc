@@ -1,7 +1,7 @@
 // The local cluster: a process that tests, examples and benchmarks run against.
 //
 //   vexa-cluster [OPTION...] HOME      serves until its standard input ends, from which it takes
-//                                      orders (see control.h); "ready" tells that it is up
+//                                      orders (`help` lists them); "ready" tells that it is up
 //   vexa-cluster [OPTION...] --run PROGRAM ARG...
 //                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
@@ -25,7 +25,7 @@
 
 #include "fs/proto/fileserver_procs.h"
 #include "tests/cluster/cluster.h"
-#include "tests/cluster/control.h"
+#include "tests/cluster/control/control.h"
 
 namespace {
 
@@ -38,8 +38,8 @@ using vexa::cluster::Server;
 
 int Serve(const Options& options) {
   Cluster cluster(options);
-  Control control(&cluster);
-  if (!cluster.Start() || !control.Listen()) return 1;
+  Control control(&cluster.orders());
+  if (!cluster.Start() || !control.Listen(options.home + "/control")) return 1;
   puts("ready");
   fflush(stdout);
   control.Serve(STDIN_FILENO, STDOUT_FILENO);
@@ -70,11 +70,11 @@ int Run(Options options, const std::string& stopped, char** program) {
   int status = 1 << 8;
   options.home = home;
   Cluster cluster(options);
-  Control control(&cluster);
+  Control control(&cluster.orders());
   Server* const server = cluster.Find(stopped);
   if (!stopped.empty() && !server) {
     fprintf(stderr, "no server %s\n", stopped.c_str());
-  } else if (cluster.Start() && control.Listen()) {
+  } else if (cluster.Start() && control.Listen(options.home + "/control")) {
     if (server) std::thread(StopDuringWrites, &cluster, server).detach();
     setenv("VEXA_HOME", home, 1);
     if (options.secure) {

@@ -451,6 +451,53 @@ TEST_F(ClusterFilesTest, RenamesAsUsual) {
   EXPECT_EQ(Make(a, "h", &ignored), EACCES);
 }
 
+TEST_F(ClusterFilesTest, ExpressionsGiveRightsBesidesTheMode) {
+  fs::Fid directory, file, other;
+  ASSERT_EQ(MakeDirectory(root_, "theirs", &directory), 0);
+  ASSERT_EQ(Make(directory, "old", &file), 0);
+  const auto allow = [&](const fs::Fid& object, fs::FSAccessType type, const char* expression) {
+    fs::SetXAttrRequest request;
+    fs::SetXAttrResponse response;
+    fs::FileACEs aces;
+    aces.add_aces()->set_accesstype(type);
+    aces.mutable_aces(0)->set_boolexp(expression);
+    object.CopyTo(request.mutable_node());
+    request.set_name("ace");
+    request.set_value(aces.SerializeAsString());
+    uid_ = 2001;
+    EXPECT_EQ(Ask(object.cid, fs::SetXAttrProc, request, &response), 0);
+    uid_ = 2002;
+  };
+  uid_ = 2002;
+  EXPECT_EQ(Make(directory, "new", &other), EACCES);
+  EXPECT_EQ(Write(file, 0, "x"), EACCES);
+  allow(directory, fs::AceAddChild, " u:7 g:2002 |");
+  EXPECT_EQ(Make(directory, "new", &other), 0);
+  EXPECT_EQ(Rename(directory, "old", root_, "old"), EACCES);
+  allow(directory, fs::AceDeleteChild, " u:2002 u:2001 ! &");
+  EXPECT_EQ(Make(directory, "newer", &other), EACCES);
+  allow(file, fs::AceWrite, "p");
+  EXPECT_EQ(Write(file, 0, "x"), 0);
+
+  // Who gains or loses a name has changed.
+  const auto changed = [&] {
+    const fs::FileTimeMsg time = Attributes(file).ctime();
+    usleep(1000);
+    return std::pair(time.sec(), time.husec());
+  };
+  const auto before = changed();
+  EXPECT_EQ(Rename(directory, "old", root_, "old"), 0);
+  const auto moved = changed();
+  EXPECT_GT(moved, before);
+  fs::HardLinkRequest link;
+  fs::HardLinkResponse linked;
+  file.CopyTo(link.mutable_sourcefid());
+  root_.CopyTo(link.mutable_targetdirfid());
+  link.set_linkname("second");
+  EXPECT_EQ(Ask(root_.cid, fs::HardLinkProc, link, &linked), 0);
+  EXPECT_GT(changed(), moved);
+}
+
 TEST_F(ClusterFilesTest, ServesManyAtOnce) {
   fs::Fid shared;
   ASSERT_EQ(MakeDirectory(root_, "shared", &shared), 0);

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <vector>
 
 #include "fs/common/security.h"
@@ -20,12 +19,6 @@
 
 namespace vexa::fs::hsm {
 namespace {
-
-std::string Read(const std::string& path) {
-  std::stringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
 
 TEST(HsmTextTest, Base64) {
   EXPECT_EQ(base64_encode("abc"), "YWJj");
@@ -128,8 +121,9 @@ TEST(HsmTextTest, Sealing) {
   }
   uint32_t room = 32;
   EXPECT_EQ(gcm_decrypt(key, 31, key, key, &room), EINVAL);
-  EXPECT_NE(Read(home + "/logs/vexahsm.log").find("Failed to finalize AES-GCM decryption"),
-            std::string::npos);
+  EXPECT_NE(
+      test::ReadFile(home + "/logs/vexahsm.log").find("Failed to finalize AES-GCM decryption"),
+      std::string::npos);
 }
 
 TEST(HsmTextTest, Log) {
@@ -143,7 +137,7 @@ TEST(HsmTextTest, Log) {
   EXPECT_EQ(get_vexa_uid_and_gid(&uid, &gid), ENOENT);
   std::ofstream(home + "/conf/daemon.conf") << "# comment\n\nx=y\nvexa.daemon.user= daemon \n";
   HSM_LOG(kHsmInfo, "first %d", 1);
-  const std::string text = Read(log);
+  const std::string text = test::ReadFile(log);
   EXPECT_NE(text.find(" INFO hsm_text-test.cc("), std::string::npos) << text;
   EXPECT_NE(text.find(") TestBody: first 1\n"), std::string::npos) << text;
   ASSERT_EQ(get_vexa_uid_and_gid(&uid, &gid), 0);

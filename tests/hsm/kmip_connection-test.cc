@@ -6,20 +6,14 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "tests/support/cluster.h"
 #include "tests/support/network.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs::hsm {
 namespace {
-
-std::string Read(const std::string& path) {
-  std::stringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
 
 int MakeContext(SSL_CTX** context, const std::string& certificate, const std::string& key,
                 const std::string& authorities) {
@@ -35,8 +29,8 @@ TEST(KmipConnectionTest, ServerProvesWhoItIs) {
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   std::filesystem::create_directory(cluster.home() + "/logs");
   // The certificate and its key; clients may use it, too.
-  const std::string own = Read(cluster.home() + "/login.pem"),
-                    authority = Read(cluster.home() + "/conf/ssl_truststore.pem"),
+  const std::string own = test::ReadFile(cluster.home() + "/login.pem"),
+                    authority = test::ReadFile(cluster.home() + "/conf/ssl_truststore.pem"),
                     certificate = own.substr(0, own.find("-----BEGIN PRIVATE"));
   SSL_CTX* context;
   EXPECT_EQ(MakeContext(&context, certificate, certificate, authority), -1);
@@ -52,7 +46,7 @@ TEST(KmipConnectionTest, ServerProvesWhoItIs) {
                {"authority", "localhost", false}, {"authority", "127.0.0.1", false},
                {"", "127.0.0.2", false}};
   for (const Case& c : cases) {
-    std::ofstream(cluster.home() + "/login-fault") << c.fault;
+    cluster.Order(std::string("login-fault ") + c.fault);
     BIO* stream;
     EXPECT_EQ(connect_to_KMIP_server(context, &stream, c.address, "7443") == 0, c.connects)
         << c.fault << " " << c.address;

@@ -22,11 +22,7 @@ class SettingsTest : public testing::Test {
     setenv("VEXAHSM_CONF", path_.c_str(), 1);
   }
   void Write(const std::string& text) { std::ofstream(path_) << text; }
-  std::string Read() {
-    std::stringstream text;
-    text << std::ifstream(path_).rdbuf();
-    return text.str();
-  }
+  std::string Read() { return test::ReadFile(path_); }
   bool Reload() { return settings_->reload(SimpleConfigLoader::i()); }
 
   const std::string home_ = test::MakeHome();

@@ -35,11 +35,7 @@ class StoreConfigurationTest : public testing::Test {
     config->_encryptedZUVEKey = std::string("\0sealed\n", 8);
     config->_dareKeyChecksum = "sum";
   }
-  std::string Read(const std::string& file) {
-    std::stringstream text;
-    text << std::ifstream(home_ + file).rdbuf();
-    return text.str();
-  }
+  std::string Read(const std::string& file) { return test::ReadFile(home_ + file); }
   void Write(const std::string& file, const std::string& text) {
     std::ofstream(home_ + file) << text;
   }

@@ -10,7 +10,6 @@
 #include <atomic>
 #include <cerrno>
 #include <fstream>
-#include <sstream>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -18,15 +17,10 @@
 #include "fs/common/security.h"
 #include "fs/proto/security.pb.h"
 #include "tests/support/keystore.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs::hsm {
 namespace {
-
-std::string Read(const std::string& path) {
-  std::stringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
 
 // The key, or the error.
 std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = nullptr) {
@@ -94,12 +88,12 @@ TEST_F(HsmClientTest, GivesTheKeysOfTheEnabledConfiguration) {
     EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE, &source), fileKey);
     EXPECT_EQ(source, HSM_KEY_SRC_FILE);
     EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_DARE), "error " + std::to_string(ENOENT));
-    EXPECT_NE(Read(store_.settings).find("usealtbackend = true"), std::string::npos);
+    EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = true"), std::string::npos);
     uint8_t key[32];
     uint32_t length = 31;
     EXPECT_EQ(client.getZuveKey(key, &length, &source), EINVAL);
   }
-  EXPECT_NE(Read(store_.settings).find("usealtbackend = false"), std::string::npos);
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
 
   ASSERT_EQ(store_.SetUp("kmip", false), 0);
   { EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), fileKey); }
@@ -234,7 +228,7 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   EXPECT_EQ(AskOften(key), 0);
   other.Finish();
   setUp.Finish();
-  EXPECT_NE(Read(store_.settings).find("usealtbackend = false"), std::string::npos);
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
   if (canFill) umount(folder.c_str());
 }
 

@@ -8,10 +8,13 @@
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/dbfilters.pb.h"
+#include "fs/proto/dbserver.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/gtrace.pb.h"
 #include "fs/proto/msicommon.pb.h"
 #include "fs/proto/nfsmon.pb.h"
+#include "fs/proto/ondrel.pb.h"
 #include "fs/proto/policyserver.pb.h"
 #include "fs/proto/rdma.pb.h"
 #include "fs/proto/rpcadmin.pb.h"
@@ -158,6 +161,120 @@ TEST(Golden, FileServer) {
   ExpectBytes(m,
               "0a06080110021803 108040 18808004 4001 6a0d0864180120012a050880401064 "
               "900102 a0017f aa01030a016b e00101");
+}
+
+TEST(Golden, Put) {
+  PutRequest m;
+  m.mutable_tablet()->set_cid(5);
+  m.set_schemaversion(300);
+  CompressedRow* row = m.add_compressedrows();
+  row->set_crc(7);
+  row->set_payloadlength(20);
+  row->set_compressedkeylength(3);
+  row->set_timestamp(1);
+  row->set_isdelete(false);
+  row->add_families()->set_id(1);
+  row->mutable_families(0)->set_length(17);
+  row->add_uuids("u");
+  row->mutable_msirowinfo()->set_isobjmarkedinprogress(true);
+  row->set_minsnapid(9);
+  m.mutable_creds()->set_uid(2);
+  m.set_encryptedlength(52);
+  m.mutable_putkey()->set_key("k");
+  m.set_producerid(6);
+  ExpectBytes(m,
+              "0a020805 10ac02 1a1a 0807 1014 1803 2801 3000 3a0408011011 4a0175 6a03800101 7009 "
+              "2a020802 3034 3a030a016b 5006");
+
+  PutResponse reply;
+  reply.add_row_status(0);
+  reply.add_row_status(34);
+  reply.add_ondrelseqnum(1);
+  reply.add_ondrelseqnum(65);
+  reply.add_msiresponses()->set_versionid("v");
+  ExpectBytes(reply, "12020022 2801 2841 52030a0176");
+}
+
+TEST(Golden, ScanReply) {
+  ScanResponse m;
+  m.set_status(0);
+  ScanRow* row = m.add_rows();
+  row->set_keylength(4);
+  row->add_values()->set_id(2);
+  row->mutable_values(0)->set_length(130);
+  m.set_nextkey("n");
+  m.set_schemaversionold(true);
+  m.mutable_filter()->set_id("a42ebf64");
+  m.set_numrowsprocessed(8);
+  m.mutable_scankey()->set_key("k");
+  m.set_encryptedlength(200);
+  m.mutable_accessresp()->set_action(AccessResponse::APPEND);
+  ExpectBytes(m,
+              "0800 1209 0804 12050802108201 1a016e 2001 2a0a 0a086134326562663634 3008 "
+              "52030a016b 58c801 62020803");
+}
+
+TEST(Golden, TableRequests) {
+  IncrementRequest increment;
+  Qualifier* columns = increment.mutable_constraint()->add_qualifiers();
+  columns->set_family(1);
+  columns->add_qualifiers("q");
+  increment.add_amount(1);
+  increment.add_amount(-1);
+  ExpectBytes(increment, "2207 2205 08011201 71 2a0b01ffffffffffffffffff01");
+
+  TableAttr attr;
+  attr.set_json(true);
+  attr.mutable_ondrelattr()->set_compactionconfig(CompactionForceEnable);
+  attr.set_metricsinterval(TMI_LONG);
+  attr.mutable_securitypolicyidtags()->add_ids(3);
+  attr.mutable_securitypolicyidtags()->add_ids(4);
+  attr.set_enablestreammetrics(true);
+  ExpectBytes(attr, "5001 b201022802 d801d804 ea010408030804 980201");
+
+  SpillMapEntry spill;
+  spill.add_families()->set_id(1);
+  spill.mutable_families(0)->set_offset(8192);
+  spill.mutable_families(0)->mutable_timerange()->set_maxts(5);
+  spill.set_bloomoffset(-1);
+  spill.set_basetime(3);
+  ExpectBytes(spill, "3a09 0801 188040 2a021005 65ffffffff 900103");
+
+  TimestampsFilterProto times;
+  times.add_timestamps(1);
+  times.add_timestamps(300);
+  ExpectBytes(times, "0a0301ac02");
+}
+
+TEST(Golden, Streams) {
+  HeartbeatResponse m;
+  SubscriptionResponse* stream = m.add_perstreamsubscrresp();
+  TopicSubscription* topic = stream->add_subscriptions();
+  topic->set_topic("t");
+  topic->set_assignseqnum(9);
+  topic->add_feedids(1);
+  topic->add_feedids(2);
+  topic->mutable_tag()->mutable_cdcinfo()->set_version(1);
+  m.mutable_joininfo()->set_joinstatus(LEADER_ELECTED);
+  m.mutable_joininfo()->set_groupgenerationid(3);
+  ExpectBytes(m, "1211 1a0f 0a0174 2009 2801 2802 3a041a020801 1a04 0807 2003");
+
+  OndrelInternalDefaults defaults;
+  EXPECT_EQ(defaults.keyseqinfinityvalue(), INT64_MAX);
+  EXPECT_EQ(defaults.fmsgsexpireidempotentprodid(), "expireIdProd");
+}
+
+TEST(Golden, TieredData) {
+  ScanFileClustersResponse m;
+  ScanFileClustersResponse::Cluster* cluster = m.add_clusters();
+  cluster->set_idx(5);
+  cluster->add_blocks(1);
+  cluster->add_blocks(2);
+  cluster->add_brep()->set_clen(100);
+  cluster->mutable_lvcdid()->set_seqnum(4);
+  cluster->set_purged(true);
+  m.set_vcdlocationtoken("x");
+  ExpectBytes(m, "1210 0805 2001 2002 2a022064 32021004 3801 320178");
 }
 
 TEST(Golden, PolicyServer) {

@@ -13,7 +13,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcevent.h"
 #include "fs/rpc/zuverpcstats.h"
-#include "tests/cluster/echo.h"
+#include "tests/cluster/services/echo.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

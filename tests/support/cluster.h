@@ -88,7 +88,7 @@ class LocalCluster {
   // What clients did wrong on the wire since the last call.
   std::vector<std::string> Complaints() { return Order("complaints"); }
 
-  // Any order of tests/cluster/control.h; the lines of its answer. A refused one fails the test.
+  // Any order (`help` tells of all); the lines of its answer. A refused one fails the test.
   // Orders are given from one thread.
   std::vector<std::string> Order(const std::string& order);
 

@@ -7,30 +7,9 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace vexa::fs {
+#include "fs/common/rowfmt/docvalue.h"
 
-// Types of fields, as documents number them.
-enum FIELDTYPE {
-  FIELD_TYPE_EOD,
-  FIELD_TYPE_NULL,
-  FIELD_TYPE_BOOL,
-  FIELD_TYPE_UTF8,
-  FIELD_TYPE_INT8,
-  FIELD_TYPE_INT16,
-  FIELD_TYPE_INT32,
-  FIELD_TYPE_INT64,
-  FIELD_TYPE_FLOAT,
-  FIELD_TYPE_DOUBLE,
-  FIELD_TYPE_DECIMAL,
-  FIELD_TYPE_DATE,       // int64_t, days since 1970
-  FIELD_TYPE_TIME,
-  FIELD_TYPE_TIMESTAMP,  // int64_t, milliseconds since 1970
-  FIELD_TYPE_INTERVAL,
-  FIELD_TYPE_BINARY,
-  FIELD_TYPE_DOCUMENT,
-  FIELD_TYPE_ARRAY,
-};
-constexpr int kNumFieldTypes = FIELD_TYPE_ARRAY + 1;
+namespace vexa::fs {
 
 enum DdmMaskType {
   DdmMaskTypeInval,

@@ -24,11 +24,6 @@
 namespace vexa::fs {
 namespace {
 
-std::string Read(const std::string& path) {
-  std::stringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
 void Write(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
 
 class SignOnTest : public testing::Test {
@@ -44,15 +39,15 @@ class SignOnTest : public testing::Test {
       const std::string name = kNames[i], address = "127.0.0." + std::to_string(i + 1);
       clusters_[i] = std::make_unique<test::LocalCluster>(std::vector<std::string>{
           "--secure", "--name=" + name, "login=" + address, "login.tokens=" + tokens});
-      clusters += Read(clusters_[i]->home() + "/conf/vexa-clusters.conf");
+      clusters += test::ReadFile(clusters_[i]->home() + "/conf/vexa-clusters.conf");
       // Nobody listens at the first address.
       logins += name + " secure=true 127.0.0.9 localhost," + address + "\n";
-      authorities += Read(clusters_[i]->home() + "/conf/ssl_truststore.pem");
+      authorities += test::ReadFile(clusters_[i]->home() + "/conf/ssl_truststore.pem");
     }
     tokens_ = tokens;
     home_ = clusters_[0]->home();
     setenv("VEXA_HOME", home_.c_str(), 1);
-    Write(home_ + "/conf/other.pem", Read(home_ + "/conf/ssl_truststore.pem"));
+    Write(home_ + "/conf/other.pem", test::ReadFile(home_ + "/conf/ssl_truststore.pem"));
     Write(home_ + "/conf/vexa-clusters.conf", clusters);
     Write(home_ + "/conf/global-vexa-clusters.conf", logins);
     Write(home_ + "/conf/ssl_truststore.pem", authorities);
@@ -72,7 +67,7 @@ class SignOnTest : public testing::Test {
   }
 
   static void SetFault(int cluster, const std::string& fault) {
-    Write(clusters_[cluster]->home() + "/login-fault", fault);
+    clusters_[cluster]->Order("login-fault " + fault);
   }
   int SignOn(const char* trustStore = "/conf/ssl_truststore.pem") {
     return getTicketFromToken(nullptr, token_.c_str(), ticket_.c_str(), false,
@@ -81,7 +76,7 @@ class SignOnTest : public testing::Test {
   }
   // The ticket of a cluster by the ticket file.
   std::string TicketOf(const std::string& name) {
-    std::istringstream lines(Read(ticket_));
+    std::istringstream lines(test::ReadFile(ticket_));
     for (std::string cluster, ticket; lines >> cluster >> ticket;) {
       if (cluster == name) return ticket;
     }
@@ -101,10 +96,10 @@ std::unique_ptr<test::LocalCluster> SignOnTest::clusters_[2];
 
 TEST_F(SignOnTest, TicketsOfAllClusters) {
   ASSERT_EQ(SignOn(), 0);
-  EXPECT_TRUE(Read(ticket_).starts_with("one ")) << Read(ticket_);
+  EXPECT_TRUE(test::ReadFile(ticket_).starts_with("one ")) << test::ReadFile(ticket_);
   EXPECT_NE(TicketOf("two"), "");
   // The last new token is kept: it works again, the first one doesn't.
-  EXPECT_EQ(Read(tokens_), Read(token_).substr(0, 32) + " root\n");
+  EXPECT_EQ(test::ReadFile(tokens_), test::ReadFile(token_).substr(0, 32) + " root\n");
   for (const std::string& file : {token_, ticket_}) {
     struct stat status;
     stat(file.c_str(), &status);
@@ -128,13 +123,13 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     EXPECT_EQ(TicketOf("two"), two) << fault;
     EXPECT_EQ(TicketOf("elsewhere"), "abc") << fault;
     // Nobody gives one: the file isn't touched.
-    const std::string before = Read(ticket_);
+    const std::string before = test::ReadFile(ticket_);
     SetFault(0, fault);
     EXPECT_EQ(SignOn(), -1) << fault;
-    EXPECT_EQ(Read(ticket_), before) << fault;
+    EXPECT_EQ(test::ReadFile(ticket_), before) << fault;
     SetFault(0, "");
     // What is lost on the way may have used up the token.
-    if (std::string(fault) == "cut") Write(token_, Read(tokens_).substr(0, 32));
+    if (std::string(fault) == "cut") Write(token_, test::ReadFile(tokens_).substr(0, 32));
   }
   EXPECT_EQ(FilesInHome(), files);  // nothing is left behind
   // Only one of the two is trusted.

@@ -1,0 +1,62 @@
+// What the client keeps with an open table.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/tables/dbclient/schema.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
+
+namespace vexa::fs {
+
+class IndexInfoCache;  // indexes.h
+class TablePuts;       // tables/puts/puts.h
+class TabletMap;       // tabletmap.h
+
+// The inode of a table owns it, and all who have the table open share it. Any thread may call it.
+class Table final : public InodeExtension {
+ public:
+  // Made at first use. The inode has to be a table's.
+  static Table& Of(Inode& inode);
+  static Table* IfAny(const Inode& inode) {
+    return static_cast<Table*>(inode.extension(Inode::kTable));
+  }
+  ~Table() override;
+
+  Inode& inode() { return *inode_; }
+  VexClient& client() { return *inode_->client(); }
+
+  TabletCache& tablets() { return tablets_; }
+  SchemaCache& schema() { return schema_; }
+  // All tablets at once, and the table's indexes: kept for a limited time.
+  TabletMap& tabletMap() { return *tabletMap_; }
+  IndexInfoCache& indexes() { return *indexes_; }
+
+  // Rows on their way to the servers. Made when somebody puts one.
+  TablePuts& puts();
+  TablePuts* putsIfAny() const { return puts_.load(std::memory_order_acquire); }
+
+  // A flush in the background has failed, and nobody waited for all of its rows. Kept until a call
+  // returns it to the program: only that call may take it.
+  void SetFlushError(int err) { flushError_.store(err, std::memory_order_relaxed); }
+  int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
+
+  // After the caches of the table map and the indexes have grown or shrunk.
+  void CachesChanged();
+  void DropCaches() override;
+  // Nothing that was learned of the table can be trusted any more.
+  void ResetTable();
+
+ private:
+  explicit Table(Inode* inode);
+
+  TabletCache tablets_;
+  SchemaCache schema_;
+  std::unique_ptr<TabletMap> tabletMap_;
+  std::unique_ptr<IndexInfoCache> indexes_;
+  std::atomic<TablePuts*> puts_{nullptr};  // owned
+  std::atomic<int> flushError_{0};
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,67 @@
+// Rows that programs put wait a little, so that they leave for the servers together.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class ApiCommonPut;
+class DbClntPutBuffer;
+
+// The buffers that took the rows of one call. Whoever wants them flushed, or wants to know what
+// became of them, hands one to the calls below.
+class PutBatch {
+ public:
+  PutBatch();
+  ~PutBatch();
+  PutBatch(const PutBatch&) = delete;
+  PutBatch& operator=(const PutBatch&) = delete;
+
+ private:
+  friend class TablePuts;
+  std::vector<std::shared_ptr<DbClntPutBuffer>> buffers_;
+};
+
+// The buffered rows of one table, of all users: a buffer for each user and tablet. Part of a Table
+// (Table::puts). Any thread may call it; the calls act for the thread's user.
+//
+// Buffers leave when they are full, when memory is short, after some seconds, and when asked to.
+// A row never overtakes an older one of its key and user.
+class TablePuts {
+ public:
+  virtual ~TablePuts() = default;
+
+  // Takes the row over; after an error it stays with the caller. `size`: an estimate of its bytes.
+  // May wait for the tablet's look-up and for memory. `batch` may be null.
+  virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) = 0;
+  // Rows of one key that have to travel together. Takes all or none.
+  virtual int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
+                        const std::vector<size_t>& sizes, PutBatch* batch) = 0;
+
+  // ---- Flushes. They cover what was put before the call, by whomever.
+
+  // Waits for all buffers of the table, and for their rows' callbacks unless one of these calls it.
+  // Returns the recorded failure of a background flush, but leaves it recorded: a call that hands
+  // the result to the program takes it with Table::TakeFlushError.
+  virtual int FlushPutBuffers() = 0;
+  // Waits for those that hold rows near this key.
+  virtual int FlushRange(const StringRef& key) = 0;
+  // Waits for those with rows of this stream.
+  virtual int FlushPutBuffers(uint64_t streamId) = 0;
+  // Doesn't wait.
+  virtual void StartFlush() = 0;
+  // Those of one call. With `shouldBlock` it waits for them and returns their first error.
+  virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;
+
+  // Buffers that are older than some seconds; called once a second for each client.
+  virtual void FlushOld() = 0;
+};
+
+std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode);
+
+}  // namespace vexa::fs

@@ -1,0 +1,32 @@
+// Compares and prints the arbitrarily long decimals of documents.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace vexa::fs {
+
+struct DecimalValue;
+
+// Refers to the bytes of the value that it was made from.
+class Decimal {
+ public:
+  explicit Decimal(const DecimalValue* value);
+
+  // Below 0 when this one is smaller; exact for equal scales and for different signs. Otherwise
+  // *err is set, when it isn't null, and the one with the larger scale counts as smaller.
+  int CompareTo(const Decimal* other, bool* err) const;
+
+  // The unscaled value, such as -0x1f. The text lasts as long as this object.
+  const char* AsCStr();
+
+ private:
+  const uint32_t scale_;
+  int signum_ = 0;
+  // The unscaled value in two's complement, without leading bytes that only repeat the sign.
+  const uint8_t* bytes_;
+  uint32_t len_;
+  std::string strVal_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,33 @@
+// Values of documents as keys of secondary indexes. A key has one type; documents have no schema,
+// so what stands at the indexed path may have any.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/rowfmt/docvalue.h"
+
+namespace vexa::fs {
+
+// The type of an index's key, as it is stored.
+enum SIndexInfo_CastType {
+  SIndexInfo_CastType_STRING,
+  SIndexInfo_CastType_INT,
+  SIndexInfo_CastType_SHORT,
+  SIndexInfo_CastType_LONG,
+  SIndexInfo_CastType_FLOAT,
+  SIndexInfo_CastType_DOUBLE,
+  SIndexInfo_CastType_BOOLEAN,
+  SIndexInfo_CastType_BINARY,
+  SIndexInfo_CastType_DATE,
+  SIndexInfo_CastType_TIME,
+  SIndexInfo_CastType_TIMESTAMP,
+  SIndexInfo_CastType_INTERVAL,
+};
+
+// The value itself when it has the type already, else a new one from the arena; NULL stays NULL.
+// Null when the value has no form of that type. There are no casts to SHORT, BINARY and INTERVAL.
+// Texts are cut to castStringLength - 1 bytes.
+DocValue* CastTo(DocValue* value, SIndexInfo_CastType castType, uint32_t castStringLength,
+                 Arena* arena);
+
+}  // namespace vexa::fs

@@ -1,0 +1,41 @@
+// Splits a document into the parts that a table keeps in its column families. Each family but the
+// default one has a field path and holds what stands there, without what belongs to families
+// further down.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class Arena;
+class DocKeyValue;
+class Document;
+
+enum class SerAction : uint32_t { Unknown, NoAction, SetBuffer, DeleteCF };
+
+// One family's share of a document. The first three fields are the caller's.
+struct SerFamInfo {
+  uint32_t famId = 0;
+  StringRef jsonPath;                   // empty for the default family
+  uint32_t clientCompressionType = 31;  // CompressionType::OFF; nothing is compressed here
+
+  SerAction action = SerAction::Unknown;
+  StringRef serBuf;  // the serialized share; null when the document has nothing for the family
+  DocKeyValue* cfRootKeyValue = nullptr;  // the element at the path
+};
+
+// The buffer of a family other than the default one is a document whose single element has this
+// name and holds the value at the family's path. Without that element, it deletes the family.
+constexpr char kdummyKeyName[] = "v";
+
+inline bool isDefaultPath(const StringRef& path) { return path.empty(); }
+
+// Fills in the shares; buffers are taken from the arena. The document stays as it is, but for being
+// sorted, so that a put can be tried again. EINVAL for a malformed path and for a document that
+// can't be written.
+uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamInfo>* families);
+
+}  // namespace vexa::fs

@@ -1,0 +1,29 @@
+// The order in which the fields of a map were inserted, which some tables keep.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs/common/rowfmt/bytes.h"
+
+namespace vexa::fs {
+
+class DocKeyValue;
+class Document;
+
+// Where a field of a merged map comes from.
+struct PerElemInfo {
+  DocKeyValue* field;
+  uint32_t version;       // the one that created it first,
+  uint32_t orderOfField;  // its place there,
+  TimeAndUniq createTime;
+};
+
+// Numbers the fields anew: those of one version keep their order, and among those of different
+// versions the one created first comes first.
+void UpdateAndMergeOrderOfField(std::vector<PerElemInfo> fields);
+
+// Do two fields of the same map have the same place, anywhere in the document?
+bool ValidateOrderOfField(const Document* doc);
+
+}  // namespace vexa::fs

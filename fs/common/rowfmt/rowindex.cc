@@ -1,0 +1,52 @@
+#include "fs/common/rowfmt/rowindex.h"
+
+#include <algorithm>
+
+#include "fs/common/rowfmt/fieldpath.h"
+
+namespace vexa::fs {
+namespace {
+
+void SetTime(RowTime* out, const TimeAndUniq& t) {
+  out->set_time(t.Time());
+  out->set_uniq(t.Uniq());
+}
+
+void SetTimes(RowIndexNodeInfo* out, const TimeDescriptor& times) {
+  SetTime(out->mutable_createtime(), *times.GetCreateTime());
+  SetTime(out->mutable_deletetime(), *times.GetDeleteTime());
+  SetTime(out->mutable_updatetime(), *times.GetUpdateTime());
+}
+
+}  // namespace
+
+void SetRowIndexHeader(const Document& root, RowIndexHeader* header) {
+  SetTime(header->mutable_baserowtime(), root.RootTimes().timeStamp_);
+  SetTimes(header->mutable_rootinfo(), root.Times());
+  header->mutable_rootinfo()->set_hasdeletes(root.RootTimes().hasDeletes_);
+}
+
+// Readers take keys apart at the NULs, so names must not contain any, and search among them.
+bool RowIndexInfo::IsUsable(const StringRef& key) const {
+  const std::string_view text = key.view();
+  return !key.empty() &&
+         static_cast<size_t>(std::count(text.begin(), text.end(), '\0')) == ancestors_.size() &&
+         (rowIdxKeys_.empty() || key.gt(rowIdxKeys_.back()));
+}
+
+void RowIndexInfo::PushAndSave(const DocKeyValue* element, uint32_t offset) {
+  if (offset - lastOffset_ > kRowIndexInterval) {
+    const StringRef key = getStackKey(&arena_, ancestors_, element);
+    if (IsUsable(key)) {
+      rowIdxKeys_.push_back(key);
+      RowIndexEntry& entry = rowIdx_.emplace_back();
+      entry.set_offset(offset);
+      SetTimes(entry.add_ancestorsinfo(), element->Times());
+      for (const DocKeyValue* const a : ancestors_) SetTimes(entry.add_ancestorsinfo(), a->Times());
+      lastOffset_ = offset;
+    }
+  }
+  ancestors_.push_back(element);
+}
+
+}  // namespace vexa::fs

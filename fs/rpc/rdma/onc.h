@@ -1,0 +1,85 @@
+// Calls by ONC RPC over RDMA, which the RPC server serves like those over TCP.
+//
+// A client's message can only land in a buffer that waits for it. So 128 receives are posted for
+// each client, and he may have as many calls under way. A call keeps its buffer, and a second one
+// for the head of its reply, until the reply is out. All of this is queue 28's.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+
+#include "fs/common/workarea.h"
+#include "fs/rpc/rdma/bufferpool.h"
+#include "fs/rpc/rdma/onc_header.h"
+#include "fs/rpc/rdma/queuepair.h"
+
+namespace vexa::fs {
+
+class RdmaEndPoint;
+
+// ---- onc_receive.cc
+
+constexpr int kOncCredits = 128;
+
+// Posts receives. False when there is no buffer for one, or the device refuses it.
+bool OncRdmaPublishCreditsN(RdmaQpContext* qp, int n);
+// A receive is done, or has failed.
+void OncRdmaDataArrived(RdmaBuffer* buffer, const ibv_wc& completion);
+
+// One call. The RPC server holds it from its arrival on, and lends it to the transport twice at
+// most: to get the data of the call, and to answer.
+//
+// The chunks of a client are read or written by as many requests as it takes, one after the other
+// when the queue is full. The step is over when all that were posted are done.
+struct OncRdmaCall : RdmaWrId {
+  enum Step : uint8_t { kRead, kWrite, kSend };
+
+  // Null when there is no second buffer. The call keeps the first until it ends.
+  static OncRdmaCall* New(RdmaQpContext* qp, RdmaBuffer* recvRdmaBuf);
+  // Gives everything back.
+  void Free();
+
+  // ---- onc_reply.cc
+
+  void Start();
+  // Answers a header that can't be read.
+  void Refuse(rpcrdma_errcode err);
+  void RequestDone(const ibv_wc& completion);
+
+  RdmaEndPoint* ep = nullptr;
+  RdmaBuffer* recvRdmaBuf = nullptr;
+  RdmaBuffer* replyRdmaBuf = nullptr;
+  OncRdmaHeader header;
+
+  Step step = kRead;
+  const iovec* inIov = nullptr;  // for the data of the call; or the reply
+  int iovLen = 0;
+  DispatchCallback doneCb = nullptr;  // null: nobody wants to know
+  void* doneCbarg = nullptr;
+  OncReplyPlan plan;  // of the reply
+  GlobalDispatchWA globalWA;
+  OncRdmaCall* next = nullptr;  // in the pool
+
+ private:
+  void PostChunks();
+  int PostPiece(const OncSegment& segment);
+  int Gather(uint64_t max, ibv_sge* list, uint64_t* bytes);
+  void ChunksDone();
+  void OncRdmaSend();
+  int PrepareSend(ibv_sge* list);
+  int PostSend(const ibv_sge* list, int count);
+  void End(int err);
+
+  OncChunk chunk_;
+  int segment_ = 0;             // that comes next,
+  uint64_t segmentOffset_ = 0;  // and how much of it is posted
+  int iov_ = 0;                 // the same of the buffers
+  uint64_t iovOffset_ = 0;
+  uint64_t left_ = 0;  // bytes to post
+  uint64_t numBytes_ = 0;
+  int ouRequests_ = 0;
+  int svdErr_ = 0;
+};
+
+}  // namespace vexa::fs

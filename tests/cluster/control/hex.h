@@ -1,0 +1,12 @@
+// Bytes in orders and their answers: two digits for each.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vexa::cluster {
+
+std::string Hex(std::string_view bytes);
+bool FromHex(std::string_view text, std::string* bytes);
+
+}  // namespace vexa::cluster

@@ -1,0 +1,42 @@
+#include "tests/cluster/control/later.h"
+
+#include <utility>
+
+namespace vexa::cluster {
+
+Later::~Later() {
+  {
+    std::lock_guard<std::mutex> lock(mutex_);
+    ends_ = true;
+  }
+  changed_.notify_one();
+  thread_.join();
+}
+
+void Later::After(int ms, std::function<void()> function) {
+  {
+    std::lock_guard<std::mutex> lock(mutex_);
+    due_.emplace(Clock::now() + std::chrono::milliseconds(ms), std::move(function));
+  }
+  changed_.notify_one();
+}
+
+void Later::Run() {
+  std::unique_lock<std::mutex> lock(mutex_);
+  while (!ends_) {
+    if (due_.empty()) {
+      changed_.wait(lock);
+    } else if (const auto first = due_.begin(); first->first > Clock::now()) {
+      const auto when = first->first;
+      changed_.wait_until(lock, when);
+    } else {
+      const std::function<void()> function = std::move(first->second);
+      due_.erase(first);
+      lock.unlock();
+      function();
+      lock.lock();
+    }
+  }
+}
+
+}  // namespace vexa::cluster

@@ -1,0 +1,109 @@
+#include "tests/cluster/services/files.h"
+
+#include <cerrno>
+
+#include "fs/proto/fileserver_procs.h"
+#include "tests/cluster/control/orders.h"
+
+namespace vexa::cluster {
+
+FileServer::FileServer(Store* store) : StoreProgram(store) {
+  using namespace fs;
+  Reads(GetattrProc, &FileServer::Getattr, &GetattrRequest::node);
+  Changes(SetattrProc, &FileServer::Setattr, &SetattrRequest::node);
+  Changes(SetattrSUProc, &FileServer::Setattr, &SetattrRequest::node);
+  Changes(UpdateAtimeProc, &FileServer::Setattr, &SetattrRequest::node);
+  Reads(PermissionProc, &FileServer::Permission, &PermissionRequest::fid);
+  Changes(SetXAttrProc, &FileServer::SetXAttr, &SetXAttrRequest::node);
+  Reads(GetXAttrProc, &FileServer::GetXAttr, &GetXAttrRequest::node);
+  Reads(ListXAttrProc, &FileServer::ListXAttr, &ListXAttrRequest::node);
+  Changes(RemoveXAttrProc, &FileServer::RemoveXAttr, &RemoveXAttrRequest::node);
+
+  Reads(PathWalkPlusProc, &FileServer::Walk, &PathWalkPlusRequest::parent);
+  Reads(ReaddirProc, &FileServer::Readdir, &ReaddirRequest::parent);
+  Reads(ReadlinkProc, &FileServer::Readlink, &ReadlinkRequest::node);
+  Reads(GetPathForFidProc, &FileServer::GetPath, &GetPathForFidRequest::node);
+  Reads(GetRootProc, &FileServer::GetRoot, &GetRootRequest::cid);
+
+  Changes(CreateProc, &FileServer::Create, &CreateRequest::parent);
+  Changes(CreateDevProc, &FileServer::CreateDevice, &CreateDevRequest::parent);
+  for (const int procedure : {MkdirProc, MkdirSUProc, S3CreateBucketDirProc}) {
+    Changes(procedure, &FileServer::Mkdir, &MkdirRequest::parent);
+  }
+  Changes(SymlinkProc, &FileServer::Symlink, &SymlinkRequest::parent);
+  Changes(HardLinkProc, &FileServer::HardLink, &HardLinkRequest::targetdirfid);
+  Changes(VolMountProc, &FileServer::MountVolume, &VolMountRequest::parent);
+  Changes(VolLinkAddProc, &FileServer::LinkVolume, &VolLinkAddRequest::parent);
+  Changes(CreateDanglingWithTimeoutProc, &FileServer::CreateDangling,
+          &CreateDanglingWithTimeoutRequest::cid);
+  Changes(CreateConfirmProc, &FileServer::ConfirmCreate, &CreateConfirmRequest::childfid);
+
+  Changes(UnlinkProc, &FileServer::Unlink, &UnlinkRequest::parent);
+  Changes(RmdirProc, &FileServer::Rmdir, &RmdirRequest::parent);
+  Changes(RenameProc, &FileServer::Rename, &RenameRequest::srcparent, &RenameRequest::dstparent);
+  Changes(VolUnmountProc, &FileServer::UnmountVolume, &VolUnmountRequest::parent);
+  Changes(VolLinkRemoveProc, &FileServer::UnlinkVolume, &VolLinkRemoveRequest::parent);
+  Changes(DeleteDanglingProc, &FileServer::DeleteDangling, &DeleteDanglingRequest::childfid);
+
+  const auto read = [](const ReadFileRequest& request) {
+    return request.has_dirfid() ? request.dirfid().cid() : request.fid().cid();
+  };
+  Reads(FileReadProc, &FileServer::Read, read);
+  Reads(FileReadMCProc, &FileServer::Read, read);
+  Changes(FileWriteProc, &FileServer::Write, &WriteFileRequest::fid);
+  Changes(FileWriteMCProc, &FileServer::Write, &WriteFileRequest::fid);
+  Reads(GetFidMapProc, &FileServer::GetFidMap, &GetFidMapRequest::primaryfid);
+  Changes(AllocateFidProc, &FileServer::AllocateFid, &AllocateFidRequest::primaryfid);
+  Changes(SyncFileProc, &FileServer::Sync, &SyncFileRequest::node);
+  Changes(SyncFileAndConfirmProc, &FileServer::SyncAndConfirm, &SyncFileAndConfirmRequest::fid);
+  Changes(PunchHoleProc, &FileServer::PunchHole, &PunchHoleRequest::fid);
+  Reads(AdviseFileProc, &FileServer::Advise, &AdviseFileRequest::fid);
+
+  Reads(ContainerStatProc, &FileServer::ContainerStat, &ContainerStatRequest::cid);
+  Changes(SnapVolumeV2Proc, &FileServer::Snapshot, &SnapVolumeV2Request::rwrootcid);
+  On(ExternalAuditProc, &FileServer::Audit);
+  On(S3BucketCreateFinishProc, &FileServer::FinishBucket);
+}
+
+void FileServer::AddOrders(Orders* orders) {
+  orders->Add("spread N", "each Nth new directory lies in another container; 0: none does",
+              [this](std::istream& words, Orders::Lines*) {
+                int every = 0;
+                words >> every;
+                spread_ = every;
+                return "";
+              });
+}
+
+int FileServer::ContainerStat(const Call&, const fs::ContainerStatRequest& request,
+                              fs::ContainerStatResponse* response) {
+  fs::MutexLock lock(tree_.mutex);
+  response->set_nblocks(tree_.CountBlocks(request.cid()));
+  return 0;
+}
+
+int FileServer::Snapshot(const Call&, const fs::SnapVolumeV2Request& request,
+                         fs::SnapVolumeResponse* response) {
+  const std::optional<Volume> volume = places_.VolumeOf(request.rwrootcid());
+  if (!volume || volume->root != request.rwrootcid()) return EINVAL;
+  fs::MutexLock lock(tree_.mutex);
+  const auto [made, fresh] =
+      snapshots_.emplace(std::pair(volume->root, request.snapname()), request.verifier());
+  response->mutable_snapshotinfo()->set_verifier(made->second);
+  if (!fresh) return EEXIST;
+  tree_.TakeSnapshot(*volume, request.snapname());
+  return 0;
+}
+
+int FileServer::Audit(const Call&, const fs::ExternalAuditRequest&, fs::ExternalAuditResponse*) {
+  return 0;  // the request log has it
+}
+
+int FileServer::FinishBucket(const Call&, const fs::S3BucketCreateFinishRequest& request,
+                             fs::S3BucketCreateFinishResponse*) {
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  return tree_.Find(request.parentfid(), &error) ? 0 : error;
+}
+
+}  // namespace vexa::cluster

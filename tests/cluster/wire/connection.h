@@ -1,0 +1,68 @@
+// A client's connection: reads its requests, has them answered, distorts what a test wants
+// distorted, and sends the replies.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/common/mutex.h"
+#include "tests/cluster/control/faults.h"
+#include "tests/cluster/wire/frame.h"
+#include "tests/cluster/wire/input.h"
+#include "tests/cluster/wire/output.h"
+#include "tests/cluster/wire/program.h"
+
+namespace vexa::fs {
+class RpcHeader;
+}
+
+namespace vexa::cluster {
+
+class Server;
+class Session;
+
+class Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  Connection(Server* server, int socket);
+  ~Connection();
+
+  // Answers until the peer goes, breaks the rules, or Shut() is called. On the connection's thread.
+  void Serve();
+  // From any thread. Once the peer can notice, none of his requests is applied any more: he repeats
+  // them elsewhere, and late ones would undo what came after that.
+  void Shut();
+  bool ended() const { return ended_; }
+
+ private:
+  // One frame; false when the connection has to end.
+  bool ServeFrame();
+  // The header and the body of a frame, whose `head` goes up to its data. Returns what is wrong, or
+  // null; with a `reject` code the sender is to be told.
+  const char* Open(const FramePrefix& prefix, std::string_view head, fs::RpcHeader* header,
+                   std::string_view* body, int* reject);
+  void RejectSender(int code);
+  // What is wrong with the header of a request, or null.
+  const char* Check(const fs::RpcHeader& header);
+  void Answer(const Call& call, const fs::RpcHeader& header);
+  std::string Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const;
+  // Sends a reply as the fault wants it; also on the thread for delayed replies.
+  void SendFaulty(std::string_view head, const std::vector<Piece>& data, const Fault& fault);
+  bool FrameIsHere() const;
+
+  Server* const server_;
+  const int socket_;
+  const uint64_t number_;  // unique in the process
+  const bool secure_;
+  Input input_;
+  Output output_;
+  std::unique_ptr<Session> session_;  // on a cluster that asks for sealing
+  std::string openedBody_;            // of the last sealed frame
+  uint64_t lastSequence_ = 0;
+  std::atomic<bool> ended_{false};
+  fs::Mutex applying_;
+  bool shut_ VEXA_GUARDED_BY(applying_) = false;
+};
+
+}  // namespace vexa::cluster

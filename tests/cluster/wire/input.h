@@ -1,0 +1,40 @@
+// Buffered input of a socket. What is looked at where it lies, the messages of a frame, is gathered
+// in one stretch of memory; data goes right to where it will stay.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+namespace vexa::cluster {
+
+class Input {
+ public:
+  explicit Input(int socket) : socket_(socket) {}
+
+  size_t size() const { return end_ - begin_; }
+  const uint8_t* data() const { return buffer_.get() + begin_; }
+  std::string_view View(size_t offset, size_t length) const {
+    return {reinterpret_cast<const char*>(data()) + offset, length};
+  }
+
+  // Waits until `count` bytes are here. False when the peer ended or the connection broke.
+  bool Fill(size_t count);
+  // What was dropped stays where it is until the next Fill().
+  void Drop(size_t count) { begin_ += count; }
+  // The data of a frame, be it empty, which is dropped. False as above.
+  bool Read(char* to, size_t count);
+
+ private:
+  static constexpr size_t kManyFrames = 16 << 10, kOneHead = 512;
+
+  const int socket_;
+  std::unique_ptr<uint8_t[]> buffer_;
+  size_t capacity_ = 0;
+  size_t begin_ = 0;
+  size_t end_ = 0;
+  size_t ahead_ = kManyFrames;  // so much is read beyond what is asked for
+};
+
+}  // namespace vexa::cluster

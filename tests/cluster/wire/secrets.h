@@ -1,0 +1,69 @@
+// The keys of a cluster that asks for sealing, the tickets made with them, and the session keys
+// that clients were given.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "fs/common/mutex.h"
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/proto/security.pb.h"
+#include "tests/cluster/store/users.h"
+
+namespace vexa::cluster {
+
+// The keys of one client, which all its connections share. They are renewed under traffic: the next
+// key is told in a reply, and counts from the first frame on that comes under it.
+class SessionKeys {
+ public:
+  SessionKeys(uint32_t uid, std::string key) : uid_(uid), current_(std::move(key)) {}
+
+  uint32_t uid() const { return uid_; }
+  std::string current() const VEXA_EXCLUDES(mutex_);
+  bool Open(std::string_view sealed, std::string* plain) VEXA_EXCLUDES(mutex_);
+
+  void Renew() VEXA_EXCLUDES(mutex_);
+  // Puts the next key, if there is one, and its number into a reply.
+  void TellNext(fs::RpcHeader* header) const VEXA_EXCLUDES(mutex_);
+
+ private:
+  const uint32_t uid_;
+  mutable fs::Mutex mutex_;
+  std::string current_ VEXA_GUARDED_BY(mutex_);
+  std::string previous_ VEXA_GUARDED_BY(mutex_);
+  std::string next_ VEXA_GUARDED_BY(mutex_);
+  uint32_t number_ VEXA_GUARDED_BY(mutex_) = 0;
+};
+
+class Secrets {
+ public:
+  Secrets();
+
+  const std::string& ServerKey(fs::ServerKeyType type) const { return serverKeys_[type]; }
+
+  fs::TicketAndKey Issue(const Person& person, fs::ServerKeyType type, int64_t seconds) const;
+  // 0, or the code of the rejection that the sender gets.
+  int OpenTicket(std::string_view sealed, fs::Ticket* ticket) const;
+
+  // What the setting for the key of key files and ticket files has to be, and a line of theirs.
+  std::string KeyFileSetting() const;
+  std::string TicketLine(const std::string& cluster, const fs::TicketAndKey& ticket) const;
+
+  // The keys that `offered` belongs to, or new ones when it isn't this user's.
+  std::shared_ptr<SessionKeys> Begin(uint32_t uid, const std::string& offered)
+      VEXA_EXCLUDES(mutex_);
+  std::shared_ptr<SessionKeys> Find(uint32_t uid, const std::string& offered) VEXA_EXCLUDES(mutex_);
+  void RenewAll() VEXA_EXCLUDES(mutex_);
+
+ private:
+  std::string serverKeys_[fs::ServerKeyTypeMax];
+  const std::string keyFileHalf_;  // 16 bytes: the key has them twice
+
+  fs::Mutex mutex_;
+  std::vector<std::shared_ptr<SessionKeys>> sessions_ VEXA_GUARDED_BY(mutex_);
+};
+
+}  // namespace vexa::cluster

@@ -1,0 +1,97 @@
+#include "tests/cluster/wire/server.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "tests/cluster/wire/connection.h"
+
+namespace vexa::cluster {
+
+Program* Server::Find(int number) const {
+  const auto program = programs_.find(number);
+  return program == programs_.end() ? nullptr : program->second;
+}
+
+Server::~Server() {
+  Stop();
+  if (keeper_ >= 0) close(keeper_);
+}
+
+int Server::Bind() {
+  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(port_);
+  socklen_t length = sizeof address;
+  auto* const generic = reinterpret_cast<sockaddr*>(&address);
+  if (bind(bound, generic, length) != 0 || getsockname(bound, generic, &length) != 0) {
+    close(bound);
+    return -1;
+  }
+  port_ = ntohs(address.sin_port);
+  return bound;
+}
+
+bool Server::Start() {
+  if (running_) return true;
+  if (keeper_ < 0) keeper_ = Bind();
+  if (keeper_ < 0) return false;
+  listener_ = Bind();
+  if (listener_ < 0) return false;
+  if (listen(listener_, 1024) != 0) {
+    close(listener_);
+    return false;
+  }
+  running_ = true;
+  accepts_ = std::thread([this] { Accept(); });
+  return true;
+}
+
+void Server::Stop() {
+  if (!running_) return;
+  running_ = false;
+  shutdown(listener_, SHUT_RDWR);
+  accepts_.join();
+  close(listener_);
+  std::list<Peer> peers;
+  {
+    fs::MutexLock lock(mutex_);
+    peers.swap(peers_);
+  }
+  for (Peer& peer : peers) peer.connection->Shut();
+  for (Peer& peer : peers) peer.thread.join();
+}
+
+void Server::Accept() {
+  while (running_) {
+    const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0) {
+      if (errno == EINTR || errno == ECONNABORTED) continue;
+      if (running_) usleep(1000);  // out of descriptors
+      continue;
+    }
+    const int on = 1;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    auto connection = std::make_shared<Connection>(this, socket);
+    fs::MutexLock lock(mutex_);
+    for (auto peer = peers_.begin(); peer != peers_.end();) {
+      if (peer->connection->ended()) {
+        peer->thread.join();
+        peer = peers_.erase(peer);
+      } else {
+        ++peer;
+      }
+    }
+    peers_.push_back({connection, std::thread([connection] { connection->Serve(); })});
+  }
+}
+
+}  // namespace vexa::cluster

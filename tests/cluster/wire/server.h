@@ -1,0 +1,79 @@
+// One server of the cluster: a port of the loopback interface and the programs that are reached
+// through it. Each connection has a thread.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "fs/common/mutex.h"
+#include "tests/cluster/control/faults.h"
+#include "tests/cluster/control/later.h"
+#include "tests/cluster/wire/program.h"
+#include "tests/cluster/control/requestlog.h"
+
+namespace vexa::cluster {
+
+class Connection;
+class Secrets;
+
+// What all servers share.
+struct Backstage {
+  Faults faults;
+  RequestLog log;
+  Later later;
+  Secrets* secrets = nullptr;  // set when the cluster asks for sealing
+};
+
+class Server {
+ public:
+  // Port 0 is a free one, chosen at the first start.
+  Server(std::string name, Backstage* backstage, uint16_t port = 0)
+      : name_(std::move(name)), backstage_(backstage), port_(port) {}
+  ~Server();
+  Server(const Server&) = delete;
+  Server& operator=(const Server&) = delete;
+
+  const std::string& name() const { return name_; }
+  // The same after a stop and a new start.
+  uint16_t port() const { return port_; }
+  bool running() const { return running_; }
+  Backstage& backstage() const { return *backstage_; }
+
+  // Before the first start. The program has to outlive the server.
+  void Export(int number, Program* program) { programs_[number] = program; }
+  Program* Find(int number) const;
+
+  // Start and Stop are called by one thread at a time.
+  bool Start();
+  // Returns when no request is being answered any more.
+  void Stop();
+
+ private:
+  struct Peer {
+    std::shared_ptr<Connection> connection;
+    std::thread thread;
+  };
+
+  // A socket at port_, which it chooses if need be; -1 when that is taken.
+  int Bind();
+  void Accept();
+
+  const std::string name_;
+  Backstage* const backstage_;
+  std::map<int, Program*> programs_;
+  uint16_t port_;
+  int keeper_ = -1;  // never listens: nobody else gets the port while the server is stopped
+  int listener_ = -1;
+  std::atomic<bool> running_{false};
+  std::thread accepts_;
+
+  fs::Mutex mutex_;
+  std::list<Peer> peers_ VEXA_GUARDED_BY(mutex_);
+};
+
+}  // namespace vexa::cluster
