@@ -12,13 +12,13 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/users/https_post.h"
-#include "fs/common/cipher.h"
 #include "fs/common/clock.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/mutex.h"
 #include "fs/common/newfile.h"
 #include "fs/common/trace.h"
 #include "fs/common/util.h"
+#include "fs/hsm/src/common/text.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
@@ -83,24 +83,6 @@ bool GetChangeTime(const char* path, int64_t* ns) {
 
 // ---- The exchange ------------------------------------------------------------------------------
 
-std::string Base64Encode(const std::string& bytes) {
-  const auto length = static_cast<uint32_t>(bytes.size());
-  uint32_t textLength = getEncodedLength(length);
-  std::string text(textLength, '\0');
-  encodeBase64(reinterpret_cast<const uint8_t*>(bytes.data()), length,
-               reinterpret_cast<uint8_t*>(text.data()), &textLength);
-  return text;
-}
-
-bool Base64Decode(const std::string& text, std::string* bytes) {
-  auto length = static_cast<uint32_t>(text.size());
-  bytes->resize(length);
-  const int err = decodeBase64(reinterpret_cast<const uint8_t*>(text.data()), length,
-                               reinterpret_cast<uint8_t*>(bytes->data()), &length);
-  bytes->resize(err ? 0 : length);
-  return !err && !text.empty();
-}
-
 struct SignOn {
   const char* userName;
   const char* accessTokenPath;
@@ -118,7 +100,7 @@ struct SignOn {
 
 // Puts the new token in the old one's place.
 int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
-  if (!response.has_accesstoken()) return -1;
+  if (response.accesstoken().empty()) return -1;
   return ReplaceFile(path, response.accesstoken() + "\n") ? -1 : 0;
 }
 
@@ -132,14 +114,14 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
 
   std::string reply, bytes, error;
   if (HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
-                Base64Encode(request.SerializeAsString()), kTimeoutMs, verbose, &reply,
+                hsm::base64_encode(request.SerializeAsString()), kTimeoutMs, verbose, &reply,
                 &error) != 0) {
     fprintf(stderr, "HTTP(s) Request failed with ZUVE %s: %s\n", address.toString().c_str(),
             error.c_str());
     return false;
   }
   GetJwtTicketResponse response;
-  if (!Base64Decode(reply, &bytes) || !response.ParseFromString(bytes)) {
+  if (reply.empty() || !hsm::base64_decode(reply, &bytes) || !response.ParseFromString(bytes)) {
     fprintf(stderr, "Failed to parse response size recived %zu\n", reply.size());
     return false;
   }
@@ -197,8 +179,9 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
     return -1;
   }
   if (access(accessTokenPath, R_OK | W_OK) != 0) {
+    const int err = errno;
     fprintf(stderr, "%s unable to write to %s errno %d\n", GetLogTime().c_str(), accessTokenPath,
-            errno);
+            err);
     return -1;
   }
   if (refreshTokenPath && access(refreshTokenPath, R_OK) != 0) {
