@@ -2,6 +2,7 @@
 //
 //   TRACE(Cidcache, WARN, "no master for container %u, error %d", cid, err);
 //   TRACE(Table, DEBUG, "get of column %.*s", length, bytes);
+//   TRACE_FAILURE(Client, err, "mkdir failed for %s, error %d", name, err);
 //
 // A point that is off costs one comparison; its arguments are not even computed. Arguments are
 // integers, pointers and C strings (null is fine), at most four strings and seventeen others.
@@ -14,6 +15,7 @@
 #pragma once
 
 #include <atomic>
+#include <cerrno>
 #include <cstdint>
 #include <type_traits>
 
@@ -144,6 +146,21 @@ enum class TraceModule : uint8_t {
 // Lower is more severe.
 enum class TraceLevel : uint8_t { FATAL, ERROR, WARN, INFO, DEBUG };
 
+// Of an operation that has failed. Programs expect some errors and get them all the time: what they
+// do about them is their affair, and no operator's.
+constexpr TraceLevel FailureLevel(int err) {
+  switch (err) {
+    case ENOENT:
+    case EEXIST:
+    case ENOTEMPTY:
+    case EISDIR:
+    case EACCES:
+      return TraceLevel::INFO;
+    default:
+      return TraceLevel::ERROR;
+  }
+}
+
 struct TraceArg {
   const char* text;  // a string argument, or null
   uint64_t number;
@@ -195,12 +212,18 @@ template <typename... Args>
 
 }  // namespace vexa::fs
 
-#define TRACE(module, level, ...)                                                              \
+#define TRACE(module, level, ...) VEXA_TRACE(module, ::vexa::fs::TraceLevel::level, __VA_ARGS__)
+// `err` is a positive errno.
+#define TRACE_FAILURE(module, err, ...) \
+  VEXA_TRACE(module, ::vexa::fs::FailureLevel(err), __VA_ARGS__)
+
+#define VEXA_TRACE(module, level, ...)                                                         \
   do {                                                                                         \
-    if (::vexa::fs::TraceOn(::vexa::fs::TraceModule::module, ::vexa::fs::TraceLevel::level)) { \
+    const ::vexa::fs::TraceLevel vexaTraceLevel = level;                                       \
+    if (::vexa::fs::TraceOn(::vexa::fs::TraceModule::module, vexaTraceLevel)) {                \
       if (false) ::vexa::fs::TraceFormatCheck(__VA_ARGS__);                                    \
       static constinit ::vexa::fs::TraceSource vexaTraceSource{__FILE__, __LINE__};            \
-      ::vexa::fs::TracePoint(vexaTraceSource, ::vexa::fs::TraceModule::module,                 \
-                             ::vexa::fs::TraceLevel::level, __VA_ARGS__);                      \
+      ::vexa::fs::TracePoint(vexaTraceSource, ::vexa::fs::TraceModule::module, vexaTraceLevel, \
+                             __VA_ARGS__);                                                     \
     }                                                                                          \
   } while (false)

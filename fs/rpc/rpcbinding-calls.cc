@@ -59,7 +59,25 @@ void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcCo
   }
 }
 
+void RpcBindingInstance::AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
+  std::erase_if(lent_, [&](const Lent& lent) {
+    return lent.binding == binding && lent.callId == callId && lent.epoch == epoch;
+  });
+}
+
+void RpcBindingInstance::NoMoreAnswers(const RpcConnection* conn) {
+  std::erase_if(lent_, [conn](const Lent& lent) { return lent.conn == conn; });
+}
+
 void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
+  if (wa->call.lent) {
+    const bool isOut = wa->state == RpcWorkArea::WaitingForReply;
+    if (isOut && err == ETIMEDOUT) {
+      lent_.push_back(
+          {wa->callBinding, wa->conn, wa->callId, wa->callEpoch, std::move(wa->call.lent)});
+    }
+    wa->call.lent.reset();
+  }
   RpcWACallChain::Unlink(wa);
   if (wa->conn && wa->conn->xmitQ_.Contains(wa)) {
     // The peer needs the rest of the frame, and its buffers are the caller's.
@@ -85,7 +103,7 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
 // over when its slot comes up early.
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMs) {
-  if (wa->doNotTimeout || wa->callBinding->doNotTimeout_) return;
+  if ((wa->doNotTimeout && !wa->call.lent) || wa->callBinding->doNotTimeout_) return;
   wa->timeoutEra = era() + 1 + (timeoutMs + kTickMs - 1) / kTickMs;
   wheel_[wa->timeoutEra % kWheelSlots].PushBack(wa);
 }

@@ -221,17 +221,19 @@ void RpcBinding::SetConnected(RpcConnection* conn) {
 }
 
 void RpcBinding::SetRdmaPort(uint16_t port) {
-  if (rdmaPort_ != 0) return;
-  rdmaPort_ = port;
+  uint16_t none = 0;
+  if (port == 0 || !rdmaPort_.compare_exchange_strong(none, port)) return;
   if (!g_RdmaHelper->AddRdmaConnectionFunc) return;
+  MutexLock lock(rbi().wkBindingMtx);
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
     g_RdmaHelper->AddRdmaConnectionFunc(conn(i));
   }
 }
 
 void RpcBinding::RefreshRdmaConnections() {
-  const int count = numIps_.load(std::memory_order_acquire);
   if (!g_RdmaHelper->RdmaDisconnectFunc || !g_RdmaHelper->RdmaConnectFunc) return;
+  MutexLock lock(rbi().wkBindingMtx);
+  const int count = numIps_.load(std::memory_order_relaxed);
   for (int i = 0; i < count; ++i) g_RdmaHelper->RdmaDisconnectFunc(conn(i));
   for (int i = 0; i < count; ++i) g_RdmaHelper->RdmaConnectFunc(conn(i));
 }

@@ -115,7 +115,7 @@ class RpcConnection {
   bool peerHasKey_ = false;        // he has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
-  bool handshake_ = false;  // peerCapabilities_ won't change any more
+  bool handshake_ = false;                     // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
   int seenRequests_ = 0;
   int seenReplies_ = 0;
@@ -267,6 +267,7 @@ class RpcBinding {
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();
+  // Any thread. Only the first port counts.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
@@ -425,9 +426,9 @@ class RpcBinding {
 
   // Also set by clients, for servers that have one.
   std::atomic<uint16_t> rdmaPort_{0};
-  int sendAccessInfo_ = 0;  // so many frames still have to offer it
+  int sendAccessInfo_ = 0;                            // so many frames still have to offer it
   std::atomic<RdmaEndPoint*> rdmaEndPoint_{nullptr};  // made by the RDMA thread
-  std::string rdmaAccessInfo_;  // serialised
+  std::string rdmaAccessInfo_;                        // serialised
 
  private:
   friend class RpcConnection;
@@ -491,6 +492,10 @@ class RpcBindingInstance {
   // posts the completion; it never runs at once. A call that was answered while its frame is
   // still being written ends when that is out.
   void CallAllCBs(RpcWorkArea* wa, int err);
+  // What was lent to the peer with a call that has timed out comes back: with its answer, or when
+  // there can't be any more.
+  void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  void NoMoreAnswers(const RpcConnection* conn);
   // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.
@@ -551,6 +556,14 @@ class RpcBindingInstance {
 
   // The server thread's.
   RpcWACallChain callsTab_[kCallsTabSize];
+  struct Lent {
+    const RpcBinding* binding;
+    const RpcConnection* conn;
+    uint32_t callId;
+    uint32_t epoch;
+    std::shared_ptr<void> memory;
+  };
+  std::vector<Lent> lent_;  // with calls that have timed out
   RpcWAWheelSlot wheel_[kWheelSlots];
   uint64_t nextTick_ = 0;  // of the wheel; 0: it doesn't run
   bool wheelLate_ = false;

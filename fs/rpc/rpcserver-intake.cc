@@ -391,7 +391,7 @@ void FrameReader::HandleReply(const uint8_t* body) {
   need_ = 0;
 
   RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
-  if (!wa) return;  // it has timed out
+  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());  // it has timed out
   if (wa->seqNo != hdr_.sequence() || (secure_ && wa->connId != hdr_.connid())) {
     RPCLOG(0, "Wrong call, closing connection\n");
     rbi.CallAllCBs(wa, EPROTO);

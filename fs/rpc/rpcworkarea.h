@@ -65,6 +65,10 @@ struct RpcCall {
   void* setupIovArg = nullptr;
 
   uint64_t timeoutMs = 0;  // 0: RpcBinding::timeoutSeconds_
+  // Memory that the peer uses himself, as one on this host can. It stays until he has answered or
+  // the connection is closed, also when the caller has given up: with it, kNeverTimeOut is for the
+  // peer only.
+  std::shared_ptr<void> lent = nullptr;
 };
 
 // A built frame and how much of it is written. Only the head is its own: prefix, ticket, header

@@ -42,7 +42,7 @@ TEST(FileAttr, TakesOnlyWhatTheMessageHas) {
   msg.mutable_mtime()->set_husec(3456);
   msg.mutable_atime()->set_husec(9);
   msg.set_nlink(4);
-  GetAttrFromMsg(msg, &attr);
+  GetAttrFromMsg(msg, 0, &attr);
   EXPECT_EQ(attr.mtime, 12345u);
   EXPECT_EQ(attr.atime, 0u);
   EXPECT_EQ(attr.nlink, 4);
@@ -105,11 +105,11 @@ TEST(InodeTest, SizeDoesNotShrinkWhileDataIsOnItsWay) {
   AttrMsg msg;
   msg.set_size(200);
   inode->wbufCount = 1;
-  tab.Update(Fid(1, 2, 3), msg);
+  tab.Update(Fid(1, 2, 3), msg, clk::MonoNs());
   tab.Update(Fid(1, 2, 3), Attrs(200));
   EXPECT_EQ(inode->fileSize(), 300u);
   inode->wbufCount = 0;
-  tab.Update(Fid(1, 2, 3), msg);
+  tab.Update(Fid(1, 2, 3), msg, clk::MonoNs());
   EXPECT_EQ(inode->fileSize(), 200u);
 
   // Beyond the end there were no bytes to be read, so the gap changes with what is written.
@@ -175,8 +175,9 @@ TEST(InodeTabTest, AnswersForOpenFilesAndForTables) {
   }
   EXPECT_FALSE(tab.Lookup(file));
   EXPECT_TRUE(tab.FillFattrFromInodeCache(table, true, &attr));
-  uint64_t size;
-  EXPECT_FALSE(tab.FileSizeFromCache(table, &size));
+  attr.fileSize = 77;
+  tab.FileSizeFromCache(&attr);
+  EXPECT_EQ(attr.fileSize, 77u);
   tab.Invalidate(table);
   EXPECT_EQ(tab.NumInodes(), 0u);
 }

@@ -13,6 +13,7 @@
 #include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
 #include "tests/cluster/services/policies.h"
+#include "tests/cluster/services/tables.h"
 #include "tests/cluster/services/zuve.h"
 
 namespace vexa::cluster {
@@ -28,8 +29,11 @@ Cluster::Cluster(const Options& options)
       {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
       {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
   };
+  Program* const tables = Add(std::make_unique<TableServer>(&store_, &backstage_.log));
   const std::map<int, Program*> fileServer = {
       {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
+      {fs::DBServerProgramId, tables},
+      {fs::MSIServerProgramId, tables},
   };
   const struct {
     const char* name;
@@ -62,13 +66,14 @@ void Cluster::AddOrders() {
   backstage_.faults.AddOrders(&orders_);
   backstage_.log.AddOrders(&orders_);
   store_.AddOrders(&orders_);
-  orders_.Add("servers", "of each: name port running", [this](std::istream&, Orders::Lines* answer) {
-    for (const auto& server : servers_) {
-      answer->push_back(server->name() + " " + std::to_string(server->port()) +
-                        (server->running() ? " 1" : " 0"));
-    }
-    return "";
-  });
+  orders_.Add("servers", "of each: name port running",
+              [this](std::istream&, Orders::Lines* answer) {
+                for (const auto& server : servers_) {
+                  answer->push_back(server->name() + " " + std::to_string(server->port()) +
+                                    (server->running() ? " 1" : " 0"));
+                }
+                return "";
+              });
   orders_.Add("start NAME",
               "a stopped server comes back on its old port, with all it held; so do those with "
               "fixed ports, commands (1111) and monitor (9995), which begin stopped",
@@ -87,6 +92,14 @@ void Cluster::AddOrders() {
                 if (!server) return "no server " + name;
                 Stop(server);
                 return "";
+              });
+  orders_.Add("rdma NAME close|refuse|accept|badkey",
+              "closes a server's RDMA connections, refuses new ones or not, or damages its keys",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string name, how;
+                words >> name >> how;
+                Server* const server = Find(name);
+                return server && server->rdma().Disturb(how) ? "" : "can't " + how + " " + name;
               });
   if (!secrets_) return;
   orders_.Add("ticket FILE USER SECONDS", "writes a ticket file",
@@ -119,11 +132,13 @@ bool Cluster::Start() {
 bool Cluster::Start(Server* server) {
   if (!server->Start()) return false;
   store_.places.SetHost(server->name(), server->port(), true);
-  return true;
+  return !server->name().starts_with("fs") ||
+         server->rdma().Start(server->port(), store_.places.FindHost(server->name()).id);
 }
 
 void Cluster::Stop(Server* server) {
   store_.places.SetHost(server->name(), server->port(), false);
+  server->rdma().Stop();
   server->Stop();
 }
 

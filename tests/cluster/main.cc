@@ -6,9 +6,11 @@
 //                                      runs a program with VEXA_HOME pointing at the cluster
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
-// Options: --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
+// Options: --rdma=ADDRESS gives file servers RDMA on the simulated device with that address, where
+// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
 // "local"; --stop=SERVER stops that one while the program that is run writes a file; any other
 // NAME=VALUE goes into the core-site file.
+#include <arpa/inet.h>
 #include <malloc.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -83,6 +85,7 @@ int Run(Options options, const std::string& stopped, char** program) {
     const pid_t child = fork();
     if (child == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);
+      unsetenv("GLIBC_TUNABLES");
       execvp(program[0], program);
       perror(program[0]);
       _exit(127);
@@ -127,6 +130,11 @@ int main(int argc, char** argv) {
   mallopt(M_ARENA_MAX, 1);
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  // In huge pages it costs less. That can only be asked for before a program starts.
+  if (!getenv("GLIBC_TUNABLES")) {
+    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", 1);
+    execvp(argv[0], argv);
+  }
   if (argc > 3 && strcmp(argv[1], "--tell") == 0) return Tell(argv[2], argv + 3);
   Options options;
   std::string stopped;
@@ -137,6 +145,8 @@ int main(int argc, char** argv) {
       options.secure = true;
     } else if (strncmp(*word, "--name=", 7) == 0) {
       options.name = *word + 7;
+    } else if (strncmp(*word, "--rdma=", 7) == 0) {
+      vexa::cluster::Rdma::address = ntohl(inet_addr(*word + 7));
     } else if (strncmp(*word, "--stop=", 7) == 0) {
       stopped = *word + 7;
     } else if (equals) {

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <vector>
 
 #include "fs/proto/rdma.pb.h"
 #include "fs/rpc/rdma/endpoint.h"
@@ -53,6 +54,8 @@ class Peers : public testing::Test {
   // To the other server's side.
   static RpcBinding* Bind(int serverId) {
     RpcBinding* const binding = RpcBindingInstance::Init(0, serverId)->AllocRpcBinding();
+    static std::vector<RpcBinding*>& all = *new std::vector<RpcBinding*>;  // they live for good
+    all.push_back(binding);
     const int other = 1 - serverId;
     binding->peerId_ = 100 + static_cast<uint64_t>(other);
     binding->AddIp(IpAddr(kIp), true);
@@ -104,6 +107,25 @@ class Peers : public testing::Test {
       RdmaServerHelper::RdmaDisconnect(binding->conn(0));
     }
     EXPECT_TRUE(test::Eventually([this] { return RdmaServerHelper::IsRdmaReady(client) == 0; }));
+  }
+
+  // Looks at what belongs to the RDMA thread, on that.
+  template <typename Question>
+  static bool Ask(Question question) {
+    struct Call {
+      Question* question;
+      bool answer = false;
+      std::atomic<bool> done{false};
+      GlobalDispatchWA wa = {};
+    } call{&question};
+    const auto run = [](void* arg, int) {
+      auto* const call = static_cast<Call*>(arg);
+      call->answer = (*call->question)();
+      call->done = true;
+    };
+    GlobalDispatch::ExecuteAtInstance(0, GlobalDispatch::CpuQ_Rdma, run, &call, 0, &call.wa);
+    EXPECT_TRUE(test::Eventually([&call] { return call.done.load(); }));
+    return call.answer;
   }
 
   struct Result {

@@ -4,6 +4,7 @@
 #include <random>
 #include <vector>
 
+#include "fs/proto/rpcadmin.pb.h"
 #include "tests/rdma/peers.h"
 
 namespace vexa::fs {
@@ -126,7 +127,7 @@ TEST_F(Rdma, TriesThreeTimesAndAgainAfterADisconnect) {
   for (const char* const step : steps) {
     sim::FailCalls(step, EIO, 3);
     RdmaServerHelper::RdmaConnect(client->conn(0));
-    EXPECT_TRUE(test::Eventually(failed)) << step;
+    EXPECT_TRUE(test::Eventually([&] { return Ask(failed); })) << step;
     sim::FailNothing();
     Disconnect();
     EXPECT_TRUE(Connect()) << step;
@@ -146,6 +147,41 @@ TEST_F(Rdma, ForgetsWhatWasMeantForAnEarlierPeer) {
   RdmaAccessInfo info;
   RdmaServerHelper::GetRdmaAccessInfo(client, &info);
   EXPECT_EQ(0u, info.ByteSizeLong());
+}
+
+TEST_F(Rdma, IsReported) {
+  ASSERT_TRUE(Connect());
+  Result done;
+  RpcWorkArea wa;
+  RdmaDumpServerInfoRequest infoRequest;
+  RdmaDumpServerInfoResponse info;
+  infoRequest.set_verbose(true);
+  RdmaServerHelper::DumpServerInfo(server, infoRequest, &info, &Result::Done, &done, &wa);
+  ASSERT_EQ(0, done.Wait());
+  EXPECT_TRUE(info.isserver());
+  EXPECT_EQ(6000u, info.rdmaport());
+  EXPECT_EQ(kMemory, info.memoryregionsize());
+  EXPECT_GT(info.bytesrecd(), 0u);
+  ASSERT_EQ(1, info.devinfos_size());
+  EXPECT_EQ(kIp, info.devinfos(0).ip());
+  EXPECT_TRUE(info.devinfos(0).has_rkey());
+
+  RdmaListEndPointResponse list;
+  Result listed;
+  RdmaServerHelper::ListEndPoint(server, {}, &list, &Result::Done, &listed, &wa);
+  ASSERT_EQ(0, listed.Wait());
+  ASSERT_EQ(1, list.conninfos_size());
+  const RdmaConnectionInfo& conn = list.conninfos(0);
+  EXPECT_EQ(6000u, conn.srcport());
+  EXPECT_EQ(RdmaServer::Get(0, 0)->rdmaPort, conn.dstport());
+  EXPECT_EQ(4u, conn.state());
+  EXPECT_TRUE(conn.has_peerrkey());
+
+  RpcBinding* const nowhere = RpcBindingInstance::Init(0, 3)->AllocRpcBinding();
+  Result missing;
+  RdmaServerHelper::ListEndPoint(nowhere, {}, &list, &Result::Done, &missing, &wa);
+  EXPECT_EQ(ENOENT, missing.Wait());
+  RpcBindingInstance::Get(0, 3)->Recycle(nowhere);
 }
 
 // Whatever happens, each transfer ends once, and after a good one the data is there.

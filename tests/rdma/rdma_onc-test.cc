@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <time.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -341,6 +342,21 @@ TEST_F(Onc, TellsErrors) {
   EXPECT_EQ(28u + 12, client.Call(Call({0, 0, 0}, 0, 0)).size()) << "and lives on";
   // A key that is none breaks the connection, and the program hears of it.
   EXPECT_EQ("", client.Call(Call({1, 40, 1, 100, 0, 64, 0, 0, 0}, 100, 0)));
+}
+
+// Its receives are posted all the time, but nobody looks for them.
+TEST_F(Onc, AnIdleClientTakesNoTime) {
+  Client client;
+  EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
+  usleep(20'000);
+  timespec before, after;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &before);
+  usleep(500'000);
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &after);
+  const double seconds = static_cast<double>(after.tv_sec - before.tv_sec) +
+                         static_cast<double>(after.tv_nsec - before.tv_nsec) / 1e9;
+  EXPECT_LT(seconds, 0.005);
+  EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
 }
 
 TEST_F(Onc, ClientsComeAndGo) {

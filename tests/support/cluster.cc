@@ -13,6 +13,8 @@
 #include <sstream>
 #include <thread>
 
+#include "tests/support/network.h"
+
 namespace vexa::test {
 namespace {
 
@@ -50,9 +52,21 @@ std::string Unhex(const std::string& text) {
   return bytes;
 }
 
+// With VEXA_TEST_RDMA in the environment, any test runs with file servers that have simulated RDMA
+// devices. Returns the words for the cluster's command line.
+std::vector<std::string> OptionsForRdma() {
+  if (!getenv("VEXA_TEST_RDMA")) return {};
+  static const bool entered = EnterPrivateNetwork("eth1", "10.9.0.1");
+  if (!entered) Fail("no private network for RDMA");
+  setenv("SIMULATED_RDMA", "sim0:eth1", 1);
+  setenv("VEXA_RDMA_SUPPORT", "true", 1);
+  return {"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"};
+}
+
 }  // namespace
 
 LocalCluster::LocalCluster(const std::vector<std::string>& options) {
+  const std::vector<std::string> forRdma = OptionsForRdma();
   const std::string program = FindProgram();
   char home[] = "/tmp/vexa-test-XXXXXX";
   if (!mkdtemp(home)) Fail("no temporary directory");
@@ -60,6 +74,7 @@ LocalCluster::LocalCluster(const std::vector<std::string>& options) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) Fail("no socket pair");
   std::vector<const char*> words = {program.c_str()};
+  for (const std::string& option : forRdma) words.push_back(option.c_str());
   for (const std::string& option : options) words.push_back(option.c_str());
   words.push_back(home);
   words.push_back(nullptr);
@@ -111,6 +126,7 @@ int LocalCluster::Inject(const Fault& fault) {
   number("apply", fault.apply, usual.apply);
   number("reply", fault.reply, usual.reply);
   number("delay", fault.delayMs, usual.delayMs);
+  number("hold", fault.holdMs, usual.holdMs);
   number("reject", fault.reject, usual.reject);
   if (!fault.merge.empty()) order << " merge=" << Hex(fault.merge);
   if (fault.body) order << " body=" << Hex(*fault.body);

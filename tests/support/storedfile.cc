@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/common/xorcrc32.h"
 #include "fs/proto/fileserver.pb.h"
@@ -102,7 +103,8 @@ fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as) {
   Require(fs::CallFileServer(client, {.procId = fs::CreateProc, .fid = root, .isUpdate = true},
                              request, &reply),
           "create");
-  fs::InodeRef file = client.itab().CreateOrUpdate(reply.child(), reply.postchildattr());
+  fs::InodeRef file =
+      client.itab().CreateOrUpdate(reply.child(), reply.postchildattr(), fs::clk::MonoNs());
   file->encryptOnWire = as.sealed;
   return file;
 }

@@ -18,15 +18,17 @@
 namespace vexa::fs {
 
 struct BinaryReduceOptions {
-  // The columns that are wanted, sorted. Their bytes have to last as long as the reducer. None:
+  // The columns that are wanted, sorted; their bytes have to last as long as the reducer. None:
   // all.
   std::vector<StringRef> columns;
 
-  int64_t minCellTS = 0;          // older versions go, but for the newest minNumValues of a column
-  int64_t maxCellTS = INT64_MAX;  // only older versions stay; INT64_MAX: all
-  int64_t reqMinCellTS = INT64_MIN;  // older versions stay out, although they count as values
+  // Of each column stay the newest maxNumValues versions: those from minCellTS on, and at least
+  // minNumValues.
+  int64_t minCellTS = 0;
   int minNumValues = 0;
   int maxNumValues = INT32_MAX;
+  int64_t maxCellTS = INT64_MAX;     // versions from there on don't count; INT64_MAX: all do
+  int64_t reqMinCellTS = INT64_MIN;  // older versions count, but stay out
 
   // The result will be merged again, so it has to tell what was deleted since minDelEntryTS.
   bool keepDeletes = false;

@@ -28,7 +28,6 @@ struct TimeAndUniq {
   }
   void Set(const TimeAndUniq* t) { *this = *t; }
   void SetTime(uint64_t time) { time_ = time; }
-  void SetUniq(uint32_t uniq) { uniq_ = uniq; }
   uint64_t Time() const { return time_; }
   uint32_t Uniq() const { return uniq_; }
 
@@ -71,8 +70,6 @@ class ByteReader {
     isPartial_ = isPartial;
   }
 
-  const uint8_t* GetBuf() const { return buf_; }
-  uint32_t totalSize() const { return size_; }
   uint32_t CurrentOffset() const { return i_; }
   const uint8_t* curLoc() const { return buf_ + i_; }
   uint32_t BytesLeft() const { return size_ - i_; }

@@ -17,8 +17,7 @@ bool IsContainer(const DocKeyValue* element, JsonFieldNameParserFieldType type) 
 }  // namespace
 
 void Document::set(const StringRef& field, DocValue* value) {
-  JsonFieldNameParser path(field);
-  createOrInsertElement(&path, value, SET);
+  createOrInsertElement(field, value, SET);
 }
 
 void Document::set(const StringRef& field, const void* bytes, uint32_t len) {
@@ -82,8 +81,7 @@ void Document::setOrAppendArray(const StringRef& field, DocValue* const* values,
     element->Times().SetUpdateTime(&kPlaceholderTime);
     array->AppendElement(element, false);
   }
-  JsonFieldNameParser path(field);
-  createOrInsertElement(&path, array->AsDocValue(), mode);
+  createOrInsertElement(field, array->AsDocValue(), mode);
 }
 
 DocKeyValue* Document::AddNew(const StringRef& segment, DocValue* value) {
@@ -112,17 +110,18 @@ Document* Document::AddContainer(DocKeyValue* element, const StringRef& segment,
   return child;
 }
 
-void Document::createOrInsertElement(JsonFieldNameParser* path, DocValue* value, SetOrAppend mode) {
+void Document::createOrInsertElement(const StringRef& field, DocValue* value, SetOrAppend mode) {
   if (isRoot_) {
     times_.SetCreateTime(&kPlaceholderTime);
     times_.SetUpdateTime(&kPlaceholderTime);
     if (mode == SET) times_.SetDeleteTime(&kPlaceholderTime);
   }
+  JsonFieldNameParser path(field);
   Document* doc = this;
   for (;;) {
     StringRef segment;
     JsonFieldNameParserFieldType type;
-    if (path->GetNextField(&segment, &type)) {
+    if (path.GetNextField(&segment, &type)) {
       printf("Failed to parse the fieldname\n");
       return;
     }

@@ -21,7 +21,6 @@
 namespace vexa::fs {
 
 class Arena;
-class JsonFieldNameParser;
 class RowIndexBuilder;
 struct JsonParserCallbacks;
 
@@ -129,8 +128,6 @@ class DocKeyValue {
 // added until the document is sorted. Removing one leaves its slot empty (null).
 class Document {
  public:
-  enum SetOrAppend : uint32_t { SET, APPEND };  // SET replaces what the row held before
-
   static Document* Alloc(Arena* arena, bool isRoot, bool isArray);
   Document(Arena* arena, bool isRoot, bool isArray);
 
@@ -183,8 +180,6 @@ class Document {
   // The element that holds the value; never a whole array (a[]).
   DocKeyValue* GetKeyValueAtPath(const StringRef& field) const;
 
-  // The rest of a path whose first part the parser has passed.
-  void createOrInsertElement(JsonFieldNameParser* path, DocValue* value, SetOrAppend mode);
   // Adds without looking whether the field is there: for whoever adds each once.
   uint32_t AddElement(const StringRef& field, DocValue* value);
 
@@ -247,6 +242,8 @@ class Document {
   friend class DocumentParser;
   friend class DocumentWriter;
 
+  enum SetOrAppend { SET, APPEND };  // SET replaces what the row held before
+  void createOrInsertElement(const StringRef& field, DocValue* value, SetOrAppend mode);
   DocValue* NewValue() const { return DocValue::Alloc(arena_); }
   DocKeyValue* ElementAt(int slot) const { return slot < 0 ? nullptr : child_[slot]; }
   DocKeyValue* AddNew(const StringRef& segment, DocValue* value);

@@ -41,8 +41,9 @@ DocValue* DocValue::Alloc(Arena* arena) { return arena->New<DocValue>(); }
 JsonValue* JsonValueAlloc(Arena* arena) { return DocValue::Alloc(arena); }
 
 void DocValue::SetUtf8(Arena* arena, const StringRef& s) {
-  SetUtf8(arena->New<StringValue>(
-      StringValue{reinterpret_cast<const uint8_t*>(s.data()), static_cast<uint32_t>(s.size())}));
+  // Longer text isn't cut: no document that holds this much can be written.
+  const uint32_t len = static_cast<uint32_t>(std::min<size_t>(s.size(), UINT32_MAX));
+  SetUtf8(arena->New<StringValue>(StringValue{reinterpret_cast<const uint8_t*>(s.data()), len}));
 }
 
 void DocValue::SetBinary(Arena* arena, const void* bytes, uint32_t len) {

@@ -26,7 +26,6 @@ void JsonFieldNameParser::Init(const char* path, size_t len) {
 }
 
 uint32_t JsonFieldNameParser::GetNextField(StringRef* segment, JsonFieldNameParserFieldType* type) {
-  isEntireArray_ = isArrayIndex_ = false;
   return inBrackets_ ? NextIndex(segment, type) : NextName(segment, type);
 }
 
@@ -52,8 +51,6 @@ uint32_t JsonFieldNameParser::NextIndex(StringRef* segment, JsonFieldNameParserF
   while (pos_ < len_ && path_[pos_] >= '0' && path_[pos_] <= '9') ++pos_;
   if (pos_ == len_ || path_[pos_] != ']') return kMalformed;
   *segment = {path_ + start, pos_ - start};
-  isEntireArray_ = segment->empty();
-  isArrayIndex_ = !isEntireArray_;
   if (++pos_ == len_) {
     *type = JsonFieldTypeScalar;
     hasMoreFields_ = false;

@@ -25,7 +25,6 @@ class JsonFieldNameParser {
   JsonFieldNameParser() = default;
   explicit JsonFieldNameParser(const StringRef& path) { Init(path.data(), path.size()); }
   void Init(const char* path, size_t len);
-  void Reset() { Init(path_, len_); }
 
   // The next segment, without its delimiters: a name, the digits of an index, or an empty one for
   // []. The empty path has one empty segment. EINVAL when the path is malformed.
@@ -34,9 +33,6 @@ class JsonFieldNameParser {
   uint32_t PeekNextField(StringRef* segment, JsonFieldNameParserFieldType* type);
 
   bool HasMoreFields() const { return hasMoreFields_; }
-  // Of the last segment: was it [], or an index in brackets?
-  bool isEntireArray() const { return isEntireArray_; }
-  bool isArrayIndex() const { return isArrayIndex_; }
 
  private:
   uint32_t NextName(StringRef* segment, JsonFieldNameParserFieldType* type);
@@ -47,8 +43,6 @@ class JsonFieldNameParser {
   size_t pos_ = 0;
   bool inBrackets_ = false;
   bool hasMoreFields_ = false;
-  bool isEntireArray_ = false;
-  bool isArrayIndex_ = false;
 };
 
 // The number of an index segment: its low 32 bits; 0 for text that doesn't begin with a digit.

@@ -39,11 +39,11 @@ struct JsonReduceOptions {
   bool keepDeletes = false;
   int64_t minDelEntryTS = 0;
 
-  bool isFinalReduce =
-      false;                // for a reader, who gets single elements of arrays; else whole arrays
-  bool insOrder = false;    // the table keeps the order in which fields were inserted
-  bool readAllCFs = false;  // maps stay in the result when nothing in them is wanted
-  bool isOndrel = false;    // the row belongs to a stream
+  // The result is for a reader, who gets single elements of arrays. Else arrays stay whole.
+  bool isFinalReduce = false;
+  bool insOrder = false;               // the table keeps the order in which fields were inserted
+  bool readAllCFs = false;             // maps stay in the result when nothing in them is wanted
+  bool isOndrel = false;               // the row belongs to a stream
   DBTimeRange* cellTSRange = nullptr;  // is widened by the times of each row
 };
 

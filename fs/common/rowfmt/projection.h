@@ -28,6 +28,10 @@ using FPNodes = std::span<const FPTreeNodeV2* const>;
 
 class FPTreeV2 {
  public:
+  FPTreeV2() = default;
+  FPTreeV2(const FPTreeV2&) = delete;
+  FPTreeV2& operator=(const FPTreeV2&) = delete;
+
   // Refers to the path's bytes. EINVAL for a malformed path.
   uint32_t Insert(const StringRef& path);
   const FPTreeNodeV2* root() const { return &nodes_.front(); }

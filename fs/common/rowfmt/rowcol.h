@@ -50,6 +50,7 @@ constexpr uint8_t kRowColLastValue = 0x80;
 class RowColEncoder {
  public:
   // With compressTime, the caller writes the token of baseTS itself, ahead of the first value.
+  // Nothing is taken from the arena, which may be null.
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
             bool storeFullTs, Arena* arena);
   // Begins the next row, with plain times.

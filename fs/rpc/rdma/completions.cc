@@ -83,6 +83,9 @@ void RdmaServer::DispatchRdmaEvent(const ibv_wc& completion) {
               completion.vendor_err, completion.status);
   }
   auto* const owner = reinterpret_cast<RdmaWrId*>(completion.wr_id);
+  // A queue pair that has failed once never works again: the peer has to connect anew.
+  RdmaConn* const conn = owner->qp->conn;
+  if (completion.status != IBV_WC_SUCCESS && conn) conn->Lost();
   if (owner->wrIdType == RdmaWrId::RdmaBuf) {
     --ouRecvs;
     OncRdmaDataArrived(static_cast<RdmaBuffer*>(owner), completion);

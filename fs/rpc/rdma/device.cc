@@ -37,7 +37,6 @@ void RdmaDevice::Init(RdmaServer* server, uint32_t address, uint32_t slot) {
   rdmaServer = server;
   ip = address;
   devId = slot;
-  rdma_cm_id* id = nullptr;
   if (_rdma_create_id(server->ech, &id, nullptr, RDMA_PS_TCP) != 0) {
     RDMATRACE(ERROR, "rdma_create_id(eventChannel=0x%llx) failed with errno: %d ", Hex(server->ech),
               errno);
@@ -48,8 +47,9 @@ void RdmaDevice::Init(RdmaServer* server, uint32_t address, uint32_t slot) {
     if (ch) _ibv_destroy_comp_channel(ch);
     ch = nullptr;
     _rdma_destroy_id(id);
+    id = nullptr;
   };
-  // This finds the device. The id stays bound for good: it holds the device open.
+  // This finds the device.
   sockaddr_in bound = AddressOf(address, 0);
   if (_rdma_bind_addr(id, reinterpret_cast<sockaddr*>(&bound)) != 0) {
     return giveUp("rdma_bind_addr", errno);

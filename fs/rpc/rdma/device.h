@@ -27,6 +27,7 @@ struct RdmaDevice {
   RdmaServer* rdmaServer = nullptr;
   uint32_t ip = 0;  // in host order
   uint32_t devId = 0;
+  rdma_cm_id* id = nullptr;  // stays bound for good: it holds the device open
   ibv_context* ctx = nullptr;
   ibv_pd* pd = nullptr;
   ibv_comp_channel* ch = nullptr;

@@ -148,6 +148,7 @@ bool RdmaServer::Listen(uint16_t port) {
     return false;
   }
   RDMATRACE(INFO, "Listening on rdma port %d", port);
+  listenId = id;
   rdmaPort = port;
   isServer = true;
   return true;

@@ -69,6 +69,7 @@ class RdmaServer {
   const rpc_rdma_attrs rdmaAttrs;
   const bool onc;
   rdma_event_channel* ech = nullptr;
+  rdma_cm_id* listenId = nullptr;
   std::atomic<uint16_t> rdmaPort{0};  // that peers connect to, or that names a client
   std::atomic<bool> isServer{false};  // it listens
   RdmaDevice dev[MaxDevices];

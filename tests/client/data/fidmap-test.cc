@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/common/clock.h"
@@ -146,7 +147,6 @@ TEST_F(FidmapTest, ReadersShareARequest) {
                       .status = status ? std::optional(status) : std::nullopt,
                       .delayMs = 50});
     struct Op {
-      ChunkFid chunk;
       SecondaryFid memo;
       SyncWrapper done;
       GetFidForOffsetWA wa;
@@ -155,8 +155,10 @@ TEST_F(FidmapTest, ReadersShareARequest) {
     std::vector<std::thread> threads;
     for (Op& op : ops) {
       threads.emplace_back([&] {
-        client_->fidmap().GetFidForOffset(file_.get(), 3 * kChunk, false, &op.chunk, &op.memo,
-                                          nullptr, &SyncWrapper::Signal, &op.done, &op.wa);
+        op.wa.inode = file_.get();
+        op.wa.offset = 3 * kChunk;
+        op.wa.memo = &op.memo;
+        op.wa.Start(*client_, &SyncWrapper::Signal, &op.done);
         failed += op.done.Wait() != 0;
       });
       threads.emplace_back([&] {

@@ -23,6 +23,7 @@ struct Form {
   int compressor = -1;
   bool sealed = false;
   bool local = false;
+  bool rdma = false;
 };
 constexpr Form kForms[] = {
     {"plain"},
@@ -33,6 +34,10 @@ constexpr Form kForms[] = {
     {"sealed lz4", CompressionType::LZ4, true},
     {"local", -1, false, true},
     {"local lz4", CompressionType::LZ4, false, true},
+    {"rdma", -1, false, false, true},
+    {"rdma lz4", CompressionType::LZ4, false, false, true},
+    {"rdma sealed", -1, true, false, true},
+    {"rdma sealed lz4", CompressionType::LZ4, true, false, true},
 };
 
 // The part of a file that was asked for. `have` bytes of it exist.
@@ -53,11 +58,17 @@ class Exchange {
     buffers = {iov_, fillIov(iov_, 70, buffer_.get(), range.start, range.length), range.start,
                range.length};
     EXPECT_TRUE(!form.local || plan.offered.AllocShm(buffers.numIov));
+    EXPECT_TRUE(!form.rdma || plan.offered.AllocShm(buffers.numIov + 1));
     MakeReply(range);
   }
 
   // As the library does it, with the RPC layer in between.
   int Receive() {
+    if (form_.rdma) {
+      FillPages();
+      const int err = PlanReceive(reply, buffers, 0, true, &plan);
+      return err ? err : TakeReadData(reply, buffers, false, &plan);
+    }
     const int length = static_cast<int>(payload.size());
     if (const int err = PlanReceive(reply, buffers, length, false, &plan)) return err;
     size_t at = 0;
@@ -80,6 +91,18 @@ class Exchange {
   ReceivePlan plan;
 
  private:
+  // As a server does it by RDMA.
+  void FillPages() {
+    size_t start = form_.sealed ? 0 : buffers.StartIn(0);
+    size_t at = 0;
+    for (int i = 0; at < payload.size(); ++i, start = 0) {
+      ASSERT_LT(i, plan.offered.size());
+      const size_t part = std::min(kPageSize - start, payload.size() - at);
+      memcpy(plan.offered.iov()[i].iov_base, payload.data() + at, part);
+      at += part;
+    }
+  }
+
   void MakeReply(const Range& range) {
     reply.set_status(0);
     reply.set_count(range.have);

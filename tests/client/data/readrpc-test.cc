@@ -16,6 +16,7 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
@@ -46,10 +47,17 @@ class ReadRpcTest : public test::ClientTest, public testing::WithParamInterface<
     return result;
   }
   static int64_t Read(const ReadArgs& args) {
-    if (!GetParam()) return ReadRPC(*client_, args, &outcome_);
-    SyncWrapper done;
-    FileRead(*client_, &args, &outcome_, &SyncWrapper::Signal, &done);
-    return done.Wait();
+    FileRead read = {args};
+    int64_t result;
+    if (GetParam()) {
+      SyncWrapper done;
+      read.Start(*client_, &SyncWrapper::Signal, &done);
+      result = done.Wait();
+    } else {
+      result = read.Wait(*client_);
+    }
+    outcome_ = read.outcome;
+    return result;
   }
   static std::vector<ReadFileRequest> Requests() {
     std::vector<ReadFileRequest> requests;
@@ -163,6 +171,36 @@ TEST_P(ReadRpcTest, TriesAgainWhereThatHelps) {
     EXPECT_EQ(requests.back().retryingoncrcfailure(), c.fault.flip >= 0) << &c - cases;
     cluster_->Heal();
   }
+}
+
+// Through shared memory, a server that doesn't answer keeps the pages that it was offered, but not
+// the reader.
+TEST_P(ReadRpcTest, SilentLocalServers) {
+  g_clientSettings.configuredLocalIO = true;
+  const int seconds = RpcBinding::timeoutSeconds_.exchange(1);
+  const auto freePages = [] {
+    std::vector<uint8_t*> pages;
+    while (uint8_t* const page = shmem.AllocPage()) pages.push_back(page);
+    for (uint8_t* const page : pages) shmem.FreePage(page);
+    return pages.size();
+  };
+  const std::string content = test::SomeBytes(50'000);
+  InodeRef file = test::NewFile(*client_, {.chunkSize = kChunk});
+  test::Store(*client_, file.get(), 0, content);
+  const size_t before = freePages();
+  cluster_->Inject({.procedure = FileReadMCProc, .reply = false});
+  std::string bytes;
+  EXPECT_EQ(Read(file.get(), 0, 50'000, &bytes), 50'000);
+  EXPECT_TRUE(bytes == content);
+  clk::SleepMs(1500);
+  EXPECT_EQ(freePages(), before - 7);
+  for (const char* const server : {"fs0", "fs1"}) {
+    cluster_->Stop(server);
+    cluster_->Start(server);
+  }
+  for (int i = 0; i < 100 && freePages() != before; ++i) clk::SleepMs(50);
+  EXPECT_EQ(freePages(), before);
+  RpcBinding::timeoutSeconds_ = seconds;
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/client/fileclient/cc/names/open.h"
@@ -182,19 +183,20 @@ class User {
         n = done.Wait();
         break;
       default:
-        how = "readvll";
+        how = "pages";
         std::vector<iovec> iov(PagesIn(pos, length));
         std::vector<Page*> pages(iov.size());
-        int count = 0;
-        readvll(stream_.get(), {.pos = pos, .length = length}, iov.data(), pages.data(), &count,
-                &SyncWrapper::Signal, &done);
+        PagesRead read = {
+            .stream = stream_.get(),
+            .out = {.pos = pos, .length = length, .iov = iov.data(), .pages = pages.data()}};
+        read.Start(client_, &SyncWrapper::Signal, &done);
         n = done.Wait();
         char* to = bytes.data();
-        for (int i = 0; i < count; ++i) {
+        for (int i = 0; i < read.out.count; ++i) {
           memcpy(to, iov[i].iov_base, iov[i].iov_len);
           to += iov[i].iov_len;
         }
-        DropPages(stream_.get(), pages.data(), count);
+        DropPages(stream_.get(), pages.data(), read.out.count);
     }
     ASSERT_GE(n, 0) << how;
     std::fill(bytes.begin() + n, bytes.end(), '\0');
@@ -218,14 +220,12 @@ class User {
     fillIov(iov.data(), static_cast<int>(iov.size()), bytes.data(), pos, length);
     const uint64_t beganAt = ++now;
     ASSERT_EQ(stream_->flushToDisk({}), 0);
-    ReadOutcome outcome;
-    const int64_t n = ReadRPC(client_,
-                              {.inode = file_.get(),
-                               .startOff = pos,
-                               .length = length,
-                               .iov = iov.data(),
-                               .numIov = static_cast<int>(iov.size())},
-                              &outcome);
+    FileRead read = {{.inode = file_.get(),
+                      .startOff = pos,
+                      .length = length,
+                      .iov = iov.data(),
+                      .numIov = static_cast<int>(iov.size())}};
+    const int64_t n = read.Wait(client_);
     ASSERT_GE(n, 0);
     std::fill(bytes.begin() + n, bytes.end(), '\0');
     history.Look("sync", beganAt, pos, bytes, random_);

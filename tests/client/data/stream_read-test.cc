@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/common/clock.h"
@@ -104,15 +105,16 @@ class StreamReadTest : public test::ClientTest {
       default:
         std::vector<iovec> iov(PagesIn(pos, length));
         std::vector<Page*> pages(iov.size());
-        int count = 0;
-        readvll(stream, {.pos = pos, .length = length}, iov.data(), pages.data(), &count,
-                &SyncWrapper::Signal, &done);
+        PagesRead read = {
+            .stream = stream,
+            .out = {.pos = pos, .length = length, .iov = iov.data(), .pages = pages.data()}};
+        read.Start(*client_, &SyncWrapper::Signal, &done);
         const int result = done.Wait();
-        for (int i = 0; i < count; ++i) {
+        for (int i = 0; i < read.out.count; ++i) {
           memcpy(to, iov[i].iov_base, iov[i].iov_len);
           to += iov[i].iov_len;
         }
-        DropPages(stream, pages.data(), count);
+        DropPages(stream, pages.data(), read.out.count);
         return result;
     }
   }
@@ -131,7 +133,7 @@ TEST_F(StreamReadTest, FromFrontToBack) {
       bytes.resize(done);
       EXPECT_TRUE(bytes == content) << size << " in steps of " << step;
       EXPECT_EQ(stream.Tell(), size);
-      EXPECT_EQ(stream.totalBytesRead(), size);
+      EXPECT_EQ(stream.bytesRead().total, size);
       // Small steps don't mean small requests.
       EXPECT_LT(Requests().size(), 20 + size / (60 * kKiB));
       EXPECT_EQ(stream.closeFile(true), 0);
@@ -198,8 +200,7 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
   const std::string content = test::SomeBytes(1000 * kKiB);
   InodePlus stream(File(content), INPUT_STREAM, nullptr);
   stream.cachePages = 20;
-  using Read = decltype(&readvll);
-  for (const Read read : {&readvll, &preadvll}) {
+  for (const bool cached : {true, false}) {
     const struct {
       uint64_t pos;
       uint32_t length;
@@ -214,15 +215,17 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
     for (const auto& c : cases) {
       std::vector<iovec> iov(PagesIn(c.pos, c.length));
       std::vector<Page*> pages(iov.size());
-      int count = -1;
+      PagesRead read = {
+          .stream = &stream,
+          .cached = cached,
+          .out = {.pos = c.pos, .length = c.length, .iov = iov.data(), .pages = pages.data()}};
       SyncWrapper done;
-      read(&stream, {.pos = c.pos, .length = c.length}, iov.data(), pages.data(), &count,
-           &SyncWrapper::Signal, &done);
+      read.Start(*client_, &SyncWrapper::Signal, &done);
       const std::string expected = content.substr(c.pos, c.length);
       EXPECT_EQ(done.Wait(), static_cast<int>(expected.size()));
       std::string bytes;
       std::vector<size_t> pieces;
-      for (int i = 0; i < count; ++i) {
+      for (int i = 0; i < read.out.count; ++i) {
         bytes.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
         if (iov[i].iov_len) pieces.push_back(iov[i].iov_len);
       }
@@ -230,16 +233,16 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
       if (!c.pieces.empty()) {
         EXPECT_EQ(pieces, c.pieces);
       }
-      DropPages(&stream, pages.data(), count);
+      DropPages(&stream, pages.data(), read.out.count);
     }
   }
   SyncWrapper closed, refused;
   closeAsync(&stream, false, &SyncWrapper::Signal, &closed);
   EXPECT_EQ(closed.Wait(), 0);
-  int count = -1;
-  readvll(&stream, {.length = 1}, nullptr, nullptr, &count, &SyncWrapper::Signal, &refused);
+  PagesRead late = {.stream = &stream, .out = {.length = 1}};
+  late.Start(*client_, &SyncWrapper::Signal, &refused);
   EXPECT_EQ(refused.Wait(), -EBADF);
-  EXPECT_EQ(count, 0);
+  EXPECT_EQ(late.out.count, 0);
 }
 
 // Many threads on one stream with few pages, on all ways at once, until somebody closes it.

@@ -418,6 +418,22 @@ TEST_P(FuseFilesTest, HolesEndWithTheFile) {
   EXPECT_EQ(Close(file), 0);
 }
 
+// Or the kernel would append behind a hole.
+TEST_P(FuseFilesTest, ACutTellsTheNewSize) {
+  for (int i = 0; i < 20; ++i) {
+    FuseFid fid;
+    hdfsFile file = OpenNew(("file" + std::to_string(i)).c_str(), &fid);
+    ASSERT_EQ(Write(file, std::string(1000, 'x'), 0), 1000);
+    ASSERT_EQ(Close(file), 0);
+    FuseFileAttr attr = {};
+    Told told;
+    setattr_async_ll(fs_, &fid, TruncateBit, &attr, 0, &attr, false, nullptr, &Told::Take, &told,
+                     nullptr);
+    ASSERT_EQ(told.Wait(), 0);
+    EXPECT_EQ(attr.stbuf.st_size, 0);
+  }
+}
+
 // Servers learn of a write's time some seconds later, but not after the program has set another.
 TEST_P(FuseFilesTest, TimesThatAreSetStay) {
   FuseFid fid;
@@ -634,6 +650,34 @@ TEST_P(FuseFilesTest, CallsAfterAForkFail) {
   EXPECT_EQ(waitpid(child, &status, 0), child);
   EXPECT_EQ(status, 0);
   EXPECT_EQ(Close(file), 0);
+}
+
+// What programs expect, and get all the time, is nothing that an operator has to see.
+TEST_P(FuseFilesTest, ExpectedErrorsAreNotReported) {
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  trace.Reset();
+  FuseFid child = {};
+  FuseFileAttr attr = {};
+  ASSERT_EQ(Create("file", 0, 0600, nullptr, &child, &attr), 0);
+  EXPECT_EQ(Create("file", O_EXCL, 0600, nullptr, &child, &attr), EEXIST);
+  FuseFid root = Find("/");
+  const std::string name = path_.substr(1);
+  if (isAsync()) {
+    Told removed, made;
+    remove_async_ll(fs_, &root, name.c_str(), &dir_, false, false, nullptr, &Told::Take, &removed,
+                    nullptr);
+    EXPECT_EQ(removed.Wait(), ENOTEMPTY);
+    mkdir_async_ll(fs_, &root, name.c_str(), 0, 0755, true, &child, &attr, nullptr, &Told::Take,
+                   &made, nullptr);
+    EXPECT_NE(made.Wait(), 0);
+  } else {
+    EXPECT_EQ(remove_ll(fs_, &root, name.c_str(), &dir_, false, false), ENOTEMPTY);
+    EXPECT_NE(mkdir_ll(fs_, &root, name.c_str(), 0, 0755, true, &child, &attr), 0);
+    EXPECT_EQ(errno, EEXIST);
+  }
+  std::string text(1 << 16, '\0');
+  text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+  EXPECT_EQ(text.find(" ERROR "), text.npos) << text;
 }
 
 TEST_P(FuseFilesTest, MessagesOfTheDaemon) {

@@ -251,8 +251,8 @@ static void Reading(void) {
   EXPECT_ERROR(EINVAL, hdfsFileGetReadStatistics(NULL, &stats));
   EXPECT(hdfsFileGetReadStatistics(file, &stats) == 0);
   EXPECT(stats->totalBytesRead == 9 && stats->totalShortCircuitBytesRead == 0);
-  EXPECT(hdfsReadStatisticsGetRemoteBytesRead(stats) ==
-         (int64_t)(stats->totalBytesRead - stats->totalLocalBytesRead));
+  /* The server of this machine gave more than was wanted. */
+  EXPECT(stats->totalLocalBytesRead == 9 && hdfsReadStatisticsGetRemoteBytesRead(stats) == 0);
   hdfsFileFreeReadStatistics(stats);
   EXPECT(hdfsCloseFile(fs, file) == 0);
 

@@ -419,9 +419,21 @@ TEST_F(CidCacheTest, SoftMountsGiveUp) {
   cache.RemoveServer(9, server.serverId, false);
   EXPECT_EQ(cache.GetBinding(9, false, true).err, ETIMEDOUT);
   EXPECT_TRUE(cache.mode.IsHard());
-  ReplicaTarget target(1);
-  world.zuveErr = 0;
-  EXPECT_EQ(cache.ServerFor(9), -EINVAL);  // there is only one
+}
+
+// Also when somebody else has looked the container up, for whom the nearest came first.
+TEST_F(CidCacheTest, ReplicasAreCountedAsTheZuveListsThem) {
+  world.containers[9] = {.servers = {4, 2, 3, 1}, .master = 2};
+  for (int round = 0; round < 10; ++round) {
+    cache.ServerFor(9);
+    for (int i = 0; i < 4; ++i) {
+      const ServerChoice replica = cache.GetReplica(9, i);
+      ASSERT_TRUE(replica);
+      EXPECT_EQ(replica.binding->port(), kFirstPort + world.containers[9].servers[i]);
+    }
+    EXPECT_EQ(cache.GetReplica(9, 4).err, EINVAL);
+    cache.RemoveEntryForCid(9);
+  }
 }
 
 TEST_F(CidCacheTest, SnapshotsAreServedWhereTheirOriginalIs) {

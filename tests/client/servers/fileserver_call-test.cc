@@ -19,6 +19,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
 #include "tests/support/clienttest.h"
@@ -32,6 +33,7 @@ class AttrOp : public FileServerOp {
  public:
   AttrOp(const Fid& fid, bool update) : fid_(fid), update_(update) {}
 
+  void (*changeRoute)(CallRoute* route) = nullptr;
   int prepareErr = 0;
   int finished = 0;
   bool mayBlock = false;  // where it was prepared
@@ -39,6 +41,11 @@ class AttrOp : public FileServerOp {
 
  protected:
   int Prepare(VexClient& client) override {
+    const int err = Fill(client);
+    if (changeRoute) changeRoute(&route);
+    return err;
+  }
+  int Fill(VexClient& client) {
     mayBlock = AsyncTaskExecutor::MayBlockHere();
     if (prepareErr) return prepareErr;
     if (update_) {
@@ -178,6 +185,92 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
     }
   }
   EXPECT_FALSE(client_->useSUProc);
+}
+
+// What requests about tables ask for, beside the rest.
+TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
+  static std::atomic<int> refreshed{0};
+  FastTime time;
+  const Fid root = client_->GetRootFid();
+  const struct {
+    const char* what;
+    Fid fid;
+    void (*changeRoute)(CallRoute* route);
+    test::Fault fault;
+    int expected;
+    size_t requests;
+  } cases[] = {
+      {"a tablet has moved",
+       root,
+       [](CallRoute* r) { r->staleIsAnswer = true; },
+       {.status = ESTALE},
+       ESTALE,
+       1},
+      {"a table is sealed by now",
+       root,
+       [](CallRoute* r) { r->refreshTable = [](Inode*) { return ++refreshed, 0; }; },
+       {.times = 2, .status = EILSEQ},
+       0,
+       3},
+      {"... and has gone",
+       root,
+       [](CallRoute* r) { r->refreshTable = [](Inode*) { return ENOENT; }; },
+       {.status = EILSEQ},
+       EILSEQ,
+       1},
+      {"no such container",
+       {4711, 1, 1},
+       [](CallRoute* r) { r->negateLookupErr = true; },
+       {.procedure = 9999},
+       -ENOENT,
+       0},
+      {"an answer that takes too long",
+       root,
+       [](CallRoute* r) { r->timeoutMs = 500; },
+       {.reply = false},
+       0,
+       2},
+  };
+  for (const auto& c : cases) {
+    for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+      SCOPED_TRACE(testing::Message() << c.what << ", road " << road);
+      test::Fault fault = c.fault;
+      fault.program = FileServerProgramId;
+      cluster_->Inject(fault);
+      cluster_->Log();
+      AttrOp op(c.fid, false);
+      op.changeRoute = c.changeRoute;
+      EXPECT_EQ(Call(*client_, &op, road), c.expected);
+      EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), c.requests);
+      cluster_->Heal();
+    }
+  }
+  EXPECT_EQ(refreshed, 2 * 3);
+}
+
+// Reads that ask the master first find another copy when a mirror has none.
+TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
+  const Fid root = client_->GetRootFid();
+  CidCache& cidCache = client_->cidCache();
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    for (const bool isMirror : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "road " << road << ", mirror " << isMirror);
+      zuve::ContainerLookupResponse reply;
+      ASSERT_EQ(cidCache.getContainerInfo({root.cid}, &reply), 0);
+      zuve::ContainerInfo& info = *reply.mutable_containers(0);
+      info.clear_mserver();
+      info.set_mirrorcontainer(isMirror);
+      cidCache.ResetCidCacheEntry(root.cid);
+      ASSERT_TRUE(cidCache.AddContainerInfo(root.cid, info, {.isMirror = true}));
+      cluster_->Log();
+      AttrOp op(root, false);
+      op.changeRoute = [](CallRoute* r) { r->masterFirst = true; };
+      EXPECT_EQ(Call(*client_, &op, road), 0);
+      // For others the master has to be found.
+      EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc).size(),
+                isMirror ? 0u : 1u);
+    }
+  }
 }
 
 // Nobody may be left who wants to wait for ever: ClientRegistry::DestroyUnused.

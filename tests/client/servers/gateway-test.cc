@@ -66,13 +66,14 @@ class GatewayTest : public test::ClientTest {
       int err = 0;
     } done;
     SendReqToSORNGwWA wa;
-    SendReqToSORNGwAsync(
-        *client_, request,
+    wa.request = request;
+    wa.Start(
+        *client_,
         [](void* arg, int err) {
           static_cast<Done*>(arg)->err = err;
           static_cast<Done*>(arg)->yes = true;
         },
-        &done, &wa);
+        &done);
     while (!done.yes) {
       time_.Advance(100);
       std::this_thread::yield();

@@ -51,6 +51,9 @@ constexpr ServerReply LostRead(int err) { return {.rpcError = err, .progId = 28,
 constexpr ServerReply LostUpdate(int err) {
   return {.rpcError = err, .progId = 28, .procId = 11, .isUpdate = true};
 }
+constexpr ServerReply BufferedWrite(int err) {
+  return {.rpcError = err, .progId = 28, .procId = 122, .isUpdate = true, .hasOnlyCopy = true};
+}
 constexpr ServerReply Unknown(int progId, int procId, bool asStatus = false) {
   return {.rpcError = asStatus ? 0 : ENOSYS,
           .status = asStatus ? ENOSYS : 0,
@@ -74,6 +77,11 @@ const Row kRows[] = {
     {"server away", LostRead(ETIMEDOUT), Soft(2), "done 11, remove server; tries 3"},
     {"server away", LostRead(ETIMEDOUT), Hard(3), "again (11) in 4000, remove server; tries 4"},
     {"server away", LostRead(ETIMEDOUT), Hard(9), "again (11) in 9000, remove server; tries 9"},
+
+    {"no descriptors", LostRead(EMFILE), Hard(0), "done 24; tries 0"},
+    {"no descriptors", LostUpdate(ENFILE), Hard(0), "done 23; tries 0"},
+    {"no descriptors", BufferedWrite(EMFILE), Hard(9), "again (24) in 9000; tries 9"},
+    {"no descriptors", BufferedWrite(EMFILE), Soft(2), "done 24; tries 3"},
 
     {"master away", LostUpdate(EPIPE), Soft(0), "done 32, report server; tries 0"},
     {"it is no master", Update(ESRCH), Hard(0), "done 3, report server; tries 0"},
@@ -102,6 +110,8 @@ const Row kRows[] = {
     {"stale", Read(ESTALE), Hard(0), "again (11), drop; tries 1"},
     {"stale", Read(ESTALE), Hard(1), "done 116; tries 1"},
 
+    {"tablet moved", {.status = ESTALE, .staleIsAnswer = true}, Hard(0), "done 116; tries 0"},
+
     {"busy", Update(ErrServerRetry), Hard(1), "again (11) in 2000; tries 2"},
     {"busy", LostRead(ErrServerBusy), Soft(0), "again (11) in 1000; tries 1"},
     {"busy", Read(ErrServerBusy), Soft(2), "done 11; tries 3"},
@@ -121,6 +131,7 @@ const Row kRows[] = {
     {"no RDMA", Unknown(28, FileWriteMCProc, true), Hard(0), "again (11), no RDMA; tries 0"},
 
     {"plain text", PlainText(true), Soft(0), "again (84), refresh table; tries 1"},
+    {"plain text", PlainText(true), Soft(1), "again (84) in 1000, refresh table; tries 2"},
     {"plain text", PlainText(true), Soft(2), "done 84; tries 3"},
     {"plain text", PlainText(false), Soft(0), "done 84; tries 0"},
 };

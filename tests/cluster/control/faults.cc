@@ -51,6 +51,7 @@ const std::map<std::string, Setter>& Setters() {
       {"apply", Sets(&Fault::apply)},
       {"reply", Sets(&Fault::reply)},
       {"delay", Sets(&Fault::delayMs)},
+      {"hold", Sets(&Fault::holdMs)},
       {"reject", Sets(&Fault::reject)},
       {"merge", [](Fault* f, const std::string& text) { return FromHex(text, &f->merge); }},
       {"body", Sets(&Fault::body)},
@@ -91,12 +92,13 @@ void Faults::AddOrders(Orders* orders) {
                 if (error.empty()) answer->push_back(std::to_string(Add(fault)));
                 return error;
               });
-  orders->Add("unfault ID", "takes a rule back; 0: all", [this](std::istream& words, Orders::Lines*) {
-    int id = 0;
-    words >> id;
-    Remove(id);
-    return "";
-  });
+  orders->Add("unfault ID", "takes a rule back; 0: all",
+              [this](std::istream& words, Orders::Lines*) {
+                int id = 0;
+                words >> id;
+                Remove(id);
+                return "";
+              });
 }
 
 int Faults::Add(const Fault& fault) {

@@ -25,8 +25,9 @@ struct Fault {
   std::optional<int> status;
   bool apply = true;
   bool reply = true;
-  int delayMs = 0;
-  int reject = 0;  // answers with this code of rejection: 2, 3 or 4
+  int delayMs = 0;  // of the reply
+  int holdMs = 0;   // before it takes effect; later requests overtake it. Clear connections only
+  int reject = 0;   // answers with this code of rejection: 2, 3 or 4
 
   // What is done to the reply.
   std::string merge;                // a serialised message, merged into the body

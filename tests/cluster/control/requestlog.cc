@@ -34,9 +34,9 @@ std::string RequestLog::Obey(const std::string& what, std::vector<std::string>* 
   if (what != "read") return "the log is switched on or off, or read";
   for (const Entry& entry : entries_) {
     std::string line = entry.server;
-    for (const uint64_t number : {entry.connection, uint64_t(entry.program),
-                                  uint64_t(entry.procedure), uint64_t{entry.callId},
-                                  uint64_t{entry.dataLen}, uint64_t{entry.hit}}) {
+    for (const uint64_t number :
+         {entry.connection, uint64_t(entry.program), uint64_t(entry.procedure),
+          uint64_t{entry.callId}, uint64_t{entry.dataLen}, uint64_t{entry.hit}}) {
       line += " " + std::to_string(number);
     }
     answer->push_back(line + " " + Hex(entry.body));

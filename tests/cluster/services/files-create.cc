@@ -6,26 +6,6 @@
 
 namespace vexa::cluster {
 
-Node* FileServer::ForNewEntry(const fs::FidMsg& parent, const std::string& name, const User& user,
-                              Node** existing, int* error) {
-  *existing = nullptr;
-  Node* const directory = tree_.FindDirectory(parent, user, kExecute, error);
-  if (!directory) return nullptr;
-  if (name.empty() || name.find('/') != std::string::npos) {
-    *error = EINVAL;
-    return nullptr;
-  }
-  int missing = 0;
-  *existing = tree_.Lookup(*directory, name, &missing);
-  if (*existing) {
-    *error = EEXIST;
-    return directory;
-  }
-  *error = missing == ENOENT ? 0 : missing;
-  if (*error == 0) return tree_.FindDirectory(parent, user, kExecute | kWrite, error);
-  return nullptr;
-}
-
 // Tells of the entry that has the name now; a former one gives EEXIST. `prepare` gives a new node
 // what only its kind has.
 template <typename Request, typename Response, typename Prepare>
@@ -34,7 +14,7 @@ int FileServer::AddEntry(const Request& request, fs::FileType type, Response* re
   const User user(request.creds());
   int error = 0;
   Node* node;
-  Node* const parent = ForNewEntry(request.parent(), request.name(), user, &node, &error);
+  Node* const parent = tree_.ForNewEntry(request.parent(), request.name(), user, &node, &error);
   if (!parent) return error;
   if (!node) {
     uint32_t container = parent->fid.cid;
@@ -101,7 +81,7 @@ int FileServer::HardLink(const Call&, const fs::HardLinkRequest& request,
   if (source->fid.cid != request.targetdirfid().cid()) return EXDEV;
   Node* existing;
   Node* const parent =
-      ForNewEntry(request.targetdirfid(), request.linkname(), user, &existing, &error);
+      tree_.ForNewEntry(request.targetdirfid(), request.linkname(), user, &existing, &error);
   if (!parent || existing) return error;
   tree_.Link(parent, request.linkname(), source);
   Describe(*source, chunks_, response->mutable_postsourceattr());
@@ -137,6 +117,21 @@ int FileServer::LinkVolume(const Call&, const fs::VolLinkAddRequest& request,
                            fs::VolLinkAddResponse* response) {
   fs::MutexLock lock(tree_.mutex);
   return AddVolumeLink(request, fs::VolLinkAttrTypeWritable, response);
+}
+
+int FileServer::ConnectToDirectory(const Call&, const fs::DirConnectRequest& request,
+                                   fs::DirConnectResponse*) {
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  Node* const node = tree_.Find(request.child(), &error);
+  if (!node) return error;
+  Node* existing;
+  Node* const parent =
+      tree_.ForNewEntry(request.parent(), request.name(), User(request.creds()), &existing, &error);
+  if (!parent || existing) return error;
+  if (!node->dangling) return EINVAL;
+  tree_.Link(parent, request.name(), node);
+  return 0;
 }
 
 int FileServer::CreateDangling(const Call&, const fs::CreateDanglingWithTimeoutRequest& request,

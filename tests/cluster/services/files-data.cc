@@ -8,6 +8,7 @@
 #include "tests/cluster/services/zuve.h"
 #include "tests/cluster/store/blocks.h"
 #include "tests/cluster/store/buffers.h"
+#include "tests/cluster/wire/rdma.h"
 #include "tests/cluster/wire/seal.h"
 
 namespace vexa::cluster {
@@ -49,6 +50,40 @@ void SealData(fs::ReadFileResponse* response, Reply* reply) {
   reply->AddData(std::move(sealed));
 }
 
+// The client's pages, which the data fills one after the other. The first one ends where its page
+// of the file does, unless the data is sealed.
+int GiveByRdma(const Call& call, const fs::ReadFileRequest& request, bool sealed, Reply* reply) {
+  std::string bytes;
+  for (const Piece& piece : reply->data) bytes += piece.bytes;
+  reply->data.clear();
+  std::vector<RemotePiece> to;
+  size_t start = sealed ? 0 : request.offset() % kBlockSize;
+  size_t left = bytes.size();
+  for (int i = 0; i < request.shmindex_size() && left > 0; ++i, start = 0) {
+    const size_t part = std::min(left, kBlockSize - start);
+    to.push_back({request.rdmabaseaddr() + uint64_t{kBlockSize} * request.shmindex(i),
+                  static_cast<uint32_t>(part)});
+    left -= part;
+  }
+  reply->byRdma = true;
+  if (left > 0) return EINVAL;
+  return bytes.empty() ? 0 : call.rdma->Put(call.client, bytes, to);
+}
+
+int TakeByRdma(const Call& call, const fs::WriteFileRequest& request, Piece* data) {
+  std::vector<RemotePiece> from;
+  size_t size = 0;
+  for (const fs::WriteRequestBlockInfo& block : request.blockinfo()) {
+    for (const fs::ShmIovec& part : block.shmiov()) {
+      from.push_back({request.rdmabaseaddr() + part.base(), part.len()});
+      size += part.len();
+    }
+  }
+  const auto bytes = NewBuffer(size);
+  *data = {bytes, {bytes.get(), size}};
+  return call.rdma->Get(call.client, from, bytes.get());
+}
+
 }  // namespace
 
 int FileServer::Read(const Call& call, const fs::ReadFileRequest& request,
@@ -85,8 +120,9 @@ int FileServer::Read(const Call& call, const fs::ReadFileRequest& request,
                          : fs::FCT_LZF;
   if (count > 0) place.chunk->Read(request.offset(), count, packed, response, &reply->data);
   if (local) return GiveLocally(request, response, reply);
-  if (request.wiresecurityenabled() && count > 0) SealData(response, reply);
-  return 0;
+  const bool sealed = request.wiresecurityenabled() && count > 0;
+  if (sealed) SealData(response, reply);
+  return request.has_rdmabaseaddr() ? GiveByRdma(call, request, sealed, reply) : 0;
 }
 
 int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResponse* response,
@@ -144,7 +180,10 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
   Piece data = call.data;
   if (!request.isremote() && request.has_shmsegid()) {
     if (const int error = TakeLocally(request, &data)) return error;
-  } else if (request.has_datakey()) {
+  } else if (request.has_rdmabaseaddr()) {
+    if (const int error = TakeByRdma(call, request, &data)) return error;
+  }
+  if (request.has_datakey()) {
     std::string plain;
     if (request.encryptedlength() != data.bytes.size() ||
         !Open(request.datakey().key(), data.bytes, &plain)) {

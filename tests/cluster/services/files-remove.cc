@@ -4,40 +4,13 @@
 #include "tests/cluster/services/files.h"
 
 namespace vexa::cluster {
-namespace {
-
-constexpr uint32_t kSticky = 01000;
-
-// In a directory like /tmp only the owners take entries away.
-bool MayRemove(const User& user, const Node& directory, const Node& entry) {
-  return !(directory.attr.mode() & kSticky) || user.IsRoot() || user.uid == entry.attr.uid() ||
-         user.uid == directory.attr.uid();
-}
-
-}  // namespace
-
-Node* FileServer::ForRemoval(const fs::FidMsg& parent, const std::string& name, const User& user,
-                             Node** entry, int* error) {
-  Node* const directory = tree_.FindDirectory(parent, user, kExecute, error);
-  if (!directory) return nullptr;
-  if (name == "." || name == "..") {
-    *error = EINVAL;
-    return nullptr;
-  }
-  *entry = tree_.Lookup(*directory, name, error);
-  if (!*entry || !tree_.FindDirectory(parent, user, kExecute | kRemove, error)) return nullptr;
-  if (MayRemove(user, *directory, **entry)) return directory;
-  *error = EPERM;
-  return nullptr;
-}
-
 // `check` gives an errno for entries that mustn't go this way.
 template <typename Request, typename Response, typename Check>
 int FileServer::RemoveEntry(const Request& request, Response* response, const Check& check) {
   int error = 0;
   Node* node;
   Node* const parent =
-      ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
+      tree_.ForRemoval(request.parent(), request.name(), User(request.creds()), &node, &error);
   if (!parent) return error;
   if ((error = check(*node)) != 0) return error;
   tree_.Unlink(parent, request.name());
@@ -71,10 +44,12 @@ int FileServer::Rename(const Call&, const fs::RenameRequest& request,
   fs::MutexLock lock(tree_.mutex);
   int error = 0;
   Node* node;
-  Node* const source = ForRemoval(request.srcparent(), request.srcname(), user, &node, &error);
+  Node* const source =
+      tree_.ForRemoval(request.srcparent(), request.srcname(), user, &node, &error);
   if (!source) return error;
   Node* old;
-  Node* const target = ForNewEntry(request.dstparent(), request.dstname(), user, &old, &error);
+  Node* const target =
+      tree_.ForNewEntry(request.dstparent(), request.dstname(), user, &old, &error);
   if (!target) return error;
   if (old != node) {
     // A directory can't go into itself.
@@ -85,7 +60,8 @@ int FileServer::Rename(const Call&, const fs::RenameRequest& request,
       if (!up) return error;
     }
     if (old) {
-      if (!ForRemoval(request.dstparent(), request.dstname(), user, &old, &error)) return error;
+      if (!tree_.ForRemoval(request.dstparent(), request.dstname(), user, &old, &error))
+        return error;
       if (old->attr.type() == fs::FTVolLink) return EBUSY;
       if (node->IsDirectory() && !old->IsDirectory()) return ENOTDIR;
       if (!node->IsDirectory() && old->IsDirectory()) return EISDIR;

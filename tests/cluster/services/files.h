@@ -43,6 +43,7 @@ class FileServer : public StoreProgram {
   int HardLink(const Call&, const fs::HardLinkRequest&, fs::HardLinkResponse*);
   int MountVolume(const Call&, const fs::VolMountRequest&, fs::VolMountResponse*);
   int LinkVolume(const Call&, const fs::VolLinkAddRequest&, fs::VolLinkAddResponse*);
+  int ConnectToDirectory(const Call&, const fs::DirConnectRequest&, fs::DirConnectResponse*);
   int CreateDangling(const Call&, const fs::CreateDanglingWithTimeoutRequest&,
                      fs::CreateDanglingWithTimeoutResponse*);
   int ConfirmCreate(const Call&, const fs::CreateConfirmRequest&, fs::CreateConfirmResponse*);
@@ -70,6 +71,14 @@ class FileServer : public StoreProgram {
   int PunchHole(const Call&, const fs::PunchHoleRequest&, fs::PunchHoleResponse*);
   int Advise(const Call&, const fs::AdviseFileRequest&, fs::AdviseFileResponse*);
 
+  // files-kvstores.cc
+  int CreateStore(const Call&, const fs::CreateKvstoreRequest&, fs::CreateKvstoreResponse*);
+  int ChangeStore(const Call&, const fs::KvStoreMultiopRequest&, fs::KvStoreMultiopResponse*);
+  int ChangeStoreOfHost(const Call&, const fs::KvStoreMultiOpDBRequest&,
+                        fs::KvStoreMultiOpDBResponse*);
+  int LookupInStore(const Call&, const fs::KvstoreLookupRequest&, fs::KvstoreLookupResponse*);
+  int ScanStore(const Call&, const fs::KvstoreScanRequest&, fs::KvstoreScanResponse*);
+
   // files.cc
   int ContainerStat(const Call&, const fs::ContainerStatRequest&, fs::ContainerStatResponse*);
   int Snapshot(const Call&, const fs::SnapVolumeV2Request&, fs::SnapVolumeResponse*);
@@ -77,13 +86,6 @@ class FileServer : public StoreProgram {
   int FinishBucket(const Call&, const fs::S3BucketCreateFinishRequest&,
                    fs::S3BucketCreateFinishResponse*);
 
-  // The directory for a new entry; null with the error when the name can't be made. An entry that
-  // exists gives EEXIST and stands in `existing`.
-  Node* ForNewEntry(const fs::FidMsg& parent, const std::string& name, const User& user,
-                    Node** existing, int* error) VEXA_REQUIRES(tree_.mutex);
-  // The directory and the entry to take away.
-  Node* ForRemoval(const fs::FidMsg& parent, const std::string& name, const User& user,
-                   Node** entry, int* error) VEXA_REQUIRES(tree_.mutex);
   template <typename Request, typename Response, typename Prepare>
   int AddEntry(const Request& request, fs::FileType type, Response* response,
                const Prepare& prepare) VEXA_REQUIRES(tree_.mutex);
@@ -97,6 +99,10 @@ class FileServer : public StoreProgram {
   Segments segments_;
   std::atomic<int> spread_{0};  // each so-manieth new directory lies in another container; 0: none
   std::atomic<unsigned> directories_{0};  // made so far
+  // Scans of key-value stores get so many entries at a time, and are told in one or both ways that
+  // there are more.
+  std::atomic<int> storeBatch_{1000};
+  std::atomic<bool> storeTellsMore_{true}, storeTellsFull_{true};
   // Snapshots by root container and name: who made them.
   std::map<std::pair<uint32_t, std::string>, uint64_t> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
 };

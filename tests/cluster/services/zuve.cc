@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/proto/zuve_procs.h"
+#include "tests/cluster/wire/rdma.h"
 
 namespace vexa::cluster {
 namespace {
@@ -20,9 +21,10 @@ void DescribeServer(const Host& host, fs::Server* server) {
   server->set_serverid(host.id);
   server->set_hostname(host.name);
   fs::IPAddress* const address = server->add_ips();
-  address->set_host(kLoopback);
+  address->set_host(Rdma::address ? static_cast<int32_t>(Rdma::address) : kLoopback);
   address->set_port(host.port);
   address->set_hostname(host.name);
+  if (Rdma::address) server->add_rdmaports(host.port);
 }
 
 // The one gateway, if it runs.

@@ -57,8 +57,8 @@ class Places {
       VEXA_EXCLUDES(mutex_);
 
   std::optional<Container> Find(uint32_t container) const VEXA_EXCLUDES(mutex_);
-  // Whether a server may answer for the container: 0, ENODEV when it doesn't hold it, or ESRCH for a
-  // change when it isn't the master.
+  // Whether a server may answer for the container: 0, ENODEV when it doesn't hold it, or ESRCH for
+  // a change when it isn't the master.
   int Admit(const std::string& server, uint32_t container, bool change) const VEXA_EXCLUDES(mutex_);
   // The volume's containers take turns in receiving new chunks.
   uint32_t NextForData(uint32_t container) VEXA_EXCLUDES(mutex_);

@@ -17,7 +17,8 @@ void Store::AddVolume(const std::string& name, int containers) {
 }
 
 void Store::AddOrders(Orders* orders) {
-  orders->Add("volume NAME CONTAINERS", "a new volume, also in the place of an old one of that name",
+  orders->Add("volume NAME CONTAINERS",
+              "a new volume, also in the place of an old one of that name",
               [this](std::istream& words, Orders::Lines*) {
                 std::string name;
                 int containers = 0;

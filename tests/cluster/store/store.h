@@ -6,6 +6,7 @@
 
 #include "tests/cluster/store/chunk.h"
 #include "tests/cluster/store/places.h"
+#include "tests/cluster/store/table.h"
 #include "tests/cluster/store/tree.h"
 #include "tests/cluster/store/users.h"
 
@@ -17,6 +18,7 @@ struct Store {
   Places places;
   Users users;
   ChunkTable chunks;
+  TabletIndex tablets;  // before the tree: its tables take theirs out
   Tree tree{&places, &chunks};
 
   // A new, empty volume; see Places::AddVolume.

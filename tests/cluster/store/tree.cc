@@ -2,12 +2,20 @@
 
 #include <cerrno>
 #include <chrono>
+#include <sstream>
 
 namespace vexa::cluster {
 namespace {
 
 constexpr uint64_t kDefaultChunkSize = 256u << 20;
 constexpr uint32_t kSetGid = 02000;
+constexpr uint32_t kSticky = 01000;
+
+// In a directory like /tmp only the owners take entries away.
+bool MayRemove(const User& user, const Node& directory, const Node& entry) {
+  return !(directory.attr.mode() & kSticky) || user.IsRoot() || user.uid == entry.attr.uid() ||
+         user.uid == directory.attr.uid();
+}
 
 }  // namespace
 
@@ -73,6 +81,56 @@ Node* Tree::Lookup(const Node& directory, const std::string& name, int* error) {
   const Entries::Entry* const entry = directory.entries->Find(name);
   if (entry) return Find(entry->fid, error);
   *error = ENOENT;
+  return nullptr;
+}
+
+Node* Tree::FindPath(const Volume& volume, const std::string& path) {
+  int error = 0;
+  Node* node = Find({volume.root, kRootInode, kRootUniq}, &error);
+  std::istringstream names(path);
+  for (std::string name; node && std::getline(names, name, '/');) {
+    if (name.empty()) continue;
+    node = node->IsDirectory() ? Lookup(*node, name, &error) : nullptr;
+    if (node && node->attr.type() == fs::FTVolLink) {
+      const std::optional<Volume> mounted = places_->FindVolume(node->attr.volname());
+      node = mounted ? Find({mounted->root, kRootInode, kRootUniq}, &error) : nullptr;
+    }
+  }
+  return node;
+}
+
+Node* Tree::ForNewEntry(const fs::Fid& parent, const std::string& name, const User& user,
+                        Node** existing, int* error) {
+  *existing = nullptr;
+  Node* const directory = FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name.empty() || name.find('/') != std::string::npos) {
+    *error = EINVAL;
+    return nullptr;
+  }
+  int missing = 0;
+  *existing = Lookup(*directory, name, &missing);
+  if (*existing) {
+    *error = EEXIST;
+    return directory;
+  }
+  *error = missing == ENOENT ? 0 : missing;
+  if (*error == 0) return FindDirectory(parent, user, kExecute | kWrite, error);
+  return nullptr;
+}
+
+Node* Tree::ForRemoval(const fs::Fid& parent, const std::string& name, const User& user,
+                       Node** entry, int* error) {
+  Node* const directory = FindDirectory(parent, user, kExecute, error);
+  if (!directory) return nullptr;
+  if (name == "." || name == "..") {
+    *error = EINVAL;
+    return nullptr;
+  }
+  *entry = Lookup(*directory, name, error);
+  if (!*entry || !FindDirectory(parent, user, kExecute | kRemove, error)) return nullptr;
+  if (MayRemove(user, *directory, **entry)) return directory;
+  *error = EPERM;
   return nullptr;
 }
 
@@ -247,6 +305,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     copy->target = node->target;
     copy->xattrs = node->xattrs;
     copy->aces = node->aces;
+    if (node->content) copy->content = node->content->Copy(moved);
     if (node->entries) {
       copy->entries = std::make_unique<Entries>();
       for (const auto& [cookie, entry] : node->entries->byCookie()) {
@@ -292,6 +351,8 @@ void Describe(const Node& node, const ChunkTable& chunks, fs::AttrMsg* attr) {
   node.parent.CopyTo(attr->mutable_parent());
   if (node.entries) {
     attr->set_size(node.entries->size());
+  } else if (node.content) {
+    attr->set_size(node.content->size());
   } else if (!node.file) {
     attr->set_size(node.target.size());
   } else {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -39,6 +40,20 @@ class Entries {
   std::unordered_map<std::string, uint64_t> byName_;
 };
 
+// What a service keeps with an object of its kind, for example the rows of a table. It goes with
+// the object's last name.
+class Content {
+ public:
+  virtual ~Content() = default;
+
+  // As it is now, for the object's copy in a snapshot. `moved` gives the ids that objects have
+  // there.
+  using MovedId = std::function<fs::Fid(const fs::Fid&)>;
+  virtual std::shared_ptr<Content> Copy(const MovedId& moved) const = 0;
+  // The file's, as its attributes tell it.
+  virtual uint64_t size() const { return 0; }
+};
+
 struct Node {
   fs::Fid fid;
   fs::Fid parent;      // of a file with several names, the first one's
@@ -47,6 +62,7 @@ struct Node {
   std::map<std::string, std::string> xattrs;
   std::unique_ptr<Entries> entries;          // directories have them
   std::shared_ptr<File> file;                // regular files have one
+  std::shared_ptr<Content> content;          // tables have it
   std::shared_ptr<const fs::FileACEs> aces;  // null: it has none
   bool dangling = false;                     // has no name yet
 
@@ -74,8 +90,19 @@ class Tree {
   // A directory in which the user has these rights; or null with the error.
   Node* FindDirectory(const fs::Fid& fid, const User& user, int rights, int* error)
       VEXA_REQUIRES(mutex);
+  // The node at a path from a volume's root, also in volumes that are mounted there. Null when
+  // there is none.
+  Node* FindPath(const Volume& volume, const std::string& path) VEXA_REQUIRES(mutex);
   // The node that a name leads to, "." and ".." too; or null with the error.
   Node* Lookup(const Node& directory, const std::string& name, int* error) VEXA_REQUIRES(mutex);
+
+  // The directory for a new entry; null with the error when the name can't be made. An entry that
+  // exists gives EEXIST and stands in `existing`.
+  Node* ForNewEntry(const fs::Fid& parent, const std::string& name, const User& user,
+                    Node** existing, int* error) VEXA_REQUIRES(mutex);
+  // The directory and the entry to take away.
+  Node* ForRemoval(const fs::Fid& parent, const std::string& name, const User& user, Node** entry,
+                   int* error) VEXA_REQUIRES(mutex);
 
   // The root directory of a volume.
   void MakeRoot(const Volume& volume) VEXA_REQUIRES(mutex);

@@ -97,12 +97,16 @@ bool Connection::ServeFrame() {
     if (reject != 0) RejectSender(reject);
     return false;
   }
+  if (header.myid() != 0) client_ = header.myid();
+  server_->rdma().Heard(header);
   const Call call = {server_->name(),
                      static_cast<int>(header.program_proc() >> 16),
                      static_cast<int>(header.program_proc() & 0xffff),
                      body,
                      data,
-                     session_ ? session_->ticket() : nullptr};
+                     session_ ? session_->ticket() : nullptr,
+                     &server_->rdma(),
+                     client_};
   Answer(call, header);
   return true;
 }
@@ -145,10 +149,17 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     backstage.log.Add({call.server, number_, call.program, call.procedure, header.callid(),
                        call.data.bytes.size(), fault.has_value(), std::string(call.body)});
   }
-  Reply reply;
   Program* const program = session_ && call.program == fs::SecureServerProgramId
                                ? session_.get()
                                : server_->Find(call.program);
+  if (fault && fault->holdMs > 0 && program && !session_) {
+    backstage.later.After(fault->holdMs, [self = shared_from_this(), program, call, header,
+                                          body = std::string(call.body)] {
+      self->AnswerLate(program, call, header, body);
+    });
+    return;
+  }
+  Reply reply;
   if (!program) {
     reply.reject = kRejectUnknown;
   } else if (fault && fault->status) {
@@ -183,6 +194,19 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   }
 }
 
+void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& header,
+                            std::string_view body) {
+  call.body = body;
+  Reply reply;
+  {
+    fs::MutexLock lock(applying_);
+    if (shut_) return;
+    program->Answer(call, &reply);
+  }
+  output_.Send(Head(header, reply, 0), reply.data);
+  output_.Flush();
+}
+
 std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const {
   fs::RpcHeader header;
   header.set_version(1);
@@ -192,6 +216,8 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
   header.set_callid(request.callid());
   header.set_request(false);
   header.set_connid(request.connid());
+  if (reply.byRdma) header.set_hasrdmapayload(true);
+  server_->rdma().Tell(client_, &header);
   const std::string_view body = reply.reject ? std::string_view() : reply.body;
 
   FramePrefix prefix;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "fs/common/mutex.h"
 #include "tests/cluster/control/faults.h"
@@ -46,6 +47,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // What is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);
   void Answer(const Call& call, const fs::RpcHeader& header);
+  // For a request that was held back; on the thread for delayed replies.
+  void AnswerLate(Program* program, Call call, const fs::RpcHeader& header, std::string_view body);
   std::string Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const;
   // Sends a reply as the fault wants it; also on the thread for delayed replies.
   void SendFaulty(std::string_view head, const std::vector<Piece>& data, const Fault& fault);
@@ -60,6 +63,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::unique_ptr<Session> session_;  // on a cluster that asks for sealing
   std::string openedBody_;            // of the last sealed frame
   uint64_t lastSequence_ = 0;
+  uint64_t client_ = 0;  // what the client's process calls itself
   std::atomic<bool> ended_{false};
   fs::Mutex applying_;
   bool shut_ VEXA_GUARDED_BY(applying_) = false;

@@ -18,6 +18,7 @@
 namespace vexa::cluster {
 
 class Orders;
+class Rdma;
 
 // A request, valid while its handler runs.
 struct Call {
@@ -27,12 +28,15 @@ struct Call {
   std::string_view body;
   Piece data;
   const fs::Ticket* ticket;  // the caller's; null on a cluster without sealing
+  Rdma* rdma = nullptr;      // moves data between the server and this client
+  uint64_t client = 0;
 };
 
 struct Reply {
   std::string body;
   std::vector<Piece> data;
-  int reject = 0;  // 0, or the code of a rejection
+  int reject = 0;       // 0, or the code of a rejection
+  bool byRdma = false;  // the client has the data already
 
   void AddData(std::string bytes) { data.push_back(Piece::Of(std::move(bytes))); }
 };

@@ -28,7 +28,7 @@ int Server::Bind() {
   setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address = {};
   address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_addr.s_addr = htonl(Rdma::address ? INADDR_ANY : INADDR_LOOPBACK);
   address.sin_port = htons(port_);
   socklen_t length = sizeof address;
   auto* const generic = reinterpret_cast<sockaddr*>(&address);

@@ -13,8 +13,9 @@
 #include "fs/common/mutex.h"
 #include "tests/cluster/control/faults.h"
 #include "tests/cluster/control/later.h"
-#include "tests/cluster/wire/program.h"
 #include "tests/cluster/control/requestlog.h"
+#include "tests/cluster/wire/program.h"
+#include "tests/cluster/wire/rdma.h"
 
 namespace vexa::cluster {
 
@@ -43,6 +44,7 @@ class Server {
   uint16_t port() const { return port_; }
   bool running() const { return running_; }
   Backstage& backstage() const { return *backstage_; }
+  Rdma& rdma() { return rdma_; }
 
   // Before the first start. The program has to outlive the server.
   void Export(int number, Program* program) { programs_[number] = program; }
@@ -71,6 +73,7 @@ class Server {
   int listener_ = -1;
   std::atomic<bool> running_{false};
   std::thread accepts_;
+  Rdma rdma_;
 
   fs::Mutex mutex_;
   std::list<Peer> peers_ VEXA_GUARDED_BY(mutex_);

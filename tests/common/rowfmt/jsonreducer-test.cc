@@ -327,6 +327,53 @@ TEST_F(JsonReducerTest, DamagedVersionsAreAnError) {
   EXPECT_FALSE(merged);
 }
 
+// Whatever a version says, merging touches no foreign memory.
+TEST_F(JsonReducerTest, ChangedBytesDoNoHarm) {
+  Document* const put = NewDoc();
+  put->set("m.n", int64_t{1});
+  put->set("m.o", "text");
+  SetNumbers(put, "l", {1, 2});
+  Write(put, 10);
+  Document* const change = NewDoc();
+  change->set("m.n", "other");
+  SetNumbers(change, "l", {3});
+  change->setDelete("m.o");
+  Write(change, 20, false);
+  JsonReduceOptions options;
+  options.fields = {"l[1]", "m.n"};
+  options.isFinalReduce = true;
+  JsonRCRV2 reader(options);
+  JsonReduceOptions stored;
+  stored.keepDeletes = stored.insOrder = true;
+  JsonRCRV2 storer(stored);
+  string& bytes = *rows[0];
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const char original = bytes[i];
+    for (int bit = 0; bit < 8; ++bit) {
+      bytes[i] = static_cast<char>(original ^ 1 << bit);
+      Arena mergeArena(ArenaDbg::TagMisc);
+      Document* merged;
+      reader.ReduceJson(&mergeArena, versions, times.data(), nullptr, &merged);
+      if (storer.ReduceJson(&mergeArena, versions, times.data(), nullptr, &merged) == 0 && merged) {
+        EXPECT_GT(merged->GetRowColSerializedSize(true), 0u);
+      }
+    }
+    bytes[i] = original;
+  }
+}
+
+TEST_F(JsonReducerTest, DeepDocuments) {
+  string path = "a";
+  for (int i = 1; i < 1000; ++i) path += ".a";
+  for (const int64_t time : {10, 20}) {
+    Document* const doc = NewDoc();
+    doc->set(path, time);
+    Write(doc, time, false);
+  }
+  const string read = Read();
+  EXPECT_EQ(read.substr(read.size() - 999 - 6, 6), "{a:20}");
+}
+
 TEST_F(JsonReducerTest, CallbacksFollowTheMerge) {
   Document* const doc = NewDoc();
   doc->set("a.x", int64_t{1});

@@ -62,6 +62,7 @@ VexClient::~VexClient() {
   TRACE(Client, DEBUG, "Client of cluster %s closes", clusterName().c_str());
   closeInProgress_.store(true, std::memory_order_release);
   threads_->StopAll();
+  extensions_.Clear();
   if (idleFlusher_) idleFlusher_->StopAndFlush();
   if (itab_) itab_->WaitForUnlinks();
 }

@@ -15,6 +15,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -22,6 +23,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/fid.h"
+#include "fs/common/lazyparts.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -41,6 +43,19 @@ struct CredsFor {
   const char* username = nullptr;        // instead of `user`
   SetattrMsg* owner = nullptr;           // receives uid and gid: the owner of what is created
   const uint64_t* clusterOps = nullptr;  // rights to claim beside the user's own
+};
+
+// What a higher layer keeps with a client, such as the flusher of buffered rows. The client owns it
+// and knows nothing else about it.
+//
+// The destructor ends what still runs for it, and waits for that. The client's own parts, and those
+// of lower layers, are there until then; its periodic threads have ended.
+class ClientExtension {
+ public:
+  ClientExtension() = default;
+  virtual ~ClientExtension() = default;
+  ClientExtension(const ClientExtension&) = delete;
+  ClientExtension& operator=(const ClientExtension&) = delete;
 };
 
 // Created and kept by the registry (api_support/connect.h), and shared by all who connect to the
@@ -90,6 +105,19 @@ class VexClient {
   ClientTicket* ticket() { return ticket_.get(); }  // null on clusters without security
   MountMode& mountMode() { return mountMode_; }
 
+  // Those of higher layers, lower ones first. Null until somebody has needed it:
+  //   Streams& Streams::Of(VexClient& client) {
+  //     ClientExtension* e = client.extension(VexClient::kStreams);
+  //     if (!e) e = client.SetExtension(VexClient::kStreams, std::make_unique<Streams>(client));
+  //     return static_cast<Streams&>(*e);
+  //   }
+  enum ExtensionKind { kTables, kTiers, kBuckets, kStreams, kNumExtensions };
+  ClientExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
+  // Set once: returns the one in place, which is an older one when another thread was first.
+  ClientExtension* SetExtension(ExtensionKind kind, std::unique_ptr<ClientExtension> extension) {
+    return extensions_.Set(kind, std::move(extension));
+  }
+
   // ---- The cluster
 
   const std::string& clusterName() const { return options_.clusterName; }
@@ -135,6 +163,9 @@ class VexClient {
 
   std::atomic<bool> useSUProc{true};  // 124, 125 rather than 12, 2
   std::atomic<bool> supportRdmaTransport{true};
+  // Newer features of streams. Told with the attributes of each table.
+  std::atomic<bool> dbStreamsV6SupportEnabled{false};
+  std::atomic<bool> dbStreamsV6dot1SupportEnabled{false};
   bool UseMCProc();  // 122, 123 rather than 22, 23; tried again after 8192 calls without
   void ClearUseMCProc();
 
@@ -198,6 +229,7 @@ class VexClient {
   std::unique_ptr<ClientNode> node_;
   std::unique_ptr<ClientTicket> ticket_;
   std::unique_ptr<ClientThreads> threads_;
+  LazyParts<ClientExtension, kNumExtensions> extensions_;
 };
 
 }  // namespace vexa::fs

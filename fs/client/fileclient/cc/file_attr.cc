@@ -28,7 +28,8 @@ void SetFileTimeMsg(uint64_t ms, FileTimeMsg* time) {
   time->set_husec(ms % 1000 * 10);
 }
 
-void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr) {
+void GetAttrFromMsg(const AttrMsg& msg, int64_t asOfNs, VexClntFileAttr* attr) {
+  attr->asOfNs = asOfNs;
   if (msg.has_type()) attr->fileType = msg.type();
   if (msg.has_subtype()) attr->filesubType = msg.subtype();
   if (msg.has_parent()) attr->parentFid = msg.parent();
@@ -59,8 +60,8 @@ void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr) {
   attr->valid = true;
 }
 
-void GetEntryFromMsg(const AttrMsg& msg, const Fid& fid, VexClntFileAttr* attr) {
-  GetAttrFromMsg(msg, attr);
+void GetEntryFromMsg(const AttrMsg& msg, int64_t asOfNs, const Fid& fid, VexClntFileAttr* attr) {
+  GetAttrFromMsg(msg, asOfNs, attr);
   attr->fid = fid;
   attr->volAttr.reset();
   if (attr->isVolLink()) {

@@ -39,7 +39,8 @@ enum BitMask : uint32_t {
 };
 
 struct VexClntFileAttr {
-  bool valid = false;  // filled from a server's reply
+  bool valid = false;  // filled from a server's reply,
+  int64_t asOfNs = 0;  // to a request that began then (clk::MonoNs)
   FileType fileType{};
   FileSubType filesubType{};  // its meaning depends on fileType
   Fid fid;
@@ -92,11 +93,11 @@ uint64_t FileTimeMsgTo64(const FileTimeMsg& time);
 void SetFileTimeMsg(uint64_t ms, FileTimeMsg* time);
 
 // Takes over what the message has; everything else stays. Never touches `fid`, `name`, `offset`,
-// `mask` and `volAttr`.
-void GetAttrFromMsg(const AttrMsg& msg, VexClntFileAttr* attr);
+// `mask` and `volAttr`. `asOfNs`: when the request began that it answers.
+void GetAttrFromMsg(const AttrMsg& msg, int64_t asOfNs, VexClntFileAttr* attr);
 // The same for what an entry of a directory leads to: also sets `fid`, and `volAttr` of a volume
 // link.
-void GetEntryFromMsg(const AttrMsg& msg, const Fid& fid, VexClntFileAttr* attr);
+void GetEntryFromMsg(const AttrMsg& msg, int64_t asOfNs, const Fid& fid, VexClntFileAttr* attr);
 
 constexpr uint64_t kLatestTime = UINT32_MAX * 1000ull + 999;  // in milliseconds
 

@@ -4,7 +4,6 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 
@@ -29,9 +28,7 @@ Inode::Inode(InodeTab* tab, const Fid& fid) : tab_(tab), primaryFid_(fid), name_
   fattr_.fid = fid;
 }
 
-Inode::~Inode() {
-  for (std::atomic<InodeExtension*>& extension : extensions_) delete extension.load();
-}
+Inode::~Inode() { extensions_.Clear(); }
 
 VexClient* Inode::client() const { return tab_->client(); }
 
@@ -62,13 +59,13 @@ bool Inode::NeedsWireEncryption() const {
 }
 
 void Inode::SizeGiven(uint64_t former) {
-  if (RequestBeganNs() < sizeSentNs_) {
+  if (fattr_.asOfNs < sizeSentNs_) {
     fattr_.fileSize = former;
   } else if (wbufCount.load(std::memory_order_acquire) != 0) {
     fattr_.fileSize = std::max(fattr_.fileSize, former);
   }
   lastTouchedMs_ = clk::MonoMs();
-  attrsForgotten_ = RequestBeganNs() < attrsChangedNs_;  // nobody knows which are newer
+  attrsForgotten_ = fattr_.asOfNs < attrsChangedNs_;  // nobody knows which are newer
 }
 
 Inode::SentSize Inode::sentSize() const {
@@ -90,10 +87,10 @@ void Inode::SetAttrs(const VexClntFileAttr& attr) {
   SizeGiven(given.fileSize);
 }
 
-void Inode::SetAttrsFromMsg(const AttrMsg& msg) {
+void Inode::SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs) {
   MutexLock lock(sizeLock_);
   const uint64_t former = fattr_.fileSize;
-  GetAttrFromMsg(msg, &fattr_);
+  GetAttrFromMsg(msg, asOfNs, &fattr_);
   SizeGiven(former);
 }
 
@@ -183,28 +180,18 @@ void Inode::SetName(std::string name) {
   name_.swap(given);  // the old one goes after unlocking
 }
 
-InodeExtension* Inode::SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
-  InodeExtension* present = nullptr;
-  if (!extensions_[kind].compare_exchange_strong(present, extension.get(),
-                                                 std::memory_order_acq_rel)) {
-    return present;
-  }
-  return extension.release();
-}
-
 int64_t Inode::cachedBytes() const {
   int64_t sum = 0;
-  for (const auto& extension : extensions_) {
-    if (const InodeExtension* e = extension.load(std::memory_order_acquire))
-      sum += e->cachedBytes();
-  }
+  extensions_.ForEach([&sum](const InodeExtension& e) { sum += e.cachedBytes(); });
   return sum;
 }
 
 void Inode::DropCaches() {
-  for (const auto& extension : extensions_) {
-    if (InodeExtension* e = extension.load(std::memory_order_acquire)) e->DropCaches();
-  }
+  extensions_.ForEach([](InodeExtension& e) { e.DropCaches(); });
+}
+
+void Inode::ForgetParts() {
+  extensions_.ForEach([](InodeExtension& e) { e.Forget(); });
 }
 
 void InodeRef::reset() {

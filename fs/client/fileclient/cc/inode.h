@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/fid.h"
+#include "fs/common/lazyparts.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -30,6 +31,8 @@ class InodeExtension {
 
   // Memory is short, and nobody had the file open just now: gives back what can be fetched again.
   virtual void DropCaches() {}
+  // What servers told of the file may be wrong.
+  virtual void Forget() {}
 
   uint32_t cachedBytes() const { return cachedBytes_.load(std::memory_order_relaxed); }
 
@@ -64,7 +67,7 @@ class Inode {
   // still on its way, the size never shrinks; and it stays as it is when the request was made
   // before data of ours arrived there, or before we cut the file.
   void SetAttrs(const VexClntFileAttr& attr);
-  void SetAttrsFromMsg(const AttrMsg& msg);
+  void SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs);
   // Times only move forward. Nothing else is taken but whether the server wants an access time.
   void UpdateTimesFromMsg(const AttrMsg& msg);
   // At least this size; returns the resulting one.
@@ -97,12 +100,12 @@ class Inode {
   // ---- Parts
 
   enum ExtensionKind { kWrites, kTable, kTier, kNumExtensions };
-  InodeExtension* extension(ExtensionKind kind) const {
-    return extensions_[kind].load(std::memory_order_acquire);
-  }
+  InodeExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
   // Set once, by the layer that owns the type: returns the one in place, which is an older one
   // when another thread was first.
-  InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension);
+  InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
+    return extensions_.Set(kind, std::move(extension));
+  }
 
   // Data on its way to the servers. Made when somebody writes. Defined with InodeWrites.
   InodeWrites& writes();
@@ -144,6 +147,7 @@ class Inode {
   void SetSentSize(const SentSize& sent);
   // The servers have to be asked again.
   void ForgetAttrs();
+  void ForgetParts();
   // `trustOld`: also when servers gave them long ago.
   bool UsableAttrs(bool trustOld, VexClntFileAttr* attr) const;
   // Worth keeping while nobody has it open.
@@ -154,7 +158,7 @@ class Inode {
 
   InodeTab* const tab_;
   const Fid primaryFid_;
-  std::atomic<InodeExtension*> extensions_[kNumExtensions] = {};  // owned
+  LazyParts<InodeExtension, kNumExtensions> extensions_;
 
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
@@ -41,8 +40,16 @@ std::unique_ptr<Inode> InodeTab::Shard::MakeRoom() {
 // ---- Open files ------------------------------------------------------------------------------
 
 namespace {
+
+struct GivenMsg {
+  const AttrMsg& msg;
+  int64_t asOfNs;
+};
 void TakeAttrs(Inode* inode, const VexClntFileAttr& attr) { inode->SetAttrs(attr); }
-void TakeAttrs(Inode* inode, const AttrMsg& attr) { inode->SetAttrsFromMsg(attr); }
+void TakeAttrs(Inode* inode, const GivenMsg& attr) {
+  inode->SetAttrsFromMsg(attr.msg, attr.asOfNs);
+}
+
 }  // namespace
 
 template <typename Attr>
@@ -76,8 +83,8 @@ InodeRef InodeTab::Open(const Fid& fid, const Attr& attr, bool refresh) {
 InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const VexClntFileAttr& attr) {
   return Open(fid, attr, true);
 }
-InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const AttrMsg& attr) {
-  return Open(fid, attr, true);
+InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const AttrMsg& attr, int64_t asOfNs) {
+  return Open(fid, GivenMsg{attr, asOfNs}, true);
 }
 InodeRef InodeTab::CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr) {
   return Open(fid, attr, false);
@@ -99,18 +106,16 @@ bool InodeTab::IsOpen(const Fid& fid) {
   return found && (*found)->streams.load(std::memory_order_relaxed) != 0;
 }
 
-bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
-  Shard& shard = ShardOf(fid);
+void InodeTab::FileSizeFromCache(VexClntFileAttr* attr) {
+  Shard& shard = ShardOf(attr->fid);
   MutexLock lock(shard.mutex);
-  std::unique_ptr<Inode>* const found = shard.Find(fid);
+  std::unique_ptr<Inode>* const found = shard.Find(attr->fid);
   if (found && (*found)->ref_.load(std::memory_order_relaxed) != 0) {
-    *size = (*found)->fileSize();
-    return true;
+    attr->fileSize = (*found)->fileSize();
+    return;
   }
-  const Inode::SentSize* const sent = shard.closed.Find(fid);
-  if (!sent || sent->ns < RequestBeganNs()) return false;
-  *size = sent->size;
-  return true;
+  const Inode::SentSize* const sent = shard.closed.Find(attr->fid);
+  if (sent && sent->ns >= attr->asOfNs) attr->fileSize = sent->size;
 }
 
 void InodeTab::Release(Inode* inode) {
@@ -148,7 +153,9 @@ void InodeTab::Refresh(const Fid& fid, const Attr& attr) {
 }
 
 void InodeTab::Update(const Fid& fid, const VexClntFileAttr& attr) { Refresh(fid, attr); }
-void InodeTab::Update(const Fid& fid, const AttrMsg& attr) { Refresh(fid, attr); }
+void InodeTab::Update(const Fid& fid, const AttrMsg& attr, int64_t asOfNs) {
+  Refresh(fid, GivenMsg{attr, asOfNs});
+}
 
 bool InodeTab::FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileAttr* attr) {
   Shard& shard = ShardOf(fid);
@@ -161,15 +168,20 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileA
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
   std::unique_ptr<Inode> gone;  // freed after unlocking
-  Shard& shard = ShardOf(fid);
-  MutexLock lock(shard.mutex);
-  std::unique_ptr<Inode>* const found = shard.Find(fid);
-  if (!found) return;
-  if ((*found)->ref_.load(std::memory_order_relaxed) == 0) {
-    gone = shard.Remove(found->get());
-  } else if (force) {
-    (*found)->ForgetAttrs();
+  InodeRef open;
+  {
+    Shard& shard = ShardOf(fid);
+    MutexLock lock(shard.mutex);
+    std::unique_ptr<Inode>* const found = shard.Find(fid);
+    if (!found) return;
+    if ((*found)->ref_.load(std::memory_order_relaxed) == 0) {
+      gone = shard.Remove(found->get());
+    } else if (force) {
+      (*found)->ForgetAttrs();
+      open = InodeRef::Share(found->get());
+    }
   }
+  if (open) open->ForgetParts();
 }
 
 // ---- Removed files ---------------------------------------------------------------------------

@@ -43,23 +43,23 @@ class InodeTab {
   // ---- Open files
 
   // Finds the file's inode or makes it, and gives it these attributes. Null (ENFILE) when it was
-  // opened too often.
+  // opened too often. `asOfNs`: see GetAttrFromMsg.
   InodeRef CreateOrUpdate(const Fid& fid, const VexClntFileAttr& attr);
-  InodeRef CreateOrUpdate(const Fid& fid, const AttrMsg& attr);
+  InodeRef CreateOrUpdate(const Fid& fid, const AttrMsg& attr, int64_t asOfNs);
   // The same, but a file that is known keeps its attributes.
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
   bool IsOpen(const Fid& fid);      // in a stream
-  // To correct what a server has just said of the size: data may still be on its way there, or may
-  // have arrived since the thread asked. False when the server is right.
-  bool FileSizeFromCache(const Fid& fid, uint64_t* size);
+  // Corrects the size that a server has said: data may still be on its way there, or may have
+  // arrived since it was asked.
+  void FileSizeFromCache(VexClntFileAttr* attr);
 
   // ---- Attributes
 
   // Refreshes them if the file is known. Every reply that has some is offered here.
   void Update(const Fid& fid, const VexClntFileAttr& attr);
-  void Update(const Fid& fid, const AttrMsg& attr);
+  void Update(const Fid& fid, const AttrMsg& attr, int64_t asOfNs);
   // False when the server has to be asked. A mount wants attributes that are at most 2 s old.
   bool FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileAttr* attr);
 

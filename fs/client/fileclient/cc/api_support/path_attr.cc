@@ -20,7 +20,7 @@ int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, 
   return RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false, .needAttrs = true}, &found)) return err;
-    at.client.itab().FileSizeFromCache(found.fid, &found.attr.fileSize);
+    at.client.itab().FileSizeFromCache(&found.attr);
     if (fid) *fid = found.fid;
     if (attr) *attr = std::move(found.attr);
     return 0;
@@ -138,8 +138,8 @@ int getBlockInfo(VexClient* client, std::string_view path, int64_t start, int64_
     err = FindHosts(at.client, file.get(), static_cast<uint64_t>(start),
                     static_cast<uint64_t>(length), usePrimaryFid, hosts);
     if (err) {
-      TRACE(LibHdfsApiSupport, ERROR, "getBlockInfo failed for file %s, error %s(%d)",
-            at.path.c_str(), STRERROR(err), err);
+      TRACE_FAILURE(LibHdfsApiSupport, err, "getBlockInfo failed for file %s, error %s(%d)",
+                    at.path.c_str(), STRERROR(err), err);
       hosts->clear();
     }
     return err;

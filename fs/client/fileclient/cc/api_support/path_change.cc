@@ -33,8 +33,8 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
       err = CallFileServer(at.client, &op);
     }
     if (err) {
-      TRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
-            STRERROR(err), err);
+      TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
+                    STRERROR(err), err);
     }
     ForgetPath(at.client, at.path, found.attr.isRegular());
     at.client.itab().Invalidate(found.fid);
@@ -172,7 +172,7 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
     ForgetPath(*target.client, target.path, target.isFile);
     if (err == ESTALE && again) continue;  // a directory has just gone; there may be a new one
     if (err) {
-      TRACE(LibHdfsApiSupport, ERROR, "rename: file %s, errno %d", source.path.c_str(), err);
+      TRACE_FAILURE(LibHdfsApiSupport, err, "rename: file %s, errno %d", source.path.c_str(), err);
     }
     return err;
   }

@@ -24,8 +24,8 @@ int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr
                                           {.attr = attr, .containerBytes = nameSizeInBytes}, &fid,
                                           &at.trailPath);
     if (err && err != ErrOtherCluster) {
-      TRACE(LibHdfsApiSupport, ERROR, "mkdirs failed for %s, error %s(%d)", at.path.c_str(),
-            STRERROR(err), err);
+      TRACE_FAILURE(LibHdfsApiSupport, err, "mkdirs failed for %s, error %s(%d)", at.path.c_str(),
+                    STRERROR(err), err);
     }
     return err;
   });
@@ -71,8 +71,8 @@ int createHardlink(VexClient* client, std::string_view source, std::string_view 
   }
   const int err = Link(*client, file.fid, dir.fid, std::string(name));
   if (err) {
-    TRACE(LibHdfsApiSupport, ERROR, "createHardlink: failed with error code %d from %.*s", err,
-          static_cast<int>(source.size()), source.data());
+    TRACE_FAILURE(LibHdfsApiSupport, err, "createHardlink: failed with error code %d from %.*s",
+                  err, static_cast<int>(source.size()), source.data());
   }
   return err;
 }

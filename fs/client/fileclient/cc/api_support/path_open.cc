@@ -96,8 +96,8 @@ std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, cons
   const int result = RunOnPath(
       client, path, [&](PathTry& at) { return CreateAt(at, args, &inode); }, &other);
   if (result && result != EEXIST) {
-    TRACE(LibHdfsApiSupport, ERROR, "Create failed for file %.*s, error: %s(%d)",
-          static_cast<int>(path.size()), path.data(), STRERROR(result), result);
+    TRACE_FAILURE(LibHdfsApiSupport, result, "Create failed for file %.*s, error: %s(%d)",
+                  static_cast<int>(path.size()), path.data(), STRERROR(result), result);
   }
   if (err) *err = result;
   return Stream(std::move(inode), args.type, std::move(other));

@@ -1,12 +1,10 @@
 #include "fs/client/fileclient/cc/api_support/xattr_aces.h"
 
 #include <cerrno>
-#include <optional>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
-#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -21,9 +19,8 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
       *trailPath = std::exchange(at.trailPath, {});
       return err;
     }
-    std::optional<ReplicaTarget> replica;
-    if (serverIndex != -1) replica.emplace(serverIndex);
     XAttrOp op(XAttrOp::kGet, file.fid, name);
+    op.replica = serverIndex;
     if (const int err = CallFileServer(at.client, &op)) return err;
     found->set_value(std::move(op.value));
     if (op.aceFid.cid) op.aceFid.CopyTo(found->mutable_acefid());

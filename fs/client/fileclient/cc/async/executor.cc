@@ -35,12 +35,14 @@ struct FunctionTask {
   DispatchCallback cb;
   void* arg;
   int qid = MyCpuQid();
+  int instance = MyInstance();
   AsyncTask task = {};
 
   static void Run(void* arg, int) {
     auto* const self = static_cast<FunctionTask*>(arg);
     const int err = self->function();
-    GlobalDispatch::ExecuteAt(self->qid, &Done, self, err, &self->task.globWA);
+    GlobalDispatch::ExecuteAtInstance(self->instance, self->qid, &Done, self, err,
+                                      &self->task.globWA);
   }
   static void Done(void* arg, int err) {
     auto* const self = static_cast<FunctionTask*>(arg);

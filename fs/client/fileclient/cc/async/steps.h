@@ -22,21 +22,34 @@
 //   int err = readlink.Wait(client);                           // here and now
 //   readlink.Start(client, Next<&MyWA::LinkRead>(), this);     // later
 //
-// A step that needs the answer of a server or of another operation asks for it, as the last thing
-// that it does, and the answer goes to the next step. Steps run one at a time, so no lock is
-// needed; with Start on the queue on which the operation began, where nobody waits. They act for
-// the user whom the operation found there; afterwards the thread has its former user back.
+// A step that needs the answer of a server or of another operation, or has to wait for an event,
+// asks for it as the last thing that it does, and the answer goes to the next step. Steps run one
+// at a time, so no lock is needed; with Start on the queue on which the operation began, where
+// nobody waits. They act for the user whom the operation found there; afterwards the thread has its
+// former user back.
 //
 // All asynchronous operations of the library keep this promise: the completion runs exactly once,
 // on the queue of the thread that started the operation, and not before the starting function has
 // returned: Complete sees to that. The owner keeps the object until the completion has started;
-// that may start it anew or destroy it.
+// that may start it anew or destroy it. An operation that callers know as a function, or that
+// should be listed while it is under way, takes its object from a slab:
+//
+//   int FileRead::Wait(VexClient& client) {
+//     FileReadWA wa;
+//     wa.read = this;
+//     return wa.Wait(client);
+//   }
+//   void FileRead::Start(VexClient& client, DispatchCallback cb, void* arg) {
+//     FileReadWA* const wa = FileReadWA::New();
+//     wa->read = this;
+//     wa->Start(client, cb, arg);
+//   }
 #pragma once
 
 #include <functional>
-#include <type_traits>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -51,6 +64,17 @@ class AsyncOp : public SlabWA {
   AsyncOp() = default;
   AsyncOp(const AsyncOp&) = delete;
   AsyncOp& operator=(const AsyncOp&) = delete;
+
+  // An object from the slab Self::kName, where it is again when the completion runs.
+  static Self* New() {
+    Self* const op = Slab().Allocate();
+    op->AsyncOp::giveBack_ = [](Self* done) { Slab().Free(done); };
+    return op;
+  }
+  // Finished ones that the slab keeps for the next operations, and what makes them drop what they
+  // held.
+  static constexpr int kKeep = BaseWASlab::kAsConfigured;
+  void Reset() {}
 
   void Start(VexClient& client, DispatchCallback cb, void* arg) {
     Begin(client, cb, arg);
@@ -67,18 +91,12 @@ class AsyncOp : public SlabWA {
   const IdentityRef& user() const { return user_; }
   bool waits() const { return waits_; }
 
-  // Asks another operation, or a server; kStep gets the result.
+  // Asks another operation or a server, by whatever has Wait(client) and Start(client, cb, arg);
+  // kStep gets the result.
   template <void (Self::*kStep)(int err), typename Op>
   void Do(Op* op, CodeLine at = CodeLine::Here()) {
-    constexpr bool isRequest = std::is_base_of_v<FileServerOp, Op>;
     if (waits_) {
-      if constexpr (isRequest) {
-        Then<kStep>(CallFileServer(*client_, op));
-      } else {
-        Then<kStep>(op->Wait(*client_));
-      }
-    } else if constexpr (isRequest) {
-      CallFileServerAsync(*client_, op, Next<kStep>(at), self());
+      Then<kStep>(op->Wait(*client_));
     } else {
       op->Start(*client_, Next<kStep>(at), self());
     }
@@ -89,17 +107,29 @@ class AsyncOp : public SlabWA {
     if (waits_) return Then<kStep>(work());
     work_ = std::move(work);
     nextStep_ = Next<kStep>(at);
-    WorkerPool::Run(&Work, self(), 0, &globWA_);
+    WorkerPool::Run(&Work, self(), 0, &link_.globWA);
+  }
+
+  // For an event: kStep runs after the list's next WakeAll, to test the condition again. `lock`
+  // guards the list; it is held, also afterwards.
+  template <void (Self::*kStep)(int err)>
+  void DoWaitIn(WaitList* list, Mutex& lock, CodeLine at = CodeLine::Here()) VEXA_REQUIRES(lock) {
+    if (waits_) {
+      list->Wait(lock);
+      Then<kStep>(0);
+    } else {
+      list->Add(&link_, Next<kStep>(at), self());
+    }
   }
 
   // Ends the operation. The object may be gone afterwards.
-  void Complete(int err) {
+  void Complete(int result) {
     if (waits_) {
-      result_ = err;
+      result_ = result;
     } else if (hasStarted_) {
-      cb_(cbarg, err);
+      End(self(), result);
     } else {
-      GlobalDispatch::ExecuteAt(qid_, cb_, cbarg, err, &globWA_);
+      PostTo(&End, result);
     }
   }
 
@@ -112,6 +142,7 @@ class AsyncOp : public SlabWA {
     cb_ = cb;
     cbarg = arg;
     qid_ = qid;
+    instance_ = MyInstance();
     user_ = std::move(user);
     hasStarted_ = waits_ = false;
   }
@@ -125,7 +156,7 @@ class AsyncOp : public SlabWA {
   // Runs kStep a little later.
   template <void (Self::*kStep)(int err)>
   void Post(int err = 0, CodeLine at = CodeLine::Here()) {
-    GlobalDispatch::ExecuteAt(qid_, Next<kStep>(at), self(), err, &globWA_, at);
+    PostTo(Next<kStep>(at), err, at);
   }
 
   void BeginWaiting(VexClient& client) {
@@ -139,19 +170,33 @@ class AsyncOp : public SlabWA {
     return result_;
   }
 
+  // Before the completion is called in ways of one's own: an object from a slab goes back there.
+  void GiveBack() {
+    user_.reset();
+    if (giveBack_) giveBack_(self());
+  }
+
   DispatchCallback cb_ = nullptr;
 
  private:
   Self* self() { return static_cast<Self*>(this); }
 
+  static CWASlab<Self>& Slab() {
+    static auto& slab = *new CWASlab<Self>(Self::kName, Self::kKeep);
+    return slab;
+  }
+
+  // Threads that serve no queue are alike.
+  bool IsHome() const { return MyCpuQid() == qid_ && (qid_ == 0 || MyInstance() == instance_); }
+  void PostTo(DispatchCallback step, int err, CodeLine at = CodeLine::Here()) {
+    GlobalDispatch::ExecuteAtInstance(instance_, qid_, step, self(), err, &link_.globWA, at);
+  }
+
   template <void (Self::*kStep)(int err)>
   static void Step(void* arg, int err) {
     Self* const self = static_cast<Self*>(arg);
     AsyncOp* const op = self;
-    if (MyCpuQid() != op->qid_) {
-      GlobalDispatch::ExecuteAt(op->qid_, &Step<kStep>, self, err, &op->globWA_);
-      return;
-    }
+    if (!op->IsHome()) return op->PostTo(&Step<kStep>, err);
     const ActAs user(op->user_);
     op->hasStarted_ = true;
     (self->*kStep)(err);
@@ -162,8 +207,15 @@ class AsyncOp : public SlabWA {
     AsyncOp* const op = self;
     const ActAs user(op->user_);
     const int err = std::exchange(op->work_, nullptr)();
-    GlobalDispatch::ExecuteAt(op->qid_, std::exchange(op->nextStep_, nullptr), self, err,
-                              &op->globWA_);
+    op->PostTo(std::exchange(op->nextStep_, nullptr), err);
+  }
+
+  static void End(void* arg, int result) {
+    AsyncOp* const op = static_cast<Self*>(arg);
+    const DispatchCallback cb = op->cb_;
+    void* const cbarg = op->cbarg;
+    op->GiveBack();
+    cb(cbarg, result);
   }
 
   template <void (Self::*kStep)(int err)>
@@ -174,13 +226,15 @@ class AsyncOp : public SlabWA {
 
   VexClient* client_ = nullptr;
   IdentityRef user_;
-  int qid_ = 0;
+  int qid_ = 0;  // where it began
+  int instance_ = 0;
   bool waits_ = false;       // the caller does, in Wait
   bool hasStarted_ = false;  // the function that started the operation has done its part
   int result_ = 0;           // of what the next step has waited for, or of the operation
   DispatchCallback nextStep_ = nullptr;
   std::function<int()> work_;
-  GlobalDispatchWA globWA_;
+  void (*giveBack_)(Self* done) = nullptr;
+  WaiterWA link_;
 };
 
 }  // namespace vexa::fs

@@ -298,6 +298,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_SUBNETS` | subnets in which this host's addresses count; otherwise all |
 | `VEXA_SOURCE_HONOUR_SUBNETS` | true: connections start from such an address |
 | `VEXA_EXTERNAL` | further addresses of this host, and ports, as seen from outside |
+| `VEXA_RDMA_SUPPORT` | set to anything but false: RDMA is used where there are devices, unless `fs.vexa.disable.rdma.transport` forbids it |
 | `VEXA_CLIENT_NUM_RPC_THREADS` | threads for remote calls |
 | `VEXA_CLIENT_SHMEM` | instead of `fs.vexa.shmpool.size` |
 | `VEXA_CLIENT_RASHARE` | percentage of that memory for reading ahead |

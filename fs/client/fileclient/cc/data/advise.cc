@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/sync.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -101,15 +102,16 @@ int PunchHole(VexClient& client, const Fid& fid, uint32_t first, uint32_t last,
   const InodeRef inode = client.itab().Lookup(fid);
   std::optional<InodeWrites::Cut> turn;
   if (inode) turn.emplace(&inode->writes(), request.start());
+  const int64_t beganNs = clk::MonoNs();
   const int err = CallFileServer(
       client, {.procId = PunchHoleProc, .fid = fid, .isUpdate = true, .name = "PunchHoleProc"},
       request, &reply);
   if (err) {
-    TRACE(Client, ERROR, "In punchhole %u.%u.%u err %d", fid.cid, fid.cinum, fid.uniq, err);
+    TRACE_FAILURE(Client, err, "In punchhole %u.%u.%u err %d", fid.cid, fid.cinum, fid.uniq, err);
     return err;
   }
   if (inode) inode->incrVersion(request.start());
-  GetAttrFromMsg(reply.attr(), after);
+  GetAttrFromMsg(reply.attr(), beganNs, after);
   return 0;
 }
 

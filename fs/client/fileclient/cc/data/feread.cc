@@ -1,128 +1,122 @@
-// Reads for callers that can't wait. The rules are those of readrpc.cc.
+// Reads of any range, chunk by chunk.
 
 #include <cerrno>
+#include <climits>
 #include <optional>
 
-#include "fs/client/fileclient/cc/async/waslab.h"
+#include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/client/fileclient/cc/data/times.h"
+#include "fs/common/stats.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 namespace {
 
-// Runs on the queue that started the read:
-//   Step → (id of the chunk →) (request → Replied →) Step ... → End
-struct FileReadWA : SlabWA {
-  GlobalDispatchWA globWA;
-  GetFidForOffsetWA fidWA;
-  ReadChunkOp op;
+class FileReadWA : public AsyncOp<FileReadWA> {
+ public:
+  static constexpr char kName[] = "feRead";
 
-  VexClient* client = nullptr;
-  const ReadArgs* args = nullptr;
-  ReadOutcome* outcome = nullptr;
-  std::optional<ReadWalk> walk;
-  ChunkFid chunk;
-  bool hasAsked = false;  // so the function that started the read has returned
-  DispatchCallback cb = nullptr;
-  int64_t result = 0;
+  FileRead* read = nullptr;
 
-  void Reset() {
-    walk.reset();
-    op.user.reset();
-    fidWA.user.reset();
-  }
-};
-CWASlab<FileReadWA>& Slab() {
-  static auto& slab = *new CWASlab<FileReadWA>("feRead");
-  return slab;
-}
+ private:
+  friend AsyncOp;
 
-void Complete(void* arg, int) {
-  auto* const wa = static_cast<FileReadWA*>(arg);
-  const DispatchCallback cb = wa->cb;
-  void* const cbarg = wa->cbarg;
-  const int result = static_cast<int>(wa->result);
-  Slab().Free(wa);
-  cb(cbarg, result);
-}
-
-void End(FileReadWA* wa, int64_t result) {
-  wa->result = result;
-  if (wa->hasAsked) {
-    Complete(wa, 0);
-  } else {
-    GlobalDispatch::Execute(&Complete, wa, 0, &wa->globWA);
-  }
-}
-
-void Step(FileReadWA* wa);
-
-void Replied(void* arg, int err) {
-  auto* const wa = static_cast<FileReadWA*>(arg);
-  wa->hasAsked = true;
-  err = TakeResult(*wa->client, *wa->args, wa->op, err, &*wa->walk, wa->outcome);
-  if (err) {
-    End(wa, -err);
-  } else {
-    Step(wa);
-  }
-}
-
-// False: nothing had to be asked for, so the next step can follow at once.
-bool Ask(FileReadWA* wa) {
-  if (!wa->walk->Ask(wa->chunk, &wa->op.buffers)) return false;
-  wa->op.fid = wa->chunk.fid;
-  CallFileServerAsync(*wa->client, &wa->op, &Replied, wa);
-  return true;
-}
-
-void FidFound(void* arg, int err) {
-  auto* const wa = static_cast<FileReadWA*>(arg);
-  if (err) {
-    End(wa, -err);
-  } else if (!Ask(wa)) {
-    Step(wa);
-  }
-}
-
-void Step(FileReadWA* wa) {
-  wa->dbgInfo.Stamp();
-  const ReadArgs& args = *wa->args;
-  Fidmap& fidmap = wa->client->fidmap();
-  while (!wa->walk->done()) {
-    wa->chunk = {.fid = args.inode ? args.inode->primaryFid() : args.fid};
-    if (args.inode && !args.readFromFid &&
-        !fidmap.TryGetFidForOffset(args.inode, wa->walk->offset(), false, &wa->chunk,
-                                   wa->walk->memo())) {
-      fidmap.GetFidForOffset(args.inode, wa->walk->offset(), false, &wa->chunk, wa->walk->memo(),
-                             wa->op.user, &FidFound, wa, &wa->fidWA);
-      return;
+  void Run(int) {
+    read->outcome = {};
+    if (const int err = Check()) return Complete(-err);
+    const ReadArgs& args = read->args;
+    op_.args = &args;
+    if (Inode* const inode = args.inode) {
+      // The kernel knows a mounted file's size better.
+      walk_.emplace(args, args.readFromFid ? FileLayout() : LayoutOf(*inode), inode->fileSize(),
+                    client().isFuseClient);
+      lookup_.inode = inode;
+    } else {
+      walk_.emplace(args, FileLayout(), UINT64_MAX, true);
     }
-    if (Ask(wa)) return;
+    GoOn();
   }
-  End(wa, EndRead(args, *wa->walk, wa->outcome));
-}
+
+  int Check() {
+    const ReadArgs& args = read->args;
+    // The result is an int.
+    if (args.length > INT_MAX || args.startOff > INT64_MAX ||
+        args.numIov < PagesIn(args.startOff, args.length)) {
+      return EINVAL;
+    }
+    if (!args.inode) return 0;
+    CheckAndUpdateAtime(client(), args.inode);
+    if (args.inode->isOffloaded) return EOPNOTSUPP;  // this library has no support for tiers yet
+    return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
+  }
+
+  void GoOn() {
+    const ReadArgs& args = read->args;
+    while (!walk_->done()) {
+      ChunkFid chunk = {.fid = args.inode ? args.inode->primaryFid() : args.fid};
+      if (args.inode && !args.readFromFid &&
+          !client().fidmap().TryGetFidForOffset(args.inode, walk_->offset(), false, &chunk,
+                                                walk_->memo())) {
+        lookup_.offset = walk_->offset();
+        lookup_.memo = walk_->memo();
+        return Do<&FileReadWA::ChunkFound>(&lookup_);
+      }
+      if (Ask(chunk)) return;
+    }
+    const int64_t bytes = walk_->bytesRead();
+    read->outcome.eof = bytes < args.length;
+    clientStats.load()->brennReadSize += static_cast<uint64_t>(bytes);
+    Complete(static_cast<int>(bytes));
+  }
+  void ChunkFound(int err) {
+    if (err) return Complete(-err);
+    if (!Ask(lookup_.chunk)) GoOn();
+  }
+
+  // False: there was nothing to ask for, so the next step can follow at once.
+  bool Ask(const ChunkFid& chunk) {
+    if (!walk_->Ask(chunk, &op_.buffers)) return false;
+    op_.fid = chunk.fid;
+    Do<&FileReadWA::Replied>(&op_);
+    return true;
+  }
+  void Replied(int err) {
+    if (err == 0) {
+      if (op_.local) read->outcome.localBytesRead += op_.count;
+      walk_->Take(op_.count);
+      return GoOn();
+    }
+    const Fid& fid = op_.fid;
+    TRACE_FAILURE(Client, err, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u",
+                  STRERROR(err), err, op_.buffers.startOff, op_.buffers.length, fid.cid, fid.cinum,
+                  fid.uniq);
+    if (err != ESTALE || !walk_->LookAgain(fid)) return Complete(-err);
+    client().fidmap().ClearEntryForOffset(read->args.inode, walk_->offset());
+    GoOn();
+  }
+
+  std::optional<ReadWalk> walk_;
+  GetFidForOffsetWA lookup_;
+  ReadChunkOp op_;
+};
 
 }  // namespace
 
-void FileRead(VexClient& client, const ReadArgs* args, ReadOutcome* outcome, DispatchCallback cb,
-              void* arg) {
-  FileReadWA* const wa = Slab().Allocate();
-  wa->client = &client;
-  wa->args = args;
-  wa->outcome = outcome;
-  wa->op.args = args;
-  wa->op.user = args->user ? args->user : ThreadUser();
-  wa->hasAsked = false;
-  wa->cb = cb;
-  wa->cbarg = arg;
-  if (const int err = CheckRead(client, *args, outcome)) {
-    End(wa, -err);
-    return;
-  }
-  wa->walk.emplace(StartWalk(client, *args));
-  Step(wa);
+int FileRead::Wait(VexClient& client) {
+  FileReadWA wa;
+  wa.read = this;
+  return wa.Wait(client);
+}
+
+void FileRead::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  FileReadWA* const wa = FileReadWA::New();
+  wa->read = this;
+  wa->Start(client, cb, arg);
 }
 
 }  // namespace vexa::fs

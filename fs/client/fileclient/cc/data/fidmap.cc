@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/common/clock.h"
@@ -53,8 +54,8 @@ int FetchFidsOp::Prepare(VexClient& client) {
 
 int FetchFidsOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE(Client, ERROR, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
-          primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err),
+                  err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   const auto& reply = Reply<GetFidMapResponse>();
@@ -85,8 +86,8 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
   if (err == 0 && !reply.has_fid()) err = ENOENT;
   if (err == 0 && reply.fid().cid() == 0) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u", STRERROR(err),
-          err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u",
+                  STRERROR(err), err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   newFid = reply.fid();
@@ -191,42 +192,14 @@ void Fidmap::EndFill(Group* group, int err) {
 
 int Fidmap::GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                             SecondaryFid* memo) {
-  uint64_t chunkIdx;
-  if (IsGiven(*inode, offset, out, memo, &chunkIdx)) return 0;
-  const Fid& primaryFid = inode->primaryFid();
-  MutexLock lock(mtx_);
-  Group* group;
-  while ((group = Look(primaryFid, chunkIdx, isUpdate, &out->fid)) && group->filling) {
-    group->filled.Wait(mtx_);
-  }
-  if (!group) {
-    Remember(memo, chunkIdx, out->fid);
-    return 0;
-  }
-  group->filling = true;
-  lock.Unlock();
-
-  int err;
-  if (isUpdate) {
-    AllocateFidOp op;
-    op.primaryFid = primaryFid;
-    op.chunkIndex = chunkIdx;
-    err = CallFileServer(*client_, &op);
-    out->fid = op.newFid;
-    lock.Lock();
-    Fill(group, op, err);
-  } else {
-    FetchFidsOp op;
-    op.primaryFid = primaryFid;
-    op.chunkIndex = chunkIdx / kGroupSize * kGroupSize;
-    err = CallFileServer(*client_, &op);
-    const int index = static_cast<int>(chunkIdx % kGroupSize);
-    out->eof = err == 0 && index >= op.found;
-    if (err == 0 && !out->eof) out->fid = op.fids[index];
-    lock.Lock();
-    Fill(group, op, err);
-  }
-  if (err == 0) Remember(memo, chunkIdx, out->fid);
+  if (TryGetFidForOffset(inode, offset, isUpdate, out, memo)) return 0;
+  GetFidForOffsetWA lookup;
+  lookup.inode = inode;
+  lookup.offset = offset;
+  lookup.isUpdate = isUpdate;
+  lookup.memo = memo;
+  const int err = lookup.Wait(*client_);
+  *out = lookup.chunk;
   return err;
 }
 
@@ -244,82 +217,58 @@ bool Fidmap::TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, Ch
   return true;
 }
 
-void Fidmap::GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
-                             SecondaryFid* memo, IdentityRef user, DispatchCallback cb, void* arg,
-                             GetFidForOffsetWA* wa) {
-  wa->dbgInfo.Stamp();
-  if (IsGiven(*inode, offset, out, memo, &wa->chunkIdx)) {
-    cb(arg, 0);
-    return;
-  }
-  wa->map = this;
-  wa->inode = inode;
-  wa->isUpdate = isUpdate;
-  wa->out = out;
-  wa->memo = memo;
-  wa->user = std::move(user);
-  wa->cb = cb;
-  wa->cbarg = arg;
-  LookAsync(wa, 0);
-}
+// ---- The lookup
 
-void Fidmap::LookAsync(void* arg, int) {
-  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
-  Fidmap& map = *wa->map;
-  const Fid& primaryFid = wa->inode->primaryFid();
+void GetFidForOffsetWA::Run(int) {
+  Fidmap& map = client().fidmap();
+  if (Fidmap::IsGiven(*inode, offset, &chunk, memo, &chunkIdx_)) return Complete(0);
+  const Fid& primaryFid = inode->primaryFid();
   MutexLock lock(map.mtx_);
-  Group* const group = map.Look(primaryFid, wa->chunkIdx, wa->isUpdate, &wa->out->fid);
+  Fidmap::Group* const group = map.Look(primaryFid, chunkIdx_, isUpdate, &chunk.fid);
   if (group && group->filling) {
-    group->filled.Add(&wa->waiter, &LookAsync, wa);
-    return;
+    return DoWaitIn<&GetFidForOffsetWA::Run>(&group->filled, map.mtx_);
   }
   if (group) group->filling = true;
   lock.Unlock();
-  if (!group) {
-    Remember(wa->memo, wa->chunkIdx, wa->out->fid);
-    wa->cb(wa->cbarg, 0);
-  } else if (wa->isUpdate) {
-    wa->allocate.user = wa->user;
-    wa->allocate.primaryFid = primaryFid;
-    wa->allocate.chunkIndex = wa->chunkIdx;
-    CallFileServerAsync(*map.client_, &wa->allocate, &Allocated, wa);
-  } else {
-    wa->fetch.user = wa->user;
-    wa->fetch.primaryFid = primaryFid;
-    wa->fetch.chunkIndex = wa->chunkIdx / kGroupSize * kGroupSize;
-    CallFileServerAsync(*map.client_, &wa->fetch, &Fetched, wa);
+  if (!group) return Found(0);
+  if (isUpdate) {
+    allocate_.primaryFid = primaryFid;
+    allocate_.chunkIndex = chunkIdx_;
+    return Do<&GetFidForOffsetWA::Allocated>(&allocate_);
   }
+  fetch_.primaryFid = primaryFid;
+  fetch_.chunkIndex = chunkIdx_ / Fidmap::kGroupSize * Fidmap::kGroupSize;
+  Do<&GetFidForOffsetWA::Fetched>(&fetch_);
 }
 
-void Fidmap::Fetched(void* arg, int err) {
-  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
-  const FetchFidsOp& op = wa->fetch;
+void GetFidForOffsetWA::Fetched(int err) {
+  Fidmap& map = client().fidmap();
   {
-    MutexLock lock(wa->map->mtx_);
-    wa->map->Fill(wa->map->Find(op.primaryFid, wa->chunkIdx), op, err);
+    MutexLock lock(map.mtx_);
+    map.Fill(map.Find(fetch_.primaryFid, chunkIdx_), fetch_, err);
   }
-  const int index = static_cast<int>(wa->chunkIdx % kGroupSize);
-  wa->out->eof = err == 0 && index >= op.found;
-  if (err == 0 && !wa->out->eof) {
-    wa->out->fid = op.fids[index];
-    Remember(wa->memo, wa->chunkIdx, wa->out->fid);
-  }
-  wa->cb(wa->cbarg, err);
+  const int index = static_cast<int>(chunkIdx_ % Fidmap::kGroupSize);
+  chunk.eof = err == 0 && index >= fetch_.found;
+  if (err == 0 && !chunk.eof) chunk.fid = fetch_.fids[index];
+  Found(err);
 }
 
-void Fidmap::Allocated(void* arg, int err) {
-  auto* const wa = static_cast<GetFidForOffsetWA*>(arg);
-  const AllocateFidOp& op = wa->allocate;
+void GetFidForOffsetWA::Allocated(int err) {
+  Fidmap& map = client().fidmap();
   {
-    MutexLock lock(wa->map->mtx_);
-    wa->map->Fill(wa->map->Find(op.primaryFid, wa->chunkIdx), op, err);
+    MutexLock lock(map.mtx_);
+    map.Fill(map.Find(allocate_.primaryFid, chunkIdx_), allocate_, err);
   }
-  if (err == 0) {
-    wa->out->fid = op.newFid;
-    Remember(wa->memo, wa->chunkIdx, op.newFid);
-  }
-  wa->cb(wa->cbarg, err);
+  if (err == 0) chunk.fid = allocate_.newFid;
+  Found(err);
 }
+
+void GetFidForOffsetWA::Found(int err) {
+  if (err == 0) Remember(memo, chunkIdx_, chunk.fid);
+  Complete(err);
+}
+
+// ---- What has changed
 
 void Fidmap::ClearEntryForOffset(Inode* inode, uint64_t offset) {
   const ChunkSlice slice = SliceAt(LayoutOf(*inode), offset, 1);
@@ -374,8 +323,9 @@ int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid*
     chunk.fid = inode->primaryFid();
   } else if (const int err =
                  client.fidmap().GetFidForOffset(inode, start, false, &chunk, nullptr)) {
-    TRACE(Client, ERROR, "GetFidMap failed for file %s, Could not get fid for offset %lu, err %d",
-          inode->name()->c_str(), start, err);
+    TRACE_FAILURE(Client, err,
+                  "GetFidMap failed for file %s, Could not get fid for offset %lu, err %d",
+                  inode->name()->c_str(), start, err);
     return err;
   }
   *fid = chunk.fid;

@@ -82,23 +82,6 @@ struct SecondaryFid {
   Fid fid;
 };
 
-// Of an asynchronous lookup; private to the map.
-struct GetFidForOffsetWA {
-  WADebugInfo dbgInfo;
-  WaiterWA waiter;
-  FetchFidsOp fetch;
-  AllocateFidOp allocate;
-  Fidmap* map = nullptr;
-  Inode* inode = nullptr;
-  uint64_t chunkIdx = 0;
-  bool isUpdate = false;
-  ChunkFid* out = nullptr;
-  SecondaryFid* memo = nullptr;
-  IdentityRef user;
-  DispatchCallback cb = nullptr;
-  void* cbarg = nullptr;
-};
-
 // One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time,
 // and whoever needs one of them meanwhile waits for that answer; when it fails, he asks himself.
 // Entries are trusted for a minute. Holes only for some seconds, and not by those who open the file
@@ -110,16 +93,13 @@ class Fidmap {
   explicit Fidmap(VexClient* client);
   ~Fidmap();
 
-  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits.
+  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits; who
+  // can't uses the operation in chunk_lookup.h.
   int GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                       SecondaryFid* memo);
   // The same from what is known, without waiting: false when somebody has to be asked.
   bool TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                           SecondaryFid* memo);
-  // The completion runs exactly once, perhaps before this returns.
-  void GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
-                       SecondaryFid* memo, IdentityRef user, DispatchCallback cb, void* arg,
-                       GetFidForOffsetWA* wa);
 
   // After a server said that the chunk is gone, and after a truncation.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
@@ -128,6 +108,8 @@ class Fidmap {
   void ForgetHoles(const Fid& primaryFid);
 
  private:
+  friend class GetFidForOffsetWA;
+
   static constexpr int kGroupSize = FetchFidsOp::kMaxFids;
 
   struct GroupId {
@@ -160,10 +142,6 @@ class Fidmap {
   void Fill(Group* group, const FetchFidsOp& fetch, int err) VEXA_REQUIRES(mtx_);
   void Fill(Group* group, const AllocateFidOp& allocate, int err) VEXA_REQUIRES(mtx_);
   void EndFill(Group* group, int err) VEXA_REQUIRES(mtx_);
-
-  static void LookAsync(void* wa, int err);
-  static void Fetched(void* wa, int err);
-  static void Allocated(void* wa, int err);
 
   VexClient* const client_;
   Mutex mtx_;

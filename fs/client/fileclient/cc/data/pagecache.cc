@@ -105,16 +105,17 @@ bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& st
   return run->count > 0;
 }
 
-void PageCache::Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before,
+void PageCache::Filled(const PageRun& run, const Fill& fill, const Inode::DataVersion& before,
                        int numKept) {
   const int64_t nowMs = clk::MonoMs();
-  int64_t left = std::max<int64_t>(bytes, 0);
+  int64_t left = std::max<int64_t>(fill.bytes, 0);
   MutexLock lock(cacheMtx_);
   for (int i = 0; i < run.count; ++i) {
     Page* const page = run.pages[i];
     page->validLen = static_cast<uint32_t>(std::min<int64_t>(left, kPageSize));
     left -= page->validLen;
-    page->error = bytes < 0 ? static_cast<int>(-bytes) : 0;
+    page->error = fill.bytes < 0 ? static_cast<int>(-fill.bytes) : 0;
+    page->isLocal = fill.bytes > 0 && fill.localBytes == fill.bytes;
     page->state = Page::kValid;
     page->version = before.version;
     page->filledMs = nowMs;

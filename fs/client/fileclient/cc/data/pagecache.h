@@ -26,6 +26,7 @@ struct Page {
   State state = kInvalid;
   bool isPrivate = false;  // of a single read; in no cache
   bool isListed = false;   // found by its number; a replaced one isn't while somebody holds it
+  bool isLocal = false;    // all of its fill came through this host's shared memory
   int ref = 0;
   int error = 0;  // why it couldn't be filled; a positive errno
   int64_t filledMs = 0;
@@ -94,9 +95,13 @@ class PageCache {
   bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
 
-  // Ends a fill: `bytes` of the run were read, or a negative errno. Wakes all who wait. The one who
-  // filled it keeps his reference on the first `numKept` pages.
-  void Filled(const PageRun& run, int64_t bytes, const Inode::DataVersion& before, int numKept);
+  // Ends a fill. Wakes all who wait. The one who filled it keeps his reference on the first
+  // `numKept` pages.
+  struct Fill {
+    int64_t bytes = 0;  // of the run that were read, or a negative errno
+    uint32_t localBytes = 0;
+  };
+  void Filled(const PageRun& run, const Fill& fill, const Inode::DataVersion& before, int numKept);
 
   // Gives back a reference.
   void Drop(Page* page) VEXA_REQUIRES(cacheMtx_) { Release(page, true); }

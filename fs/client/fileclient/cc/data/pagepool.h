@@ -104,6 +104,10 @@ class StagingPages {
   // only when it must have given up.
   void FreeLater();
 
+  // What is lent to a server of this host with one request. Pages that are left here go back when
+  // nobody needs them any more: when it has answered after all, or its connection is closed.
+  struct Lent;
+
   iovec* iov() { return iov_.data(); }
   int size() const { return static_cast<int>(iov_.size()); }
   bool fromShm() const { return !iov_.empty() && numShm_ == iov_.size(); }
@@ -111,6 +115,11 @@ class StagingPages {
  private:
   std::vector<iovec> iov_;
   size_t numShm_ = 0;  // the first ones are from the segment
+};
+
+struct StagingPages::Lent {
+  StagingPages pages;
+  ~Lent() { pages.FreeLater(); }  // a connection that we have closed may still be served
 };
 
 // Describes a buffer as one piece for each page of the file that it covers.

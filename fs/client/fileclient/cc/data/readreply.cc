@@ -55,6 +55,58 @@ int PlanLocal(const ReadFileResponse& reply, const ReadBuffers& buffers, Receive
   return 0;
 }
 
+// The server has filled the pages that it was offered with the data that it would have sent. The
+// first one ends where the file's first page does.
+int PlanRdma(const ReadFileResponse& reply, const ReadBuffers& buffers, const BlockSums& sums,
+             ReceivePlan* plan) {
+  const int numPages = plan->offered.size();
+  iovec* const pages = plan->offered.iov();
+  if (numPages <= buffers.numIov || !reply.isremote()) return EPROTO;
+  if (reply.has_datakey()) {
+    const uint32_t sealed = reply.encryptedlength();
+    if (sealed > static_cast<uint32_t>(numPages) * kPageSize ||
+        Security::GetDecryptedSize(static_cast<int>(sealed)) != static_cast<int64_t>(sums.sent)) {
+      return EPROTO;
+    }
+    for (int i = 0; i < numPages; ++i) {
+      const uint32_t before = static_cast<uint32_t>(i) * kPageSize;
+      pages[i].iov_len = std::min(kPageSize, sealed - std::min(sealed, before));
+    }
+    plan->sealed = std::move(plan->offered);
+    return 0;
+  }
+  // Compressed blocks follow each other closely; what crosses a page is put together.
+  int page = 0;
+  uint32_t at = 0;
+  if (reply.count() > 0 && reply.blockinfo_size() == 0) return EPROTO;
+  if (sums.compressed > 0) plan->packed.AllocHeap(reply.blockinfo_size());
+  const iovec* whole = plan->packed.iov();
+  for (const ReadResponseBlockInfo& block : reply.blockinfo()) {
+    uint8_t* to = nullptr;
+    for (uint32_t done = 0; done < block.length();) {
+      const uint32_t room = kPageSize - (page == 0 ? buffers.StartIn(0) : 0) - at;
+      if (room == 0) {
+        ++page;
+        at = 0;
+        continue;
+      }
+      if (page == numPages) return EPROTO;
+      uint8_t* const from = static_cast<uint8_t*>(pages[page].iov_base) + at;
+      const uint32_t part = std::min(room, block.length() - done);
+      if (part == block.length()) {
+        to = from;
+      } else {
+        if (!to) to = static_cast<uint8_t*>(whole++->iov_base);
+        memcpy(to + done, from, part);
+      }
+      done += part;
+      at += part;
+    }
+    plan->blocks.push_back({to, block.length()});
+  }
+  return 0;
+}
+
 // Compressed blocks get pages, the others go to their place at once.
 void PlanBlocks(const ReadFileResponse& reply, const ReadBuffers& buffers, int numCompressed,
                 ReceivePlan* plan) {
@@ -89,8 +141,15 @@ int PlanReceive(const ReadFileResponse& reply, const ReadBuffers& buffers, int p
   plan->blocks.clear();
   if (reply.status() != 0) return 0;
   BlockSums sums;
-  if (hasRdmaPayload || !CheckBlocks(reply, buffers, &sums)) return EPROTO;
+  if (!CheckBlocks(reply, buffers, &sums)) return EPROTO;
   const auto payload = static_cast<uint32_t>(payloadLength);
+  if (hasRdmaPayload) {
+    if (payload != 0) return EPROTO;
+    if (reply.has_datakey() && sums.compressed > 0) {
+      PlanBlocks(reply, buffers, sums.compressed, plan);
+    }
+    return PlanRdma(reply, buffers, sums, plan);
+  }
   if (plan->offered.size() > 0 && !reply.isremote()) {
     return payload == 0 ? PlanLocal(reply, buffers, plan) : EPROTO;
   }
@@ -133,8 +192,8 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
       return EIO;
     }
   }
-  const bool isLocal = plan->offered.size() > 0 && !reply.isremote();
-  const bool keepsPages = isLocal && buffers.pages && shmem.HasPlenty();
+  iovec* const offered = plan->offered.iov();
+  const bool keepsPages = plan->offered.size() > 0 && buffers.pages && shmem.HasPlenty();
   for (int i = 0; i < reply.blockinfo_size(); ++i) {
     const ReadResponseBlockInfo& block = reply.blockinfo(i);
     const iovec from = {blocks[i].iov_base, block.length()};
@@ -150,8 +209,8 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     auto* const to = static_cast<uint8_t*>(buffers.iov[i].iov_base);
     if (block.iscompressed()) {
       if (const int err = Unpack(block, from, start, buffers.LengthIn(i), to)) return err;
-    } else if (keepsPages) {
-      plan->offered.iov()[i].iov_base = nullptr;
+    } else if (keepsPages && from.iov_base == static_cast<uint8_t*>(offered[i].iov_base) + start) {
+      offered[i].iov_base = nullptr;
       buffers.pages[i].iov_base = from.iov_base;
       FreeOnePage(to - start);
     } else if (from.iov_base != to) {

@@ -1,7 +1,8 @@
 // What the reply to a read means: where its data has to land, and how it becomes plain. Data comes
 // in blocks, one for each page of the file that the read touches, each with a checksum and perhaps
 // compressed; all of it may be encrypted. A server of this host puts the blocks into pages of the
-// shared segment instead. No I/O. Every number of the reply is checked before it is used: EPROTO.
+// shared segment instead; by RDMA other servers fill those with what they would have sent. No I/O.
+// Every number of the reply is checked before it is used: EPROTO.
 #pragma once
 
 #include <algorithm>
@@ -35,7 +36,7 @@ struct ReadBuffers {
 // Of one try. The pages are its own.
 struct ReceivePlan {
   // Set before the request is sent, if a server of this host may fill them: a page of the segment
-  // for each one of the file.
+  // for each one of the file. For one that does it by RDMA there is one more.
   StagingPages offered;
 
   // The data behind the reply is received here.

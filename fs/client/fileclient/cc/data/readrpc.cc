@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstring>
-#include <optional>
 
 #include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/data/times.h"
+#include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
@@ -46,15 +44,26 @@ int ReadChunkOp::Prepare(VexClient& client) {
   return client.AddCredentials(request.mutable_creds());
 }
 
-bool ReadChunkOp::OfferPages(const ServerChoice& server, ReadFileRequest* request) {
-  const RpcBinding& binding = *server.binding;
-  const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
-  if (!isNear || failedBefore_ || !g_clientSettings.configuredLocalIO ||
-      !plan_.offered.AllocShm(buffers.numIov)) {
+bool ReadChunkOp::OfferPages(VexClient& client, const ServerChoice& server,
+                             ReadFileRequest* request) {
+  RpcBinding& binding = *server.binding;
+  const bool isNear =
+      g_clientSettings.configuredLocalIO && binding.peerLocal() && !(binding.flags_ & kRpcExternal);
+  const bool byRdma = !isNear && checksumFailures_ + decryptFailures_ == 0 && !failedBefore_ &&
+                      IsRdmaReady(client, &binding);
+  // Sealed data needs more room than the file's.
+  const int numPages = buffers.numIov + (byRdma ? 1 : 0);
+  if (failedBefore_ || !(isNear || byRdma) || !plan_.offered.AllocShm(numPages)) {
     plan_.offered.Free();
     return false;
   }
-  request->set_shmsegid(shmem.GetShmid());
+  if (byRdma) {
+    rdma_ = &binding;
+    request->set_rdmabaseaddr(reinterpret_cast<uint64_t>(shmem.base()));
+    ++clientStats.load()->brennRdmaReadReq;
+  } else {
+    request->set_shmsegid(shmem.GetShmid());
+  }
   for (int i = 0; i < plan_.offered.size(); ++i) {
     const uint32_t page = shmem.GetPageIndex(plan_.offered.iov()[i].iov_base);
     request->add_shmindex(static_cast<int32_t>(page));
@@ -66,11 +75,15 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   auto& request = Request<ReadFileRequest>();
   request.clear_shmsegid();
   request.clear_shmindex();
+  request.clear_rdmabaseaddr();
+  rdma_ = nullptr;
   request.clear_maxcompressortype();
   if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 
-  payload->localTransfer = OfferPages(server, &request);
+  const bool offers = OfferPages(client, server, &request);
+  payload->localTransfer = offers && !rdma_;
+  payload->lent = lent_ = offers ? std::make_shared<StagingPages::Lent>() : nullptr;
   request.set_isremote(!payload->localTransfer);
   const bool sealed = !payload->localTransfer && client.securityEnabled() && args->inode &&
                       args->inode->NeedsWireEncryption();
@@ -99,7 +112,9 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.rpcError) {
     // The server may still be filling them.
-    plan_.offered.FreeLater();
+    if (lent_) lent_->pages = std::move(plan_.offered);
+    lent_.reset();
+    if (rdma_) RdmaTryFailed(rdma_, outcome.rpcError);
     failedBefore_ = true;
     return Next::kJudge;
   }
@@ -110,7 +125,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.status) {
     failedBefore_ = true;
-    return Next::kJudge;
+    return rdma_ && MayBeOfRdma(outcome.status) ? Next::kAgain : Next::kJudge;
   }
   local = plan_.offered.size() > 0 && !reply.isremote();
   const int result = TakeReadData(reply, buffers, args->skipCRCCheck, &plan_);
@@ -125,15 +140,20 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
 }
 
 int ReadChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   plan_.offered.Free();
   plan_.packed.Free();
   plan_.sealed.Free();
   if (err) return err;
   const auto& reply = Reply<ReadFileResponse>();
   count = reply.count();
+  if (rdma_) {
+    ++clientStats.load()->brennRdmaReadResp;
+    clientStats.load()->brennRdmaReadSize += count;
+  }
   if (!args->inode && args->opened && reply.has_attr() && reply.has_child()) {
     *args->opened = client.itab().CreateOrUpdate(
-        args->name.empty() ? args->fid : Fid(reply.child()), reply.attr());
+        args->name.empty() ? args->fid : Fid(reply.child()), reply.attr(), beganNs());
   }
   return 0;
 }
@@ -176,68 +196,6 @@ void ReadWalk::Take(uint32_t count) {
   offset_ += length_;
   gone_ = {};
   done_ = count < length_ || offset_ >= end_;
-}
-
-int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome) {
-  *outcome = {};
-  // Completions get the length as an int.
-  if (args.length > INT_MAX || args.startOff > INT64_MAX ||
-      args.numIov < PagesIn(args.startOff, args.length)) {
-    return EINVAL;
-  }
-  if (!args.inode) return 0;
-  CheckAndUpdateAtime(client, args.inode, args.user);
-  if (args.inode->isOffloaded) return EOPNOTSUPP;  // this library has no support for tiers yet
-  return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
-}
-
-ReadWalk StartWalk(VexClient& client, const ReadArgs& args) {
-  if (!args.inode) return {args, {}, UINT64_MAX, true};
-  // The kernel knows a mounted file's size better.
-  return {args, args.readFromFid ? FileLayout() : LayoutOf(*args.inode), args.inode->fileSize(),
-          client.isFuseClient};
-}
-
-int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, int err,
-               ReadWalk* walk, ReadOutcome* outcome) {
-  if (err == 0) {
-    if (op.local) outcome->localBytesRead += op.count;
-    walk->Take(op.count);
-    return 0;
-  }
-  TRACE(Client, ERROR, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u", STRERROR(err),
-        err, op.buffers.startOff, op.buffers.length, op.fid.cid, op.fid.cinum, op.fid.uniq);
-  if (err != ESTALE || !walk->LookAgain(op.fid)) return err;
-  client.fidmap().ClearEntryForOffset(args.inode, walk->offset());
-  return 0;
-}
-
-int64_t EndRead(const ReadArgs& args, const ReadWalk& walk, ReadOutcome* outcome) {
-  outcome->eof = walk.bytesRead() < args.length;
-  clientStats.load()->brennReadSize += static_cast<uint64_t>(walk.bytesRead());
-  return walk.bytesRead();
-}
-
-int64_t ReadRPC(VexClient& client, const ReadArgs& args, ReadOutcome* outcome) {
-  if (const int err = CheckRead(client, args, outcome)) return -err;
-  ReadWalk walk = StartWalk(client, args);
-  ReadChunkOp op;
-  op.args = &args;
-  std::optional<ActAs> user;
-  if (args.user) user.emplace(args.user);
-  while (!walk.done()) {
-    ChunkFid chunk = {.fid = args.inode ? args.inode->primaryFid() : args.fid};
-    if (args.inode && !args.readFromFid) {
-      const int err =
-          client.fidmap().GetFidForOffset(args.inode, walk.offset(), false, &chunk, walk.memo());
-      if (err) return -err;
-    }
-    if (!walk.Ask(chunk, &op.buffers)) continue;
-    op.fid = chunk.fid;
-    const int result = CallFileServer(client, &op);
-    if (const int err = TakeResult(client, args, op, result, &walk, outcome)) return -err;
-  }
-  return EndRead(args, walk, outcome);
 }
 
 }  // namespace vexa::fs

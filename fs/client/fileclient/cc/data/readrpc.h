@@ -23,7 +23,6 @@ struct ReadArgs {
   bool readFromFid = false;  // the data of the inode's own id, whatever its layout
   bool forceSoftMount = false;
   bool skipCRCCheck = false;
-  IdentityRef user = {};  // null: the thread's
 
   // Without an inode: the file with this id, or the one of that name in this directory.
   Fid fid = {};
@@ -33,18 +32,20 @@ struct ReadArgs {
 
 struct ReadOutcome {
   bool eof = false;             // fewer bytes than asked for
-  uint64_t localBytesRead = 0;  // through this host's shared memory
+  uint32_t localBytesRead = 0;  // through this host's shared memory
 };
 
-// Bytes read, 0 at the end of the file, or a negative errno. Waits.
-int64_t ReadRPC(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
+// An operation, which waits or calls back: async/steps.h. Its result is the number of bytes read, 0
+// at the end of the file, or a negative errno.
+struct FileRead {
+  ReadArgs args;
+  ReadOutcome outcome = {};
 
-// The same without waiting. The completion runs exactly once, not before this has returned, and
-// gets what ReadRPC returns; `args`, its buffers and `outcome` stay valid until then.
-void FileRead(VexClient& client, const ReadArgs* args, ReadOutcome* outcome, DispatchCallback cb,
-              void* arg);
+  int Wait(VexClient& client);
+  void Start(VexClient& client, DispatchCallback cb, void* arg);
+};
 
-// ---- What both are made of -------------------------------------------------------------------
+// ---- What it is made of ----------------------------------------------------------------------
 
 // One request: a part of a chunk. Chooses between shared memory and the network for each try, and
 // sends again after a failed checksum or decryption.
@@ -65,14 +66,17 @@ class ReadChunkOp : public FileServerOp {
 
  private:
   static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
-  // False: the data has to come over the network.
-  bool OfferPages(const ServerChoice& server, ReadFileRequest* request);
+  // Names pages of the segment that the server may fill, if it is on this host or reaches them by
+  // RDMA. False: the data has to come over the network.
+  bool OfferPages(VexClient& client, const ServerChoice& server, ReadFileRequest* request);
 
   ReceivePlan plan_;
   int planError_ = 0;
   int checksumFailures_ = 0;
   int decryptFailures_ = 0;
-  bool failedBefore_ = false;  // then no shared memory
+  bool failedBefore_ = false;                 // then no shared memory
+  RpcBinding* rdma_ = nullptr;                // whose server fills the pages by RDMA in this try
+  std::shared_ptr<StagingPages::Lent> lent_;  // of this try
 };
 
 // Walks a range, chunk by chunk and at most 65 pages at a time: offset() says whose id is needed
@@ -109,16 +113,5 @@ class ReadWalk {
   bool done_ = false;
   Fid gone_;  // where we are
 };
-
-// The steps around the walk, for both roads. None waits.
-//
-// Before it: an errno ends the read.
-int CheckRead(VexClient& client, const ReadArgs& args, ReadOutcome* outcome);
-ReadWalk StartWalk(VexClient& client, const ReadArgs& args);
-// After a request that ended with `err`: 0 to go on, or the errno of the read.
-int TakeResult(VexClient& client, const ReadArgs& args, const ReadChunkOp& op, int err,
-               ReadWalk* walk, ReadOutcome* outcome);
-// At its end. Returns the result.
-int64_t EndRead(const ReadArgs& args, const ReadWalk& walk, ReadOutcome* outcome);
 
 }  // namespace vexa::fs

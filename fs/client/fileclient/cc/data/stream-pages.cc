@@ -1,10 +1,12 @@
-// Reads that hand out pages: what both roads share, and the one that waits.
+// Reads that hand out pages.
 
 #include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/data/pagesout.h"
+#include "fs/client/fileclient/cc/data/settled_read.h"
 #include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/data/stream_async.h"
 
 namespace vexa::fs {
 
@@ -17,6 +19,7 @@ bool PagesOut::Add(Page* page) {
   pages[count] = page;
   iov[count++] = {page->base + start, part};
   done += part;
+  if (page->isLocal) local += part;
   return true;
 }
 
@@ -50,63 +53,115 @@ void PagesOut::PrivateRead(const ReadArgs& args, int64_t bytes) {
   atEnd = true;
 }
 
-int InodePlus::AddCached(PagesOut* out) {
-  const ReadStart start(*inode_);
-  PageCache& cache = this->cache();
-  PageRun run;
-  int err = 0;
-  while (!out->atEnd && !err) {
-    Page* found;
-    MutexLock lock(cache.lock());
-    switch (cache.Find(out->at(), out->left(), start, &found, &run)) {
-      case PageCache::Next::kWait:
-        found->filled.Wait(cache.lock());
-        continue;
-      case PageCache::Next::kNoRoom:
-        return 0;  // waiting while we hold pages ourselves could last for ever
-      case PageCache::Next::kFill:
-        lock.Unlock();
-        Fill(run, run.count);
-        break;
-      case PageCache::Next::kUse:
-        lock.Unlock();
-        run.pages[0] = found;
-        run.count = 1;
-        break;
-    }
-    for (int i = 0; i < run.count; ++i) {
-      Page* const page = run.pages[i];
-      if (!err) err = page->error;
-      if (err || out->atEnd || !out->Add(page)) {
-        MutexLock drop(cache.lock());
-        cache.Drop(page);
+// ---- The read
+
+class ReadVWA : public AsyncOp<ReadVWA> {
+ public:
+  static constexpr char kName[] = "readv";
+
+  PagesRead* read = nullptr;
+
+ private:
+  friend AsyncOp;
+
+  void Run(int) {
+    if (!read->stream->Enter()) return Complete(-EBADF);
+    out().atEnd = out().length == 0;
+    settled_.read.args = {.inode = read->stream->inode()};
+    GoOn(0);
+  }
+
+  void GoOn(int) {
+    while (!out().atEnd) {
+      if (!read->cached) return ReadPrivate();
+      PageCache& cache = read->stream->cache();
+      const ReadStart start(*read->stream->inode());
+      Page* page;
+      MutexLock lock(cache.lock());
+      switch (cache.Find(out().at(), out().left(), start, &page, &run_)) {
+        case PageCache::Next::kWait:
+          return DoWaitIn<&ReadVWA::GoOn>(&page->filled, cache.lock());
+        case PageCache::Next::kFill:
+          lock.Unlock();
+          return Fill();
+        case PageCache::Next::kNoRoom:
+          // Waiting while we hold pages ourselves could last for ever.
+          lock.Unlock();
+          return ReadPrivate();
+        case PageCache::Next::kUse:
+          lock.Unlock();
+          if (const int err = Take(page)) return End(-err);
       }
     }
+    End(0);
   }
-  return err;
-}
-
-int64_t InodePlus::ReadPages(PagesOut* out, bool cached) {
-  if (!Enter()) return -EBADF;
-  const ActAs user(user_ ? user_ : ThreadUser());
-  out->atEnd = out->length == 0;
-  int64_t err = cached ? -AddCached(out) : 0;
-  if (!err && !out->atEnd) {
-    ReadArgs args = {.inode = inode_.get()};
-    out->AddPrivate(&args);
-    Inode::DataVersion before;
-    const int64_t bytes = ReadSettled(args, &before);
-    out->PrivateRead(args, bytes);
-    err = std::min<int64_t>(bytes, 0);
-  }
-  if (err || out->done == 0) {
-    ReleasePages(out->pages, out->count);
-    out->count = 0;
-    Leave();
+  // Hands it out, or gives it back.
+  int Take(Page* page) {
+    const int err = page->error;
+    if (err || out().atEnd || !out().Add(page)) read->stream->ReleasePages(&page, 1);
     return err;
   }
-  totalBytesRead_.fetch_add(out->done, std::memory_order_relaxed);
-  return out->done;
+
+  void Fill() {
+    run_.Describe(iov_);
+    ReadArgs& args = settled_.read.args;
+    args.startOff = run_.start();
+    args.length = run_.length();
+    args.iov = args.pages = iov_;
+    args.numIov = run_.count;
+    Do<&ReadVWA::Filled>(&settled_);
+  }
+  void Filled(int bytes) {
+    run_.TakeBack(iov_);
+    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead}, settled_.before,
+                                  run_.count);
+    for (int i = 0; i < run_.count; ++i) Take(run_.pages[i]);
+    if (bytes < 0) return End(bytes);
+    GoOn(0);
+  }
+
+  // What is left goes into pages of its own: the cache has no room, or isn't wanted.
+  void ReadPrivate() {
+    out().AddPrivate(&settled_.read.args);
+    Do<&ReadVWA::PrivateRead>(&settled_);
+  }
+  void PrivateRead(int bytes) {
+    out().PrivateRead(settled_.read.args, bytes);
+    out().local += settled_.read.outcome.localBytesRead;
+    End(std::min(bytes, 0));
+  }
+
+  void End(int err) {
+    InodePlus* const stream = read->stream;
+    if (err || out().done == 0) {
+      stream->ReleasePages(out().pages, out().count);
+      out().count = 0;
+      stream->Leave();
+      return Complete(err);
+    }
+    stream->CountRead(out().done, out().local);
+    Complete(static_cast<int>(out().done));
+  }
+
+  PagesOut& out() { return read->out; }
+
+  SettledRead settled_;
+  PageRun run_;
+  iovec iov_[PageRun::kMax];
+};
+
+int PagesRead::Wait(VexClient& client) {
+  const ActAs as(stream->user());
+  ReadVWA wa;
+  wa.read = this;
+  return wa.Wait(client);
+}
+
+void PagesRead::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  const ActAs as(stream->user());
+  ReadVWA* const wa = ReadVWA::New();
+  wa->read = this;
+  wa->Start(client, cb, arg);
 }
 
 void InodePlus::ReleasePages(Page** pages, int count) {
@@ -118,6 +173,12 @@ void InodePlus::ReleasePages(Page** pages, int count) {
   }
   for (; i < count; ++i) FreePrivatePage(pages[i]);
   std::fill_n(pages, count, nullptr);  // a mount's daemon may give them back again
+}
+
+void DropPages(InodePlus* stream, Page** pages, int count) {
+  if (count == 0 || !pages[0]) return;
+  stream->ReleasePages(pages, count);
+  stream->Leave();
 }
 
 }  // namespace vexa::fs

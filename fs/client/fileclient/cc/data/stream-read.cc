@@ -1,14 +1,16 @@
-// Reads of a stream that wait: through its pages, ahead of the reader, and past the cache.
+// Reads of a stream: through its pages, ahead of the reader, and past the cache.
 
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
-#include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/data/settled_read.h"
 #include "fs/client/fileclient/cc/data/stream.h"
+#include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -16,43 +18,50 @@ namespace vexa::fs {
 
 // ---- Filling pages
 
-int64_t InodePlus::ReadSettled(const ReadArgs& args, Inode::DataVersion* before) {
-  Inode& inode = *args.inode;
-  *before = inode.dataVersion();
-  const bool hasWrites = inode.wbufCount.load(std::memory_order_acquire) != 0;
-  if (hasWrites) {
-    *before =
-        inode.writes().CheckIfReadOverlapsWrite(args.startOff, args.startOff + args.length - 1);
-  }
-  ReadOutcome outcome;
-  int64_t bytes = ReadRPC(*inode.client(), args, &outcome);
-  if (hasWrites && bytes >= 0 && args.startOff + static_cast<uint64_t>(bytes) < inode.fileSize() &&
-      outcome.eof) {
+void SettledRead::Run(int) {
+  const ReadArgs& args = read.args;
+  before = args.inode->dataVersion();
+  hasWrites_ = args.inode->wbufCount.load(std::memory_order_acquire) != 0;
+  if (!hasWrites_) return ReadOnce(0);
+  DoWaiting<&SettledRead::ReadOnce>([this] {
+    const ReadArgs& range = read.args;
+    before = range.inode->writes().CheckIfReadOverlapsWrite(range.startOff,
+                                                            range.startOff + range.length - 1);
+    return 0;
+  });
+}
+
+void SettledRead::ReadOnce(int) { Do<&SettledRead::Ended>(&read); }
+
+void SettledRead::Ended(int bytes) {
+  const ReadArgs& args = read.args;
+  if (hasWrites_ && bytes >= 0 && read.outcome.eof &&
+      args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
     // The file goes on: what makes it longer is still on its way.
-    inode.writes().FlushBuffers();
-    bytes = ReadRPC(*inode.client(), args, &outcome);
+    hasWrites_ = false;
+    return DoWaiting<&SettledRead::ReadOnce>(
+        [this] { return read.args.inode->writes().FlushBuffers(); });
   }
-  localBytesRead_.fetch_add(outcome.localBytesRead, std::memory_order_relaxed);
-  return bytes;
+  Complete(bytes);
 }
 
 void InodePlus::Fill(PageRun& run, int numKept) {
   iovec iov[PageRun::kMax];
   run.Describe(iov);
-  const ReadArgs args = {.inode = inode_.get(),
-                         .startOff = run.start(),
-                         .length = run.length(),
-                         .iov = iov,
-                         .numIov = run.count,
-                         .pages = iov};
-  Inode::DataVersion before;
-  const int64_t bytes = ReadSettled(args, &before);
+  SettledRead fill;
+  fill.read.args = {.inode = inode_.get(),
+                    .startOff = run.start(),
+                    .length = run.length(),
+                    .iov = iov,
+                    .numIov = run.count,
+                    .pages = iov};
+  const int bytes = fill.Wait(client_);
   run.TakeBack(iov);
   if (bytes < 0) {
-    TRACE(LibHdfsApi, ERROR, "StartOff %lu readSize %u error %ld", args.startOff, args.length,
-          bytes);
+    TRACE_FAILURE(LibHdfsApi, -bytes, "StartOff %lu readSize %u error %d", run.start(),
+                  run.length(), bytes);
   }
-  cache().Filled(run, bytes, before, numKept);
+  cache().Filled(run, {bytes, fill.read.outcome.localBytesRead}, fill.before, numKept);
 }
 
 Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former) {
@@ -118,8 +127,8 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
 
 void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size) {
   if (!Enter()) return;
-  const IdentityRef user = user_ ? user_ : ThreadUser();
-  while (start + size <= end + 1 && QueueReadAhead(start, size, user)) start += size;
+  const IdentityRef as = user();
+  while (start + size <= end + 1 && QueueReadAhead(start, size, as)) start += size;
   Leave();
 }
 
@@ -127,11 +136,11 @@ void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size) {
 
 int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
                               ReadAheadWindow* window) {
-  const ActAs user(user_ ? user_ : ThreadUser());
+  const ActAs as(user());
   const uint64_t chunkSize = window ? inode_->chunkSize() : 0;
   const ReadStart start(*inode_);
   Page* page = nullptr;
-  uint32_t done = 0;
+  uint32_t done = 0, local = 0;
   while (done < length) {
     const uint64_t at = pos + done;
     uint32_t fill = length - done;
@@ -151,6 +160,7 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     if (part == 0) break;  // an error, or the end of the file
     memcpy(static_cast<uint8_t*>(buffer) + done, page->base + inPage, part);
     done += part;
+    if (page->isLocal) local += part;
   }
   if (!page) return 0;
   const int err = page->error;
@@ -159,11 +169,11 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     cache().Drop(page);
   }
   if (err) {
-    TRACE(LibHdfsApi, ERROR, "Read on file %s for page %lu failed with error %d",
-          inode_->name()->c_str(), PageOf(pos + done), err);
+    TRACE_FAILURE(LibHdfsApi, err, "Read on file %s for page %lu failed with error %d",
+                  inode_->name()->c_str(), PageOf(pos + done), err);
     return -err;
   }
-  totalBytesRead_.fetch_add(done, std::memory_order_relaxed);
+  CountRead(done, local);
   return done;
 }
 
@@ -186,36 +196,83 @@ int64_t InodePlus::readll(uint64_t pos, void* buffer, uint32_t length) {
   return bytes;
 }
 
+// ---- Past the cache
+
+class PReadWA : public AsyncOp<PReadWA> {
+ public:
+  static constexpr char kName[] = "pread";
+
+  InodePlus* stream = nullptr;
+  uint64_t pos = 0;
+  uint32_t length = 0;
+  uint8_t* buffer = nullptr;
+
+ private:
+  friend AsyncOp;
+  static constexpr uint32_t kPiece = 131072;
+  static constexpr int kMaxIov = kPiece / kPageSize + 1;
+
+  void Run(int) {
+    if (length > INT_MAX) return Complete(-EINVAL);
+    if (!stream->Enter()) return Complete(-EBADF);
+    memo_ = {};
+    done_ = local_ = 0;
+    settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
+    GoOn();
+  }
+  void GoOn() {
+    if (done_ == length) return End(0);
+    ReadArgs& args = settled_.read.args;
+    args.startOff = pos + done_;
+    args.length = std::min(length - done_, kPiece);
+    args.numIov = fillIov(iov_, kMaxIov, buffer + done_, args.startOff, args.length);
+    Do<&PReadWA::PieceRead>(&settled_);
+  }
+  void PieceRead(int bytes) {
+    if (bytes < 0) return End(bytes);
+    done_ += static_cast<uint32_t>(bytes);
+    local_ += settled_.read.outcome.localBytesRead;
+    if (static_cast<uint32_t>(bytes) < settled_.read.args.length) return End(0);
+    GoOn();
+  }
+  void End(int err) {
+    if (err) {
+      TRACE_FAILURE(LibHdfsApi, -err,
+                    "Read failed for file %s, error: %s(%d), startOff: %lu, length: %u",
+                    stream->inode()->name()->c_str(), STRERROR(-err), -err, pos, length);
+    } else {
+      stream->CountRead(done_, local_);
+    }
+    stream->Leave();
+    Complete(err ? err : static_cast<int>(done_));
+  }
+
+  uint32_t done_ = 0;
+  uint32_t local_ = 0;
+  SecondaryFid memo_;
+  SettledRead settled_;
+  iovec iov_[kMaxIov];
+};
+
 int64_t InodePlus::pread(uint64_t pos, void* buffer, uint32_t length) {
-  constexpr uint32_t kPiece = 131072;
-  constexpr int kMaxIov = kPiece / kPageSize + 1;
-  if (!Enter()) return -EBADF;
-  const ActAs user(user_ ? user_ : ThreadUser());
-  SecondaryFid memo;
-  uint32_t done = 0;
-  int64_t bytes = 0;
-  while (done < length) {
-    iovec iov[kMaxIov];
-    const uint32_t piece = std::min(length - done, kPiece);
-    const ReadArgs args = {
-        .inode = inode_.get(),
-        .startOff = pos + done,
-        .length = piece,
-        .iov = iov,
-        .numIov = fillIov(iov, kMaxIov, static_cast<uint8_t*>(buffer) + done, pos + done, piece),
-        .memo = &memo};
-    Inode::DataVersion before;
-    bytes = ReadSettled(args, &before);
-    if (bytes > 0) done += static_cast<uint32_t>(bytes);
-    if (bytes < piece) break;
-  }
-  if (bytes < 0) {
-    TRACE(LibHdfsApi, ERROR, "Read failed for file %s, error: %s(%ld), startOff: %lu, length: %u",
-          inode_->name()->c_str(), STRERROR(static_cast<int>(-bytes)), -bytes, pos, length);
-  }
-  totalBytesRead_.fetch_add(done, std::memory_order_relaxed);
-  Leave();
-  return bytes < 0 ? bytes : done;
+  const ActAs as(user());
+  PReadWA read;
+  read.stream = this;
+  read.pos = pos;
+  read.length = length;
+  read.buffer = static_cast<uint8_t*>(buffer);
+  return read.Wait(client_);
+}
+
+void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, DispatchCallback cb,
+                void* arg) {
+  const ActAs as(what.user ? what.user : stream->user());
+  PReadWA* const read = PReadWA::New();
+  read->stream = stream;
+  read->pos = what.pos;
+  read->length = what.length;
+  read->buffer = static_cast<uint8_t*>(buffer);
+  read->Start(stream->client(), cb, arg);
 }
 
 }  // namespace vexa::fs

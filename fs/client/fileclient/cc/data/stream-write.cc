@@ -13,8 +13,8 @@ namespace vexa::fs {
 
 static void TraceFailure(const Inode& inode, int64_t written) {
   if (written >= 0) return;
-  TRACE(LibHdfsApi, ERROR, "write failed, file %s, error: %s(%ld)", inode.name()->c_str(),
-        STRERROR(static_cast<int>(-written)), -written);
+  TRACE_FAILURE(LibHdfsApi, static_cast<int>(-written), "write failed, file %s, error: %s(%ld)",
+                inode.name()->c_str(), STRERROR(static_cast<int>(-written)), -written);
 }
 
 int64_t InodePlus::WriteHere(WriteArgs args) {
@@ -62,8 +62,8 @@ int InodePlus::flushBuffers() {
 
 int InodePlus::flushToDisk(const SyncOptions& options) {
   if (!Enter()) return EBADF;
-  const ActAs user(user_ ? user_ : ThreadUser());
-  const int err = SyncFileAndConfirm(*inode_->client(), inode_.get(), options);
+  const ActAs as(user());
+  const int err = SyncFileAndConfirm(client_, inode_.get(), options);
   Leave();
   return err;
 }

@@ -20,6 +20,7 @@ bool WantsReadAhead(const Inode& inode, hdfsStreamType type) {
 
 InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
     : inode_(std::move(inode)),
+      client_(*inode_->client()),
       type_(type),
       user_(user ? std::move(user) : ThreadUser()),
       readsAhead_(WantsReadAhead(*inode_, type)),
@@ -49,6 +50,17 @@ bool InodePlus::Enter() {
 void InodePlus::Leave() {
   MutexLock lock(exitMtx_);
   if (--inUse_ == 0) idle_.WakeAll();
+}
+
+// Whoever looks meanwhile never finds more local bytes than bytes.
+void InodePlus::CountRead(uint32_t bytes, uint32_t local) {
+  totalBytesRead_.fetch_add(bytes, std::memory_order_relaxed);
+  if (local) localBytesRead_.fetch_add(local, std::memory_order_release);
+}
+
+InodePlus::BytesRead InodePlus::bytesRead() const {
+  const uint64_t local = localBytesRead_.load(std::memory_order_acquire);
+  return {.total = totalBytesRead_.load(std::memory_order_relaxed), .local = local};
 }
 
 PageCache& InodePlus::cache() {
@@ -84,7 +96,7 @@ int InodePlus::closeFile(bool flush) {
     while (inUse_ > 0) idle_.Wait(exitMtx_);
   }
   delete pageCache_.exchange(nullptr);
-  const ActAs user(user_ ? user_ : ThreadUser());
+  const ActAs as(user());
   int err = 0;
   if (inode_->extension(Inode::kWrites)) {
     if (flush) {
@@ -93,7 +105,7 @@ int InodePlus::closeFile(bool flush) {
       inode_->writes().FlushBuffersNoWait();  // buffers hold the file themselves
     }
   }
-  inode_->client()->idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
+  client_.idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
   LetGoOfInode();
   return err;
 }

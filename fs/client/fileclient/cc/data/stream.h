@@ -18,8 +18,6 @@ namespace vexa::fs {
 class PageCache;
 struct Page;
 struct PageRun;
-struct PagesOut;
-struct ReadArgs;
 struct WriteArgs;
 struct ReadStart;
 
@@ -63,11 +61,9 @@ class InodePlus {
   int64_t pread(uint64_t pos, void* buffer, uint32_t length);  // past the cache
   int64_t pwrite(uint64_t pos, const void* buffer, uint32_t length);
   int64_t pwritev(uint64_t pos, const iovec* iov, int numIov, uint32_t length);
-  // Through the cache, without moving the position or reading ahead.
+  // Through the cache, without moving the position or reading ahead. For pages instead of copies:
+  // PagesRead.
   int64_t readll(uint64_t pos, void* buffer, uint32_t length);
-  // Hands out pages instead of copying, see pagesout.h, and returns their bytes. They stay until
-  // DropPages (async/stream_async.h), for which closing waits.
-  int64_t ReadPages(PagesOut* out, bool cached);
   // Fetches whole pieces of `size` bytes into the cache, as far as there is room. Doesn't wait.
   void readAhead(uint64_t start, uint64_t end, uint32_t size);
 
@@ -83,9 +79,16 @@ class InodePlus {
   void Leave();
 
   Inode* inode() const { return inode_.get(); }  // null once closed
+  VexClient& client() const { return client_; }
   hdfsStreamType type() const { return type_; }
-  uint64_t totalBytesRead() const { return totalBytesRead_.load(std::memory_order_relaxed); }
-  uint64_t localBytesRead() const { return localBytesRead_.load(std::memory_order_relaxed); }
+  // For whom its reads and writes act.
+  IdentityRef user() const { return user_ ? user_ : ThreadUser(); }
+  // Handed out so far; `local` of them came through this host's shared memory.
+  struct BytesRead {
+    uint64_t total = 0;
+    uint64_t local = 0;
+  };
+  BytesRead bytesRead() const;
 
   // Pages of the cache, before the first read; 0: by the file's size and the type.
   std::atomic<int> cachePages{0};
@@ -94,9 +97,11 @@ class InodePlus {
   ReadAheadGuard* aheadGuard = nullptr;  // before the first read; may be null
 
  private:
-  friend class StreamUse;    // the asynchronous reads and writes
-  friend class StreamWrite;  // one of these
+  friend class PReadWA;  // operations
+  friend class ReadVWA;
+  friend class StreamWrite;
   friend class StreamAhead;  // a fill on a thread of g_raList
+  friend void DropPages(InodePlus* stream, Page** pages, int count);
 
   PageCache& cache();
   void LetGoOfInode();
@@ -108,17 +113,15 @@ class InodePlus {
   Page* GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
   // Pages that are the caller's to fill; he keeps his reference on the first `numKept`. Waits.
   void Fill(PageRun& run, int numKept);
-  // What the cache has room for. 0 or an errno.
-  int AddCached(PagesOut* out);
   void ReleasePages(Page** pages, int count);
-  // From the servers, after what was written here before has reached them. Waits.
-  int64_t ReadSettled(const ReadArgs& args, Inode::DataVersion* before);
+  void CountRead(uint32_t bytes, uint32_t local);
   // At the position, which moves. Waits.
   int64_t WriteHere(WriteArgs args);
   // False when there is no room, or nothing to fetch.
   bool QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user);
 
   InodeRef inode_;
+  VexClient& client_;
   const hdfsStreamType type_;
   const IdentityRef user_;
   const bool readsAhead_;

@@ -1,4 +1,4 @@
-// Writes of streams for callers who can't wait.
+// Writes and closes of streams for callers who can't wait.
 
 #include <cerrno>
 #include <climits>
@@ -83,6 +83,10 @@ void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, u
       stream,
       {.startOff = pos, .iov = iov, .numIov = numIov, .length = length, .user = std::move(user)},
       pos == ~0ull, cb, arg);
+}
+
+void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg) {
+  AsyncTaskExecutor::Run([stream, flush] { return stream->closeFile(flush); }, cb, arg);
 }
 
 }  // namespace vexa::fs

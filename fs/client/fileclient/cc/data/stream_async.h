@@ -22,15 +22,7 @@ struct StreamRead {
 void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, DispatchCallback cb,
                 void* arg);
 
-// Hands out the pages themselves: `iov` describes their bytes, `pages` holds them until DropPages,
-// for which closing waits. Both have room for PagesIn(pos, length) entries; `count` receives how
-// many are used, none without data.
-void readvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
-             DispatchCallback cb, void* arg);
-// The same past the cache, in pages of their own.
-void preadvll(InodePlus* stream, const StreamRead& what, iovec* iov, Page** pages, int* count,
-              DispatchCallback cb, void* arg);
-// Of one read, all at once. The stream may go afterwards.
+// Of one PagesRead (pagesout.h), all at once. The stream may go afterwards.
 void DropPages(InodePlus* stream, Page** pages, int count);
 
 // At `pos`, or with ~0 at the stream's position.

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -27,8 +28,8 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
                          *request, reply);
   }
   if (err) {
-    TRACE(Client, ERROR, "%s, failed for fid %u.%u.%u, error %d(%s)", name, fid.cid, fid.cinum,
-          fid.uniq, err, STRERROR(err));
+    TRACE_FAILURE(Client, err, "%s, failed for fid %u.%u.%u, error %d(%s)", name, fid.cid,
+                  fid.cinum, fid.uniq, err, STRERROR(err));
   }
   return err;
 }
@@ -114,11 +115,12 @@ int SyncFileAndConfirm(VexClient& client, const Fid& fid, const SyncOptions& opt
     request.set_minoff(options.minOff);
     request.set_maxoff(options.maxOff);
   }
+  const int64_t beganNs = clk::MonoNs();
   const int err =
       Send(client, SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, &request, &reply);
   if (err == 0 && options.after && reply.has_postopattr()) {
-    GetAttrFromMsg(reply.postopattr(), options.after);
-    client.itab().Update(fid, reply.postopattr());
+    GetAttrFromMsg(reply.postopattr(), beganNs, options.after);
+    client.itab().Update(fid, reply.postopattr(), beganNs);
   }
   return err;
 }

@@ -50,8 +50,8 @@ int UpdateAtimeOp::Prepare(VexClient& client) {
 int UpdateAtimeOp::Finish(VexClient& client, int err) {
   TakeTimes(client, fid, Reply<SetattrResponse>());
   if (err) {
-    TRACE(Client, ERROR, "Update Atime for fid %u.%u.%u Failed with err %d", fid.cid, fid.cinum,
-          fid.uniq, err);
+    TRACE_FAILURE(Client, err, "Update Atime for fid %u.%u.%u Failed with err %d", fid.cid,
+                  fid.cinum, fid.uniq, err);
   }
   return err;
 }
@@ -70,18 +70,17 @@ int UpdateMtimeOp::Prepare(VexClient& client) {
 
 int UpdateMtimeOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE(Client, ERROR, "Setting mtime for fid %u.%u.%u failed with err %d", fid.cid, fid.cinum,
-          fid.uniq, err);
+    TRACE_FAILURE(Client, err, "Setting mtime for fid %u.%u.%u failed with err %d", fid.cid,
+                  fid.cinum, fid.uniq, err);
   } else {
     TakeTimes(client, fid, Reply<SetattrResponse>());
   }
   return err;
 }
 
-void CheckAndUpdateAtime(VexClient& client, Inode* inode, IdentityRef user) {
+void CheckAndUpdateAtime(VexClient& client, Inode* inode) {
   if (!ShouldCheckAtime(inode, clk::WallMs())) return;
-  client.idleFlusher().EnqueueInodeDeferredOp(inode, SETATIME,
-                                              user ? std::move(user) : ThreadUser());
+  client.idleFlusher().EnqueueInodeDeferredOp(inode, SETATIME, ThreadUser());
 }
 
 void SetMtime(VexClient& client, Inode* inode) {
@@ -94,8 +93,8 @@ void SetAtime(VexClient& client, Inode* inode) {
   VexClntFileAttr attr;
   const int err = GetAttr(client, fid, &attr);
   if (err && err != ESTALE) {
-    TRACE(Client, ERROR, "getattr failed: rpc error %s(%d) for file %u.%u.%u", STRERROR(err), err,
-          fid.cid, fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "getattr failed: rpc error %s(%d) for file %u.%u.%u", STRERROR(err),
+                  err, fid.cid, fid.cinum, fid.uniq);
   }
   if (err || !attr.atimeUpdateNeeded) return;
   UpdateAtimeOp op(fid);

@@ -40,7 +40,7 @@ class UpdateMtimeOp : public FileServerOp {
 // ----------------------------------------------------------------------------------------------
 
 // Before a read. Never waits: what is due is left to the idle flusher.
-void CheckAndUpdateAtime(VexClient& client, Inode* inode, IdentityRef user);
+void CheckAndUpdateAtime(VexClient& client, Inode* inode);
 
 // Now, as the thread's user; failures are only traced. Wait for servers.
 void SetMtime(VexClient& client, Inode* inode);

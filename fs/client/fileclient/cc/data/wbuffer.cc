@@ -140,6 +140,7 @@ int VexClntWriteBuffer::Send() {
   op.offsetInPrimary = start_;
   op.blocks = &blocks_;
   op.creds = creds_.get();
+  op.isBuffered = state_ != kInline;
   for (Fid gone;;) {
     int err = CallFileServer(client, &op);
     if (err != ESTALE || op.fid == gone) return err;
@@ -161,8 +162,9 @@ int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
   if (err == 0) {
     err = Send();
     if (err) {
-      TRACE(Client, ERROR, "FlushWrite failed: File %s, error: %s(%d), off %lu, fid %u.%u.%u",
-            inode_->name()->c_str(), strerror(err), err, start_, fid_.cid, fid_.cinum, fid_.uniq);
+      TRACE_FAILURE(Client, err, "FlushWrite failed: File %s, error: %s(%d), off %lu, fid %u.%u.%u",
+                    inode_->name()->c_str(), strerror(err), err, start_, fid_.cid, fid_.cinum,
+                    fid_.uniq);
     }
   }
   writes.MarkBufferClean(this, err);

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/idleflusher.h"
+#include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/common/compressor.h"
 #include "fs/common/security.h"
 #include "fs/common/stats.h"
@@ -49,12 +50,9 @@ void WriteBlocks::Start(uint8_t compressorType, uint64_t offset) {
 }
 
 void WriteBlocks::Clear() {
-  if (holdPages_) {
-    pages_.FreeLater();
-  } else {
-    pages_.Free();
-  }
-  holdPages_ = false;
+  if (lent_) lent_->pages = std::move(pages_);
+  lent_.reset();
+  pages_.Free();
   wireLen_ = fileBytes_ = used_ = 0;
   blocks_.clear();
   pieces_.clear();
@@ -242,6 +240,7 @@ int WriteChunkOp::Prepare(VexClient& client) {
            .fid = fid,
            .isUpdate = true,
            .forceSoftMount = client.closeInProgress(),  // nobody could end the wait
+           .hasOnlyCopy = isBuffered,
            .name = "Write"};
   // Older servers know one type only.
   if (CompressionType::Equal(blocks->compressorType(), CompressionType::LZF)) {
@@ -250,6 +249,7 @@ int WriteChunkOp::Prepare(VexClient& client) {
   auto& request = Messages<WriteFileRequest, WriteFileResponse>();
   fid.CopyTo(request.mutable_fid());
   blocks->Describe(&request);
+  mayUseRdma_ = true;
   request.set_needrespattrs(true);
   request.set_checkpermsforowner(!client.isFuseClient);
   *request.mutable_creds() = *creds;
@@ -260,7 +260,8 @@ int WriteChunkOp::Encrypt(WriteFileRequest* request) {
   const int size = Security::GetEncryptedSize(static_cast<int>(blocks->wireLen()));
   // Later tries send the same bytes.
   if (encrypted_.size() == 0) {
-    encrypted_.AllocHeap(PagesIn(0, static_cast<uint32_t>(size)));
+    const int numPages = PagesIn(0, static_cast<uint32_t>(size));
+    if (!rdma_ || !encrypted_.AllocShm(numPages)) encrypted_.AllocHeap(numPages);
     Security::GenerateRandomKey(request->mutable_datakey());
     int length = 0;
     const auto& pieces = blocks->pieces();
@@ -279,18 +280,49 @@ int WriteChunkOp::Encrypt(WriteFileRequest* request) {
   return 0;
 }
 
+bool WriteChunkOp::OfferByRdma(RpcBinding* binding, WriteFileRequest* request) {
+  if (encrypted_.size() == 0) {
+    if (!blocks->DescribeShared(request)) return false;
+  } else {
+    if (!encrypted_.fromShm()) return false;
+    for (int i = 0; i < encrypted_.size(); ++i) {
+      if (shmem.GetShmOff(encrypted_.iov()[i].iov_base) + kPageSize > UINT32_MAX) return false;
+    }
+    for (int i = 0; i < encrypted_.size(); ++i) {
+      const iovec& page = encrypted_.iov()[i];
+      ShmIovec* const place = request->mutable_blockinfo(0)->add_shmiov();
+      place->set_base(static_cast<uint32_t>(shmem.GetShmOff(page.iov_base)));
+      place->set_len(static_cast<uint32_t>(page.iov_len));
+    }
+  }
+  request->set_rdmabaseaddr(reinterpret_cast<uint64_t>(shmem.base()));
+  ++clientStats.load()->brennRdmaWriteReq;
+  return true;
+}
+
 int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallPayload* payload) {
   auto& request = Request<WriteFileRequest>();
-  const RpcBinding& binding = *server.binding;
+  RpcBinding& binding = *server.binding;
+  request.clear_rdmabaseaddr();
+  for (WriteRequestBlockInfo& info : *request.mutable_blockinfo()) info.clear_shmiov();
   const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
-  local_ = isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
-  request.set_isremote(!local_);
-  payload->localTransfer = local_;
-  const bool sealed = !local_ && client.securityEnabled() && inode->NeedsWireEncryption();
+  const bool isLocal =
+      isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
+  request.set_isremote(!isLocal);
+  payload->localTransfer = isLocal;
+  rdma_ = !isLocal && mayUseRdma_ && IsRdmaReady(client, &binding) ? &binding : nullptr;
+  mayUseRdma_ = false;
+  if (isLocal || rdma_) {
+    if (!lent_) lent_ = std::make_shared<StagingPages::Lent>();
+    payload->lent = lent_;
+  }
+  const bool sealed = !isLocal && client.securityEnabled() && inode->NeedsWireEncryption();
   payload->encryptMessages = sealed;  // the key is in there
   if (sealed) {
     request.clear_shmsegid();
     if (const int err = Encrypt(&request)) return err;
+    if (rdma_ && !OfferByRdma(rdma_, &request)) rdma_ = nullptr;
+    payload->hasRdmaPayload = rdma_ != nullptr;
     payload->out = encrypted_.iov();
     payload->numOut = encrypted_.size();
     return 0;
@@ -299,11 +331,13 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   encrypted_.Free();
   request.clear_datakey();
   request.clear_encryptedlength();
-  if (local_) {
+  if (isLocal) {
     request.set_shmsegid(shmem.GetShmid());
     return 0;
   }
   request.clear_shmsegid();
+  if (rdma_ && !OfferByRdma(rdma_, &request)) rdma_ = nullptr;
+  payload->hasRdmaPayload = rdma_ != nullptr;
   payload->out = blocks->pieces().data();
   payload->numOut = static_cast<int>(blocks->pieces().size());
   return 0;
@@ -311,7 +345,11 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
 
 FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
   if (outcome.rpcError) {
-    if (local_) blocks->HoldPages();
+    if (lent_) blocks->LeavePagesTo(lent_);
+    if (rdma_) {
+      encrypted_.FreeLater();
+      RdmaTryFailed(rdma_, outcome.rpcError);
+    }
     return Next::kJudge;
   }
   // The server found data that isn't what its checksum says: damaged on the way, or before?
@@ -327,13 +365,18 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
     *err = EIO;
     return Next::kDone;
   }
-  return Next::kJudge;
+  return rdma_ && MayBeOfRdma(outcome.status) ? Next::kAgain : Next::kJudge;
 }
 
 int WriteChunkOp::Finish(VexClient& client, int err) {
+  lent_.reset();
   encrypted_.Free();
   if (err) return err;
   clientStats.load()->brennWriteSize += blocks->fileBytes();
+  if (rdma_) {
+    ++clientStats.load()->brennRdmaWriteResp;
+    clientStats.load()->brennRdmaWriteSize += blocks->fileBytes();
+  }
   auto& reply = Reply<WriteFileResponse>();
   if (reply.has_postopattr()) {
     // Replies come in any order, and tell nothing of the data that is still here.
@@ -343,7 +386,7 @@ int WriteChunkOp::Finish(VexClient& client, int err) {
     attr.clear_atime();
     attr.clear_type();
     attr.clear_size();
-    inode->SetAttrsFromMsg(attr);
+    inode->SetAttrsFromMsg(attr, beganNs());
   }
   const VexClntFileAttr attr = inode->fattr();
   const bool inPrimaryFid = attr.dataInPrimaryFid && offsetInPrimary < kFirstPiece;

@@ -1,6 +1,8 @@
 // Sends one buffer of written data to the server of its chunk.
 #pragma once
 
+#include <memory>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/pagepool.h"
@@ -39,11 +41,11 @@ class WriteBlocks {
   void Add(IovReader* data, uint32_t length, bool compress, bool byReference);
   void Clear();
   // Before Clear: a server may still read the pages.
-  void HoldPages() { holdPages_ = true; }
+  void LeavePagesTo(std::shared_ptr<StagingPages::Lent> lent) { lent_ = std::move(lent); }
 
   // Fills the request's list of blocks, its place and length.
   void Describe(WriteFileRequest* request) const;
-  // Tells a server of this host where the data lies. False when it isn't all in the segment.
+  // Tells a server that reaches the segment where the data lies. False when it isn't all there.
   bool DescribeShared(WriteFileRequest* request) const;
   // Whether the data is still what the checksums say, after a server said otherwise.
   bool VerifyCRCWriteReq() const;
@@ -70,7 +72,6 @@ class WriteBlocks {
   uint8_t* Room(uint32_t length);
 
   uint8_t compressorType_ = 0;
-  bool holdPages_ = false;
   uint64_t offset_ = 0;
   uint32_t wireLen_ = 0;
   uint32_t fileBytes_ = 0;
@@ -78,9 +79,10 @@ class WriteBlocks {
   std::vector<Block> blocks_;
   std::vector<iovec> pieces_;
   StagingPages pages_;
+  std::shared_ptr<StagingPages::Lent> lent_;  // null: nobody else has the pages
 };
 
-// Chooses between shared memory and the network for each try. A success refreshes the file's
+// Chooses between shared memory, RDMA and the network for each try. A success refreshes the file's
 // attributes and, where its own server doesn't notice the write, has its time updated later.
 class WriteChunkOp : public FileServerOp {
  public:
@@ -89,6 +91,7 @@ class WriteChunkOp : public FileServerOp {
   uint64_t offsetInPrimary = 0;
   WriteBlocks* blocks = nullptr;
   const CredentialsMsg* creds = nullptr;
+  bool isBuffered = false;  // the writer has gone on, so that nobody else has the data
 
  protected:
   int Prepare(VexClient& client) override;
@@ -98,9 +101,13 @@ class WriteChunkOp : public FileServerOp {
 
  private:
   int Encrypt(WriteFileRequest* request);
+  // The server fetches the data from the segment. False when it can't.
+  bool OfferByRdma(RpcBinding* binding, WriteFileRequest* request);
 
   StagingPages encrypted_;
-  bool local_ = false;
+  std::shared_ptr<StagingPages::Lent> lent_;  // with all tries in which the server uses our pages
+  bool mayUseRdma_ = true;                    // in the first try only
+  RpcBinding* rdma_ = nullptr;                // whose server fetches the data by RDMA in this try
 };
 
 }  // namespace vexa::fs

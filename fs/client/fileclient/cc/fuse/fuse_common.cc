@@ -62,7 +62,7 @@ void TraceEnd(const char* call, bool waits, const Fid& file, int err) {
     TraceCall(waits, TraceLevel::DEBUG, " -- Exit FUSE support %s -- %u.%u.%u error %d", call,
               file.cid, file.cinum, file.uniq, err);
   } else {
-    TraceCall(waits, TraceLevel::ERROR, "%s failed: rpc error %s(%d) for file %u.%u.%u", call,
+    TraceCall(waits, FailureLevel(err), "%s failed: rpc error %s(%d) for file %u.%u.%u", call,
               STRERROR(err), err, file.cid, file.cinum, file.uniq);
   }
 }
@@ -168,7 +168,7 @@ std::string_view LastComponent(const char* path) {
 }  // namespace
 
 int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr) {
-  client.itab().FileSizeFromCache(known->fid, &known->fileSize);
+  client.itab().FileSizeFromCache(known);
   return fuseConvertToFuseFileAttrs(known, attr);
 }
 

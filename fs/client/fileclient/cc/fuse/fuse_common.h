@@ -53,10 +53,9 @@ void TraceEnd(const char* call, bool waits, const Fid& file, int err);
 template <typename Self>
 class FuseCall : public AsyncOp<Self> {
  public:
-  // Finished ones that are kept for the next call; BaseWASlab::kAsConfigured for reads and writes.
-  // A class that sets it has a Reset that makes an object as good as new.
+  // BaseWASlab::kAsConfigured for reads and writes. A class that sets it has a Reset that makes an
+  // object as good as new.
   static constexpr int kKeep = 0;
-  void Reset() {}
 
   // The work area of a new call. With bad arguments null; the callback has run then, with
   // `refusal` or, if that is 0, the errno.
@@ -70,7 +69,7 @@ class FuseCall : public AsyncOp<Self> {
       cb(cbArg, refusal ? refusal : err);
       return nullptr;
     }
-    Self* const wa = Slab().Allocate();
+    Self* const wa = Self::New();
     wa->Begin(*client, cb, cbArg, 0, creds ? FuseUser(creds) : ThreadUser());
     return wa;
   }
@@ -92,18 +91,12 @@ class FuseCall : public AsyncOp<Self> {
     TraceEnd(Self::kName, false, home, err);
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
-    Slab().Free(static_cast<Self*>(this));
+    this->GiveBack();
     errno = err;
     cb(arg, result);
   }
 
   Fid home;  // the file or directory that the call is about
-
- private:
-  static CWASlab<Self>& Slab() {
-    static auto& slab = *new CWASlab<Self>(Self::kName, Self::kKeep);
-    return slab;
-  }
 };
 
 // ---- Records ---------------------------------------------------------------------------------

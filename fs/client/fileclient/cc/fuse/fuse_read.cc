@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
-#include "fs/client/fileclient/cc/fuse/fuse_common.h"
+#include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/common/tracepoint.h"
 
@@ -43,39 +43,57 @@ bool EndWasOld(hdfsFile file, uint64_t offset, uint32_t length, int64_t bytes) {
   return true;
 }
 
-struct ReadLLWA : FuseCall<ReadLLWA> {
+struct ReadCall : FuseTwin<ReadCall> {
   static constexpr char kName[] = "readll";
   static constexpr int kKeep = BaseWASlab::kAsConfigured;
+  static constexpr int kRefusal = -1;
 
   hdfsFile file = nullptr;
-  iovec* iov = nullptr;
   int* iovCount = nullptr;
-  StreamRead what;
   bool* eof = nullptr;
-  Page** pages = nullptr;
-  int* pread = nullptr;
+  int* past = nullptr;
   bool askPattern = false;
   bool skipCache = false;
   bool isSecondTry = false;
+  PagesRead read;
+
+  int Set(hdfsFile f, iovec* iov, int* outIovCount, uint64_t offset, uint32_t length, bool* eofp,
+          void* pageList, int* pread, bool dora, bool skip) {
+    if (!CanRead(f, iov, pageList, length)) return EINVAL;
+    *outIovCount = 0;
+    home = f->file->inode()->primaryFid();
+    file = f;
+    iovCount = outIovCount;
+    eof = eofp;
+    past = pread;
+    askPattern = dora;
+    skipCache = skip;
+    isSecondTry = false;
+    read.stream = f->file.get();
+    read.out = {.pos = offset, .length = length, .iov = iov, .pages = Pages(pageList)};
+    return 0;
+  }
 
   void Run(int) {
-    if (!file->file->Enter()) return Tell(-EBADF, EBADF);
-    *pread = ChoosePast(file, what.pos, askPattern, skipCache);
-    isSecondTry = false;
+    if (!read.stream->Enter()) return Tell(-EBADF, EBADF);
+    *past = ChoosePast(file, read.out.pos, askPattern, skipCache);
     Read();
   }
   void Read() {
-    (*pread ? preadvll : readvll)(file->file.get(), what, iov, pages, iovCount,
-                                  Next<&ReadLLWA::Done>(), this);
+    read.cached = !*past;
+    Do<&ReadCall::Done>(&read);
   }
   void Done(int bytes) {
-    if (!isSecondTry && EndWasOld(file, what.pos, what.length, bytes)) {
-      DropPages(file->file.get(), pages, *iovCount);
+    PagesOut& out = read.out;
+    if (!isSecondTry && EndWasOld(file, out.pos, out.length, bytes)) {
+      DropPages(read.stream, out.pages, out.count);
+      out = {.pos = out.pos, .length = out.length, .iov = out.iov, .pages = out.pages};
       isSecondTry = true;
-      *pread = 1;
+      *past = 1;
       return Read();
     }
-    file->file->Leave();
+    read.stream->Leave();
+    *iovCount = out.count;
     if (bytes == 0) *eof = true;
     Tell(bytes, std::max(-bytes, 0));
   }
@@ -93,42 +111,16 @@ using namespace vexa::fs;
 
 tSize read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
               uint32_t length, bool* eofp, void* pageList, int* pread, int dora, int skip_cache) {
-  if (!FuseClient(fs) || !CanRead(file, iov, pageList, length)) return -1;
-  *outIovCount = 0;
-  InodePlus& stream = *file->file;
-  if (!stream.Enter()) return Fail(EBADF);
-  *pread = ChoosePast(file, offset, dora, skip_cache);
-  PagesOut out = {.pos = offset, .length = length, .iov = iov, .pages = Pages(pageList)};
-  int64_t bytes = stream.ReadPages(&out, !*pread);
-  if (EndWasOld(file, offset, length, bytes)) {
-    DropPages(&stream, out.pages, out.count);
-    out = {.pos = offset, .length = length, .iov = iov, .pages = out.pages};
-    *pread = 1;
-    bytes = stream.ReadPages(&out, false);
-  }
-  stream.Leave();
-  *outIovCount = out.count;
-  if (bytes == 0) *eofp = true;
-  return Bytes(bytes);
+  return std::max(ReadCall::Wait(fs, file, iov, outIovCount, offset, length, eofp, pageList, pread,
+                                 dora != 0, skip_cache != 0),
+                  -1);
 }
 
 void read_async_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint64_t offset,
                    uint32_t length, bool* eofp, void* pageList, int* pread, int dora,
                    int skip_cache, void* creds, CallbackFunc* cb, void* cbArg, void*) {
-  const bool areValid = CanRead(file, iov, pageList, length);
-  ReadLLWA* const wa = ReadLLWA::Take(fs, areValid, creds, cb, cbArg, -1);
-  if (!wa) return;
-  *outIovCount = 0;
-  wa->file = file;
-  wa->iov = iov;
-  wa->iovCount = outIovCount;
-  wa->what = {.pos = offset, .length = length};
-  wa->eof = eofp;
-  wa->pages = Pages(pageList);
-  wa->pread = pread;
-  wa->askPattern = dora;
-  wa->skipCache = skip_cache;
-  wa->Start(file->file->inode()->primaryFid());
+  ReadCall::CallBack(fs, {creds, cb, cbArg}, file, iov, outIovCount, offset, length, eofp, pageList,
+                     pread, dora != 0, skip_cache != 0);
 }
 
 void release_pages(hdfsFile file, void* pageList, int pageCount, int) {

@@ -62,7 +62,7 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
       allFit = count < room;  // servers may send more than they were asked for
       if (!allFit) break;
       // The kernel would cut an open file to a size that doesn't count what is still written here.
-      if (args.needsChildAttrs) client().itab().FileSizeFromCache(entry.fid, &entry.fileSize);
+      if (args.needsChildAttrs) client().itab().FileSizeFromCache(&entry);
       if (fillFileInfoEntries(entry.name.c_str(), &entry, &out[count])) {
         TRACE(FuseAPI, ERROR, "readdir failed, could not fill the stat object for %s",
               entry.name.c_str());

@@ -31,7 +31,6 @@
 #pragma once
 
 #include <cerrno>
-#include <memory>
 
 #include "fs/client/fileclient/cc/fuse/fuse_common.h"
 #include "fs/client/fileclient/cc/names/changes.h"
@@ -61,17 +60,17 @@ class FuseTwin : public FuseCall<Self> {
   static int Wait(hdfsFS fs, Args... args) {
     VexClient* const client = FuseClient(fs);
     if (!client) return Self::kRefusal ? Self::kRefusal : errno;
-    const auto call = std::make_unique<Self>();
-    call->BeginWaiting(*client);
-    if (const int err = call->Set(args...)) {
-      call->Finish(err, Self::kRefusal);
+    Self call;
+    call.BeginWaiting(*client);
+    if (const int err = call.Set(args...)) {
+      call.Finish(err, Self::kRefusal);
     } else {
-      TraceBegin(Self::kName, true, call->home);
-      call->RunSteps();
+      TraceBegin(Self::kName, true, call.home);
+      call.RunSteps();
     }
-    TraceEnd(Self::kName, true, call->home, call->err_);
-    errno = call->err_;
-    return call->told_;
+    TraceEnd(Self::kName, true, call.home, call.err_);
+    errno = call.err_;
+    return call.told_;
   }
 
   template <typename... Args>
@@ -98,12 +97,14 @@ class FuseTwin : public FuseCall<Self> {
   }
 
   // Ends the call. Nothing may follow.
-  void Finish(int err, int failure = Self::kFailure) {
+  void Finish(int err, int failure = Self::kFailure) { Tell(err && failure ? failure : err, err); }
+  // The same for calls that tell a number of bytes.
+  void Tell(int result, int err) {
     if (this->waits()) {
       err_ = err;
-      told_ = err && failure ? failure : err;
+      told_ = result;
     } else {
-      FuseCall<Self>::Finish(err, failure);
+      FuseCall<Self>::Tell(result, err);
     }
   }
 

@@ -173,8 +173,8 @@ int setAce(Place top, const std::string& aces, bool recursive) {
       return err;
     });
     if (err) {
-      TRACE(LibHdfsApi, ERROR, "setAce: failed for path: %s with error: %s(%d)", place.path.c_str(),
-            STRERROR(err), err);
+      TRACE_FAILURE(LibHdfsApi, err, "setAce: failed for path: %s with error: %s(%d)",
+                    place.path.c_str(), STRERROR(err), err);
       return err;
     }
     if (!place.path.ends_with('/')) place.path += '/';

@@ -87,7 +87,7 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
     const Inode& inode = *stream->inode();
     err = hasAccess(*inode.client(), inode.primaryFid(), getVexaAccessBits(flags));
     if (!err) return new hdfsFile_internal{.file = std::move(stream)};
-    TRACE(LibHdfsApi, ERROR, "Open failed for file %s, err %d", path, err);
+    TRACE_FAILURE(LibHdfsApi, err, "Open failed for file %s, err %d", path, err);
     stream->closeFile(false);
   }
   errno = err;
@@ -160,11 +160,11 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
 
 int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   if (!IsOpen(file) || !stats) return Refuse("Invalid file object");
-  *stats =
-      new (std::nothrow) hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
-                                            .totalLocalBytesRead = file->file->localBytesRead(),
-                                            .totalShortCircuitBytesRead = 0,
-                                            .totalZeroCopyBytesRead = 0};
+  const InodePlus::BytesRead bytes = file->file->bytesRead();
+  *stats = new (std::nothrow) hdfsReadStatistics{.totalBytesRead = bytes.total,
+                                                 .totalLocalBytesRead = bytes.local,
+                                                 .totalShortCircuitBytesRead = 0,
+                                                 .totalZeroCopyBytesRead = 0};
   return *stats ? 0 : Fail(ENOMEM);
 }
 

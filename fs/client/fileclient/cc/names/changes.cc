@@ -117,8 +117,8 @@ void MakeHiddenWA::FoundHidden(int err) {
 
 void MakeHiddenWA::Hidden(int err) {
   if (err) {
-    TRACE(Client, ERROR, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d", name.c_str(),
-          parent.cid, parent.cinum, parent.uniq, err);
+    TRACE_FAILURE(Client, err, "MakeHidden: Rename failed for %s in fid %u.%u.%u, err %d",
+                  name.c_str(), parent.cid, parent.cinum, parent.uniq, err);
     return Complete(err);
   }
   client().itab().SetHiddenName({child, rename_.dstParent, rename_.dstName, user()});

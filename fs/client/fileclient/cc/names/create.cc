@@ -33,11 +33,12 @@ bool HasStamp(const FileTimeMsg& time, uint64_t stamp) {
   return time.sec() == stamp / 10000 && time.husec() == stamp % 10000;
 }
 
-void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid) {
+void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid,
+                  int64_t askedNs) {
   NameCaches& names = client.names();
   Fid root;
   client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
-  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), RequestBeganNs());
+  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), askedNs);
 }
 
 LinkType LinkTypeOf(const VexClntFileAttr& attr) {
@@ -90,8 +91,8 @@ int CreateOp::Finish(VexClient& client, int err) {
     }
   }
   if (err && err != EEXIST) {
-    TRACE(Client, ERROR, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
-          STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
+                  STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }
@@ -101,7 +102,7 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   if (!reply.has_child() || !reply.has_postchildattr()) return err ? err : EPROTO;
   const AttrMsg& given = reply.postchildattr();
   attr = {};
-  GetEntryFromMsg(given, reply.child(), &attr);
+  GetEntryFromMsg(given, beganNs(), reply.child(), &attr);
   // An earlier try may have made it, whose answer was lost.
   if (err && mayBeDone() && given.size() == 0 && HasStamp(given.mtime(), stamp_) &&
       HasStamp(given.atime(), stamp_)) {
@@ -114,18 +115,18 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
     inode->SetName(name);
   }
   if (err == 0 && reply.has_postparentattr()) {
-    client.itab().Update(parent, reply.postparentattr());
+    client.itab().Update(parent, reply.postparentattr(), beganNs());
   }
   const LinkType link = LinkTypeOf(attr);
   if ((attr.fid.cid | attr.fid.cinum | attr.fid.uniq) >> 31) {
     TRACE(Client, ERROR, "INVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
           attr.fid.cid, attr.fid.cinum, attr.fid.uniq, name.c_str(), path.c_str());
   } else if (err == 0) {
-    client.names().AddNewEntry(parent, name, attr.fid, link, uid, RequestBeganNs());
+    client.names().AddNewEntry(parent, name, attr.fid, link, uid, beganNs());
   } else if (link != VOL_LNK) {
-    client.names().UpdateDirentCache(parent, name, attr.fid, link, uid, RequestBeganNs());
+    client.names().UpdateDirentCache(parent, name, attr.fid, link, uid, beganNs());
   }
-  if (!path.empty() && link == NO_LNK) RememberPath(client, path, attr.fid, uid);
+  if (!path.empty() && link == NO_LNK) RememberPath(client, path, attr.fid, uid, beganNs());
   return err;
 }
 
@@ -165,11 +166,11 @@ int MkdirOp::Finish(VexClient& client, int err) {
   }
   child = reply.child();
   attr = {};
-  GetEntryFromMsg(reply.postchildattr(), child, &attr);
+  GetEntryFromMsg(reply.postchildattr(), beganNs(), child, &attr);
   if (err) return err;
-  if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
+  if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr(), beganNs());
   client.names().AddNewEntry(parent, name, child, NO_LNK, Request<MkdirRequest>().creds().uid(),
-                             RequestBeganNs());
+                             beganNs());
   return 0;
 }
 
@@ -177,7 +178,7 @@ namespace {
 
 // Makes one directory of a path, in `dir`, which then becomes the new one.
 int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& options, bool isLast,
-                Fid* dir, bool* isLink, std::string* trailPath) {
+                Fid* dir, bool* isLink, int64_t* askedNs, std::string* trailPath) {
   MkDirWA mkdir;
   MkdirOp& op = mkdir.op;
   op.parent = *dir;
@@ -193,11 +194,12 @@ int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& o
   if (err == EEXIST) err = op.attr.isDirectory() ? 0 : ENOTDIR;
   if (err) {
     if (trailPath) *trailPath = std::move(mkdir.trailPath);
-    TRACE(Client, ERROR, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
-          op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
+    TRACE_FAILURE(Client, err, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
+                  op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
     return err;
   }
   if (options.containerBytes) *options.containerBytes = op.containerBytes;
+  *askedNs = op.beganNs();
   *isLink = !op.attr.isDirectory();
   *dir = op.child;
   return 0;
@@ -217,11 +219,12 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     WalkResult found;
     int err = LookupFid(client, parent, {.startFid = options.startFid, .skipCache = fresh}, &found);
     bool isLink = false;
+    int64_t askedNs = 0;
     if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
       err = 0;
       for (std::string_view missing : GetPathComponents(found.trailPath)) {
         // Without a trail path: the names behind this one would be missing there.
-        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, nullptr);
+        err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, &askedNs, nullptr);
         if (err) break;
       }
     } else if (err) {
@@ -230,7 +233,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
       return err;
     }
     if (!err && !name.empty()) {
-      err = EnterOrMake(client, name, options, true, &found.fid, &isLink, trailPath);
+      err = EnterOrMake(client, name, options, true, &found.fid, &isLink, &askedNs, trailPath);
     }
     // A remembered directory has gone: once more with what the servers say.
     if (err == ESTALE && !fresh) continue;
@@ -240,7 +243,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     if (!options.startFid && !name.empty() && !isLink && client.GetCallerUid(&uid) == 0) {
       std::string path(parent);
       if (!path.ends_with('/')) path += '/';
-      RememberPath(client, path.append(name), found.fid, uid);
+      RememberPath(client, path.append(name), found.fid, uid, askedNs);
     }
     return 0;
   }

@@ -25,8 +25,8 @@ int ReadlinkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<ReadlinkResponse>();
   if (err == 0 && reply.symname().empty()) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "Readlink failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err, fid.cid,
-          fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "Readlink failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err,
+                  fid.cid, fid.cinum, fid.uniq);
     return err;
   }
   target = reply.symname();
@@ -50,10 +50,10 @@ int SymlinkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<SymlinkResponse>();
   child = reply.child();
   attr = {};
-  if (reply.has_postchildattr()) GetEntryFromMsg(reply.postchildattr(), child, &attr);
-  if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr());
+  if (reply.has_postchildattr()) GetEntryFromMsg(reply.postchildattr(), beganNs(), child, &attr);
+  if (reply.has_postparentattr()) client.itab().Update(parent, reply.postparentattr(), beganNs());
   client.names().AddNewEntry(parent, name, child, SYM_LNK, Request<SymlinkRequest>().creds().uid(),
-                             RequestBeganNs());
+                             beganNs());
   return 0;
 }
 
@@ -72,19 +72,19 @@ int HardLinkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<HardLinkResponse>();
   InodeTab& itab = client.itab();
   if (reply.has_posttargetdirattr()) {
-    itab.Update(parent, reply.posttargetdirattr());
+    itab.Update(parent, reply.posttargetdirattr(), beganNs());
   } else {
     itab.Invalidate(parent, true);
   }
   attr = {};
   if (reply.has_postsourceattr()) {
-    itab.Update(source, reply.postsourceattr());
-    GetEntryFromMsg(reply.postsourceattr(), source, &attr);
+    itab.Update(source, reply.postsourceattr(), beganNs());
+    GetEntryFromMsg(reply.postsourceattr(), beganNs(), source, &attr);
   } else {
     itab.Invalidate(source, true);
   }
   client.names().AddNewEntry(parent, name, source, attr.isRegular() ? NO_LNK : SYM_LNK,
-                             Request<HardLinkRequest>().creds().uid(), RequestBeganNs());
+                             Request<HardLinkRequest>().creds().uid(), beganNs());
   return 0;
 }
 

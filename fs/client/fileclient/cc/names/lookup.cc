@@ -45,6 +45,75 @@ void ReadlinkWA::AtimeUpdated(int) { Complete(0); }
 
 // ---- Walks
 
+void GuideWalkWA::Run(int) {
+  switch (walk->need()) {
+    case PathWalk::Need::kNames:
+      names_.walk = walk;  // takes the answer
+      names_.creds = creds;
+      return Do<&GuideWalkWA::Run>(&names_);
+    case PathWalk::Need::kLinkTarget:
+      link_.fid = walk->link();
+      return Do<&GuideWalkWA::LinkRead>(&link_);
+    case PathWalk::Need::kVolumeRoot:
+      if (walk->staleVolumeCid() == 0 &&
+          client().volumes().TryGetCidForVolume(walk->volume(), &volumeRoot_)) {
+        return VolumeFound(0);
+      }
+      return DoWaiting<&GuideWalkWA::VolumeFound>(
+          [this] { return FindVolume(client(), *walk, &volumeRoot_); });
+    case PathWalk::Need::kAttributes:
+      attrs_.fid = walk->result().fid;
+      return Do<&GuideWalkWA::AttrsRead>(&attrs_);
+    case PathWalk::Need::kNothing:
+      return Complete(walk->result().err);
+  }
+}
+
+void GuideWalkWA::LinkRead(int err) {
+  walk->TakeLinkTarget(err, link_.target);
+  Run(0);
+}
+
+void GuideWalkWA::VolumeFound(int err) {
+  walk->TakeVolumeRoot(err, volumeRoot_);
+  Run(0);
+}
+
+void GuideWalkWA::AttrsRead(int err) {
+  walk->TakeAttributes(err, attrs_.attr);
+  Run(0);
+}
+
+// Finds what is known before it makes an operation, which would take as long as that.
+int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
+              WalkResult* result) {
+  *result = {};
+  std::optional<CredentialsMsg> named;
+  const CredentialsMsg* creds = options.creds;
+  if (!creds && options.username) {
+    result->err = client.AddCredentials(&named.emplace(), {.username = options.username});
+    if (result->err) return result->err;
+    creds = &*named;
+  }
+  uint32_t uid = 0;
+  if (creds) {
+    uid = creds->uid();
+  } else if ((result->err = client.GetCallerUid(&uid)) != 0) {
+    return result->err;
+  }
+  PathWalk walk(path, WalkOptions(client, client.GetRootFid(), uid, options));
+  if (walk.need() != PathWalk::Need::kNothing) {
+    std::optional<ActAs> user;
+    if (creds) user.emplace(MakeIdentity(*creds));
+    GuideWalkWA guide;
+    guide.walk = &walk;
+    guide.creds = creds;
+    guide.Wait(client);
+  }
+  *result = std::move(walk.result());
+  return result->err;
+}
+
 void LookupFidWA::Start(VexClient& c, DispatchCallback cb, void* arg) {
   std::optional<ActAs> user;
   if (options.creds) user.emplace(MakeIdentity(*options.creds));
@@ -68,50 +137,16 @@ void LookupFidWA::RootFound(int) {
     return Complete(result.err);
   }
   walk_.emplace(path, WalkOptions(client(), root_, uid, options));
-  names_.walk = &*walk_;
-  names_.creds = options.creds;
-  GoOn();
+  if (walk_->need() == PathWalk::Need::kNothing) return Walked(0);
+  guide_.walk = &*walk_;
+  guide_.creds = options.creds;
+  Do<&LookupFidWA::Walked>(&guide_);
 }
 
-void LookupFidWA::GoOn() {
-  switch (walk_->need()) {
-    case PathWalk::Need::kNames:
-      return Do<&LookupFidWA::NamesFound>(&names_);
-    case PathWalk::Need::kLinkTarget:
-      link_.fid = walk_->link();
-      return Do<&LookupFidWA::LinkRead>(&link_);
-    case PathWalk::Need::kVolumeRoot:
-      if (walk_->staleVolumeCid() == 0 &&
-          client().volumes().TryGetCidForVolume(walk_->volume(), &volumeRoot_)) {
-        return VolumeFound(0);
-      }
-      return DoWaiting<&LookupFidWA::VolumeFound>(
-          [this] { return FindVolume(client(), *walk_, &volumeRoot_); });
-    case PathWalk::Need::kAttributes:
-      attrs_.fid = walk_->result().fid;
-      return Do<&LookupFidWA::AttrsRead>(&attrs_);
-    case PathWalk::Need::kNothing:
-      result = std::move(walk_->result());
-      walk_.reset();
-      return Complete(result.err);
-  }
-}
-
-void LookupFidWA::NamesFound(int) { GoOn(); }  // the walk has been told
-
-void LookupFidWA::LinkRead(int err) {
-  walk_->TakeLinkTarget(err, link_.target);
-  GoOn();
-}
-
-void LookupFidWA::VolumeFound(int err) {
-  walk_->TakeVolumeRoot(err, volumeRoot_);
-  GoOn();
-}
-
-void LookupFidWA::AttrsRead(int err) {
-  walk_->TakeAttributes(err, attrs_.attr);
-  GoOn();
+void LookupFidWA::Walked(int) {
+  result = std::move(walk_->result());
+  walk_.reset();
+  Complete(result.err);
 }
 
 // ---- Volumes
@@ -129,8 +164,9 @@ void GetVolumeRootFidAndAttrWA::Find() {
 
 void GetVolumeRootFidAndAttrWA::Found(int err) {
   if (err) {
-    TRACE(Client, ERROR, "GetVolumeRootFidAndAttr: GetCidForVolume failed for vol %s, err %s(%d)",
-          link.name.c_str(), STRERROR(err), err);
+    TRACE_FAILURE(Client, err,
+                  "GetVolumeRootFidAndAttr: GetCidForVolume failed for vol %s, err %s(%d)",
+                  link.name.c_str(), STRERROR(err), err);
     return Complete(err);
   }
   fid = root_.fid;

@@ -44,6 +44,26 @@ class ReadlinkWA : public AsyncOp<ReadlinkWA> {
   UpdateAtimeOp atime_{Fid()};
 };
 
+// Gets a walk what it needs, until it needs nothing more. As the user who walks: for links, volumes
+// and attributes that is whom the operation acts for.
+class GuideWalkWA : public AsyncOp<GuideWalkWA> {
+ public:
+  PathWalk* walk = nullptr;
+  const CredentialsMsg* creds = nullptr;  // sent as they are; null: the user's
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void LinkRead(int err);
+  void VolumeFound(int err);
+  void AttrsRead(int err);
+
+  PathWalkOp names_;
+  ReadlinkWA link_;
+  VolumeRoot volumeRoot_;
+  GetAttrWA attrs_;
+};
+
 // From a path to an id and attributes.
 class LookupFidWA : public AsyncOp<LookupFidWA> {
  public:
@@ -59,18 +79,11 @@ class LookupFidWA : public AsyncOp<LookupFidWA> {
   friend AsyncOp;
   void Run(int);
   void RootFound(int err);
-  void GoOn();
-  void NamesFound(int err);
-  void LinkRead(int err);
-  void VolumeFound(int err);
-  void AttrsRead(int err);
+  void Walked(int err);
 
   Fid root_;
   std::optional<PathWalk> walk_;
-  PathWalkOp names_;
-  ReadlinkWA link_;
-  VolumeRoot volumeRoot_;
-  GetAttrWA attrs_;
+  GuideWalkWA guide_;
 };
 
 // The root directory of the volume that a link leads to.

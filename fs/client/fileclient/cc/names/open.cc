@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/lru_caches.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -37,7 +38,7 @@ int GetAttrOp::Finish(VexClient& client, int err) {
   if (!reply.has_attr()) return EPROTO;
   if (fid.uniq == 0) fid.uniq = reply.attr().childuniq();
   attr = {};
-  GetAttrFromMsg(reply.attr(), &attr);
+  GetAttrFromMsg(reply.attr(), beganNs(), &attr);
   attr.fid = fid;
   client.itab().Update(fid, attr);
   return 0;
@@ -56,7 +57,7 @@ int PathWalkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<PathWalkPlusResponse>();
   if (err == 0 && reply.pstatus() == WalkDone && reply.presult_size() > 0) {
     const PathWalkComponentResult& last = reply.presult(reply.presult_size() - 1);
-    if (last.has_attr()) client.itab().Update(last.node(), last.attr());
+    if (last.has_attr()) client.itab().Update(last.node(), last.attr(), beganNs());
   }
   walk->TakeNames(err, reply);
   for (const auto& [snapCid, rwCid] : walk->TakeSnapMap()) {
@@ -86,61 +87,6 @@ int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root) {
     volumes.MarkVolumeStale(walk.volume().name, stale);
   }
   return volumes.GetCidForVolume(walk.volume(), root);
-}
-
-int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
-              WalkResult* result) {
-  *result = {};
-  std::optional<CredentialsMsg> named;
-  const CredentialsMsg* creds = options.creds;
-  if (!creds && options.username) {
-    result->err = client.AddCredentials(&named.emplace(), {.username = options.username});
-    if (result->err) return result->err;
-    creds = &*named;
-  }
-  uint32_t uid = 0;
-  if (creds) {
-    uid = creds->uid();
-  } else if ((result->err = client.GetCallerUid(&uid)) != 0) {
-    return result->err;
-  }
-
-  // Links, volumes and attributes on the way are asked for as the same user.
-  std::optional<ActAs> user;
-  if (creds) user.emplace(MakeIdentity(*creds));
-
-  PathWalk walk(path, WalkOptions(client, client.GetRootFid(), uid, options));
-  for (;;) {
-    switch (walk.need()) {
-      case PathWalk::Need::kNames: {
-        PathWalkOp names(&walk);
-        names.creds = creds;
-        CallFileServer(client, &names);
-        break;
-      }
-      case PathWalk::Need::kLinkTarget: {
-        std::string target;
-        const int err = Readlink(client, walk.link(), &target);
-        walk.TakeLinkTarget(err, target);
-        break;
-      }
-      case PathWalk::Need::kVolumeRoot: {
-        VolumeRoot root;
-        const int err = FindVolume(client, walk, &root);
-        walk.TakeVolumeRoot(err, root);
-        break;
-      }
-      case PathWalk::Need::kAttributes: {
-        VexClntFileAttr attr;
-        const int err = GetAttr(client, walk.result().fid, &attr);
-        walk.TakeAttributes(err, attr);
-        break;
-      }
-      case PathWalk::Need::kNothing:
-        *result = std::move(walk.result());
-        return result->err;
-    }
-  }
 }
 
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead) {
@@ -234,8 +180,8 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
 void TraceFailedLookup(std::string_view path, int err) {
   // That a file isn't there is nothing special.
   if (err == ENOENT || err == ErrOtherCluster) return;
-  TRACE(Client, ERROR, "Open failed for file %.*s, LookupFid error %s(%d)",
-        static_cast<int>(path.size()), path.data(), STRERROR(err), err);
+  TRACE_FAILURE(Client, err, "Open failed for file %.*s, LookupFid error %s(%d)",
+                static_cast<int>(path.size()), path.data(), STRERROR(err), err);
 }
 
 }  // namespace
@@ -284,6 +230,7 @@ InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers
   attr.fid = fid;
   attr.chunkSize = chunkSize;
   attr.fileSize = fileSize;
+  attr.asOfNs = clk::MonoNs();
   *err = 0;
   InodeRef inode = client.itab().CreateOrKeep(fid, attr);
   if (inode) {

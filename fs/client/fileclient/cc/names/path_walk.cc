@@ -269,7 +269,7 @@ void PathWalk::Missing(const PathWalkPlusResponse& reply) {
 
 void PathWalk::Finish(const PathWalkComponentResult& last) {
   result_.fid = last.node();
-  if (last.has_attr()) GetAttrFromMsg(last.attr(), &result_.attr);
+  if (last.has_attr()) GetAttrFromMsg(last.attr(), beganNs_, &result_.attr);
   result_.attr.fid = result_.fid;
   need_ = options_.needAttrs && !last.has_attr() ? Need::kAttributes : Need::kNothing;
   if (BeginsAtRoot() && !endsInLink_) {

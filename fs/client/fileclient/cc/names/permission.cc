@@ -23,8 +23,8 @@ int PermissionOp::Prepare(VexClient& client) {
 
 int PermissionOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE(Client, ERROR, "PermissionProc failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err,
-          fid.cid, fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "PermissionProc failed, error %s(%d), Fid %u.%u.%u", STRERROR(err),
+                  err, fid.cid, fid.cinum, fid.uniq);
     return err;
   }
   granted = static_cast<int>(Reply<PermissionResponse>().access());

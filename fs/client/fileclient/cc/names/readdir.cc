@@ -64,7 +64,7 @@ int ReaddirOp::Finish(VexClient& client, int err) {
     const bool isDots = IsDots(ent.name());
     if (isDots && !dots) continue;
     VexClntFileAttr& entry = entries.emplace_back();
-    if (ent.has_attr()) GetEntryFromMsg(ent.attr(), ent.node(), &entry);
+    if (ent.has_attr()) GetEntryFromMsg(ent.attr(), beganNs(), ent.node(), &entry);
     entry.name = ent.name();
     entry.offset = ent.cookie();
     if (parent.cinum == kSnapshotsInode && !isDots) {

@@ -90,7 +90,7 @@ void ClientReaddirWA::RememberPaths() {
     const VexClntFileAttr& entry = op.entries[i];
     if (!entry.valid || entry.isVolLink() || entry.isSymboliclink()) continue;
     entryPath.resize(dirLength);
-    names.CreateFidCacheEntry(entryPath += entry.name, entry.fid, uid, isPlain, RequestBeganNs());
+    names.CreateFidCacheEntry(entryPath += entry.name, entry.fid, uid, isPlain, op.beganNs());
     --pathsToKeep_;
   }
 }

@@ -98,7 +98,7 @@ int RenameOp::Finish(VexClient& client, int err) {
   InodeTab& itab = client.itab();
   const auto refresh = [&](const Fid& dir, bool isGiven, const AttrMsg& attr) {
     if (isGiven) {
-      itab.Update(dir, attr);
+      itab.Update(dir, attr, beganNs());
     } else {
       itab.Invalidate(dir, true);
     }
@@ -153,8 +153,9 @@ void UnlinkHidden(VexClient& client, const HiddenFile& file) {
   // Where hidden names lie, users can only remove their own files.
   if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);
   if (err) {
-    TRACE(Client, ERROR, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",
-          file.name.c_str(), STRERROR(err), err, file.fid.cid, file.fid.cinum, file.fid.uniq);
+    TRACE_FAILURE(Client, err, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",
+                  file.name.c_str(), STRERROR(err), err, file.fid.cid, file.fid.cinum,
+                  file.fid.uniq);
   }
 }
 

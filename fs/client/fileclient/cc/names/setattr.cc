@@ -41,8 +41,8 @@ int SetAttrOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<SetattrResponse>();
   if (err == 0 && !reply.has_attr()) err = EPROTO;
   if (err) {
-    TRACE(Client, ERROR, "Setattr failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err, fid.cid,
-          fid.cinum, fid.uniq);
+    TRACE_FAILURE(Client, err, "Setattr failed, error %s(%d), Fid %u.%u.%u", STRERROR(err), err,
+                  fid.cid, fid.cinum, fid.uniq);
     return err;
   }
   if (const InodeRef inode = client.itab().Lookup(fid)) {
@@ -51,12 +51,12 @@ int SetAttrOp::Finish(VexClient& client, int err) {
       inode->incrVersion(size_);
       inode->set_truncatedSize(size_);
     }
-    inode->SetAttrsFromMsg(reply.attr());
+    inode->SetAttrsFromMsg(reply.attr(), beganNs());
     inode->AttrsChanged();
   }
   if (mask_ & TruncateBit) client.fidmap().ClearAllEntriesForFid(fid);
   attr = {};
-  GetAttrFromMsg(reply.attr(), &attr);
+  GetAttrFromMsg(reply.attr(), beganNs(), &attr);
   attr.fid = fid;
   constexpr uint32_t kRights = UserBit | GroupBit | ModeBit | CompositePolicyIdBit;
   if (mask_ & kRights && attr.isDirectory()) client.names().ForgetAll();

@@ -63,8 +63,8 @@ int createSnapshot(VexClient& client, const SnapshotArgs& args) {
     clk::SleepMs(round * kPauseMs);
   }
   if (err) {
-    TRACE(Client, ERROR, "Snapshot create failed for Volume %s, snapshot %s, error %d",
-          args.volName.c_str(), args.snapshotName.c_str(), err);
+    TRACE_FAILURE(Client, err, "Snapshot create failed for Volume %s, snapshot %s, error %d",
+                  args.volName.c_str(), args.snapshotName.c_str(), err);
   }
   return err;
 }

@@ -87,8 +87,8 @@ int createVolLink(VexClient& client, const std::string& volName, const Fid& pare
       client, {.procId = VolLinkAddProc, .fid = parent, .isUpdate = true, .name = "VolLinkAddProc"},
       request, &reply);
   if (err) {
-    TRACE(Client, ERROR, "createVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
-          name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "createVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
+                  name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }
@@ -106,8 +106,8 @@ int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name)
       request, &reply);
   client.names().ForgetAll();  // the next link of this name may lead elsewhere
   if (err) {
-    TRACE(Client, ERROR, "deleteVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
-          name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "deleteVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
+                  name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }

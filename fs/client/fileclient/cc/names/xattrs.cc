@@ -45,7 +45,7 @@ int XAttrOp::Prepare(VexClient& client) {
     fid.CopyTo(request.mutable_node());
     return client.AddCredentials(request.mutable_creds());
   };
-  route = {.fid = fid, .isUpdate = kind == kSet || kind == kRemove};
+  route = {.fid = fid, .isUpdate = kind == kSet || kind == kRemove, .replica = replica};
   switch (kind) {
     case kGet: {
       route.procId = GetXAttrProc;
@@ -106,18 +106,18 @@ static bool IsAboutPolicies(const XAttrOp& op) {
   return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);
 }
 
-int CallFileServer(VexClient& client, XAttrOp* op) {
-  if (!IsAboutPolicies(*op)) return CallFileServer(client, static_cast<FileServerOp*>(op));
-  const ActAs user(op->user ? op->user : ThreadUser());
-  if (op->kind == XAttrOp::kGet) return GetSecurityPolicyNames(client, op->fid, &op->value);
-  return SetSecurityPolicy(client, op->fid, op->kind == XAttrOp::kSet ? op->value : "");
+int XAttrOp::Wait(VexClient& client) {
+  if (!IsAboutPolicies(*this)) return FileServerOp::Wait(client);
+  const ActAs actAs(user ? user : ThreadUser());
+  if (kind == kGet) return GetSecurityPolicyNames(client, fid, &value);
+  return SetSecurityPolicy(client, fid, kind == kSet ? value : "");
 }
 
-void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg) {
-  if (IsAboutPolicies(*op)) {
-    AsyncTaskExecutor::Run([&client, op] { return CallFileServer(client, op); }, cb, arg);
+void XAttrOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  if (IsAboutPolicies(*this)) {
+    AsyncTaskExecutor::Run([&client, this] { return Wait(client); }, cb, arg);
   } else {
-    CallFileServerAsync(client, static_cast<FileServerOp*>(op), cb, arg);
+    FileServerOp::Start(client, cb, arg);
   }
 }
 

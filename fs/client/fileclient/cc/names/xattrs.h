@@ -22,6 +22,8 @@ enum XAttrType : int {
 // "ace", or a known prefix, a dot and something behind it.
 XAttrType GetXAttrNameType(std::string_view name);
 
+// The name of the security policies (policies.h) isn't an attribute to file servers, though it
+// looks like one here.
 class XAttrOp : public FileServerOp {
  public:
   enum Kind { kGet, kSet, kList, kRemove };
@@ -32,17 +34,16 @@ class XAttrOp : public FileServerOp {
   std::string name;
   std::string value;               // to set, or found
   std::vector<std::string> names;  // of kList
+  int replica = -1;                // see CallRoute
   Fid aceFid;                      // to set: a hint; found: where access control expressions are
+
+  int Wait(VexClient& client) override;
+  void Start(VexClient& client, DispatchCallback cb, void* arg) override;
 
  protected:
   int Prepare(VexClient& client) override;
   int Finish(VexClient& client, int err) override;
 };
-
-// As for other operations, but the name of the security policies (policies.h) isn't an attribute to
-// file servers.
-int CallFileServer(VexClient& client, XAttrOp* op);
-void CallFileServerAsync(VexClient& client, XAttrOp* op, DispatchCallback cb, void* arg);
 
 int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value);
 int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string_view value,

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/servers/cidcache.h"
 
 namespace vexa::fs {
 
@@ -14,9 +13,7 @@ SoftTries::SoftTries(bool on) : former_(softTries) { softTries = softTries || on
 
 SoftTries::~SoftTries() { softTries = former_; }
 
-bool MountMode::IsHard() const {
-  return hard_.load(std::memory_order_relaxed) && !softTries && ReplicaTarget::Current() < 0;
-}
+bool MountMode::IsHard() const { return hard_.load(std::memory_order_relaxed) && !softTries; }
 
 void MountMode::MakeHard() {
   if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);

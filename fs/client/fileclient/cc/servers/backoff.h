@@ -11,8 +11,7 @@ namespace vexa::fs {
 // ("soft"). One for each client, shared by everything that asks servers. Any thread.
 class MountMode {
  public:
-  // False on a thread that has SoftTries, or asks one replica in particular (ReplicaTarget in
-  // cidcache.h).
+  // False on a thread that has SoftTries.
   bool IsHard() const;
 
   void Set(bool hard) { hard_.store(hard, std::memory_order_relaxed); }

@@ -26,6 +26,12 @@ std::string HostName(const Server& server) {
   return {};
 }
 
+int PositionOf(const zuve::ContainerInfo& info, const Server& server) {
+  int i = 0;
+  while (i < info.aservers_size() && info.aservers(i).serverid() != server.serverid()) ++i;
+  return i;
+}
+
 void AddServer(zuve::ContainerInfo* info, const Server& server) {
   *info->add_aservers() = server;
   if (!info->has_mserver()) *info->mutable_mserver() = server;
@@ -35,15 +41,12 @@ void AddServer(zuve::ContainerInfo* info, const Server& server) {
 
 CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& given) {
   zuve::ContainerInfo info = given;
-  // Who asks for a replica by its position means the ZUVE's order.
-  if (ReplicaTarget::Current() < 0) {
-    std::string topology;
-    {
-      MutexLock lock(cidMtx_);
-      topology = myTopology_;
-    }
-    Topology::SortActiveServers(&info, topology);
+  std::string topology;
+  {
+    MutexLock lock(cidMtx_);
+    topology = myTopology_;
   }
+  Topology::SortActiveServers(&info, topology);
   const int reachable = info.aservers_size() - info.unreachableservers_size();
   const bool knowsMaster = info.has_mserver() && info.mserver().has_serverid();
 
@@ -61,6 +64,7 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
       continue;
     }
     replica.hostname = HostName(server);
+    replica.position = server.has_serverid() ? PositionOf(given, server) : i;
     const RpcBinding& binding = *replica.bindings[0];
     if (i >= reachable) {
       replica.nearness = Location::kUnreachable;
@@ -95,7 +99,7 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
     const auto end = state.replicas.begin() + state.numReplicas;
     const auto isRow = [row](const ReplicaState& r) { return r.server == row; };
     if (row == 0 || std::any_of(state.replicas.begin(), end, isRow)) continue;
-    *end = {.server = row};
+    *end = {.server = row, .position = replica.position};
     ++state.numReplicas;
     if (replica.nearness == Location::kUnreachable) continue;
     numReachable = state.numReplicas;  // the others come last

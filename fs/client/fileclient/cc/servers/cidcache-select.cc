@@ -119,19 +119,28 @@ ServerChoice CidCache::QuickBinding(uint32_t cid, bool isUpdate) {
   return BindingAt(server, cid);
 }
 
-ServerChoice CidCache::ChooseTarget(CidCacheEntry* entry, int position) {
+ServerChoice CidCache::GetReplica(uint32_t cid, int position) {
+  if (cid == 0) return {.err = EINVAL};
+  cid = ServedAs(cid);
+  MutexLock lock(cidMtx_);
+  int err = 0;
+  CidCacheEntry* const entry = GetEntry(cid, false, &err);
+  if (!entry) return {.err = err};
   const ContainerState& state = Look(entry);
-  if (position >= state.numReplicas) {
+  const auto end = state.replicas.begin() + state.numReplicas;
+  const auto replica = std::find_if(state.replicas.begin(), end, [position](const ReplicaState& r) {
+    return r.position == position;
+  });
+  if (replica == end) {
     TRACE(Cidcache, ERROR, "ServerIndex %d is invalid Number of servers %d", position,
           state.numReplicas);
     return {.err = EINVAL};
   }
-  const ReplicaState& replica = state.replicas[static_cast<size_t>(position)];
-  if (!replica.usable) {
+  if (!replica->usable) {
     TRACE(Cidcache, ERROR, "Server with index: %d is not alive", position);
     return {.err = ENODEV};
   }
-  return BindingAt(replica.server, entry->cid);
+  return BindingAt(replica->server, cid);
 }
 
 ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount) {
@@ -140,10 +149,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
     return {.err = EINVAL};
   }
   cid = ServedAs(cid);
-  const int target = ReplicaTarget::Current();
-  if (target < 0) {
-    if (const ServerChoice known = QuickBinding(cid, isUpdate)) return known;
-  }
+  if (const ServerChoice known = QuickBinding(cid, isUpdate)) return known;
   const SoftTries soft(forceSoftMount);
   for (int tries = 0;; ++tries) {
     const bool hard = mountMode_->IsHard();
@@ -158,7 +164,6 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
               "GetBinding failed, could not allocate entry for cid %u, in cidcache", cid);
         return {.err = err};
       }
-      if (target >= 0) return ChooseTarget(entry, target);
       if (const ServerIdx server = Choose(entry, isUpdate)) return BindingAt(server, cid);
       const ServerIdx master = entry->state.master.server;
       if (forceSoftMount && master && servers_[master].valid) {

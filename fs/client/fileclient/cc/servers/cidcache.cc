@@ -187,6 +187,7 @@ bool CidCache::TryIsMirror(uint32_t cid) {
 }
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
+  if (isSnapShot(cid)) return true;
   MutexLock lock(cidMtx_);
   const CidCacheEntry* const entry = Find(cid);
   return entry && (entry->isSnap || entry->isMirror);

@@ -34,6 +34,7 @@ struct ServerChoice {
 
 struct ReplicaState {
   ServerIdx server = 0;
+  int position = 0;          // in the ZUVE's list
   bool usable = false;       // its row is valid and it isn't marked down
   int64_t lastEnodevMs = 0;  // when it last said that it doesn't have the container; 0: never
 };
@@ -60,21 +61,6 @@ bool ShouldRemoveEntry(const ContainerState& container, bool isUpdate, ServerIdx
 int ChooseBinding(int func, uint32_t cid, int numBindings, uint32_t salt, uint32_t turn);
 
 // ----------------------------------------------------------------------------------------------
-
-// While it lives, requests of this thread go to one particular replica of their containers, by its
-// position, and are tried a few times only. For reading what a single replica has.
-class ReplicaTarget {
- public:
-  explicit ReplicaTarget(int position);
-  ~ReplicaTarget();
-  ReplicaTarget(const ReplicaTarget&) = delete;
-  ReplicaTarget& operator=(const ReplicaTarget&) = delete;
-
-  static int Current();  // -1: none
-
- private:
-  const int former_;
-};
 
 // One for each client, which owns it. Any thread may call it.
 //
@@ -105,6 +91,8 @@ class CidCache {
   // The same from what is known, without waiting: err is EINPROGRESS when GetBinding would have to
   // ask or to report a server. For scheduler queues, which then call GetBinding on a worker.
   ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
+  // One replica in particular, by its position in the ZUVE's list. Blocks.
+  ServerChoice GetReplica(uint32_t cid, int position);
   // All bindings of the chosen server, for those who spread their requests themselves. The array
   // is good until the cache goes. Null with an errno in `err`. Blocks.
   const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
@@ -150,7 +138,7 @@ class CidCache {
   void SetVolIdForCid(uint32_t cid, uint64_t volId);
   bool IsMirror(uint32_t cid, int* err);    // Blocks
   bool TryIsMirror(uint32_t cid);           // false unless it is known already
-  bool IsSnapOrMirror(uint32_t cid);        // false unless it is known already
+  bool IsSnapOrMirror(uint32_t cid);        // of a mirror false unless it is known already
   std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known already
   int ValidNumFileServers(uint32_t cid);
 
@@ -212,6 +200,7 @@ class CidCache {
     struct Replica {
       std::vector<RpcBinding*> bindings;
       std::string hostname;
+      int position = 0;  // in the ZUVE's list
       Nearness nearness = kRemote;
       bool isMaster = false;
     };
@@ -245,7 +234,6 @@ class CidCache {
   // The entry's state as it is now.
   const ContainerState& Look(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   ServerIdx Choose(CidCacheEntry* entry, bool isUpdate) VEXA_REQUIRES(cidMtx_);
-  ServerChoice ChooseTarget(CidCacheEntry* entry, int position) VEXA_REQUIRES(cidMtx_);
   ServerChoice BindingAt(ServerIdx server, uint32_t cid);
   ServerChoice QuickBinding(uint32_t cid, bool isUpdate);
   void MarkAlive(ServerIdx server) VEXA_REQUIRES(cidMtx_);

@@ -2,8 +2,6 @@
 // object is an operation, which waits or calls back: steps.h.
 #pragma once
 
-#include <memory>
-
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/servers/zuvecomms.h"
@@ -21,13 +19,8 @@ class DiskStatusWA : public AsyncOp<DiskStatusWA> {
   void Run(int);
   void VolumeAnswered(int err);
   void ClusterAnswered(int err);
-  // The request lacks credentials.
-  template <void (DiskStatusWA::*kStep)(int err), typename Reply, typename Request>
-  void Ask(uint16_t procId, Request request);
 
-  std::unique_ptr<MessageLite> request_;
-  std::unique_ptr<MessageLite> reply_;
-  ZuveCallWA zuve_;
+  ZuveOp ask_;
 };
 
 }  // namespace vexa::fs

@@ -17,7 +17,7 @@ namespace vexa::fs {
 
 // The operation owns it and keeps it for its next call. In each state one thread or queue has it:
 //   Start → (worker: Prepare) → Try → (worker: FindServer) → Send → RPC layer → Replied → (worker:
-//   Report) → timer → Try, and Complete at the end.
+//   Repair) → timer → Try, and Complete at the end.
 struct CallWA {
   WADebugInfo dbgInfo;
   GlobalDispatchWA globWA;
@@ -28,7 +28,7 @@ struct CallWA {
   std::optional<FileServerCall> call;  // once the operation is prepared
   IdentityRef user;
   int qid = 0;
-  int64_t beganNs = 0;
+  Verdict verdict;  // while a worker repairs
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
 
@@ -68,14 +68,12 @@ struct CallWA {
       return false;
     }
     call.emplace(FileServerEngine::CallOf(op, *client));
-    call->tries.hard = client->mountMode().IsHard() && !call->route.forceSoftMount;
+    call->tries.hard = client->mountMode().IsHard() && !call->route.IsSoft();
     return true;
   }
 
   void Try(int) {
-    const CallRoute& route = call->route;
-    call->server = client->cidCache().TryGetBinding(route.fid.cid, route.isUpdate);
-    if (call->server.err == EINPROGRESS) {
+    if (!call->TryFindServer() && call->server.err == EINPROGRESS) {
       RunOnWorker<&CallWA::FindServer>();
     } else {
       Send(0);
@@ -83,16 +81,13 @@ struct CallWA {
   }
 
   void FindServer(int) {
-    const CallRoute& route = call->route;
-    call->server =
-        client->cidCache().GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
+    const SoftTries soft(call->route.IsSoft());
+    call->FindServer();
     Post<&CallWA::Send>();
   }
 
   void Send(int) {
-    int err = call->server.err;
-    if (err == 0) err = call->Aim();
-    if (err) {
+    if (const int err = call->server ? call->Aim() : call->LookupError()) {
       Post<&CallWA::Complete>(err);
       return;
     }
@@ -108,25 +103,23 @@ struct CallWA {
 
   void Replied(int err) {
     ClientStatsRpcEnd(call->route.progId, call->procId);
-    const Verdict verdict = call->Judge(err);
-    if (verdict.repair == Repair::kReportServer) {
-      RunOnWorker<&CallWA::Report>();
-      return;
+    verdict = call->Judge(err);
+    if (FileServerCall::RepairWaits(verdict)) {
+      RunOnWorker<&CallWA::RepairOnWorker>();
+    } else {
+      verdict = call->Repair(verdict);
+      GoOn(0);
     }
-    call->Repair(verdict);
-    GoOn(verdict);
   }
 
-  void Report(int) {
-    const SoftTries soft(call->route.forceSoftMount);
-    const int result = client->cidCache().ReportNodeFailure(call->route.fid.cid, call->server);
-    Post<&CallWA::Reported>(result);
+  void RepairOnWorker(int) {
+    const SoftTries soft(call->route.IsSoft());
+    verdict = call->Repair(verdict);
+    Post<&CallWA::GoOn>();
   }
-  void Reported(int result) { GoOn(JudgeReport(call->outcome, result, &call->tries)); }
 
-  void GoOn(const Verdict& verdict) {
-    // A table's attributes can't be fetched here.
-    if (!verdict.again || verdict.repair == Repair::kRefreshTable) {
+  void GoOn(int) {
+    if (!verdict.again) {
       Complete(verdict.error);
     } else if (verdict.delay.IsZero()) {
       Post<&CallWA::Try>();
@@ -140,7 +133,6 @@ struct CallWA {
     // The operation may start its next call in the completion, or go.
     const DispatchCallback done = cb;
     void* const arg = cbarg;
-    requestBeganNs = beganNs;
     done(arg, FileServerEngine::Finish(op, *client, err));
   }
 };
@@ -148,14 +140,13 @@ struct CallWA {
 FileServerOp::FileServerOp() = default;
 FileServerOp::~FileServerOp() = default;
 
-void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb, void* arg) {
-  std::unique_ptr<CallWA>& wa = FileServerEngine::WorkArea(op);
-  if (!wa) wa = std::make_unique<CallWA>();
-  wa->op = op;
+void FileServerOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  if (!wa_) wa_ = std::make_unique<CallWA>();
+  CallWA* const wa = wa_.get();
+  wa->op = this;
   wa->client = &client;
-  wa->user = op->user ? op->user : ThreadUser();
+  wa->user = user ? user : ThreadUser();
   wa->qid = MyCpuQid();
-  wa->beganNs = clk::MonoNs();
   wa->cb = cb;
   wa->cbarg = arg;
   wa->Start();

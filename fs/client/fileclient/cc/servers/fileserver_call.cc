@@ -5,8 +5,6 @@
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/file_attr.h"
-#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/fileserver_engine.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
@@ -17,9 +15,6 @@
 #include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
-
-constinit thread_local int64_t requestBeganNs = 0;
-int64_t RequestBeganNs() { return requestBeganNs; }
 
 namespace {
 
@@ -42,38 +37,19 @@ void TraceSlowCall(const FileServerCall& call, int err) {
 
 // The waiting road, for a call whose messages are ready.
 int Run(FileServerCall call) {
-  VexClient& client = call.client;
-  const CallRoute& route = call.route;
-  CidCache& cidCache = client.cidCache();
-  const SoftTries soft(route.forceSoftMount);
-  call.tries.hard = client.mountMode().IsHard();
-  requestBeganNs = clk::MonoNs();
+  const SoftTries soft(call.route.IsSoft());
+  call.tries.hard = call.client.mountMode().IsHard();
   for (;;) {
-    call.server = cidCache.GetBinding(route.fid.cid, route.isUpdate, route.forceSoftMount);
-    if (!call.server) {
-      TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
-            call.server.err);
-      cidCache.DumpCidInfo(route.fid.cid);
-      return call.server.err;
-    }
+    if (!call.FindServer()) return call.LookupError();
     if (const int err = call.Aim()) return err;
     int err = EAGAIN;  // a server that is known to be down isn't asked
     if (!call.server.markedDown) {
       const RpcCall message = call.Message();
       call.Sent();
       err = RpcThr::SendRequest(call.server.binding, message);
-      ClientStatsRpcEnd(route.progId, call.procId);
+      ClientStatsRpcEnd(call.route.progId, call.procId);
     }
-    Verdict verdict = call.Judge(err);
-    if (verdict.repair == Repair::kReportServer) {
-      const int result = cidCache.ReportNodeFailure(route.fid.cid, call.server);
-      verdict = JudgeReport(call.outcome, result, &call.tries);
-    } else if (verdict.repair == Repair::kRefreshTable) {
-      VexClntFileAttr attr;
-      if (GetAttr(client, route.fid, &attr, true) != 0) return verdict.error;
-    } else {
-      call.Repair(verdict);
-    }
+    const Verdict verdict = call.Repair(call.Judge(err));
     if (!verdict.again) return verdict.error;
     if (!verdict.delay.IsZero()) clk::SleepMs(verdict.delay.Draw());
   }
@@ -82,6 +58,51 @@ int Run(FileServerCall call) {
 }  // namespace
 
 // ---- One try
+
+// Also without its master: what a snapshot or a mirror holds doesn't change.
+bool FileServerCall::IsServedByAny() const {
+  return !route.isUpdate && client.cidCache().IsSnapOrMirror(route.fid.cid);
+}
+
+bool FileServerCall::TryFindServer() {
+  CidCache& cidCache = client.cidCache();
+  if (route.replica >= 0) {
+    server = {.err = EINPROGRESS};
+    return false;
+  }
+  server = cidCache.TryGetBinding(route.fid.cid, needsMaster);
+  if (server.err == EINPROGRESS && needsMaster && IsServedByAny()) {
+    needsMaster = false;
+    server = cidCache.TryGetBinding(route.fid.cid, false);
+  }
+  return static_cast<bool>(server);
+}
+
+bool FileServerCall::FindServer() {
+  CidCache& cidCache = client.cidCache();
+  const uint32_t cid = route.fid.cid;
+  if (route.replica >= 0) {
+    server = cidCache.GetReplica(cid, route.replica);
+    return static_cast<bool>(server);
+  }
+  if (needsMaster && !route.isUpdate) {
+    if (TryFindServer()) return true;
+    // Whoever has the container, its location tells what it is.
+    server = cidCache.GetBinding(cid, false, route.forceSoftMount);
+    if (!server) return false;
+    needsMaster = !IsServedByAny();
+    if (!needsMaster) return true;
+  }
+  server = cidCache.GetBinding(cid, needsMaster, route.forceSoftMount);
+  return static_cast<bool>(server);
+}
+
+int FileServerCall::LookupError() const {
+  TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
+        server.err);
+  client.cidCache().DumpCidInfo(route.fid.cid);
+  return route.negateLookupErr ? -server.err : server.err;
+}
 
 int FileServerCall::Aim() {
   procId = ProcedureFor(client, route);
@@ -102,6 +123,8 @@ RpcCall FileServerCall::Message() {
   call.reply = reply;
   call.setupIov = payload.receive;
   call.setupIovArg = payload.receiveArg;
+  call.lent = std::move(payload.lent);
+  call.timeoutMs = route.timeoutMs;
   return call;
 }
 
@@ -113,13 +136,16 @@ void FileServerCall::Sent() {
 }
 
 Verdict FileServerCall::Judge(int rpcError) {
+  const int err = rpcError ? rpcError : status(*reply);
+  if (err && needsMaster) needsMaster = !IsServedByAny();
   outcome = {.rpcError = rpcError,
-             .status = rpcError ? 0 : status(*reply),
+             .status = rpcError ? 0 : err,
              .progId = route.progId,
              .procId = procId,
-             .isUpdate = route.isUpdate,
-             .hasTableInode = route.hasTableInode};
-  const int err = rpcError ? rpcError : outcome.status;
+             .isUpdate = needsMaster,
+             .hasTableInode = route.refreshTable != nullptr,
+             .hasOnlyCopy = route.hasOnlyCopy,
+             .staleIsAnswer = route.staleIsAnswer};
   TraceSlowCall(*this, err);
   if (op) {
     int result = err;
@@ -156,23 +182,27 @@ Verdict FileServerCall::Judge(int rpcError) {
   return verdict;
 }
 
-void FileServerCall::Repair(const Verdict& verdict) {
+Verdict FileServerCall::Repair(const Verdict& verdict) {
   CidCache& cidCache = client.cidCache();
   switch (verdict.repair) {
     case Repair::kRemoveServer:
       cidCache.RemoveServer(route.fid.cid, server.serverId, false);
       break;
     case Repair::kMarkEnodev:
-      cidCache.HandleEnodevForCid(route.fid.cid, server.serverId, route.isUpdate);
+      cidCache.HandleEnodevForCid(route.fid.cid, server.serverId, outcome.isUpdate);
       break;
     case Repair::kDropContainer:
       cidCache.RemoveEntryForCid(route.fid.cid);
       break;
-    case Repair::kNone:
     case Repair::kReportServer:
+      return JudgeReport(outcome, cidCache.ReportNodeFailure(route.fid.cid, server), &tries);
     case Repair::kRefreshTable:
+      if (route.refreshTable(route.table) != 0) return {.error = verdict.error};
+      break;
+    case Repair::kNone:
       break;
   }
+  return verdict;
 }
 
 // ---- Calls that wait
@@ -182,12 +212,12 @@ int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite&
   return Run({client, route, request, reply, status});
 }
 
-int CallFileServer(VexClient& client, FileServerOp* op) {
-  std::optional<ActAs> user;
-  if (op->user) user.emplace(op->user);
-  int err = FileServerEngine::Prepare(op, client);
-  if (err == 0) err = Run(FileServerEngine::CallOf(op, client));
-  return FileServerEngine::Finish(op, client, err);
+int FileServerOp::Wait(VexClient& client) {
+  std::optional<ActAs> actAs;
+  if (user) actAs.emplace(user);
+  int err = FileServerEngine::Prepare(this, client);
+  if (err == 0) err = Run(FileServerEngine::CallOf(this, client));
+  return FileServerEngine::Finish(this, client, err);
 }
 
 int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,

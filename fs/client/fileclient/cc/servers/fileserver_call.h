@@ -10,8 +10,8 @@
 //
 //   class ReadlinkOp : public FileServerOp { ... };
 //   ReadlinkOp op(fid);
-//   int err = CallFileServer(client, &op);               // waits
-//   CallFileServerAsync(client, &op, &MyWA::Next, wa);   // `op` is a member of the work area
+//   int err = op.Wait(client);
+//   op.Start(client, &MyWA::Next, wa);  // `op` is a member of the work area
 #pragma once
 
 #include <memory>
@@ -27,13 +27,28 @@ namespace vexa::fs {
 // Which server answers, and how patiently it is asked.
 struct CallRoute {
   uint16_t procId = 0;
-  uint16_t oldProcId = 0;       // for servers that don't know procId; 0: there is none
-  Fid fid = {};                 // its container decides
-  bool isUpdate = false;        // the container's master has to answer
+  uint16_t oldProcId = 0;    // for servers that don't know procId; 0: there is none
+  Fid fid = {};              // its container decides
+  bool isUpdate = false;     // the container's master has to answer
+  bool masterFirst = false;  // ... also for a read; of a snapshot or mirror any copy, without one
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
+  bool hasOnlyCopy = false;     // it carries data that would be lost: see ServerReply
+  bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply
+  // The error of not finding a server comes back negated, so that it can be told from a status.
+  bool negateLookupErr = false;
+  // Only this replica of the container, by its position in the ZUVE's list, for what a single one
+  // has; tried a few times only. -1: any.
+  int replica = -1;
   uint16_t progId = FileServerProgramId;
-  bool hasTableInode = false;  // see ServerReply
-  const char* name = "";       // of the procedure, for traces
+  uint32_t timeoutMs = 0;  // for each answer; 0: as usual
+  const char* name = "";   // of the procedure, for traces
+
+  // For requests about a table. After status 84 (it is to be sealed by now) its attributes are
+  // fetched with this function, which may wait; if that gives 0, the request is sent again.
+  int (*refreshTable)(Inode* table) = nullptr;
+  Inode* table = nullptr;
+
+  bool IsSoft() const { return forceSoftMount || replica >= 0; }
 };
 
 // Sends a request, credentials included, and waits: 0, the reply's status, or the error of not
@@ -60,8 +75,9 @@ struct CallPayload {
   int (*receive)(void* arg, int length, bool hasRdmaPayload, int* numIov, iovec** iov) = nullptr;
   void* receiveArg = nullptr;
   bool encryptMessages = true;
-  bool hasRdmaPayload = false;  // the server fetches or places the data by RDMA
-  bool localTransfer = false;   // ... in this host's shared memory; such a call has no time limit
+  bool hasRdmaPayload = false;           // the server fetches or places the data by RDMA
+  bool localTransfer = false;            // ... in this host's shared memory
+  std::shared_ptr<void> lent = nullptr;  // that memory, in both cases: see RpcCall
 };
 
 struct CallWA;  // of an asynchronous call; private to the engine
@@ -76,6 +92,15 @@ class FileServerOp {
   FileServerOp& operator=(const FileServerOp&) = delete;
 
   IdentityRef user;  // null: that of the thread that starts the call
+
+  // When the last call began (clk::MonoNs): what its answer says can be as old as that.
+  int64_t beganNs() const { return beganNs_; }
+
+  // Returns what Finish does. Not on a scheduler queue or an executor's thread.
+  virtual int Wait(VexClient& client);
+  // The completion runs exactly once, with the result of Finish, on the queue of the thread that
+  // started the call (on a worker when that serves none), and not before this has returned.
+  virtual void Start(VexClient& client, DispatchCallback cb, void* arg);
 
  protected:
   // The functions below run one after the other, each on a thread that must not wait.
@@ -129,6 +154,7 @@ class FileServerOp {
   friend class FileServerEngine;
 
   bool mayBeDone_ = false;
+  int64_t beganNs_ = 0;
 
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;
@@ -136,16 +162,11 @@ class FileServerOp {
   std::unique_ptr<CallWA> wa_;
 };
 
-// Waits; not on a scheduler queue or an executor's thread. Returns what Finish does.
-int CallFileServer(VexClient& client, FileServerOp* op);
-
-// The completion runs exactly once, with the result of Finish, on the queue of the thread that
-// started the call (on a worker when that serves none), and not before this has returned.
-void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb, void* arg);
-
-// When the request began whose reply the calling thread has got last (clk::MonoNs). Attributes in a
-// reply can be as old as that: see Inode::SetAttrs.
-int64_t RequestBeganNs();
+inline int CallFileServer(VexClient& client, FileServerOp* op) { return op->Wait(client); }
+inline void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb,
+                                void* arg) {
+  op->Start(client, cb, arg);
+}
 
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);

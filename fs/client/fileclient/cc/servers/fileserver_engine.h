@@ -9,16 +9,22 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
+#include "fs/common/clock.h"
 #include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
 
-// One request and its tries. Steps, of which none waits:
-//   Begin, then for each try Aim, Send (by the road), Judge; and Repair unless that has to wait.
+// One request and its tries. For each of them: FindServer, Aim, Send (by the road), Judge, Repair.
 struct FileServerCall {
   FileServerCall(VexClient& c, const CallRoute& r, const MessageLite& req, MessageLite* rep,
                  int (*s)(const MessageLite&), FileServerOp* o = nullptr)
-      : client(c), route(r), request(req), reply(rep), status(s), op(o) {}
+      : client(c),
+        route(r),
+        request(req),
+        reply(rep),
+        status(s),
+        op(o),
+        needsMaster(r.isUpdate || r.masterFirst) {}
 
   VexClient& client;
   const CallRoute& route;
@@ -28,12 +34,19 @@ struct FileServerCall {
   FileServerOp* const op;  // may be null
 
   Tries tries;
+  bool needsMaster;     // no other copy will do
   ServerChoice server;  // of this try
   uint16_t procId = 0;
   CallPayload payload;
   int64_t sentMs = 0;
   ServerReply outcome;
 
+  // Chooses the server. False when there is none: then the call ends with LookupError(). May wait
+  // for the ZUVE.
+  bool FindServer();
+  // The same without waiting: `server.err` is EINPROGRESS when FindServer would have to.
+  bool TryFindServer();
+  int LookupError() const;
   // The server is chosen: prepares what goes there. An errno ends the call.
   int Aim();
   // What to send; the reply is empty.
@@ -41,17 +54,24 @@ struct FileServerCall {
   void Sent();
   // What came of it: `rpcError` of the transport. Delays and repairs are the caller's.
   Verdict Judge(int rpcError);
-  // All repairs but kReportServer and kRefreshTable, which wait.
-  void Repair(const Verdict& verdict);
-};
+  // Gives the verdict that holds then. Waits if RepairWaits.
+  Verdict Repair(const Verdict& verdict);
+  static bool RepairWaits(const Verdict& verdict) {
+    return verdict.repair == Repair::kReportServer || verdict.repair == Repair::kRefreshTable;
+  }
 
-extern constinit thread_local int64_t requestBeganNs;
+ private:
+  bool IsServedByAny() const;
+};
 
 class FileServerEngine {
  public:
   using Next = FileServerOp::Next;
 
-  static int Prepare(FileServerOp* op, VexClient& client) { return op->Prepare(client); }
+  static int Prepare(FileServerOp* op, VexClient& client) {
+    op->beganNs_ = clk::MonoNs();
+    return op->Prepare(client);
+  }
   static int PrepareTry(FileServerOp* op, VexClient& client, const ServerChoice& server,
                         CallPayload* payload) {
     return op->PrepareTry(client, server, payload);
@@ -67,7 +87,6 @@ class FileServerEngine {
     op->mayBeDone_ = false;
     return {client, op->route, *op->request_, op->reply_.get(), op->status_, op};
   }
-  static std::unique_ptr<CallWA>& WorkArea(FileServerOp* op) { return op->wa_; }
 };
 
 }  // namespace vexa::fs

@@ -93,51 +93,50 @@ int SendReqToSORNGw(VexClient& client, const GatewayRequest& request) {
 
 // ---- The asynchronous road
 
-void SendReqToSORNGwAsync(VexClient& client, const GatewayRequest& request, DispatchCallback cb,
-                          void* arg, SendReqToSORNGwWA* wa) {
-  wa->dbgInfo.Stamp();
-  wa->client = &client;
-  wa->request = request;
-  wa->tries = {};
-  wa->user = ThreadUser();
-  wa->qid = MyCpuQid();
-  wa->cb = cb;
-  wa->cbarg = arg;
+void SendReqToSORNGwWA::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  dbgInfo_.Stamp();
+  client_ = &client;
+  tries_ = {};
+  user_ = ThreadUser();
+  qid_ = MyCpuQid();
+  cb_ = cb;
+  cbarg_ = arg;
   VolumeTier tier;
   if (TryGetVolumeTier(client, request.fid, &tier)) {
-    wa->gateway = tier.gateway;
-    SendReqToSORNGwWA::Send(wa, 0);
+    gateway_ = tier.gateway;
+    Send(this, 0);
   } else {
-    wa->gateway = nullptr;
-    WorkerPool::Run(&SendReqToSORNGwWA::FindGateway, wa, 0, &wa->globWA);
+    gateway_ = nullptr;
+    WorkerPool::Run(&FindGateway, this, 0, &globWA_);
   }
 }
 
 void SendReqToSORNGwWA::FindGateway(void* arg, int) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  const ActAs user(wa->user);
-  const int err = fs::FindGateway(*wa->client, wa->request.fid, wa->gateway, &wa->gateway);
-  GlobalDispatch::ExecuteAt(wa->qid, err ? wa->cb : &Send, err ? wa->cbarg : wa, err, &wa->globWA);
+  const ActAs user(wa->user_);
+  const int err = fs::FindGateway(*wa->client_, wa->request.fid, wa->gateway_, &wa->gateway_);
+  GlobalDispatch::ExecuteAt(wa->qid_, err ? wa->cb_ : &Send, err ? wa->cbarg_ : wa, err,
+                            &wa->globWA_);
 }
 
 void SendReqToSORNGwWA::Send(void* arg, int) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  wa->dbgInfo.Stamp();
-  wa->gateway->SendRequest(CallOf(wa->request), &Replied, wa, &wa->rpcWA);
+  wa->dbgInfo_.Stamp();
+  wa->gateway_->SendRequest(CallOf(wa->request), &Replied, wa, &wa->rpcWA_);
 }
 
 void SendReqToSORNGwWA::Replied(void* arg, int rpcError) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  wa->dbgInfo.Stamp();
-  const GatewayVerdict verdict = Judge(wa->request, wa->gateway, rpcError, &wa->tries);
+  wa->dbgInfo_.Stamp();
+  const GatewayVerdict verdict = Judge(wa->request, wa->gateway_, rpcError, &wa->tries_);
   if (!verdict.again) {
-    wa->cb(wa->cbarg, verdict.error);
+    wa->cb_(wa->cbarg_, verdict.error);
     return;
   }
-  wa->globWA.cb = &FindGateway;
-  wa->globWA.arg = wa;
-  wa->globWA.err = 0;
-  WorkerPool::RunAfter(verdict.delayMs, &wa->globWA);
+  wa->globWA_.cb = &FindGateway;
+  wa->globWA_.arg = wa;
+  wa->globWA_.err = 0;
+  WorkerPool::RunAfter(verdict.delayMs, &wa->globWA_);
 }
 
 // ---- Which gateways there are

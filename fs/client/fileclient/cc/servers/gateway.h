@@ -64,36 +64,35 @@ int SendReqToSORNGw(VexClient& client, const Fid& fid, uint16_t procId, const Re
                                   }});
 }
 
-// The caller owns it and keeps it, and what the request points to, until the completion has run.
-// In each state one thread or queue has it:
+// A request for both roads. The caller owns it and keeps it, and what the request points to, until
+// the call has ended; then it serves the next one. In each state one thread or queue has it:
 //   Start → (worker: FindGateway) → Send → RPC layer → Replied → timer → (worker: FindGateway) →
 //   ...
-struct SendReqToSORNGwWA {
-  WADebugInfo dbgInfo;
-  GlobalDispatchWA globWA;
-  VexClient* client = nullptr;
+class SendReqToSORNGwWA {
+ public:
   GatewayRequest request;
-  RpcBinding* gateway = nullptr;
-  GatewayTries tries;
-  RpcWorkArea rpcWA;
-  IdentityRef user;
-  int qid = 0;
-  DispatchCallback cb = nullptr;
-  void* cbarg = nullptr;
+
+  int Wait(VexClient& client) { return SendReqToSORNGw(client, request); }
+  // The completion runs exactly once, with what Wait would return, on the queue of the calling
+  // thread (on a worker when that serves none), and not before this has returned.
+  void Start(VexClient& client, DispatchCallback cb, void* arg);
 
  private:
-  friend void SendReqToSORNGwAsync(VexClient&, const GatewayRequest&, DispatchCallback, void*,
-                                   SendReqToSORNGwWA*);
-
   static void FindGateway(void* arg, int err);  // on a worker
   static void Send(void* arg, int err);
   static void Replied(void* arg, int err);
-};
 
-// The completion runs exactly once, with what SendReqToSORNGw would return, on the queue of the
-// calling thread (on a worker when that serves none), and not before this has returned.
-void SendReqToSORNGwAsync(VexClient& client, const GatewayRequest& request, DispatchCallback cb,
-                          void* arg, SendReqToSORNGwWA* wa);
+  WADebugInfo dbgInfo_;
+  GlobalDispatchWA globWA_;
+  VexClient* client_ = nullptr;
+  RpcBinding* gateway_ = nullptr;
+  GatewayTries tries_;
+  RpcWorkArea rpcWA_;
+  IdentityRef user_;
+  int qid_ = 0;
+  DispatchCallback cb_ = nullptr;
+  void* cbarg_ = nullptr;
+};
 
 // ---- Which gateways there are
 

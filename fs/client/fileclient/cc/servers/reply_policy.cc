@@ -71,6 +71,9 @@ Verdict JudgeBusyServer(int err, Tries* tries) {
   }
 }
 
+// This process, or its host, has no room for a connection. No server can help that.
+bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
+
 // The request, or the answer to it, was lost; or the master says that it is none.
 bool ServerFailed(const ServerReply& reply) {
   const auto saysNotMaster = [&](int err) {
@@ -87,6 +90,10 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   const int err = reply.rpcError ? reply.rpcError : reply.status;
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
+  if (IsOutOfRoom(reply.rpcError)) {
+    if (!reply.hasOnlyCopy || !CountTry(tries, kStay)) return Done(err);
+    return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+  }
   if (ServerFailed(reply)) {
     if (reply.isUpdate) return {.error = err, .repair = Repair::kReportServer};
     Verdict verdict = Done(EAGAIN);
@@ -113,14 +120,14 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
       return Again(EAGAIN, Seconds(tries->count > 1 ? 1 : 0), Repair::kMarkEnodev);
 
     case ESTALE:  // the file has gone, or what is known of its container is old
-      if (tries->count != 0) return Done(ESTALE);
+      if (tries->count != 0 || reply.staleIsAnswer) return Done(ESTALE);
       tries->count = 1;
       return Again(EAGAIN, {}, Repair::kDropContainer);
 
     case EILSEQ:  // plain text, although the table has been changed to encryption
       if (!reply.hasTableInode) return Done(EILSEQ);
       if (!CountTry(tries, kRestart)) return Done(EILSEQ);
-      return Again(EILSEQ, {}, Repair::kRefreshTable);
+      return Again(EILSEQ, Seconds(tries->count > 1 ? 1 : 0), Repair::kRefreshTable);
 
     default:
       return Done(err);

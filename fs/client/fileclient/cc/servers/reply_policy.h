@@ -14,10 +14,11 @@ struct ServerReply {
   int rpcError = 0;  // of the transport; there is no status then
   int status = 0;    // what the server answered
   uint16_t progId = 0;
-  uint16_t procId = 0;  // without the mark of a local transfer
-  bool isUpdate = false;
-  // The request is about a table whose attributes can be fetched afresh. Blocking calls only.
-  bool hasTableInode = false;
+  uint16_t procId = 0;         // without the mark of a local transfer
+  bool isUpdate = false;       // the container's master was asked
+  bool hasTableInode = false;  // about a table whose attributes can be fetched afresh
+  bool hasOnlyCopy = false;    // it carries data that would be lost
+  bool staleIsAnswer = false;  // ESTALE: the asker knows what has moved, and looks for it himself
 };
 
 // Tries of one request; lives as long as the request.
@@ -37,7 +38,8 @@ enum class Repair : uint8_t {
                    // the ZUVE; then ask JudgeReport
   kMarkEnodev,     // it no longer has the container: CidCache::HandleEnodevForCid
   kDropContainer,  // its place has changed: CidCache::RemoveEntryForCid
-  kRefreshTable,   // get the table's attributes; if that fails, the call ends with `error`
+  kRefreshTable,   // get the table's attributes, which may wait; if that fails, the call ends with
+                   // `error`
 };
 
 // Something that the servers don't know and the client should stop using for a while.

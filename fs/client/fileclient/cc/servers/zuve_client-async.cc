@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/client/fileclient/cc/servers/zuvecomms.h"
 #include "fs/common/workerpool.h"
@@ -83,6 +85,39 @@ void ZuveCallWA::GoOn() {
   } else {
     GlobalDispatch::AddTimed(static_cast<uint64_t>(verdict.delay.Draw()), &Send, this, 0, &globWA);
   }
+}
+
+// ---- Requests with their messages
+
+int ZuveOp::Wait(VexClient& client) {
+  const int err = client.AddCredentials(creds_);
+  return err ? err : client.zuve().Call(call_);
+}
+
+void ZuveOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  client_ = &client;
+  user_ = ThreadUser();
+  qid_ = MyCpuQid();
+  cb_ = cb;
+  cbarg_ = arg;
+  // Credentials may take a question about the user.
+  if (!AsyncTaskExecutor::MayBlockHere() && client.MustAskForUser(user_.get())) {
+    WorkerPool::Run(&AddCredentials, this, 0, &globWA_);
+  } else {
+    AddCredentials(this, 0);
+  }
+}
+
+void ZuveOp::AddCredentials(void* arg, int) {
+  auto* const op = static_cast<ZuveOp*>(arg);
+  const int err = op->client_->AddCredentials(op->creds_, {.user = op->user_});
+  GlobalDispatch::ExecuteAt(op->qid_, err ? op->cb_ : &Send, err ? op->cbarg_ : op, err,
+                            &op->globWA_);
+}
+
+void ZuveOp::Send(void* arg, int) {
+  auto* const op = static_cast<ZuveOp*>(arg);
+  op->client_->zuve().CallAsync(op->call_, op->cb_, op->cbarg_, &op->wa_);
 }
 
 }  // namespace vexa::fs

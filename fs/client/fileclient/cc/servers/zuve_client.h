@@ -91,7 +91,7 @@ struct ZuveRequest {
 
 class HostStats;         // hoststats.h
 class UnreachableZuves;  // unreachable_zuves.h
-struct ZuveCallWA;       // an asynchronous request; defined in async/zuvecomms.h
+struct ZuveCallWA;       // an asynchronous request; see zuvecomms.h
 
 // One for each client, which owns it. Any thread may call it.
 //

@@ -129,10 +129,10 @@ class ApiCommonGet {
   // one of the arena's owners. The parsed row is working memory.
   virtual int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) = 0;
-  // The first get of a call takes the chain of arenas that hold the results of all, and gives it
-  // back with apiCommonFreeArenas.
+  // When all have their results, the first get of a call takes the chain of arenas that hold the
+  // replies, to give it back with apiCommonFreeArenas. Null: somebody else has taken it.
   virtual void setAllocator(Arena* head) = 0;
-  virtual Arena* getAllocator() = 0;
+  virtual Arena* getAllocator() = 0;  // null when the get has given it back already
 };
 
 // A range of rows to read. Empty keys: from the first row, to the last.

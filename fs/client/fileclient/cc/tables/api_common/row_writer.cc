@@ -7,9 +7,9 @@
 
 namespace vexa::fs {
 
-RowWriter::RowWriter(PrinterCB printCB, void* printCBArg, bool json, Arena* arena)
-    : isJson(json), printCB_(printCB), printCBArg_(printCBArg), arena_(arena) {
-  encoder.Init(Count, this, 0, false, isJson, false, arena);
+RowWriter::RowWriter(PrinterCB printCB, void* printCBArg, bool json)
+    : isJson(json), printCB_(printCB), printCBArg_(printCBArg) {
+  encoder.Init(Count, this, 0, false, isJson, false, nullptr);
 }
 
 void RowWriter::Count(void* writer, const uint8_t* bytes, size_t len) {

@@ -24,8 +24,8 @@ class RowWriter {
     int64_t minTs, maxTs;
   };
 
-  // What `encoder` writes goes to printCB. The arena serves documents only.
-  RowWriter(PrinterCB printCB, void* printCBArg, bool isJson, Arena* arena);
+  // What `encoder` writes goes to printCB.
+  RowWriter(PrinterCB printCB, void* printCBArg, bool isJson);
   RowWriter(const RowWriter&) = delete;
   RowWriter& operator=(const RowWriter&) = delete;
 
@@ -53,7 +53,6 @@ class RowWriter {
 
   const PrinterCB printCB_;
   void* const printCBArg_;
-  Arena* const arena_;
   size_t familyStart_ = 0;
 };
 

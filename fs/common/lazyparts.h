@@ -1,0 +1,54 @@
+// Parts of an object that are made at their first use, by code that the object knows nothing of:
+// one of each kind. Any thread may use them.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+
+namespace vexa::fs {
+
+template <typename Part, int kNumKinds>
+class LazyParts {
+ public:
+  LazyParts() = default;
+  ~LazyParts() { Clear(); }
+  LazyParts(const LazyParts&) = delete;
+  LazyParts& operator=(const LazyParts&) = delete;
+
+  // Null unless it was made.
+  Part* Get(int kind) const { return At(kind).load(std::memory_order_acquire); }
+
+  // Set once: returns the one in place, which is an older one when another thread was first.
+  Part* Set(int kind, std::unique_ptr<Part> part) {
+    Part* present = nullptr;
+    if (!At(kind).compare_exchange_strong(present, part.get(), std::memory_order_acq_rel)) {
+      return present;
+    }
+    return part.release();
+  }
+
+  template <typename F>
+  void ForEach(F f) const {
+    for (int kind = 0; kind < kNumKinds; ++kind) {
+      if (Part* const part = Get(kind)) f(*part);
+    }
+  }
+
+  // The highest kind goes first, whichever was made first: it may use the others until then. Nobody
+  // else uses them any more.
+  void Clear() {
+    for (int kind = kNumKinds; kind-- > 0;) {
+      delete Get(kind);
+      At(kind) = nullptr;
+    }
+  }
+
+ private:
+  std::atomic<Part*>& At(int kind) { return parts_[static_cast<size_t>(kind)]; }
+  const std::atomic<Part*>& At(int kind) const { return parts_[static_cast<size_t>(kind)]; }
+
+  std::array<std::atomic<Part*>, kNumKinds> parts_ = {};
+};
+
+}  // namespace vexa::fs

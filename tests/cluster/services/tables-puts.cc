@@ -1,0 +1,97 @@
+// Rows that clients put or delete.
+#include <cerrno>
+
+#include "tests/cluster/services/tables.h"
+#include "tests/cluster/store/blocks.h"
+#include "tests/cluster/wire/seal.h"
+
+namespace vexa::cluster {
+
+int TableServer::Unseal(const Call& call, const Target& target, const fs::Key* key, Piece* data) {
+  *data = call.data;
+  if (!key) return WantsSealing(call, *target.table) ? EILSEQ : 0;
+  std::string plain;
+  if (!Open(key->key(), call.data.bytes, &plain)) return EIO;
+  *data = Piece::Of(std::move(plain));
+  return 0;
+}
+
+int TableServer::Check(const fs::CompressedRow& row, std::string_view bytes, const Schema& schema) {
+  if (BlockSum(bytes, 0) != row.crc()) return EINVAL;
+  uint64_t length = row.compressedkeylength();
+  for (const fs::FamilyValueIndex& family : row.families()) {
+    if (!schema.Find(family.id())) return EINVAL;
+    length += family.length();
+  }
+  return length == bytes.size() && row.compressedkeylength() > 0 ? 0 : EINVAL;
+}
+
+void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema,
+                        Tablet* tablet) {
+  const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
+  Stamp stamp = tablet->Now();
+  auto place = tablet->rows.find(key);
+  if (row.isdelete() && place != tablet->rows.end()) {
+    place->second.Delete(row.has_timestamp() ? row.timestamp() : kLatest, schema);
+    if (place->second.empty()) {
+      tablet->rows.erase(place);
+      place = tablet->rows.end();
+    }
+  }
+  if (row.families().empty()) return;
+  if (place == tablet->rows.end()) place = tablet->rows.emplace(key, Row()).first;
+  if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
+  size_t at = key.size();
+  for (const fs::FamilyValueIndex& family : row.families()) {
+    place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
+                        schema);
+    at += family.length();
+  }
+  tablet->bytes += bytes.bytes.size();
+}
+
+int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutResponse* response) {
+  Target target;
+  if (const int error = Begin(request, response, &target)) return error;
+  Piece data;
+  const fs::Key* const key = request.has_putkey() ? &request.putkey() : nullptr;
+  if (const int error = Unseal(call, target, key, &data)) return error;
+
+  // What needs no lock comes first.
+  size_t at = 0;
+  for (const fs::CompressedRow& row : request.compressedrows()) {
+    if (row.payloadlength() > data.bytes.size() - at) return EINVAL;
+    const std::string_view bytes = data.bytes.substr(at, row.payloadlength());
+    const int status = statuses_.Next();
+    response->add_row_status(status != 0 ? status : Check(row, bytes, *target.schema));
+    at += row.payloadlength();
+  }
+  if (at != data.bytes.size()) return EINVAL;
+
+  Tablet& tablet = *target.tablet;
+  fs::MutexLock lock(tablet.mutex);
+  if (tablet.gone) return ESTALE;
+  at = 0;
+  for (int i = 0; i < request.compressedrows_size(); ++i) {
+    const fs::CompressedRow& row = request.compressedrows(i);
+    const Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
+    at += row.payloadlength();
+    if (response->row_status(i) != 0) continue;
+    if (tablet.Holds(piece.bytes.substr(0, row.compressedkeylength()))) {
+      Apply(row, piece, *target.schema, &tablet);
+    } else {
+      response->set_row_status(i, ERANGE);
+    }
+  }
+  const Stamp now = tablet.Now();
+  response->set_putts(static_cast<uint64_t>(now.time));
+  for (const fs::CompressedRow& row : request.compressedrows()) {
+    if (!row.has_msirowinfo()) continue;
+    // The versions of an object are told apart by when they were made.
+    response->add_msiresponses()->set_versionid(std::to_string(now.time) + "." +
+                                                std::to_string(now.uniq));
+  }
+  return 0;
+}
+
+}  // namespace vexa::cluster

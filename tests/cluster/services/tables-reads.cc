@@ -1,0 +1,237 @@
+// Rows that clients ask for.
+#include <algorithm>
+#include <cerrno>
+
+#include "tests/cluster/services/filters.h"
+#include "tests/cluster/services/tables.h"
+#include "tests/cluster/store/documents.h"
+#include "tests/cluster/wire/seal.h"
+
+namespace vexa::cluster {
+namespace {
+
+// A reply takes no more rows when it has so many bytes.
+constexpr size_t kMostBytes = 4 << 20;
+
+// What a reader wants of a family: nothing (false), all of it, or these columns or fields.
+bool Wants(const fs::RowConstraint& constraint, int32_t family, const fs::Qualifier** columns) {
+  *columns = nullptr;
+  if (constraint.qualifiers().empty()) return true;
+  for (const fs::Qualifier& one : constraint.qualifiers()) {
+    if (one.family() != family) continue;
+    if (!one.qualifiers().empty()) *columns = &one;
+    return true;
+  }
+  return false;
+}
+
+Cells Choose(const Cells& cells, const fs::RowConstraint& constraint, const fs::Qualifier* wanted) {
+  const int64_t from = constraint.has_mintimestamp() ? constraint.mintimestamp() : INT64_MIN;
+  const int64_t to = constraint.has_maxtimestamp() ? constraint.maxtimestamp() : INT64_MAX;
+  const size_t versions = std::max(1, constraint.maxversions());
+  Cells chosen;
+  const auto take = [&](const Cells::Columns::value_type& column) {
+    std::vector<Cell> some;
+    for (const Cell& cell : column.second) {
+      if (cell.time >= from && cell.time <= to && some.size() < versions) some.push_back(cell);
+    }
+    if (!some.empty()) chosen.columns().emplace(column.first, std::move(some));
+  };
+  if (!wanted) {
+    for (const auto& column : cells.columns()) take(column);
+    return chosen;
+  }
+  for (const std::string& name : wanted->qualifiers()) {
+    const auto column = cells.columns().find(name);
+    if (column != cells.columns().end()) take(*column);
+  }
+  return chosen;
+}
+
+// Whether a reader who doesn't name columns gets the cells as they are.
+bool IsWhole(const Cells& cells, const fs::RowConstraint& constraint) {
+  const size_t versions = std::max(1, constraint.maxversions());
+  return !constraint.has_mintimestamp() && !constraint.has_maxtimestamp() &&
+         std::all_of(cells.columns().begin(), cells.columns().end(),
+                     [=](const auto& column) { return column.second.size() <= versions; });
+}
+
+template <typename Response>
+void AddPayload(bool sealed, std::string payload, fs::Key* (Response::*key)(), Response* response,
+                Reply* reply) {
+  if (payload.empty()) return;
+  if (sealed) {
+    const std::string fresh = RandomBytes(kKeySize);
+    std::string closed;
+    Seal(fresh, payload, &closed);
+    (response->*key)()->set_key(fresh);
+    response->set_encryptedlength(static_cast<uint32_t>(closed.size()));
+    payload = std::move(closed);
+  }
+  reply->AddData(std::move(payload));
+}
+
+}  // namespace
+
+int TableServer::AppendRow(const Schema& schema, const std::string& key, Row* row,
+                           const fs::RowConstraint& constraint, fs::FilterMsg* filter, bool* last,
+                           Values* values, std::string* payload) {
+  if (int error = row->Settle(schema)) return error;
+  const bool filtered = filter && filter->has_id();
+  FilteredRow chosen = {key, schema, {}, row->documents()};
+  const fs::Qualifier* columns;
+  if (filtered) {
+    for (const auto& [family, cells] : row->cells()) {
+      if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
+      Cells some = Choose(cells, constraint, columns);
+      if (!some.columns().empty()) chosen.cells[family] = std::move(some);
+    }
+    int error = 0;
+    const bool passes = Passes(filter, &chosen, &error);
+    if (last) *last = chosen.last;
+    if (!passes || error != 0) return error;
+  }
+
+  // Notes what is appended from here on as a family's.
+  const auto add = [&](int32_t family, size_t before) {
+    if (payload->size() == before) return;
+    fs::FamilyValueIndex* const value = values->Add();
+    value->set_id(family);
+    value->set_length(static_cast<uint32_t>(payload->size() - before));
+  };
+  for (const auto& [family, cells] : filtered ? chosen.cells : row->cells()) {
+    if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
+    const size_t before = payload->size();
+    if (filtered || (!columns && IsWhole(cells, constraint))) {
+      cells.AppendTo(payload);
+    } else {
+      Choose(cells, constraint, columns).AppendTo(payload);
+    }
+    add(family, before);
+  }
+  for (const auto& [family, document] : row->documents()) {
+    if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
+    const size_t before = payload->size();
+    if (columns) {
+      const std::vector<std::string> fields(columns->qualifiers().begin(),
+                                            columns->qualifiers().end());
+      const DocVersion version = {document};
+      if (int error =
+              MergeDocuments({&version, 1}, fields, schema.attr.insertionorder(), payload)) {
+        return error;
+      }
+    } else {
+      *payload += document;
+    }
+    add(family, before);
+  }
+  return 0;
+}
+
+void TableServer::AnswerGet(const Target& target, const fs::GetRequest& request,
+                            const fs::RowConstraint* constraint, const fs::FilterMsg* filter,
+                            fs::GetResponse* response, std::string* payload) {
+  const size_t start = payload->size();
+  Tablet& tablet = *target.tablet;
+  fs::MutexLock lock(tablet.mutex);
+  for (const fs::GetRequest::Row& wanted : request.keys()) {
+    fs::GetResponse::Row* const told = response->add_rows();
+    const size_t before = payload->size();
+    told->set_offset(static_cast<uint32_t>(before - start));
+    int status = statuses_.Next();
+    if (status == 0 && !tablet.Holds(wanted.key())) status = ERANGE;
+    if (status == 0 && before - start > kMostBytes) status = EFBIG;
+    const auto row = tablet.rows.find(wanted.key());
+    if (status == 0 && row != tablet.rows.end()) {
+      fs::FilterMsg state = filter ? *filter : wanted.filter();
+      status = AppendRow(*target.schema, row->first, &row->second,
+                         constraint ? *constraint : wanted.constraint(), &state, nullptr,
+                         told->mutable_values(), payload);
+    }
+    told->set_row_status(status);
+    if (status != 0) {
+      told->clear_values();
+      payload->resize(before);
+    }
+  }
+  response->set_respsz(static_cast<uint32_t>(payload->size() - start));
+}
+
+int TableServer::Get(const Call& call, const fs::GetRequest& request, fs::GetResponse* response,
+                     Reply* reply) {
+  Target target;
+  if (const int error = Begin(request, response, &target)) return error;
+  std::string payload;
+  AnswerGet(target, request, nullptr, nullptr, response, &payload);
+  AddPayload(WantsSealing(call, *target.table), std::move(payload),
+             &fs::GetResponse::mutable_getkey, response, reply);
+  return 0;
+}
+
+int TableServer::MultiGet(const Call& call, const fs::MultiTabletGetRequest& request,
+                          fs::MultiTabletGetResponse* response, Reply* reply) {
+  std::string payload;
+  bool sealed = false;
+  for (const fs::GetRequest& one : request.requests()) {
+    fs::GetResponse* const told = response->add_responses();
+    Target target;
+    int error = places_.Admit(call.server, one.tablet().cid(), false);
+    if (error == 0) error = Find(one.tablet(), &target);
+    if (error == 0 && target.schema->attr.bulkload()) error = EOPNOTSUPP;
+    told->set_status(error);
+    if (error != 0) continue;
+    if (request.schemaversion() < target.schema->version) response->set_schemaversionold(true);
+    sealed = sealed || WantsSealing(call, *target.table);
+    AnswerGet(target, one, &request.constraint(), &request.filter(), told, &payload);
+  }
+  AddPayload(sealed, std::move(payload), &fs::MultiTabletGetResponse::mutable_multitabletgetkey,
+             response, reply);
+  return 0;
+}
+
+int TableServer::Scan(const Call& call, const fs::ScanRequest& request, fs::ScanResponse* response,
+                      Reply* reply) {
+  Target target;
+  if (const int error = Begin(request, response, &target)) return error;
+  const size_t bytes = request.has_bufsz() ? request.bufsz() : 64 << 10;
+  const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
+  fs::FilterMsg filter = request.filter();
+  std::string payload;
+  Tablet& tablet = *target.tablet;
+  fs::MutexLock lock(tablet.mutex);
+  if (tablet.gone) return ESTALE;
+  if (!tablet.Holds(request.startkey())) return ERANGE;
+  const std::string& end = request.endkey();
+  auto row = tablet.rows.lower_bound(request.startkey());
+  uint64_t seen = 0;
+  bool last = false;
+  for (; row != tablet.rows.end() && !last && (end.empty() || row->first < end); ++row, ++seen) {
+    if (payload.size() >= bytes || response->rows_size() >= most) break;
+    fs::ScanRow* const told = response->add_rows();
+    const size_t before = payload.size();
+    payload += row->first;
+    told->set_keylength(static_cast<uint32_t>(row->first.size()));
+    if (const int error = AppendRow(*target.schema, row->first, &row->second, request.constraint(),
+                                    &filter, &last, told->mutable_values(), &payload)) {
+      return error;
+    }
+    if (!told->values().empty()) continue;
+    response->mutable_rows()->RemoveLast();
+    payload.resize(before);
+  }
+  if (last) {
+    // Nothing that follows would pass.
+  } else if (row != tablet.rows.end()) {
+    if (end.empty() || row->first < end) response->set_nextkey(row->first);
+  } else if (!tablet.end.empty() && (end.empty() || tablet.end < end)) {
+    response->set_nextkey(tablet.end);
+  }
+  response->set_numrowsprocessed(seen);
+  if (request.has_filter()) *response->mutable_filter() = filter;
+  lock.Unlock();
+  AddPayload(WantsSealing(call, *target.table), std::move(payload),
+             &fs::ScanResponse::mutable_scankey, response, reply);
+  return 0;
+}
+
+}  // namespace vexa::cluster

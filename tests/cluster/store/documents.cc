@@ -1,0 +1,62 @@
+#include "tests/cluster/store/documents.h"
+
+#include "fs/common/arena.h"
+#include "fs/common/rowfmt/docparser.h"
+#include "fs/common/rowfmt/jsonreducer.h"
+#include "fs/common/rowfmt/rowcol.h"
+
+namespace vexa::cluster {
+namespace {
+
+void AppendBytes(void* out, const uint8_t* bytes, size_t length) {
+  static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
+}
+
+const fs::DocValue* FieldOf(fs::Arena* arena, std::string_view bytes, const std::string& path) {
+  fs::Document* document = nullptr;
+  if (fs::DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()), true,
+                                  nullptr, nullptr, 0, &document) != 0) {
+    return nullptr;
+  }
+  const fs::DocKeyValue* const field = document->GetKeyValueAtPath(path);
+  return field ? field->GetValue() : nullptr;
+}
+
+}  // namespace
+
+int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::string>& fields,
+                   bool keepsOrder, std::string* merged) {
+  fs::JsonReduceOptions options;
+  options.insOrder = keepsOrder;
+  options.isFinalReduce = !fields.empty();
+  for (const std::string& field : fields) options.fields.emplace_back(field);
+  std::vector<fs::StringRef> bytes;
+  std::vector<fs::RowColTime> times(versions.size());
+  for (const DocVersion& version : versions) {
+    if (version.time != 0) times[bytes.size()].Init(version.time, 0, version.uniq, 0);
+    bytes.emplace_back(version.bytes);
+  }
+  fs::Arena arena(fs::ArenaDbg::TagMisc);
+  fs::JsonRCRV2 reducer(std::move(options));
+  fs::RowMeta meta;
+  fs::Document* document = nullptr;
+  const int error = reducer.ReduceJson(&arena, bytes, times.data(), &meta, &document);
+  if (error != 0 || !document) return error;
+  fs::RowColEncoder encoder;
+  encoder.Init(AppendBytes, merged, 0, false, true, true, nullptr);
+  encoder.SetJsonDoc(document);
+  if (encoder.JsonDocGetSerializedSize() == 0) return EIO;
+  return encoder.SerializeJsonDoc(nullptr);
+}
+
+bool CompareField(std::string_view document, const std::string& path, std::string_view other,
+                  int* order) {
+  fs::Arena arena(fs::ArenaDbg::TagMisc);
+  const fs::DocValue* const value = FieldOf(&arena, document, path);
+  const fs::DocValue* const wanted = FieldOf(&arena, other, "X");
+  if (!value || !wanted || !value->IsComparable() || !value->IsComparableTo(wanted)) return false;
+  *order = value->CompareTo(wanted);
+  return true;
+}
+
+}  // namespace vexa::cluster

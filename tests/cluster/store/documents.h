@@ -1,0 +1,29 @@
+// Rows of documents. Each write leaves a version; the library's reducer, which has tests of its
+// own, makes one document of them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vexa::cluster {
+
+struct DocVersion {
+  std::string_view bytes;
+  int64_t time = 0;  // of the write; 0: the document brings its times
+  uint32_t uniq = 0;
+};
+
+// Appends what is left of the versions, which may be nothing. `fields`: the paths that a reader
+// wants; none: all, in a form that can be merged again. An errno value for damaged versions.
+int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::string>& fields,
+                   bool keepsOrder, std::string* merged);
+
+// Compares a field of a document with the field "X" of another: below, at or above 0. False when
+// there is no such field, or their types can't be compared.
+bool CompareField(std::string_view document, const std::string& path, std::string_view other,
+                  int* order);
+
+}  // namespace vexa::cluster

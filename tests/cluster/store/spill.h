@@ -1,0 +1,27 @@
+// Spill files: sorted rows that bulk loads write, as they are described by their map entry. This
+// reader shares nothing with the library's writer.
+//
+//   header 12 | key index: index block, data blocks | map entry | bloom filter | data of families
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/proto/dbserver.pb.h"
+#include "tests/cluster/store/chunk.h"
+
+namespace vexa::cluster {
+
+struct SpillRow {
+  std::string key;
+  std::vector<std::pair<int32_t, Piece>> families;
+};
+
+// The rows of a spill file. `entry` is the one that came with the request; an empty one is read
+// from the file. Returns what is wrong, or null.
+const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMapEntry entry,
+                      std::vector<SpillRow>* rows);
+
+}  // namespace vexa::cluster
