@@ -113,8 +113,8 @@ class ReadVWA : public AsyncOp<ReadVWA> {
   }
   void Filled(int bytes) {
     run_.TakeBack(iov_);
-    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead}, settled_.before,
-                                  run_.count);
+    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead},
+                                 settled_.before, run_.count);
     for (int i = 0; i < run_.count; ++i) Take(run_.pages[i]);
     if (bytes < 0) return End(bytes);
     GoOn(0);
