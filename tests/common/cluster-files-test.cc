@@ -498,6 +498,50 @@ TEST_F(ClusterFilesTest, ExpressionsGiveRightsBesidesTheMode) {
   EXPECT_GT(changed(), moved);
 }
 
+TEST_F(ClusterFilesTest, KeepsOrderedMaps) {
+  fs::CreateKvstoreRequest create;
+  fs::CreateKvstoreResponse created;
+  root_.CopyTo(create.mutable_parent());
+  create.set_name("store");
+  create.mutable_sattr()->set_keytype(fs::LongKey);
+  ASSERT_EQ(Ask(root_.cid, fs::CreateKvstoreProc, create, &created), 0);
+  const fs::Fid store = created.child();
+  EXPECT_EQ(Ask(root_.cid, fs::CreateKvstoreProc, create, &created), EEXIST);
+  EXPECT_EQ(fs::Fid(created.child()), store);
+  EXPECT_EQ(Attributes(store).size(), 0u);
+
+  fs::KvStoreMultiopRequest change;
+  fs::KvStoreMultiopResponse changed;
+  for (uint64_t key = 10; key > 0; --key) {
+    fs::KvMutationMsg* const one = change.add_kvmutationmsg();
+    one->set_setop(true);
+    store.CopyTo(one->mutable_kvsetmsg()->mutable_fid());
+    one->mutable_kvsetmsg()->mutable_key()->set_type(fs::LongKey);
+    one->mutable_kvsetmsg()->mutable_key()->set_longkey(key << 32);
+    one->mutable_kvsetmsg()->set_value(std::to_string(key));
+  }
+  change.mutable_kvmutationmsg(9)->mutable_kvsetmsg()->mutable_key()->set_type(fs::UintKey);
+  EXPECT_EQ(Ask(store.cid, fs::KvMultiopProc, change, &changed), EINVAL);
+  EXPECT_EQ(Attributes(store).size(), 0u) << "all or none";
+  change.mutable_kvmutationmsg(9)->mutable_kvsetmsg()->mutable_key()->set_type(fs::LongKey);
+  EXPECT_EQ(Ask(store.cid, fs::KvMultiopProc, change, &changed), 0);
+
+  cluster_.Order("stores 3 0 1");
+  fs::KvstoreScanRequest scan;
+  fs::KvstoreScanResponse part;
+  store.CopyTo(scan.mutable_fid());
+  *scan.mutable_endkey() = change.kvmutationmsg(2).kvsetmsg().key();
+  std::string values;
+  int status;
+  do {
+    status = Ask(store.cid, fs::KvstoreScanProc, scan, &part);
+    for (const fs::KvMsg& entry : part.kvmsg()) values += entry.value();
+    *scan.mutable_startkey() = part.cookie();
+  } while (status == ENOSPC);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(values, "12345678");
+}
+
 TEST_F(ClusterFilesTest, ServesManyAtOnce) {
   fs::Fid shared;
   ASSERT_EQ(MakeDirectory(root_, "shared", &shared), 0);

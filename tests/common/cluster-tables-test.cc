@@ -1,11 +1,13 @@
 // The tables of the local cluster, asked with bare frames whose rows are written by hand.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <map>
 #include <memory>
 #include <random>
+#include <thread>
 
 #include "fs/common/arena.h"
 #include "fs/common/fid.h"
@@ -44,9 +46,10 @@ string Family(const string& columns) { return '\x84' + columns; }
 // Families by id.
 using Row = std::map<int, string>;
 
-class TablesTest : public testing::Test {
- protected:
-  TablesTest() : zuve_(cluster_.Port("zuve0")) {
+// Works with one table, for one thread.
+class Client {
+ public:
+  explicit Client(LocalCluster* cluster) : zuve_(cluster->Port("zuve0")) {
     fs::zuve::ContainerRootLookupRequest request;
     fs::zuve::ContainerRootLookupResponse response;
     request.set_rootpath("vexa.cluster.root");
@@ -182,10 +185,18 @@ class TablesTest : public testing::Test {
     }
   }
 
-  LocalCluster cluster_;
   RawClient zuve_;
   std::map<uint32_t, std::unique_ptr<RawClient>> servers_;
   fs::Fid root_, table_;
+};
+
+struct Running {
+  LocalCluster cluster_;
+};
+
+class TablesTest : public testing::Test, protected Running, protected Client {
+ protected:
+  TablesTest() : Client(&cluster_) {}
 };
 
 TEST_F(TablesTest, KeepRowsByColumnAndVersion) {
@@ -270,6 +281,53 @@ TEST_F(TablesTest, TabletsSplitJoinAndMoveUnderTheirRows) {
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), 0);
   EXPECT_EQ(Put("150", {{f, Family(Value("c", "x"))}}), ERANGE);
   EXPECT_EQ(Schema().tablebasicstats().numrows(), keys.size());
+}
+
+TEST_F(TablesTest, ManyThreadsWhileTabletsChange) {
+  Create("t");
+  ASSERT_EQ(AddFamily("f"), 0);
+  const int f = Schema().cfattrlist(0).schfamily().id();
+  std::atomic<int> working{4};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t) {
+    const auto owned = std::make_shared<Client>(&cluster_);
+    owned->table_ = table_;
+    threads.emplace_back([&, t, owned] {
+      Client& client = *owned;
+      std::mt19937 random(static_cast<unsigned>(t));
+      std::map<string, Row> model;
+      const string mine = std::to_string(t);
+      for (int i = 0; i < 1000; ++i) {
+        const string key = std::to_string(random() % 50) + "." + mine;
+        Row row;
+        if (random() % 4 != 0) row[f] = Family(Value("c", std::to_string(i), i + 1));
+        int status;
+        while ((status = client.Put(key, row)) == ERANGE || status == ESTALE) {
+        }
+        EXPECT_EQ(status, 0);
+        if (row.empty()) {
+          model.erase(key);
+        } else {
+          model[key] = row;
+        }
+      }
+      for (int i = 0; i < 50; ++i) {
+        const string key = std::to_string(i) + "." + mine;
+        Row row;
+        do {
+          row = client.Get(key);
+        } while (row.contains(-1));
+        EXPECT_EQ(row, model[key]) << key;
+      }
+      --working;
+    });
+  }
+  std::mt19937 random(7);
+  while (working > 0) {
+    const char* const orders[] = {"split /t ", "split /t ", "merge /t ", "move /t "};
+    cluster_.Order(orders[random() % 4] + std::to_string(random() % 50));
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(TablesTest, ChangeRowsByWhatIsInThem) {

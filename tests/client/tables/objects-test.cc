@@ -299,6 +299,11 @@ TEST(Result, ScansDocumentsAndNames) {
   EXPECT_EQ(Cells(scan), "1:@5=delete 2:q@5=delete");
   --row.rowLength;
   EXPECT_EQ(VexaCResult("", 0).parseScannedRow(row, &work, false), EPROTO);
+  const string junk = "key" + string(sent.bytes.size(), '?');
+  ScannedRow damaged{junk.data(), 3, sent.bytes.size(), families};
+  VexaCResult refused("", 0);
+  EXPECT_EQ(refused.parseScannedRow(damaged, &work, false), -EINVAL);
+  EXPECT_EQ(Str(refused.rowKey()), "");
 
   auto schema = std::make_shared<TableSchema>();
   schema->families.resize(1);

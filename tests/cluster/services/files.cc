@@ -60,6 +60,17 @@ FileServer::FileServer(Store* store) : StoreProgram(store) {
   Changes(PunchHoleProc, &FileServer::PunchHole, &PunchHoleRequest::fid);
   Reads(AdviseFileProc, &FileServer::Advise, &AdviseFileRequest::fid);
 
+  Changes(CreateKvstoreProc, &FileServer::CreateStore, &CreateKvstoreRequest::parent);
+  // All changes of a request are for one container.
+  Changes(KvMultiopProc, &FileServer::ChangeStore, [](const KvStoreMultiopRequest& request) {
+    if (request.kvmutationmsg().empty()) return 0u;
+    const KvMutationMsg& first = request.kvmutationmsg(0);
+    return first.setop() ? first.kvsetmsg().fid().cid() : first.kvdeletemsg().fid().cid();
+  });
+  Changes(KvStoreMultiOpDBProc, &FileServer::ChangeStoreOfHost, &KvStoreMultiOpDBRequest::fid);
+  Reads(KvstoreLookupProc, &FileServer::LookupInStore, &KvstoreLookupRequest::fid);
+  Reads(KvstoreScanProc, &FileServer::ScanStore, &KvstoreScanRequest::fid);
+
   Reads(ContainerStatProc, &FileServer::ContainerStat, &ContainerStatRequest::cid);
   Changes(SnapVolumeV2Proc, &FileServer::Snapshot, &SnapVolumeV2Request::rwrootcid);
   On(ExternalAuditProc, &FileServer::Audit);
@@ -74,6 +85,20 @@ void FileServer::AddOrders(Orders* orders) {
                 spread_ = every;
                 return "";
               });
+  orders->Add(
+      "stores ENTRIES MORE FULL",
+      "scans of key-value stores get so many entries at a time; that there are more is told "
+      "by hasmore (MORE 1), status 28 (FULL 1) or both",
+      [this](std::istream& words, Orders::Lines*) {
+        int entries = 0;
+        bool more = true, full = true;
+        words >> entries >> more >> full;
+        if (entries < 1) return "a scan needs entries";
+        storeBatch_ = entries;
+        storeTellsMore_ = more;
+        storeTellsFull_ = full;
+        return "";
+      });
 }
 
 int FileServer::ContainerStat(const Call&, const fs::ContainerStatRequest& request,

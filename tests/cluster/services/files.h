@@ -71,6 +71,14 @@ class FileServer : public StoreProgram {
   int PunchHole(const Call&, const fs::PunchHoleRequest&, fs::PunchHoleResponse*);
   int Advise(const Call&, const fs::AdviseFileRequest&, fs::AdviseFileResponse*);
 
+  // files-kvstores.cc
+  int CreateStore(const Call&, const fs::CreateKvstoreRequest&, fs::CreateKvstoreResponse*);
+  int ChangeStore(const Call&, const fs::KvStoreMultiopRequest&, fs::KvStoreMultiopResponse*);
+  int ChangeStoreOfHost(const Call&, const fs::KvStoreMultiOpDBRequest&,
+                        fs::KvStoreMultiOpDBResponse*);
+  int LookupInStore(const Call&, const fs::KvstoreLookupRequest&, fs::KvstoreLookupResponse*);
+  int ScanStore(const Call&, const fs::KvstoreScanRequest&, fs::KvstoreScanResponse*);
+
   // files.cc
   int ContainerStat(const Call&, const fs::ContainerStatRequest&, fs::ContainerStatResponse*);
   int Snapshot(const Call&, const fs::SnapVolumeV2Request&, fs::SnapVolumeResponse*);
@@ -91,6 +99,10 @@ class FileServer : public StoreProgram {
   Segments segments_;
   std::atomic<int> spread_{0};  // each so-manieth new directory lies in another container; 0: none
   std::atomic<unsigned> directories_{0};  // made so far
+  // Scans of key-value stores get so many entries at a time, and are told in one or both ways that
+  // there are more.
+  std::atomic<int> storeBatch_{1000};
+  std::atomic<bool> storeTellsMore_{true}, storeTellsFull_{true};
   // Snapshots by root container and name: who made them.
   std::map<std::pair<uint32_t, std::string>, uint64_t> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
 };

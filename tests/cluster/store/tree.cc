@@ -351,6 +351,8 @@ void Describe(const Node& node, const ChunkTable& chunks, fs::AttrMsg* attr) {
   node.parent.CopyTo(attr->mutable_parent());
   if (node.entries) {
     attr->set_size(node.entries->size());
+  } else if (node.content) {
+    attr->set_size(node.content->size());
   } else if (!node.file) {
     attr->set_size(node.target.size());
   } else {

@@ -50,6 +50,8 @@ class Content {
   // there.
   using MovedId = std::function<fs::Fid(const fs::Fid&)>;
   virtual std::shared_ptr<Content> Copy(const MovedId& moved) const = 0;
+  // The file's, as its attributes tell it.
+  virtual uint64_t size() const { return 0; }
 };
 
 struct Node {

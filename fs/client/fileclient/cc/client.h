@@ -163,6 +163,9 @@ class VexClient {
 
   std::atomic<bool> useSUProc{true};  // 124, 125 rather than 12, 2
   std::atomic<bool> supportRdmaTransport{true};
+  // Newer features of streams. Told with the attributes of each table.
+  std::atomic<bool> dbStreamsV6SupportEnabled{false};
+  std::atomic<bool> dbStreamsV6dot1SupportEnabled{false};
   bool UseMCProc();  // 122, 123 rather than 22, 23; tried again after 8192 calls without
   void ClearUseMCProc();
 

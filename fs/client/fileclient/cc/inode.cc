@@ -190,6 +190,10 @@ void Inode::DropCaches() {
   extensions_.ForEach([](InodeExtension& e) { e.DropCaches(); });
 }
 
+void Inode::ForgetParts() {
+  extensions_.ForEach([](InodeExtension& e) { e.Forget(); });
+}
+
 void InodeRef::reset() {
   if (Inode* const inode = release()) inode->tab_->Release(inode);
 }

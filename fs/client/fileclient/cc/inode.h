@@ -31,6 +31,8 @@ class InodeExtension {
 
   // Memory is short, and nobody had the file open just now: gives back what can be fetched again.
   virtual void DropCaches() {}
+  // What servers told of the file may be wrong.
+  virtual void Forget() {}
 
   uint32_t cachedBytes() const { return cachedBytes_.load(std::memory_order_relaxed); }
 
@@ -145,6 +147,7 @@ class Inode {
   void SetSentSize(const SentSize& sent);
   // The servers have to be asked again.
   void ForgetAttrs();
+  void ForgetParts();
   // `trustOld`: also when servers gave them long ago.
   bool UsableAttrs(bool trustOld, VexClntFileAttr* attr) const;
   // Worth keeping while nobody has it open.

@@ -168,15 +168,20 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileA
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
   std::unique_ptr<Inode> gone;  // freed after unlocking
-  Shard& shard = ShardOf(fid);
-  MutexLock lock(shard.mutex);
-  std::unique_ptr<Inode>* const found = shard.Find(fid);
-  if (!found) return;
-  if ((*found)->ref_.load(std::memory_order_relaxed) == 0) {
-    gone = shard.Remove(found->get());
-  } else if (force) {
-    (*found)->ForgetAttrs();
+  InodeRef open;
+  {
+    Shard& shard = ShardOf(fid);
+    MutexLock lock(shard.mutex);
+    std::unique_ptr<Inode>* const found = shard.Find(fid);
+    if (!found) return;
+    if ((*found)->ref_.load(std::memory_order_relaxed) == 0) {
+      gone = shard.Remove(found->get());
+    } else if (force) {
+      (*found)->ForgetAttrs();
+      open = InodeRef::Share(found->get());
+    }
   }
+  if (open) open->ForgetParts();
 }
 
 // ---- Removed files ---------------------------------------------------------------------------

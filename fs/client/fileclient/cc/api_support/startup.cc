@@ -24,6 +24,9 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/cluster_users.h"
+#include "fs/client/fileclient/cc/tables/dbclient/schema.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/util/client_debug.h"
 #include "fs/common/clock.h"
@@ -147,6 +150,17 @@ void ApplyClientOptions(const VexClientInitParams& params) {
   }
   InodeTab::TABLE_CACHE_MAX_LRU_SIZE =
       std::min<uint32_t>(InodeTab::TABLE_CACHE_MAX_LRU_SIZE, InodeTab::TABLE_CACHE_MAX_SIZE);
+  if (params.dbTableSchemaTTLMillis > 0) {
+    SchemaCache::TABLE_SCHEMA_TTL_MILLIS = params.dbTableSchemaTTLMillis;
+  }
+  if (params.dbTabletMapTTLMillis > 0) {
+    TabletMap::TABLET_MAP_TTL_MILLIS = params.dbTabletMapTTLMillis;
+  }
+  constexpr int kTabletsPerKB = 8;
+  if (params.tabletLruLimitKB > 512 / kTabletsPerKB) {
+    TabletCache::SetLimit(std::min(params.tabletLruLimitKB, INT32_MAX / kTabletsPerKB) *
+                          kTabletsPerKB);
+  }
 }
 
 // Memory and threads for file data.

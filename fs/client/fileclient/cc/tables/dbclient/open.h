@@ -9,14 +9,17 @@
 
 namespace vexa::fs {
 
-// A file of the type and subtype of a table or of a secondary index.
-bool IsTable(const VexClntFileAttr& attr);
-
 // Null, with an errno in `err`; EINVAL for what isn't a table. `trailPath` receives what is left of
 // a path that leads into another cluster; may be null.
 InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err);
 // `attr`: fresh ones, if the caller has them, else null.
 InodeRef OpenTableWithFid(VexClient& client, const Fid& fid, const VexClntFileAttr* attr,
                           bool forceRefresh, int* err);
+
+// The directory that holds the last name of the path. EINVAL for a path without one.
+int GetParentFid(VexClient& client, std::string_view path, Fid* parent, VexClntFileAttr* attr);
+
+// For CallRoute::refreshTable: whether data has to be sealed may have changed.
+int RefreshTableAttrs(Inode* table);
 
 }  // namespace vexa::fs

@@ -17,7 +17,7 @@ class S3BucketVnInfo;
 class SchemaFamily;
 class TableAttr;
 class TableBasicStats;
-class CfIdPathMap;  // fs/client/fileclient/cc/tables: ids and paths of the families of documents
+class CfIdPathMap;  // fs/client/fileclient/cc/tables/cfidpathmap.h
 
 // One state of a table's schema. Never changes once it is shared: whoever reads a row takes all he
 // needs from one of these, however often the table is altered meanwhile.
@@ -33,6 +33,7 @@ struct TableSchema {
   bool isOLT = false;  // of the object store
   uint64_t prepareForDeleteTimestamp = 0;
   std::shared_ptr<const S3BucketVnInfo> s3BucketVnInfo;  // null: never received
+  void SetKind(const TableAttr& attr);
 
   struct Family {
     uint32_t id = 0;
@@ -75,20 +76,27 @@ class SchemaCache {
   int GetFamily(uint32_t id, SchemaRef* schema, const TableSchema::Family** family);
   int GetFamily(std::string_view name, SchemaRef* schema, const TableSchema::Family** family);
 
+  // Of a table that is open. Fresher attributes than the schema brought.
   void setTableAttr(const TableAttr& attr);
   void UpdateTableStats(const TableBasicStats& stats);
   void getStats(TableBasicStats* stats) const;
 
   void Forget();
 
+  static std::atomic<int64_t> TABLE_SCHEMA_TTL_MILLIS;
+
  private:
-  void Publish(std::shared_ptr<TableSchema> schema) VEXA_REQUIRES(mtx_);
+  template <typename Key>
+  int FindFamily(const Key& key, SchemaRef* schema, const TableSchema::Family** family);
+  // False when the reply has a newer schema than the cache.
+  bool Confirm(const ColumnFamilyScanResponse& reply);
+  void Publish(SchemaRef schema) VEXA_REQUIRES(mtx_);
 
   Inode* const inode_;
   std::atomic<uint64_t> version_{0};
   mutable Mutex mtx_;  // innermost
   SchemaRef schema_ VEXA_GUARDED_BY(mtx_);
-  std::unique_ptr<TableBasicStats> stats_ VEXA_GUARDED_BY(mtx_);
+  const std::unique_ptr<TableBasicStats> stats_ VEXA_PT_GUARDED_BY(mtx_);
   int64_t lastUpdateMs_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 

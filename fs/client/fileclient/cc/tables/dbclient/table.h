@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
@@ -42,11 +43,12 @@ class Table final : public InodeExtension {
   void SetFlushError(int err) { flushError_.store(err, std::memory_order_relaxed); }
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
 
-  // After the caches of the table map and the indexes have grown or shrunk.
+  // After those of tabletMap or indexes have grown or shrunk.
   void CachesChanged();
   void DropCaches() override;
   // Nothing that was learned of the table can be trusted any more.
   void ResetTable();
+  void Forget() override { ResetTable(); }
 
  private:
   explicit Table(Inode* inode);
@@ -57,6 +59,7 @@ class Table final : public InodeExtension {
   std::unique_ptr<IndexInfoCache> indexes_;
   std::atomic<TablePuts*> puts_{nullptr};  // owned
   std::atomic<int> flushError_{0};
+  Mutex sizeMtx_;  // around the counting of caches; then theirs
 };
 
 }  // namespace vexa::fs

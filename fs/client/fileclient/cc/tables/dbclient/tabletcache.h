@@ -2,8 +2,10 @@
 // request for a row the client has to know which tablet holds its key.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -19,6 +21,7 @@ struct TabletEntry {
   std::string startKey_;  // inclusive; empty: from the table's beginning
   std::string endKey_;    // exclusive; empty: to the table's end
   Fid fid_;               // names the container whose servers have the tablet
+  int64_t askedNs = 0;    // when the request began that told of it
 
   // Keys that cut the tablet into partitions, ascending. Asked for by bulk loads only.
   std::vector<std::string> partitionStartKeys_;
@@ -46,10 +49,11 @@ class TabletCache {
   // Asks the table's server when the tablet isn't known: may wait. `withPartitions` for bulk
   // loads. 0 or an errno.
   int GetTabletEntry(const StringRef& key, TabletRef* tablet, bool withPartitions = false);
-  // Null unless it is known. For threads that mustn't wait.
+  // Null unless it is known. For threads that mustn't wait: they look it up with LookupTabletOp
+  // (lookup.h), and add it.
   TabletRef Find(const StringRef& key);
 
-  // Takes the place of all entries that it overlaps.
+  // Takes the place of all entries that it overlaps, unless one of them is newer.
   void AddTabletEntry(TabletRef tablet);
   // A server said that this tablet has moved or lost a part of its range. Leaves newer knowledge
   // alone.
@@ -59,9 +63,17 @@ class TabletCache {
   static void SetLimit(int32_t tablets);  // TabletLRUlimit
 
  private:
-  struct Impl;
+  friend class AllTabletCaches;
+
+  struct Known {
+    TabletRef tablet;
+    int64_t usedNs;
+  };
+  using Map = std::map<std::string_view, Known>;  // by start key, which the tablet owns
+
   Inode* const inode_;
-  std::unique_ptr<Impl> impl_;  // made with the first tablet
+  Mutex mtx_;  // innermost
+  Map tablets_ VEXA_GUARDED_BY(mtx_);
 };
 
 }  // namespace vexa::fs

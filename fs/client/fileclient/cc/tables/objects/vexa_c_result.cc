@@ -28,7 +28,7 @@ int FamiliesSize(const Families& families, size_t available, size_t* size) {
 
 VexaCResult::VexaCResult(const StringRef& rowKey, uint64_t schemaVersion)
     : schemaVn(schemaVersion), ownKey_(rowKey.view()) {
-  rowKey_ = ownKey_;
+  Clear();
 }
 
 VexaCResult::~VexaCResult() { Clear(); }
@@ -36,6 +36,7 @@ VexaCResult::~VexaCResult() { Clear(); }
 void VexaCResult::Clear() {
   families_.clear();
   cells_.clear();
+  rowKey_ = ownKey_;
   rowBuffer_ = {};
   buffer_.reset();
   schema_.reset();

@@ -1,0 +1,40 @@
+// Attributes of a table, as its server keeps them. The functions wait and act for the thread's
+// user. They return 0 or an error; a failed look-up of the server comes back negated.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+class ExtendedError;
+class GetTableOpenAttrsResponse;
+class GetTableSchemaResponse;
+class S3BucketVnInfo;
+class TableAces;
+class TableAttr;
+enum SecurityPolicyOperation : int;
+
+// Kind and size of the table only.
+int FetchOpenTableAttrs(VexClient& client, const Fid& table, bool wantBasicAttrs,
+                        bool wantBasicStats, GetTableOpenAttrsResponse* reply);
+
+// Everything but the column families: see families.h. `wantLcFields`: replicas instead of access
+// expressions and upstreams.
+int GetTableAttr(VexClient& client, const Fid& table, bool wantUpstreams, bool wantLcFields,
+                 GetTableSchemaResponse* reply);
+
+struct TableAttrChange {
+  const TableAttr* attr = nullptr;  // null: unchanged, as are the others
+  const TableAces* aces = nullptr;
+  bool genUuid = false;                          // the table gets a new one
+  SecurityPolicyOperation op{};                  // what the policies in `attr` mean
+  const S3BucketVnInfo* verifyVnInfo = nullptr;  // only if these are the bucket's versions
+};
+// `vn`: the schema version that has the change.
+int ModifyTableAttr(VexClient& client, const Fid& table, const TableAttrChange& change,
+                    uint64_t* vn, ExtendedError* eerror);
+
+}  // namespace vexa::fs

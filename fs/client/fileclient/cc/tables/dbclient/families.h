@@ -1,0 +1,32 @@
+// Column families of a table. The functions wait and act for the thread's user. They return 0 or an
+// error; a failed look-up of the server comes back negated.
+//
+// After a change this client sees the new schema at once, others when theirs is old.
+#pragma once
+
+#include <string>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+class ColumnFamilyAttr;
+class ColumnFamilyScanResponse;
+class ExtendedError;
+enum SecurityPolicyOperation : int;
+
+// `name` counts, whatever name the attributes have. EINVAL when the table has 64 families.
+int CreateColumnFamily(VexClient& client, const Fid& table, const std::string& name,
+                       const ColumnFamilyAttr& family, ExtendedError* eerror);
+// The attributes may bring a new name.
+int ModifyColumnFamily(VexClient& client, const Fid& table, const std::string& name,
+                       const ColumnFamilyAttr& family, SecurityPolicyOperation op,
+                       ExtendedError* eerror);
+int DeleteColumnFamily(VexClient& client, const Fid& table, const std::string& name);
+
+// They are in `cfattrlist`, however old the server is.
+int ListColumnFamily(VexClient& client, const Fid& table, bool wantAces, bool wantBasicStats,
+                     ColumnFamilyScanResponse* reply);
+
+}  // namespace vexa::fs

@@ -1,0 +1,28 @@
+// Work that others have prepared, on its way to the server of one tablet or file. The functions
+// wait. They return 0 or an error; a failed look-up of the server comes back negated.
+#pragma once
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+class ImportBucketRequest;
+class ImportBucketResponse;
+class ImportSegmentRequest;
+class ImportSegmentResponse;
+class KvStoreMultiOpDBRequest;
+class KvStoreMultiOpDBResponse;
+
+// Of bulk loads, which fill the whole request. ESTALE and ERANGE come back at once: the tablet
+// isn't what it was.
+int SendSegmentImportRequest(VexClient& client, const Fid& tablet,
+                             const ImportSegmentRequest& request, ImportSegmentResponse* reply);
+int SendBucketImportRequest(VexClient& client, const Fid& tablet,
+                            const ImportBucketRequest& request, ImportBucketResponse* reply);
+
+// Changes several entries of a key-value store at once. Adds the credentials of the thread's user.
+int SendKVStoreMultiOpDBRequest(VexClient& client, const Fid& file,
+                                KvStoreMultiOpDBRequest* request, KvStoreMultiOpDBResponse* reply);
+
+}  // namespace vexa::fs

@@ -1,0 +1,208 @@
+#include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/schemarefresh.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int kMaxReplicas = 64;
+
+int Failed(const char* what, int err) {
+  TRACE(Client, ERROR, "%s failed, error %s(%d)", what, STRERROR(err), err);
+  return err;
+}
+
+int TooMany(const char* what, const char* things) {
+  TRACE(Client, ERROR, "%s failed, number of %s exceeds the maximum supported value (%d).", what,
+        things, kMaxReplicas);
+  return EINVAL;
+}
+
+void TraceFailedAdd(const TableReplicaDesc& desc, const ReplicaSupport& support, int err) {
+  const DBInternalDefaults names;
+  if (desc.replicaclassname() == names.replicaclassnameforsindex()) {
+    const char* const why = support.siinfo == SI_NOT_SUPPORTED ? " not supported"
+                            : support.siinfo == SI_INCL_FIELD_SPANS_MULTI_CF
+                                ? "included field data may not span more than one column family"
+                            : support.siinfo == SI_GATEWAYS_NOT_CONFIGURED
+                                ? "gateways not configured or are unreachable"
+                                : "";
+    TRACE(Client, ERROR, "AddTableIndex failed, error %s(%d)", why, err);
+  } else if (desc.replicaclassname() == names.replicaclassnameforchangelog()) {
+    const char* const why = support.cloginfo == CLOG_NOT_SUPPORTED ? " not supported"
+                            : support.cloginfo == CLOG_GATEWAYS_NOT_CONFIGURED
+                                ? "gateways not configured"
+                                : "";
+    TRACE(Client, ERROR, "AddTableChangeLog failed, error %s(%d)", why, err);
+  } else {
+    Failed("AddTableReplica", err);
+  }
+}
+
+}  // namespace
+
+// ---- Replicas
+
+int AddTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc& desc,
+                    const TableReplAutoSetupInfo* ainfo, uint64_t* vn, ReplicaSupport* support) {
+  TableReplicaAddRequest request;
+  TableReplicaAddResponse reply;
+  table.CopyTo(request.mutable_tablefid());
+  *request.mutable_desc() = desc;
+  table.CopyTo(request.mutable_desc()->mutable_srctablefid());
+  if (ainfo) {
+    *request.mutable_autosetupinfo() = *ainfo;
+    request.mutable_autosetupinfo()->clear_repluser();
+  }
+  const bool isPlain = desc.rstate() == REPLICA_STATE_REPLICATING;
+  const int err = CallTableServer(
+      client,
+      Change(isPlain ? TableReplicaAddProc : TableReplicaAddWithCopyProc, table, "TableReplicaAdd"),
+      &request, &reply);
+  support->dcinfo = reply.has_dcinfo() ? reply.dcinfo() : DC_NOT_SUPPORTED;
+  support->cloginfo = reply.has_cloginfo() ? reply.cloginfo() : CLOG_NOT_SUPPORTED;
+  support->siinfo = reply.has_siinfo() ? reply.siinfo() : SI_NOT_SUPPORTED;
+  if (err == 0) {
+    *vn = reply.schemavn();
+  } else if (err == E2BIG) {
+    return desc.has_siinfo() ? TooMany("AddTableIndex", "indexes")
+                             : TooMany("AddTableReplica", "replicas");
+  } else {
+    TraceFailedAdd(desc, *support, err);
+  }
+  return err;
+}
+
+int EditTableReplica(VexClient& client, const Fid& table, const ReplicaName& name, bool allowAllCfs,
+                     const TableReplicaDesc& desc, uint64_t* vn) {
+  TableReplicaEditRequest request;
+  TableReplicaEditResponse reply;
+  table.CopyTo(request.mutable_tablefid());
+  request.set_replicaclustername(name.cluster);
+  request.set_replicatablepath(name.path);
+  if (!name.topic.empty()) request.set_replicatopicname(name.topic);
+  request.set_allowallcfs(allowAllCfs);
+  *request.mutable_replica() = desc;
+  const int err = CallTableServer(
+      client, Change(TableReplicaEditProc, table, "TableReplicaEditProc"), &request, &reply);
+  if (err) return Failed("EditTableReplica", err);
+  *vn = reply.schemavn();
+  return 0;
+}
+
+int RemoveTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc& desc) {
+  TableReplicaRemoveRequest request;
+  TableReplicaRemoveResponse reply;
+  table.CopyTo(request.mutable_tablefid());
+  *request.mutable_desc() = desc;
+  const int err = CallTableServer(
+      client, Change(TableReplicaRemoveProc, table, "TableReplicaRemoveProc"), &request, &reply);
+  return err ? Failed(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", err) : 0;
+}
+
+// ---- Lists
+
+namespace {
+
+// Takes the statuses of all servers in place of those that came with the list. Only the table's own
+// server knows how much of a table has been copied.
+int RefreshStats(VexClient& client, const Fid& table, TableReplicaListResponse* reply) {
+  TableActivity report;
+  if (const int err = GetTableReplicationStats(client, table, &report)) return err;
+  auto& statuses = *report.mutable_replicastatuses();
+  for (const TableReplicaStatus& own : reply->replicastatus()) {
+    auto known = std::find_if(statuses.begin(), statuses.end(), [&](const auto& status) {
+      return status.replicaidx() == own.replicaidx();
+    });
+    TableReplicaStatus* const status = known == statuses.end() ? statuses.Add() : &*known;
+    status->set_replicaidx(own.replicaidx());
+    status->set_copytablecompletionpct(own.copytablecompletionpct());
+    status->mutable_eerrors()->MergeFrom(own.eerrors());
+  }
+  reply->mutable_replicastatus()->Swap(&statuses);
+  return 0;
+}
+
+}  // namespace
+
+int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOptions& options,
+                      TableReplicaListResponse* reply) {
+  InodeRef inode;
+  IndexListKey user = {.skipFieldsReadPermCheck = options.skipFieldsReadPermCheck};
+  if (options.getSindexes) {
+    int err = client.GetCallerUid(&user.uid);
+    if (err) return err;
+    inode = OpenTableWithFid(client, table, nullptr, false, &err);  // without it, nothing is kept
+    if (inode && !options.wantStats &&
+        Table::Of(*inode).indexes().GetCachedIndexInfo(user, reply)) {
+      return 0;
+    }
+  }
+  TableReplicaListRequest request;
+  table.CopyTo(request.mutable_tablefid());
+  if (options.wantStats) request.set_wantstats(true);
+  request.set_getsindexes(options.getSindexes);
+  request.set_schemavn(options.schemaVersion);
+  request.set_skipfieldsreadpermcheck(options.skipFieldsReadPermCheck);
+  request.set_siversion(SIndexInfo::v6dot1);
+  request.set_getcompactinfo(options.getCompactInfo);
+  int err = CallTableServer(
+      client, MasterFirst(TableReplicaListProc, table, "TableReplicaListProc"), &request, reply);
+  if (err) return Failed(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", err);
+  if (inode) Table::Of(*inode).indexes().UpdateIndexInfoCache(user, *reply);
+  if (!options.refreshNow || !options.wantStats || client.cidCache().IsSnapOrMirror(table.cid)) {
+    return 0;
+  }
+  err = RefreshStats(client, table, reply);
+  if (err) {
+    Failed(options.getSindexes ? "GetTableIndexStats" : "GetTableReplicationStats", err);
+  }
+  return err;
+}
+
+// ---- Upstreams
+
+int ListTableUpstreams(VexClient& client, const Fid& table, TableUpstreamListResponse* reply) {
+  TableUpstreamListRequest request;
+  table.CopyTo(request.mutable_tablefid());
+  const int err = CallTableServer(
+      client, MasterFirst(TableUpstreamListProc, table, "TableUpstreamListProc"), &request, reply);
+  return err ? Failed("ListTableUpstreams", err) : 0;
+}
+
+int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc,
+                     uint64_t* vn) {
+  TableUpstreamAddRequest request;
+  TableUpstreamAddResponse reply;
+  table.CopyTo(request.mutable_tablefid());
+  *request.mutable_desc() = desc;
+  const int err = CallTableServer(
+      client, Change(TableUpstreamAddProc, table, "TableUpstreamAddProc"), &request, &reply);
+  if (err == E2BIG) return TooMany("AddTableUpstream", "upstreams");
+  if (err) return Failed("AddTableUpstream", err);
+  *vn = reply.schemavn();
+  RefreshSchemaOnAllTablets(client, table, *vn);
+  return 0;
+}
+
+int RemoveTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc) {
+  TableUpstreamRemoveRequest request;
+  TableUpstreamRemoveResponse reply;
+  table.CopyTo(request.mutable_tablefid());
+  *request.mutable_desc() = desc;
+  const int err = CallTableServer(
+      client, Change(TableUpstreamRemoveProc, table, "TableUpstreamRemoveProc"), &request, &reply);
+  return err ? Failed("RemoveTableUpstream", err) : 0;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,11 @@
+// How far the replicas of a table are behind, as the servers of its parts report it.
+#pragma once
+
+namespace vexa::fs {
+
+class TableActivity;
+
+// Adds one report to the sum of others.
+void MergeTableActivityReports(const TableActivity& report, TableActivity* sum);
+
+}  // namespace vexa::fs
