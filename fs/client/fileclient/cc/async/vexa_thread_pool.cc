@@ -22,10 +22,12 @@ constexpr uint32_t kMaxAsyncWorkers = 16;
 constexpr int kFirstZuveQid = GlobalDispatch::CpuQ_IOMgr;
 constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 
+thread_local bool runsCallbacks = false;
+
 // One of the two pools. Both last as long as the process.
 class Pool {
  public:
-  explicit Pool(StatCounter ClientStats::* queued) : queued_(queued) {}
+  explicit Pool(StatCounter ClientStats::*queued) : queued_(queued) {}
 
   // Starts the threads that are missing. 0 or an errno.
   int Start(int threads, int maxQueue, int batch) {
@@ -55,7 +57,7 @@ class Pool {
 
  private:
   bool WaitForRoom(bool failIfQueueFull) VEXA_REQUIRES(mtx_) {
-    if (myPool_ == this || !AsyncTaskExecutor::MayBlockHere()) return true;
+    if (myPool_ == this || RunsCallbacks::Here() || !AsyncTaskExecutor::MayBlockHere()) return true;
     while (maxQueue_ > 0 && queue_.size() >= static_cast<size_t>(maxQueue_)) {
       if (failIfQueueFull) return false;
       handlesTaken_.Wait(mtx_);
@@ -85,7 +87,7 @@ class Pool {
 
   static thread_local const Pool* myPool_;  // whose thread this is
 
-  StatCounter ClientStats::* const queued_;
+  StatCounter ClientStats::*const queued_;
   Mutex mtx_;
   CondVar handleAvailable_;
   CondVar handlesTaken_;
@@ -130,6 +132,10 @@ int ServeAllQueues(const char* asyncPrefix) {
 }
 
 }  // namespace
+
+RunsCallbacks::RunsCallbacks() { runsCallbacks = true; }
+RunsCallbacks::~RunsCallbacks() { runsCallbacks = false; }
+bool RunsCallbacks::Here() { return runsCallbacks; }
 
 int VexaThreadPool::Init() {
   const VexClientInitParams& params = *clientInitParams;

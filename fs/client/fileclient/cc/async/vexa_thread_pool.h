@@ -18,6 +18,18 @@ class ClientAsyncHandle {
   ~ClientAsyncHandle() = default;
 };
 
+// While it lives, the thread runs callbacks of rows that were put. Flushes wait for these, and the
+// pools' workers for flushes: so it never waits for a worker.
+class RunsCallbacks {
+ public:
+  RunsCallbacks();
+  ~RunsCallbacks();
+  RunsCallbacks(const RunsCallbacks&) = delete;
+  RunsCallbacks& operator=(const RunsCallbacks&) = delete;
+
+  static bool Here();
+};
+
 class VexaThreadPool {
  public:
   // Starts the pools, and one thread for each queue that asynchronous requests use: 4 and 5 for
@@ -28,8 +40,8 @@ class VexaThreadPool {
   // Queues for file servers. Whatever becomes of the setting, it stays as first asked for.
   static uint32_t NumFileServerQueues();
 
-  // False when the queue is full and the caller doesn't want to wait. The pool's own workers and
-  // flushers never wait and are never refused, for only they can make room.
+  // False when the queue is full and the caller doesn't want to wait. The pool's own workers,
+  // flushers and callbacks of rows never wait and are never refused, for only they can make room.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
   // For completions that call the user: never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);

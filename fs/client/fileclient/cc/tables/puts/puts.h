@@ -1,7 +1,9 @@
 // Rows that programs put wait a little, so that they leave for the servers together.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -23,8 +25,13 @@ class PutBatch {
   PutBatch& operator=(const PutBatch&) = delete;
 
  private:
-  friend class TablePuts;
-  std::vector<std::shared_ptr<DbClntPutBuffer>> buffers_;
+  friend class TablePutsImpl;
+  struct Share {
+    std::shared_ptr<DbClntPutBuffer> buffer;
+    size_t watchedRows = 0;  // those of the call that have no callbacks
+  };
+  std::vector<Share> shares_;
+  bool hasCallbacks_ = false;
 };
 
 // The buffered rows of one table, of all users: a buffer for each user and tablet. Part of a Table
@@ -58,8 +65,11 @@ class TablePuts {
   // Those of one call. With `shouldBlock` it waits for them and returns their first error.
   virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;
 
-  // Buffers that are older than some seconds; called once a second for each client.
-  virtual void FlushOld() = 0;
+  // The time of the latest put, by the servers' clocks; 0 before any.
+  uint64_t lastUpdateTime() const { return lastUpdateTime_.load(std::memory_order_relaxed); }
+
+ protected:
+  std::atomic<uint64_t> lastUpdateTime_{0};
 };
 
 std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode);

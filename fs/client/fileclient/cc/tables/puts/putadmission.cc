@@ -1,0 +1,171 @@
+// How rows come into the buffers.
+#include <algorithm>
+#include <cerrno>
+#include <numeric>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
+#include "fs/client/fileclient/cc/tables/puts/putflusher.h"
+#include "fs/client/fileclient/cc/tables/puts/tableputs.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/security.pb.h"
+
+namespace vexa::fs {
+
+std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode) {
+  return std::make_unique<TablePutsImpl>(inode);
+}
+
+static size_t MemoryThreshold() {
+  constexpr size_t PUT_BUFFER_MEMORY_THRESHOLD = 32;
+  const int wanted = clientInitParams->dbPutThresholdMB;
+  return (wanted > 0 ? static_cast<size_t>(wanted) : PUT_BUFFER_MEMORY_THRESHOLD) << 20;
+}
+
+int TablePutsImpl::PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) {
+  uint32_t uid = 0;
+  if (const int err = inode_->client()->GetCallerUid(&uid)) return err;
+  const BufferedRow one(row, uid);
+  return Admit({&one, 1}, uid, size, batch);
+}
+
+int TablePutsImpl::PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
+                             const std::vector<size_t>& sizes, PutBatch* batch) {
+  if (rows.empty()) return 0;
+  uint32_t uid = 0;
+  if (const int err = inode_->client()->GetCallerUid(&uid)) return err;
+  std::vector<BufferedRow> all;
+  all.reserve(rows.size());
+  for (ApiCommonPut* row : rows) all.emplace_back(row, uid);
+  return Admit(all, uid, std::accumulate(sizes.begin(), sizes.end(), size_t{0}), batch);
+}
+
+int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size,
+                         PutBatch* batch) {
+  const StringRef& key = rows.front().key;
+  if (size > IovBuffer::kMaxBytes) {
+    char text[128];
+    TRACE(Client, ERROR, "Skipping a large row for table %s, key = %s, size = %zu, limit = %zu",
+          inode_->name()->c_str(), DumpPrintableString(key.view(), text, sizeof(text)), size,
+          IovBuffer::kMaxBytes + 1);
+    return E2BIG;
+  }
+  Table& table = Table::Of(*inode_);
+  if (table.flushError() && table.TakeFlushError()) {
+    TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
+          inode_->name()->c_str());
+    return EIO;
+  }
+
+  std::shared_ptr<DbClntPutBuffer> fresh;  // goes without the lock when nobody needs it
+  MutexLock lock(mtx_);
+  DbClntPutBuffer* buffer = SearchPutBuffer(key, uid, size);
+  if (!buffer) {
+    CheckMemoryLimits();
+    lock.Unlock();
+    g_WriteQueue.Wait();
+    if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
+    lock.Lock();
+    buffer = SearchPutBuffer(key, uid, size);  // another thread's
+    if (!buffer) {
+      buffer = fresh.get();
+      Enter(std::move(fresh), key);
+    }
+  }
+
+  SizeList& formerBucket = SizeBucket(*buffer);
+  buffer->AddRows(rows, size);
+  unflushedPutBytes_ += size;
+  if (SizeList& bucket = SizeBucket(*buffer); &bucket != &formerBucket) {
+    formerBucket.Remove(buffer);
+    bucket.PushFront(buffer);
+  }
+  AddToBatch(buffer, rows, batch);
+  return 0;
+}
+
+DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(const StringRef& key, uint32_t uid, size_t size) {
+  DbClntPutBuffer* const buffer = putbufMap_.Lookup(key, uid);
+  if (!buffer || !buffer->shouldFlush(size)) return buffer;
+  Leave(buffer);
+  return nullptr;
+}
+
+int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
+                                   std::shared_ptr<DbClntPutBuffer>* result) {
+  VexClient& client = *inode_->client();
+  Table& table = Table::Of(*inode_);
+  auto buffer = std::make_shared<DbClntPutBuffer>(uid, &PutFlusher::Of(client));
+  buffer->user = ThreadUser();
+  buffer->creds = std::make_unique<CredentialsMsg>();
+  if (const int err = client.AddCredentials(buffer->creds.get())) {
+    TRACE(Client, ERROR, " CreatePutBuffer: table: %s, failed to add credentials, rc %d",
+          inode_->name()->c_str(), err);
+    return err;
+  }
+  if (const int err = table.tablets().GetTabletEntry(key, &buffer->tablet)) {
+    TRACE(Client, ERROR, " CreatePutBuffer: table: %s, failed to get tablet entry rc %d",
+          inode_->name()->c_str(), err);
+    return err;
+  }
+  SchemaRef schema = table.schema().Get();
+  if (!schema) {
+    if (const int err = table.schema().UseCachedOrGetSchema(false)) return err;
+    schema = table.schema().Get();
+    if (!schema) return EAGAIN;  // the table was reset once more
+  }
+  buffer->isJson = schema->json;
+  buffer->isOndrel = schema->ondrel && GetOndrelTopicFeedSize(key) > 0;
+  if (buffer->isOndrel) {
+    GetOndrelStartAndEndKeyForPutBuffer(buffer->tablet->startKey_, buffer->tablet->endKey_, key,
+                                        &buffer->startKey, &buffer->endKey);
+  } else {
+    buffer->startKey = buffer->tablet->startKey_;
+    buffer->endKey = buffer->tablet->endKey_;
+  }
+  buffer->puts = this;
+  buffer->inode = InodeRef::Share(inode_);
+  *result = std::move(buffer);
+  return 0;
+}
+
+void TablePutsImpl::Enter(std::shared_ptr<DbClntPutBuffer> fresh, const StringRef& key) {
+  DbClntPutBuffer* const buffer = fresh.get();
+  // After a tablet was split or merged.
+  while (DbClntPutBuffer* const old = putbufMap_.FindOverlap(*buffer)) Leave(old);
+  putbufMap_.Insert(buffer);
+  if (buffer->isOndrel) turns_.JoinFeed(buffer, key);
+  buffer->ctimeMs = clk::MonoMs();
+  buffer->self = std::move(fresh);
+  if (filling_.Empty()) PutFlusher::Of(*inode_->client()).Append(this);
+  filling_.PushBack(buffer);
+  SizeBucket(*buffer).PushFront(buffer);
+}
+
+void TablePutsImpl::CheckMemoryLimits() {
+  const size_t threshold = MemoryThreshold();
+  if (unflushedPutBytes_ > threshold) {
+    DbClntPutBuffer* largest = nullptr;
+    for (size_t i = pbufBucketBySize_.size(); i-- > 0 && !largest;) {
+      largest = pbufBucketBySize_[i].Front();
+      while (largest && !PutTurns::MayLeave(*largest)) largest = SizeList::Next(largest);
+    }
+    if (largest) Leave(largest);
+  }
+  if (WriteQueue::OnFlusher()) return;
+  ++memFullWaiters_;
+  while (flushedPutBytes_ > threshold) memFullCv_.Wait(mtx_);
+  --memFullWaiters_;
+}
+
+TablePutsImpl::SizeList& TablePutsImpl::SizeBucket(const DbClntPutBuffer& buffer) {
+  return pbufBucketBySize_[std::min(buffer.bytesUsed / 8192, pbufBucketBySize_.size() - 1)];
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,77 @@
+#include "fs/client/fileclient/cc/tables/puts/putbuffer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
+#include "fs/client/fileclient/cc/tables/puts/putflusher.h"
+#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/tableputs.h"
+#include "fs/proto/security.pb.h"
+#include "fs/server/common/murmur.h"
+
+namespace vexa::fs {
+
+BufferedRow::BufferedRow(ApiCommonPut* row, uint32_t uid)
+    : put(row),
+      key(row->getKey()),
+      keyHash(MurmurHash64A(key.data(), static_cast<int>(key.size()), uid)),
+      encoded(row->getARow()),
+      hasCallback(encoded || IsAsyncPut(row->getType()) || IsBufferedPut(row->getType())),
+      isRegular(!row->ondrelCompactionOp),
+      makesVersionId(row->IsMSIGenerateVersionId()) {}
+
+DbClntPutBuffer::DbClntPutBuffer(uint32_t owner, PutFlusher* flusher)
+    : uid(owner), flusher_(flusher) {
+  if (flusher_) flusher_->BufferTaken();
+}
+
+DbClntPutBuffer::~DbClntPutBuffer() {
+  inode.reset();
+  if (flusher_) flusher_->BufferGone();  // the client may end now
+}
+
+static size_t TargetSize() {
+  constexpr size_t TARGET_PUTBUFFER_SIZE = 128 * 1024;
+  const int wanted = clientInitParams->dbPutBufSize;
+  return wanted > 0 ? static_cast<size_t>(wanted) : TARGET_PUTBUFFER_SIZE;
+}
+
+bool DbClntPutBuffer::shouldFlush(size_t needed) const {
+  if (bytesUsed + needed > IovBuffer::kMaxBytes) return true;
+  // A large row joins whatever is there: alone it would only be a request more.
+  if (needed > TargetSize()) return hasLargeRow;
+  return bytesUsed + needed > TargetSize();
+}
+
+void DbClntPutBuffer::AddRows(std::span<const BufferedRow> added, size_t size) {
+  bytesUsed += size;
+  hasLargeRow |= size > TargetSize();
+  for (const BufferedRow& row : added) {
+    rows.push_back(row);
+    hasRegularPuts |= row.isRegular;
+    if (row.encoded && !HasStream(row.encoded->streamId)) streams.push_back(row.encoded->streamId);
+  }
+}
+
+bool DbClntPutBuffer::InRange(const StringRef& key) const {
+  return vexa::fs::InRange(startKey, endKey, key);
+}
+
+bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
+  return std::find(streams.begin(), streams.end(), streamId) != streams.end();
+}
+
+int DbClntPutBuffer::FlushWrite(JniEnvSlot) {
+  puts->Send(this);
+  return 0;
+}
+
+void DbClntPutBuffer::Free(JniEnvSlot) {
+  // The last one, perhaps.
+  const std::shared_ptr<DbClntPutBuffer> last = std::move(inQueue);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,276 @@
+// How buffers leave, and what happens when they have arrived.
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/putflusher.h"
+#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/tableputs.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+#include "fs/proto/msicommon.pb.h"
+
+namespace vexa::fs {
+
+// ---- Leaving
+
+void TablePutsImpl::Leave(DbClntPutBuffer* buffer) {
+  if (!PutTurns::MayLeave(*buffer)) {
+    auto& feed = buffer->feed->buffers;
+    for (DbClntPutBuffer* b = feed.Front(); b != buffer; b = feed.Next(b)) {
+      if (b->state == DbClntPutBuffer::kFilling) LeaveAlone(b);
+    }
+  }
+  LeaveAlone(buffer);
+}
+
+void TablePutsImpl::LeaveAlone(DbClntPutBuffer* buffer) {
+  putbufMap_.Remove(*buffer);
+  SizeBucket(*buffer).Remove(buffer);
+  filling_.Remove(buffer);
+  if (filling_.Empty()) PutFlusher::Of(*inode_->client()).Remove(this);
+  left_.PushBack(buffer);
+  buffer->state = DbClntPutBuffer::kLeft;
+  unflushedPutBytes_ -= buffer->bytesUsed;
+  flushedPutBytes_ += buffer->bytesUsed;
+  if (turns_.Leave(buffer)) Enqueue(buffer);
+}
+
+void TablePutsImpl::LeaveAll() {
+  while (DbClntPutBuffer* const buffer = filling_.Front()) Leave(buffer);
+}
+
+void TablePutsImpl::Enqueue(DbClntPutBuffer* buffer) {
+  buffer->inQueue = buffer->self;
+  g_WriteQueue.Enq(buffer);
+}
+
+void TablePutsImpl::FlushOld(int64_t madeBeforeMs) {
+  MutexLock lock(mtx_);
+  for (DbClntPutBuffer* b = filling_.Front(); b && b->ctimeMs <= madeBeforeMs;) {
+    DbClntPutBuffer* const old = std::exchange(b, filling_.Next(b));
+    if (PutTurns::MayLeave(*old)) LeaveAlone(old);
+  }
+}
+
+// ---- Arriving
+
+void TablePutsImpl::Send(DbClntPutBuffer* buffer) {
+  const ActAs user(buffer->user);
+  if (!buffer->sender) buffer->sender = std::make_unique<PutSender>(buffer);
+  int err = 0;
+  if (const int64_t pauseMs = buffer->sender->Run(&err)) {
+    buffer->afterPause.cb = [](void* arg, int) {
+      auto* const b = static_cast<DbClntPutBuffer*>(arg);
+      b->puts->Send(b);
+    };
+    buffer->afterPause.arg = buffer;
+    WorkerPool::RunAfter(pauseMs, &buffer->afterPause);
+    return;
+  }
+  Arrived(buffer, err);
+}
+
+void TablePutsImpl::SawUpdate(uint64_t time) {
+  uint64_t last = lastUpdateTime();
+  while (last < time && !lastUpdateTime_.compare_exchange_weak(last, time)) {
+  }
+}
+
+// The buffers' part in a row ends.
+static void LetGo(ApiCommonPut* put, bool isOurs) {
+  put->releaseInternalReference();
+  if (isOurs) delete put;
+}
+
+void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
+  Table& table = Table::Of(*inode_);
+  if (buffer->sender->schemaVersionOld()) table.schema().UpdateSchema();
+  bool hasCallbacks = false;
+  for (BufferedRow& row : buffer->rows) {
+    hasCallbacks |= row.hasCallback;
+    // The callers of the others may wake soon, and free them.
+    if (!row.hasCallback) {
+      ApiCommonPut* const put = std::exchange(row.put, nullptr);
+      LetGo(put, put->shouldBeFreedDuringFlush());
+    }
+  }
+
+  std::vector<DbClntPutBuffer*> next;
+  std::shared_ptr<DbClntPutBuffer> last;
+  {
+    MutexLock lock(mtx_);
+    buffer->flushError = err;
+    if (err && buffer->unwatchedRows > 0) table.SetFlushError(err);
+    flushedPutBytes_ -= buffer->bytesUsed;
+    if (memFullWaiters_ > 0) memFullCv_.NotifyAll();
+    turns_.Arrived(buffer, &next);
+    for (DbClntPutBuffer* b : next) Enqueue(b);
+    left_.Remove(buffer);
+    if (hasCallbacks) {
+      buffer->state = DbClntPutBuffer::kArrived;
+      arrived_.PushBack(buffer);
+    } else {
+      buffer->state = DbClntPutBuffer::kDone;
+      last = std::move(buffer->self);
+    }
+    StateChanged(buffer);
+  }
+  if (hasCallbacks) {
+    g_WriteQueue.ScheduleAsyncRequest([this, buffer](JNIEnv_*) { RunCallbacks(buffer); });
+  }
+}
+
+void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
+  const RunsCallbacks here;
+  const uint64_t schemaVersion = Table::Of(*inode_).schema().version();
+  const int err = buffer->flushError;
+  for (size_t i = 0; i < buffer->rows.size(); ++i) {
+    const BufferedRow& row = buffer->rows[i];
+    if (!row.hasCallback) continue;
+    const bool isOurs = row.put->shouldBeFreedDuringFlush();  // others may end in their callback
+    if (row.encoded) {
+      row.encoded->cb(row.encoded->cbarg, err);
+    } else {
+      row.put->setSchemaVn(schemaVersion);
+      if (const MSIPutResponse* response = buffer->sender->response(i)) {
+        row.put->ProcessMSIPutResponse(*response);
+      }
+      row.put->callBack(err);
+    }
+    if (isOurs) LetGo(row.put, true);
+  }
+
+  std::shared_ptr<DbClntPutBuffer> last;
+  MutexLock lock(mtx_);
+  arrived_.Remove(buffer);
+  buffer->state = DbClntPutBuffer::kDone;
+  last = std::move(buffer->self);
+  StateChanged(buffer);
+}
+
+// ---- Waiting
+
+// A callback doesn't wait for callbacks, for it could be waiting for itself.
+static bool HasToWait(const DbClntPutBuffer& buffer, const DbClntPutBufferWaiter& waiter) {
+  return buffer.state < (waiter.forCallbacks ? DbClntPutBuffer::kDone : DbClntPutBuffer::kArrived);
+}
+
+void TablePutsImpl::StateChanged(DbClntPutBuffer* buffer) {
+  std::erase_if(buffer->waiters, [buffer](DbClntPutBufferWaiter* waiter) {
+    if (HasToWait(*buffer, *waiter)) return false;
+    if (--waiter->count == 0) waiter->cv.NotifyOne();
+    return true;
+  });
+}
+
+void TablePutsImpl::Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter) {
+  if (!HasToWait(*buffer, *waiter)) return;
+  buffer->waiters.push_back(waiter);
+  ++waiter->count;
+}
+
+void TablePutsImpl::WaitBehind(DbClntPutBufferWaiter* waiter) {
+  while (waiter->count > 0) waiter->cv.Wait(mtx_);
+}
+
+int TablePutsImpl::FlushPutBuffers() {
+  DbClntPutBufferWaiter waiter{.forCallbacks = !RunsCallbacks::Here()};
+  MutexLock lock(mtx_);
+  LeaveAll();
+  for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) Await(b, &waiter);
+  for (DbClntPutBuffer* b = arrived_.Front(); b; b = arrived_.Next(b)) Await(b, &waiter);
+  WaitBehind(&waiter);
+  return Table::Of(*inode_).flushError();
+}
+
+int TablePutsImpl::FlushRange(const StringRef& key) {
+  DbClntPutBufferWaiter waiter{.forCallbacks = false};
+  MutexLock lock(mtx_);
+  while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
+  for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) {
+    if (b->InRange(key)) Await(b, &waiter);
+  }
+  WaitBehind(&waiter);
+  return 0;
+}
+
+int TablePutsImpl::FlushPutBuffers(uint64_t streamId) {
+  PutBatch batch;
+  batch.hasCallbacks_ = true;
+  {
+    MutexLock lock(mtx_);
+    for (const BufferList* list : {&arrived_, &left_, &filling_}) {
+      for (DbClntPutBuffer* b = list->Front(); b; b = list->Next(b)) {
+        if (b->HasStream(streamId)) batch.shares_.push_back({b->self});
+      }
+    }
+  }
+  return FlushSpecificPutBuffers(&batch, true);
+}
+
+void TablePutsImpl::StartFlush() {
+  MutexLock lock(mtx_);
+  LeaveAll();
+}
+
+// ---- Batches
+
+PutBatch::PutBatch() = default;
+PutBatch::~PutBatch() { TablePutsImpl::GiveUp(this); }
+
+void TablePutsImpl::GiveUp(PutBatch* batch) {
+  for (const PutBatch::Share& share : std::exchange(batch->shares_, {})) {
+    if (share.watchedRows == 0) continue;
+    DbClntPutBuffer* const buffer = share.buffer.get();
+    MutexLock lock(buffer->puts->mtx_);
+    if (buffer->state < DbClntPutBuffer::kArrived) {
+      buffer->unwatchedRows += share.watchedRows;
+    } else if (buffer->flushError) {
+      Table::Of(*buffer->inode).SetFlushError(buffer->flushError);
+    }
+  }
+}
+
+void TablePutsImpl::AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows,
+                               PutBatch* batch) {
+  size_t numWaiting = 0;
+  for (const BufferedRow& row : rows) numWaiting += !row.hasCallback;
+  if (!batch) {
+    buffer->unwatchedRows += numWaiting;
+    return;
+  }
+  batch->hasCallbacks_ |= numWaiting < rows.size();
+  auto& shares = batch->shares_;
+  auto share = std::find_if(shares.rbegin(), shares.rend(),
+                            [&](const auto& s) { return s.buffer.get() == buffer; });
+  if (share == shares.rend()) {
+    shares.push_back({buffer->self});
+    share = shares.rbegin();
+  }
+  share->watchedRows += numWaiting;
+}
+
+int TablePutsImpl::FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) {
+  int err = 0;
+  {
+    DbClntPutBufferWaiter waiter{.forCallbacks = batch->hasCallbacks_ && !RunsCallbacks::Here()};
+    MutexLock lock(mtx_);
+    for (const PutBatch::Share& share : batch->shares_) {
+      if (share.buffer->state == DbClntPutBuffer::kFilling) Leave(share.buffer.get());
+      if (shouldBlock) Await(share.buffer.get(), &waiter);
+    }
+    WaitBehind(&waiter);
+    for (PutBatch::Share& share : batch->shares_) {
+      if (!shouldBlock) break;
+      share.watchedRows = 0;
+      if (err == 0) err = share.buffer->flushError;
+    }
+  }
+  GiveUp(batch);
+  return err;
+}
+
+}  // namespace vexa::fs

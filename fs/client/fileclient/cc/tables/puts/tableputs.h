@@ -1,0 +1,107 @@
+// How the buffered rows of a table are kept, and when they leave.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/tables/puts/putbuffer.h"
+#include "fs/client/fileclient/cc/tables/puts/putbuffermap.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/client/fileclient/cc/tables/puts/putturns.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// A row goes to the buffer of its user and tablet. That one leaves when it is full, when the table
+// has too many bytes waiting and it is the largest, when it is old, or when somebody wants to see
+// its rows; then it waits for its turn, and the write queue's flushers send it. Callbacks run on
+// threads of their own, which may put and flush again.
+//
+// mtx_ is free during requests, callbacks, and the release of rows and buffers. Under it only the
+// locks of PutFlusher, Table and the write queue are taken.
+class TablePutsImpl final : public TablePuts {
+ public:
+  explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
+
+  int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
+  int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
+                const std::vector<size_t>& sizes, PutBatch* batch) override;
+
+  int FlushPutBuffers() override;
+  int FlushRange(const StringRef& key) override;
+  int FlushPutBuffers(uint64_t streamId) override;
+  void StartFlush() override;
+  int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
+
+  // Those made before that time.
+  void FlushOld(int64_t madeBeforeMs);
+  // On a flusher, or on a worker after a pause.
+  void Send(DbClntPutBuffer* buffer);
+  void SawUpdate(uint64_t time);
+
+  Inode* inode() const { return inode_; }
+  ListLink<TablePutsImpl> clientLink;  // PutFlusher's
+
+ private:
+  friend class PutBatch;
+
+  // ---- putadmission.cc
+
+  int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch);
+  // The buffer that takes rows of this size, or null. One that is too full leaves.
+  DbClntPutBuffer* SearchPutBuffer(const StringRef& key, uint32_t uid, size_t size)
+      VEXA_REQUIRES(mtx_);
+  int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
+  void Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key) VEXA_REQUIRES(mtx_);
+  // Makes the largest buffer leave when too many bytes wait, and waits while too many are on their
+  // way.
+  void CheckMemoryLimits() VEXA_REQUIRES(mtx_);
+  void AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
+      VEXA_REQUIRES(mtx_);
+
+  // ---- putflush.cc
+
+  // It takes no more rows, and goes when its turn comes. Older ones of its feed leave before it.
+  void Leave(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+  void LeaveAlone(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+  void LeaveAll() VEXA_REQUIRES(mtx_);
+  void Enqueue(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+
+  void Arrived(DbClntPutBuffer* buffer, int err);
+  void RunCallbacks(DbClntPutBuffer* buffer);
+  // Wakes those for whom it has got far enough.
+  void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+
+  static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
+  void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
+  // Empties it: nobody will ask any more what became of its rows.
+  static void GiveUp(PutBatch* batch);
+
+  using BufferList = LinkedList<DbClntPutBuffer, &DbClntPutBuffer::link>;
+  using SizeList = LinkedList<DbClntPutBuffer, &DbClntPutBuffer::sizeLink>;
+  SizeList& SizeBucket(const DbClntPutBuffer& buffer) VEXA_REQUIRES(mtx_);
+
+  Inode* const inode_;
+
+  Mutex mtx_;
+  PutBufferMap putbufMap_ VEXA_GUARDED_BY(mtx_);
+  PutTurns turns_ VEXA_GUARDED_BY(mtx_);
+  // By state, in the order in which they reached it.
+  BufferList filling_ VEXA_GUARDED_BY(mtx_);
+  BufferList left_ VEXA_GUARDED_BY(mtx_);
+  BufferList arrived_ VEXA_GUARDED_BY(mtx_);
+  // Those that are filling, by size: 8 KiB each, and the last one for all that are larger.
+  std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
+
+  size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // of those that are filling
+  size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // of those that have left
+  uint32_t memFullWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
+  CondVar memFullCv_;
+};
+
+}  // namespace vexa::fs

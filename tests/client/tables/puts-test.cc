@@ -1,0 +1,247 @@
+// Rows from many threads on their way to a local cluster whose tablets move and split meanwhile.
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <random>
+#include <string>
+#include <thread>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
+#include "fs/client/fileclient/cc/tables/dbclient/create.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/dbserver_procs.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
+#include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
+#include "tests/support/rawclient.h"
+
+namespace vexa::fs {
+namespace {
+
+using std::string;
+using test::Eventually;
+using test::RawClient;
+
+// One cell; without a value the row is deleted.
+class TestPut : public ApiCommonPut {
+ public:
+  TestPut(string key, string value, PutType type, std::function<void(int)> done = {})
+      : key_(std::move(key)), value_(std::move(value)), type_(type), done_(std::move(done)) {
+    ++alive;
+  }
+  ~TestPut() override {
+    EXPECT_EQ(references_, 0);
+    --alive;
+  }
+
+  StringRef getKey() override { return key_; }
+  PutType getType() override {
+    if (!value_.empty()) return type_;
+    return IsAsyncPut(type_) ? TYPE_DELETE_ROW_ASYNC : TYPE_DELETE_ROW;
+  }
+  int64_t getTimeStamp() override { return INT64_MAX; }
+  size_t getNumCells() override { return !value_.empty(); }
+  size_t getRowSize() override { return key_.size() + value_.size() + 20; }
+  int encodeRow(RowWriter* row) override {
+    row->BeginFamily(family);
+    row->encoder.PutColumn("q", 1);
+    row->encoder.PutValue(kRowColDefaultVersion, true);
+    row->encoder.PutBinary(value_.data(), value_.size());
+    return row->EndFamily();
+  }
+  int readKeyValues(RowConstraint*, AppendRequest*) override { return ENOSYS; }
+  int processResponse(const AppendResponse&) override { return ENOSYS; }
+  void acquireGlobalReference() override { ++references_; }
+  void releaseInternalReference() override { --references_; }
+  void setStatus(bool) override {}
+  void callBack(int status) override {
+    if (done_) done_(status);
+  }
+  bool shouldBeFreedDuringFlush() override { return true; }
+
+  static inline std::atomic<int> alive{0};
+  static inline int family = 0;
+
+ private:
+  const string key_, value_;
+  const PutType type_;
+  const std::function<void(int)> done_;
+  int references_ = 0;
+};
+
+using Model = std::map<string, string>;
+
+class PutsTest : public test::ClientTest {
+ protected:
+  void SetUp() override {
+    static int number = 0;
+    name_ = "puts" + std::to_string(++number);
+    Fid fid;
+    ASSERT_EQ(
+        CreateTableRPC(*client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777},
+                       &fid, nullptr),
+        0);
+    ColumnFamilyAttr family;
+    family.mutable_schfamily()->set_maxversions(1);
+    ASSERT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), 0);
+    int err = 0;
+    table_ = OpenTable(*client_, "/" + name_, nullptr, &err);
+    ASSERT_TRUE(table_) << err;
+    TestPut::family = static_cast<int>(Table::Of(*table_).schema().Get()->families.at(0).id);
+  }
+  void TearDown() override {
+    ClientTest::TearDown();
+    cluster_->Order("rows 0 0 0");
+    puts().FlushPutBuffers();
+    Table::Of(*table_).TakeFlushError();
+    EXPECT_EQ(TestPut::alive, 0);
+    *clientInitParams = options_;
+  }
+
+  TablePuts& puts() { return Table::Of(*table_).puts(); }
+
+  int Put(TestPut* put, PutBatch* batch = nullptr) {
+    put->acquireGlobalReference();
+    const int err = puts().PutRow(put, put->getRowSize(), batch);
+    if (err) {
+      put->releaseInternalReference();
+      delete put;
+    }
+    return err;
+  }
+  int Put(const string& key, const string& value, PutBatch* batch = nullptr) {
+    return Put(new TestPut(key, value, TYPE_PUT_ROW), batch);
+  }
+  // Waits for it.
+  int PutNow(const string& key, const string& value) {
+    PutBatch batch;
+    if (const int err = Put(key, value, &batch)) return err;
+    return puts().FlushSpecificPutBuffers(&batch, true);
+  }
+
+  // What the cluster has, without the library's help.
+  Model Stored() {
+    Model model;
+    RawClient zuve(cluster_->Port("zuve0"));
+    for (string start;;) {
+      TabletRef tablet;
+      Table::Of(*table_).tablets().ClearTabletCache();
+      EXPECT_EQ(Table::Of(*table_).tablets().GetTabletEntry(start, &tablet), 0);
+      zuve::ContainerLookupRequest lookup;
+      zuve::ContainerLookupResponse found;
+      lookup.add_containerid(static_cast<int>(tablet->fid_.cid));
+      EXPECT_EQ(zuve.Ask(ZuveProgramId, zuve::ContainerLookupProc, lookup, &found), 0);
+      RawClient server(static_cast<uint16_t>(found.containers(0).mserver().ips(0).port()));
+      ScanRequest request;
+      ScanResponse reply;
+      string data;
+      tablet->fid_.CopyTo(request.mutable_tablet());
+      request.set_startkey(start);
+      request.set_bufsz(1 << 20);
+      EXPECT_EQ(server.Ask(DBServerProgramId, ScanProc, request, &reply, {}, &data), 0);
+      size_t at = 0;
+      for (const ScanRow& row : reply.rows()) {
+        const string key = data.substr(at, row.keylength());
+        at += row.keylength();
+        if (row.values().empty()) continue;
+        const ScannedRow::Family family = {row.values(0).id(), row.values(0).length()};
+        ScannedRow scanned{.data = data.data() + at - key.size(),
+                           .keyLength = key.size(),
+                           .rowLength = family.length(),
+                           .families = {&family, 1}};
+        VexaCResult result("", 0);
+        ParsedRow work;
+        EXPECT_EQ(result.parseScannedRow(scanned, &work, false), 0);
+        if (!result.cells().empty()) model[key] = string(result.cells()[0].value.view());
+        at += family.length();
+      }
+      if (!reply.has_nextkey()) return model;
+      start = reply.nextkey();
+    }
+  }
+
+  string name_;
+  InodeRef table_;
+  const VexClientInitParams options_ = *clientInitParams;
+};
+
+TEST_F(PutsTest, WhatWasPutLastStays) {
+  clientInitParams->dbPutBufSize = 2000;  // many buffers
+  constexpr int kThreads = 8, kRows = 3000;
+  std::vector<Model> models(kThreads);
+  std::atomic<int> callbacks{0}, wanted{0}, running{kThreads};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      const uint32_t uid = 600 + t % 2;
+      const ActAs user(std::make_shared<Identity>(Identity{.uid = uid, .gids = {60}}));
+      std::minstd_rand random(static_cast<unsigned>(t + 1));
+      const std::shared_ptr<void> end(nullptr, [&](void*) { --running; });
+      for (int i = 0; i < kRows; ++i) {
+        const string key = string(1, static_cast<char>('a' + random() % 26)) +
+                           std::to_string(random() % 4) + "." + std::to_string(t);
+        const string value = random() % 5 ? "v" + std::to_string(i) : "";
+        if (random() % 2) {
+          ++wanted;
+          ASSERT_EQ(Put(new TestPut(key, value, TYPE_PUT_ROW_ASYNC,
+                                    [&](int status) {
+                                      EXPECT_EQ(status, 0);
+                                      ++callbacks;
+                                    })),
+                    0);
+        } else {
+          ASSERT_EQ(random() % 50 ? Put(key, value) : PutNow(key, value), 0);
+        }
+        if (value.empty()) {
+          models[t].erase(key);
+        } else {
+          models[t][key] = value;
+        }
+        if (random() % 100 == 0) puts().FlushRange(key);
+        if (random() % 500 == 0) puts().FlushPutBuffers();
+      }
+    });
+  }
+
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = PutProc, .every = 7, .times = -1, .delayMs = 20});
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 31,
+                    .times = -1,
+                    .close = true});
+  std::minstd_rand random(9);
+  while (running > 0) {
+    const string key(1, static_cast<char>('a' + random() % 26));
+    static const char* const kOrders[] = {"split", "split", "move", "merge"};
+    cluster_->Order(string(kOrders[random() % 4]) + " /" + name_ + " " + key);
+    static const char* const kStatuses[] = {"11", "19", "34"};
+    cluster_->Order(string("rows ") + kStatuses[random() % 3] + " 1 " +
+                    std::to_string(random() % 9));
+    usleep(3000);
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(callbacks, wanted);
+  EXPECT_EQ(TestPut::alive, 0);
+  Model expected;
+  for (const Model& model : models) expected.insert(model.begin(), model.end());
+  EXPECT_EQ(Stored(), expected);
+}
+
+}  // namespace
+}  // namespace vexa::fs
