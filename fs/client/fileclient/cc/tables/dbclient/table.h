@@ -42,6 +42,7 @@ class Table final : public InodeExtension {
   // returns it to the program: only that call may take it.
   void SetFlushError(int err) { flushError_.store(err, std::memory_order_relaxed); }
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
+  int flushError() const { return flushError_.load(std::memory_order_relaxed); }
 
   // After those of tabletMap or indexes have grown or shrunk.
   void CachesChanged();

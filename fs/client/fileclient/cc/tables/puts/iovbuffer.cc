@@ -27,7 +27,6 @@ void IovBuffer::AddToPages(const uint8_t* bytes, size_t len) {
 }
 
 void IovBuffer::Map(size_t from, size_t to, std::vector<iovec>* iov) const {
-  iov->clear();
   while (from < to) {
     const size_t offset = from % kPageSize;
     const size_t piece = std::min(to - from, kPageSize - offset);

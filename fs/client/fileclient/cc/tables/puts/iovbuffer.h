@@ -55,7 +55,7 @@ class IovBuffer {
                                    UpdateAndGetRequest_RowWithCondition* row, bool isJson);
 
   size_t bytesCopied() const { return bytesCopied_; }
-  // Where these bytes lie. Nothing is copied.
+  // Adds the places where these bytes lie. Nothing is copied.
   void Map(size_t from, size_t to, std::vector<iovec>* iov) const;
   // The checksum of what was added from there on.
   uint32_t ComputeCRC(size_t from) const;
