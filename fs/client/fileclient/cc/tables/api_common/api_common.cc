@@ -1,7 +1,10 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 
+#include <cerrno>
+
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/arena.h"
 #include "fs/common/stats.h"
 
@@ -10,6 +13,14 @@ namespace vexa::fs {
 bool InRange(const StringRef& startKey, const StringRef& endKey, const StringRef& key) {
   if (!endKey.empty() && key.ge(endKey)) return false;
   return startKey.empty() || key.ge(startKey);
+}
+
+int GetSchema(Table* table, SchemaRef* schema) {
+  *schema = table->schema().Get();
+  if (*schema) return 0;
+  if (const int err = table->schema().UseCachedOrGetSchema(false)) return err;
+  *schema = table->schema().Get();
+  return *schema ? 0 : EAGAIN;  // it was dropped once more
 }
 
 int ParseRow(ApiCommonPut* put, RowWriter* row) {

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -29,8 +30,10 @@ class IncrementResponse;
 class MSIPutResponse;
 class RowConstraint;
 class RowWriter;
+class Table;
 class TabletSyncStateTracker;
 class UpdateAndGetResponse;
+struct TableSchema;
 
 // What a put does, and whether its caller waits. Every delete has bit 0x10.
 enum PutType : uint8_t {
@@ -203,6 +206,9 @@ class ApiCommonIndexSyncStateTracker {
 
 // Whether a range holds the key. The start counts, the end doesn't; empty ones are open.
 bool InRange(const StringRef& startKey, const StringRef& endKey, const StringRef& key);
+
+// The schema of an open table. May wait, when what was known of the table has just been dropped.
+int GetSchema(Table* table, std::shared_ptr<const TableSchema>* schema);
 
 // Encodes any put but one with an ARow.
 int ParseRow(ApiCommonPut* put, RowWriter* row);

@@ -1,0 +1,230 @@
+#include "fs/client/fileclient/cc/tables/api_common/get.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <numeric>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/servers/tablet_moves.h"
+#include "fs/client/fileclient/cc/tables/api_common/getcall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/get.h"
+#include "fs/common/clock.h"
+#include "fs/common/stats.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+// Rows for one request.
+struct BatchedGetOp {
+  std::vector<uint32_t> gets;  // their places in the caller's list
+  TabletRef tablet;
+  TabletTries tries = {};
+};
+
+class BatchedGet {
+ public:
+  BatchedGet(GetCall* call, bool isChangelog)
+      : call_(call),
+        isHard_(call->inode->client()->mountMode().IsHard()),
+        isChangelog_(isChangelog) {}
+
+  int Run(std::vector<uint32_t> gets);
+
+ private:
+  // Finds their tablets, and adds a request for each run of rows that are in the same one.
+  int Group(const std::vector<uint32_t>& gets, const TabletTries& tries,
+            std::vector<BatchedGetOp>* ops);
+  // Takes requests until there are none left.
+  void Work();
+  int Finish(BatchedGetOp op);
+  // Adds what has to be sent again to `todo`.
+  int Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo);
+  int TakeRows(const BatchedGetOp& op, const GetResponse& reply, const iovec& payload, Arena* arena,
+               std::vector<BatchedGetOp>* todo);
+  int Again(BatchedGetOp op, const TabletVerdict& verdict, std::vector<BatchedGetOp>* todo);
+  int FillRequest(const BatchedGetOp& op, GetRequest* request);
+
+  GetCall* const call_;
+  const bool isHard_, isChangelog_;
+  std::vector<BatchedGetOp> ops_;
+  std::atomic<size_t> nextOp_{0};
+  std::atomic<int> error_{0};
+};
+
+int BatchedGet::Group(const std::vector<uint32_t>& gets, const TabletTries& tries,
+                      std::vector<BatchedGetOp>* ops) {
+  constexpr size_t kMaxKeys = 100;
+  BatchedGetOp* op = nullptr;
+  for (const uint32_t get : gets) {
+    const StringRef key = call_->gets[get]->getKey();
+    if (!op || op->gets.size() == kMaxKeys || !op->tablet->Holds(key)) {
+      TabletRef tablet;
+      if (const int err = call_->table.tablets().GetTabletEntry(key, &tablet)) return err;
+      op =
+          &ops->emplace_back(BatchedGetOp{.gets = {}, .tablet = std::move(tablet), .tries = tries});
+      op->gets.reserve(std::min(kMaxKeys, gets.size()));
+    }
+    op->gets.push_back(get);
+  }
+  return 0;
+}
+
+int BatchedGet::Run(std::vector<uint32_t> gets) {
+  if (const int err = Group(gets, {}, &ops_)) return err;
+  constexpr size_t kMostAtATime = 16;
+  std::vector<std::shared_ptr<WriteQueue::Job>> helpers;
+  for (size_t i = 1; i < std::min(ops_.size(), kMostAtATime); ++i) {
+    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { Work(); }));
+  }
+  Work();
+  for (const auto& helper : helpers) helper->WaitOnCompletion();
+  return error_;
+}
+
+void BatchedGet::Work() {
+  while (error_ == 0) {
+    const size_t next = nextOp_.fetch_add(1, std::memory_order_relaxed);
+    if (next >= ops_.size()) return;
+    if (const int err = Finish(std::move(ops_[next]))) error_ = err;
+  }
+}
+
+int BatchedGet::Finish(BatchedGetOp op) {
+  std::vector<BatchedGetOp> todo;
+  int err = Send(std::move(op), &todo);
+  while (err == 0 && !todo.empty() && error_ == 0) {
+    BatchedGetOp next = std::move(todo.back());
+    todo.pop_back();
+    err = Send(std::move(next), &todo);
+  }
+  return err;
+}
+
+int BatchedGet::FillRequest(const BatchedGetOp& op, GetRequest* request) {
+  request->set_schemaversion(call_->table.schema().version());
+  if (isChangelog_) request->set_isreplop(true);
+  request->mutable_keys()->Reserve(static_cast<int>(op.gets.size()));
+  for (const uint32_t i : op.gets) {
+    ApiCommonGet* const get = call_->gets[i];
+    GetRequest_Row* const row = request->add_keys();
+    const StringRef key = get->getKey();
+    row->set_key(key.data(), key.size());
+    if (ApiCommonRowConstraint* const constraint = get->getRowConstraint()) {
+      constraint->encodeRowConstraintMsg(row->mutable_constraint(), call_->schema->json,
+                                         call_->schema->ondrel);
+    }
+    if (const FilterMsg* const filter = get->getFilterMsg()) *row->mutable_filter() = *filter;
+  }
+  return call_->inode->client()->AddCredentials(request->mutable_creds());
+}
+
+int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
+  GetRequest request;
+  if (const int err = FillRequest(op, &request)) return err;
+  auto* const reply = call_->NewReply<GetResponse>();
+  Arena* const arena = call_->NewArena();
+  iovec payload;
+  const int err = DBGetRPC(call_->inode, op.tablet->fid_, &request, reply, &payload, arena);
+  if (reply->schemaversionold()) call_->SchemaIsOld();
+  if (err == 0) return TakeRows(op, *reply, payload, arena, todo);
+
+  const TabletVerdict verdict = JudgeTabletReply(err, isHard_, clk::MonoMs(), &op.tries);
+  if (verdict.step == TabletStep::kDone) {
+    const std::string table = *call_->inode->name();
+    if (err == EOPNOTSUPP) {
+      TRACE(ApiCommon, ERROR,
+            "Cannot perform get operation since the bulkload attribute is set on the table");
+    }
+    TRACE(ApiCommon, ERROR, "Error in DBGetRPC for table %s, error: %s(%d)", table.c_str(),
+          STRERROR(err), err);
+  }
+  return Again(std::move(op), verdict, todo);
+}
+
+int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const iovec& payload,
+                         Arena* arena, std::vector<BatchedGetOp>* todo) {
+  const auto numRows = static_cast<size_t>(reply.rows_size());
+  if (numRows != op.gets.size()) {
+    TRACE(ApiCommon, ERROR,
+          "Invalid response size from server for table %s. Requested %zu rows, but received %zu "
+          "responses",
+          call_->inode->name()->c_str(), op.gets.size(), numRows);
+    return -EINVAL;
+  }
+  clientStats.load()->getnumrows += static_cast<uint32_t>(numRows);
+
+  std::map<int, std::vector<uint32_t>> failed;  // by status
+  bool someCame = false;
+  for (size_t i = 0; i < numRows; ++i) {
+    const GetResponse_Row& row = reply.rows(static_cast<int>(i));
+    if (row.row_status()) {
+      failed[row.row_status()].push_back(op.gets[i]);
+    } else {
+      call_->SetRow(op.gets[i], row, payload, arena);
+      someCame = true;
+    }
+  }
+  for (auto& [status, gets] : failed) {
+    BatchedGetOp part{.gets = std::move(gets), .tablet = op.tablet};
+    // The pauses grow only while nothing gets on.
+    if (!someCame) part.tries = op.tries;
+    TabletVerdict verdict = JudgeRowStatus(status, isHard_, clk::MonoMs(), &part.tries);
+    // A row that came alone, or with others of its kind, won't fit next time either.
+    if (status == EFBIG && part.gets.size() == numRows) verdict.step = TabletStep::kDone;
+    if (verdict.step == TabletStep::kDone) {
+      char key[128];
+      TRACE(ApiCommon, ERROR, "get op failed for table %s with error on key = %s, status = %d",
+            call_->inode->name()->c_str(),
+            DumpPrintableString(call_->gets[part.gets[0]]->getKey().view(), key, sizeof(key)),
+            status);
+      // The documents' columns may have changed meanwhile: the caller begins anew.
+      return status == EINVAL && call_->schema->json ? EAGAIN : -status;
+    }
+    if (const int err = Again(std::move(part), verdict, todo)) return err;
+  }
+  return 0;
+}
+
+int BatchedGet::Again(BatchedGetOp op, const TabletVerdict& verdict,
+                      std::vector<BatchedGetOp>* todo) {
+  if (verdict.step == TabletStep::kDone) return verdict.error;
+  if (verdict.step == TabletStep::kLookUp) {
+    call_->table.tablets().InvalidateTabletEntry(*op.tablet);
+  }
+  if (verdict.delayMs > 0) clk::SleepMs(verdict.delayMs);
+  if (verdict.step == TabletStep::kSend) {
+    todo->push_back(std::move(op));
+    return 0;
+  }
+  const size_t first = todo->size();
+  if (const int err = Group(op.gets, op.tries, todo)) return err;
+  return verdict.IsFinal(op.tablet->fid_, (*todo)[first].tablet->fid_) ? verdict.error : 0;
+}
+
+}  // namespace
+
+int GetByTablet(GetCall* call, std::vector<uint32_t> gets, bool isChangelog) {
+  return BatchedGet(call, isChangelog).Run(std::move(gets));
+}
+
+int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options) {
+  if (gets.empty()) return 0;
+  GetCall call(gets, table);
+  int err = call.Begin();
+  if (err == 0) {
+    if (options.shouldFlush) call.FlushPuts();
+    std::vector<uint32_t> all(gets.size());
+    std::iota(all.begin(), all.end(), 0u);
+    err = GetByTablet(&call, std::move(all), options.isChangelog);
+  }
+  return call.End(err);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,131 @@
+#include "fs/client/fileclient/cc/tables/api_common/put.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+namespace {
+
+bool HasNothingToWrite(ApiCommonPut* put) {
+  return put->getNumCells() == 0 && !IsDelete(put->getType());
+}
+
+int PutRows(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers, PutBatch* batch) {
+  for (size_t i = 0; i < puts->size(); ++i) {
+    ApiCommonPut* const put = (*puts)[i];
+    if (HasNothingToWrite(put)) {
+      TRACE(ApiCommon, DEBUG,
+            "PutOrDeleteRPC: Ignoring put request with no data for table %s, row# %zu",
+            table->name()->c_str(), i);
+      continue;
+    }
+    put->acquireGlobalReference();
+    if (const int err = buffers->PutRow(put, put->getRowSize(), batch)) {
+      TRACE(ApiCommon, ERROR, "PutRow failed for table %s, error: %s (%d), row# %zu",
+            table->name()->c_str(), STRERROR(err), err, i);
+      put->releaseInternalReference();
+      return err;
+    }
+    (*puts)[i] = nullptr;
+  }
+  return 0;
+}
+
+// The puts of one row, until buffers have taken them.
+class RowMutation {
+ public:
+  explicit RowMutation(std::vector<ApiCommonPut*>* puts) : puts_(puts) {}
+
+  int Collect(Inode* table) {
+    size_t total = 0;
+    for (size_t i = 0; i < puts_->size(); ++i) {
+      ApiCommonPut* const put = (*puts_)[i];
+      if (HasNothingToWrite(put)) {
+        TRACE(ApiCommon, DEBUG,
+              "PutRowMut: Ignoring put request with no data for table %s, row# %zu",
+              table->name()->c_str(), i);
+        continue;
+      }
+      const size_t size = put->getRowSize();
+      total += size;
+      if (total > IovBuffer::kMaxBytes) {
+        char key[128];
+        TRACE(ApiCommon, ERROR,
+              "Skipping a large row for table %s, key = %s, size = %zu, limit = %zu, iter=%zu",
+              table->name()->c_str(), DumpPrintableString(put->getKey().view(), key, sizeof(key)),
+              total, IovBuffer::kMaxBytes + 1, i);
+        return E2BIG;
+      }
+      put->acquireGlobalReference();
+      taken_.push_back(put);
+      places_.push_back(i);
+      sizes_.push_back(size);
+    }
+    return 0;
+  }
+
+  int Put(TablePuts* buffers, PutBatch* batch) {
+    if (taken_.empty()) return 0;
+    const int err = buffers->PutRowMut(taken_.front()->getKey(), taken_, sizes_, batch);
+    if (err) return err;
+    for (const size_t place : places_) (*puts_)[place] = nullptr;
+    return 0;
+  }
+
+  void Refuse() {
+    for (size_t i = 0; i < taken_.size(); ++i) {
+      taken_[i]->releaseInternalReference();
+      if (!taken_[i]->shouldBeFreedDuringFlush()) continue;
+      delete taken_[i];
+      (*puts_)[places_[i]] = nullptr;
+    }
+  }
+
+ private:
+  std::vector<ApiCommonPut*>* const puts_;
+  std::vector<ApiCommonPut*> taken_;
+  std::vector<size_t> places_;  // in the caller's list
+  std::vector<size_t> sizes_;
+};
+
+int PutMutation(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers,
+                PutBatch* batch) {
+  RowMutation row(puts);
+  int err = row.Collect(table);
+  if (err == 0) {
+    err = row.Put(buffers, batch);
+    if (err) {
+      TRACE(ApiCommon, ERROR, "PutRowMut failed for table %s, error: %s (%d), row# %zu",
+            table->name()->c_str(), STRERROR(err), err, puts->size());
+    }
+  }
+  if (err) row.Refuse();
+  return err;
+}
+
+}  // namespace
+
+int apiCommonPutOrDelete(std::vector<ApiCommonPut*>* puts, Inode* table,
+                         const PutOptions& options) {
+  TablePuts& buffers = Table::Of(*table).puts();
+  PutBatch batch;
+  PutBatch* const wanted = options.shouldFlush ? &batch : nullptr;
+  int err = options.isRowMut ? PutMutation(puts, table, &buffers, wanted)
+                             : PutRows(puts, table, &buffers, wanted);
+  if (options.shouldFlush) {
+    // Also the rows that came before one that failed.
+    const int flushErr = buffers.FlushSpecificPutBuffers(&batch, options.shouldBlock);
+    if (err == 0) err = flushErr;
+  }
+  TRACE(ApiCommon, DEBUG, " -- Exit API PutOrDeleteRPC -- table %s, error = %d",
+        table->name()->c_str(), err);
+  return err;
+}
+
+}  // namespace vexa::fs
