@@ -60,7 +60,7 @@ int LookupTabletOp::Finish(VexClient& client, int err) {
     entry->startKey_ = desc.startkey();
     entry->endKey_ = desc.endkey();
     entry->fid_ = desc.fid();
-    entry->askedNs = RequestBeganNs();
+    entry->askedNs = beganNs();
     if (desc.has_ondreltimerange()) {
       entry->minTime_ = desc.ondreltimerange().mints();
       entry->maxTime_ = desc.ondreltimerange().maxts();
