@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstring>
 #include <functional>
 #include <map>
 #include <memory>
@@ -19,6 +20,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
+#include "fs/common/clock.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "tests/support/tabletest.h"
 
@@ -30,7 +32,7 @@ using Model = std::map<string, string>;
 
 enum class Face { kWaits, kCallsBack };
 
-class ScannerTest : public test::TableTest, public testing::WithParamInterface<Face> {
+class ScansTest : public test::TableTest {
  protected:
   void SetUp() override {
     TableTest::SetUp();
@@ -63,7 +65,13 @@ class ScannerTest : public test::TableTest, public testing::WithParamInterface<F
     }
     ASSERT_EQ(apiCommonPutOrDelete(&puts, table_.get(), options), 0);
   }
-  // "key000", "key001", ...
+
+  InodeRef table_;
+};
+
+class ScannerTest : public ScansTest, public testing::WithParamInterface<Face> {
+ protected:
+  // "key00000", "key00001", ...
   void Fill(int count, size_t valueSize) {
     for (int i = 0; i < count; ++i)
       rows_[Key(i)] = string(valueSize, static_cast<char>('a' + i % 26));
@@ -120,7 +128,6 @@ class ScannerTest : public test::TableTest, public testing::WithParamInterface<F
     return {rows_.lower_bound(from), to.empty() ? rows_.end() : rows_.lower_bound(to)};
   }
 
-  InodeRef table_;
   Model rows_;
 };
 
@@ -142,6 +149,7 @@ TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
         cluster_->Order("move " + key);
         break;
       case 3:
+        cluster_->Heal();  // or there are more than a soft mount bears
         cluster_->Inject(
             {.program = DBServerProgramId, .procedure = ScanProc, .reply = false, .close = true});
         break;
@@ -157,10 +165,239 @@ TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
   }
 }
 
+// The first replies are small; from the fourth on the next one is there before it is wanted.
+TEST_P(ScannerTest, ReadsAhead) {
+  CreateTable();
+  Fill(2000, 400);
+  cluster_->Log();
+  Scanner scanner(table_.get(), {});
+  Model found;
+  ScannedRows rows;
+  while (Requests(ScanProc) < 4) {
+    ASSERT_EQ(Next(&scanner, 1000, &rows), 0);
+    for (const FetchedRow& row : rows) found[string(row.data, row.keyLength)] = Value(row);
+  }
+  EXPECT_TRUE(cluster_->AwaitRequests(5, DBServerProgramId, ScanProc));
+  EXPECT_LT(scanner.MemoryUsage(), 512u << 10);
+  EXPECT_EQ(Read(&scanner, &found), 0);
+  EXPECT_EQ(found, rows_);
+  const auto sent = cluster_->Requests(DBServerProgramId, ScanProc);
+  for (size_t i = 0; i < sent.size(); ++i) {
+    const auto request = sent[i].As<ScanRequest>();
+    EXPECT_EQ(request.bufsz(), i < 3 ? 64u << 10 : 128u << 10);
+    EXPECT_EQ(request.clientid(), sent[0].As<ScanRequest>().clientid());
+  }
+  // There is nothing more, however often it is asked for.
+  EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+  EXPECT_TRUE(rows.empty());
+  EXPECT_EQ(Requests(ScanProc), sent.size());
+
+  // One that is closed while it reads ahead.
+  Scanner closed(table_.get(), {});
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Next(&closed, 1000, &rows), 0);
+  Close(&closed);
+  EXPECT_EQ(closed.MemoryUsage(), 0u);
+}
+
+TEST_P(ScannerTest, KeepsToItsRange) {
+  CreateTable({"c"});
+  rows_ = {{"a", "1"}, {"b", "2"}, {"ba", "3"}, {"c", "4"}, {"d", "5"}};
+  Put(rows_);
+  const struct {
+    const char *from, *to;
+    size_t count;
+  } cases[] = {{"", "", 5},   {"b", "b", 1},   {"b", "c", 2},
+               {"c", "b", 0}, {"bb", "bb", 0}, {"e", "", 0}};
+  for (const auto& c : cases) {
+    Scanner scanner(table_.get(), {.startKey = c.from, .stopKey = c.to});
+    Model found;
+    EXPECT_EQ(Read(&scanner, &found), 0);
+    EXPECT_EQ(found.size(), c.count) << c.from << " - " << c.to;
+  }
+}
+
+TEST_P(ScannerTest, GoesOnWhereItIsTold) {
+  CreateTable({"key01000"});
+  Fill(2000, 400);
+  Scanner scanner(table_.get(), {});
+  ScannedRows rows;
+  const auto next = [&](const string& key) {
+    if (!key.empty()) scanner.SetNextRowLocked(key);
+    EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+    return rows.empty() ? "none" : string(rows[0].data, rows[0].keyLength);
+  };
+  EXPECT_EQ(next(""), Key(0));
+  EXPECT_EQ(next(Key(5)), Key(5));
+  EXPECT_EQ(next(Key(2)), Key(6));  // never back
+  EXPECT_EQ(next("key0001"), Key(10));
+  EXPECT_EQ(next("key00700"), Key(700));  // not there yet
+  for (int i = 701; i < 1100; ++i) ASSERT_EQ(next(""), Key(i));
+  EXPECT_EQ(next("key01998x"), Key(1999));
+  EXPECT_EQ(next(""), "none");
+  EXPECT_EQ(next(Key(1)), "none");
+
+  // Into the last rows while others wait that came before them.
+  Scanner whole(table_.get(), {.startKey = Key(1500)});
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Next(&whole, 1000, &rows), 0);
+  whole.SetNextRowLocked(Key(1990));
+  Model found;
+  EXPECT_EQ(Read(&whole, &found), 0);
+  EXPECT_EQ(found, Rows(Key(1990), ""));
+}
+
+TEST_P(ScannerTest, ReportsErrors) {
+  CreateTable();
+  Put({{"a", "1"}, {"b", "2"}});
+  const auto scan = [&](const test::Fault& fault, const char* from = "") {
+    cluster_->Inject(fault);
+    Scanner scanner(table_.get(), {.startKey = from});
+    ScannedRows rows;
+    const int err = Next(&scanner, 10, &rows);
+    EXPECT_EQ(rows.size(), err ? 0u : 2u);
+    EXPECT_EQ(Next(&scanner, 10, &rows), err);  // it stays so
+    cluster_->Heal();
+    return err;
+  };
+  const auto status = [](int err, int times = 1) {
+    return test::Fault{
+        .program = DBServerProgramId, .procedure = ScanProc, .times = times, .status = err};
+  };
+  EXPECT_EQ(scan(status(EINVAL)), -EINVAL);
+  EXPECT_EQ(scan(status(EFBIG)), -EFBIG);
+  EXPECT_EQ(scan(status(EOPNOTSUPP)), -EOPNOTSUPP);
+  EXPECT_EQ(scan(status(EACCES)), -EACCES);
+  EXPECT_EQ(scan(status(ENOSPC)), ENOSPC);
+  EXPECT_EQ(scan(status(ERANGE, 3)), 0);
+  EXPECT_EQ(scan(status(ESTALE, 1)), 0);
+  EXPECT_EQ(scan(status(ESTALE, -1)), ESTALE);  // the tablet is still the same one
+
+  // Replies that can't be.
+  const auto merged = [](const ScanResponse& part) {
+    return test::Fault{
+        .program = DBServerProgramId, .procedure = ScanProc, .merge = part.SerializeAsString()};
+  };
+  ScanResponse back, still, more, huge;
+  back.set_nextkey("A");
+  still.set_nextkey("a");
+  more.add_rows()->set_keylength(1);
+  for (int i = 0; i < 2; ++i) huge.add_rows()->set_keylength(1u << 31);
+  EXPECT_EQ(scan(merged(back), "a"), EPROTO);
+  EXPECT_EQ(scan(merged(still), "a"), EPROTO);
+  EXPECT_EQ(scan(merged(more)), EPROTO);
+  EXPECT_EQ(scan(merged(huge)), EPROTO);
+  for (const int64_t bytes : {-1, 1}) {
+    EXPECT_EQ(scan({.program = DBServerProgramId, .procedure = ScanProc, .data = bytes}), EPROTO);
+  }
+}
+
+// Nothing for now, although there is more.
+TEST_P(ScannerTest, AsksAgainAfterEmptyReplies) {
+  CreateTable();
+  ScanResponse nothing;
+  nothing.set_nextkey("b");
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = ScanProc,
+                    .times = 2,
+                    .merge = nothing.SerializeAsString()});
+  const int64_t began = clk::MonoMs();
+  Scanner scanner(table_.get(), {.startKey = "b"});
+  ScannedRows rows;
+  EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+  EXPECT_TRUE(rows.empty());
+  EXPECT_EQ(Requests(ScanProc), 3u);
+  EXPECT_GE(clk::MonoMs() - began, 300);
+}
+
+// What the client has buffered is there first; what was lost of it is still told to the writer.
+TEST_P(ScannerTest, SeesFormerPuts) {
+  CreateTable();
+  Put({{"a", "1"}}, {});
+  VexaCScan scan;
+  const std::unique_ptr<Scanner> scanner = apiCommonGetScanner(&scan, table_.get());
+  VexaCResult results[2] = {{"", 0}, {"", 0}};
+  const std::vector<ApiCommonResult*> list = {&results[0], &results[1]};
+  size_t count = 0;
+  if (GetParam() == Face::kWaits) {
+    EXPECT_EQ(apiCommonScanNext(list, table_.get(), scanner.get(), &count), 0);
+  } else {
+    ClientScanWA wa;
+    wa.results = &list;
+    wa.table = table_.get();
+    wa.scanner = scanner.get();
+    SyncWrapper done;
+    apiCommonAsyncScan(&wa, &SyncWrapper::Signal, &done);
+    EXPECT_EQ(done.Wait(), 0);
+    count = wa.count;
+  }
+  ASSERT_EQ(count, 1u);
+  EXPECT_EQ(results[0].rowKey().view(), "a");
+  ASSERT_EQ(results[0].cells().size(), 1u);
+  EXPECT_EQ(results[0].cells()[0].value.view(), "1");
+
+  cluster_->Order("rows " + std::to_string(EACCES) + " 1 0");
+  Put({{"b", "2"}}, {});
+  Model found;
+  Scanner lost(table_.get(), {.shouldFlush = true});
+  EXPECT_EQ(Read(&lost, &found), 0);
+  EXPECT_EQ(found, (Model{{"a", "1"}}));
+  EXPECT_EQ(Table::Of(*table_).TakeFlushError(), EACCES);
+}
+
 INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face::kCallsBack),
                          [](const auto& face) {
                            return face.param == Face::kWaits ? "Waits" : "CallsBack";
                          });
+
+// A consumer's: new rows come at the end of the range.
+TEST_F(ScansTest, FollowStreams) {
+  struct Follower : ScanFollower {
+    int Decode(Arena* arena, FetchedRow* row) override {
+      row->decoded = arena->Allocate(1);
+      return row->data[0] == 'b' ? EINVAL : 0;
+    }
+    string NextKey(const StringRef& key) override { return string(key.view()) + '\0'; }
+  } follower;
+  CreateTable();
+  Put({{"a", "1"}, {"b", "2"}});
+  Scanner scanner(table_.get(), {.follower = &follower, .consumerId = 5});
+  std::vector<ScanBufferRef> retired;
+  const FetchedRow* row;
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  EXPECT_EQ(row, nullptr);
+  EXPECT_GT(scanner.FetchData(), 0u);
+  EXPECT_EQ(scanner.FetchData(), 0u);
+  EXPECT_EQ(scanner.LookAhead().emptyScans, 1);
+  EXPECT_EQ(scanner.LookAhead().request.consumerid(), 5u);
+  Put({{"c", "3"}});
+  EXPECT_GT(scanner.FetchData(), 0u);
+  for (const char* key : {"a", "b", "c"}) {
+    for (int i = 0; i < 2; ++i) {  // it stays there
+      EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+      ASSERT_NE(row, nullptr);
+      EXPECT_EQ(string(row->data, row->keyLength), key);
+      EXPECT_NE(row->decoded, nullptr);
+      EXPECT_EQ(row->err, *key == 'b' ? EINVAL : 0);
+    }
+    scanner.Advance();
+  }
+  EXPECT_EQ(retired.size(), 1u);
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  EXPECT_EQ(row, nullptr);
+
+  // Rows that came with those of other partitions.
+  ScanResponse reply;
+  ScanRow* const told = reply.add_rows();
+  told->set_keylength(1);
+  told->add_values()->set_length(2);
+  auto buffer = std::make_unique<ScanBuffer>();
+  char* const bytes = buffer->arena()->Allocate(3);
+  memcpy(bytes, "dxy", 3);
+  EXPECT_GT(scanner.UpdateScanAheadBuffer(reply, std::move(buffer), {bytes, 3}), 0u);
+  EXPECT_EQ(scanner.LookAhead().request.startkey(), string("d\0", 2));
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  ASSERT_NE(row, nullptr);
+  EXPECT_EQ(row->rowLength, 2u);
+}
 
 }  // namespace
 }  // namespace vexa::fs

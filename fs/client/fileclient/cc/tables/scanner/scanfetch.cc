@@ -221,6 +221,8 @@ int ScanFetch::MoveOn(const ScanResponse& reply) {
 void ScanFetch::Store(const ScanResponse& reply, const iovec& payload) {
   clientStats.load()->scannumrows += static_cast<uint32_t>(reply.rows_size());
   clientStats.load()->scannumrowsprocessed += reply.numrowsprocessed();
+  expectedSize_ = payload.iov_len;
+  emptyScans_ = reply.rows_size() > 0 ? 0 : emptyScans_ + 1;
   if (reply.rows_size() > 0) {
     filling_->TakeRows(reply, payload);
     if (follower_) filling_->DecodeRows(follower_);

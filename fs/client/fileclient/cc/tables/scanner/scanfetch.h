@@ -59,6 +59,8 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   bool isFinished() const { return isFinished_; }  // there are no more
 
   int count() const { return count_; }
+  int emptyScans() const { return emptyScans_; }  // replies without rows, one after the other
+  size_t expectedSize() const { return expectedSize_; }  // that of the last reply
   // Where the scan goes on, and what it reads. Streams ask for the rows of many scans at once.
   const ScanRequest& request() const { return request_; }
   ServerIdx server() const { return scan_.server(); }  // that answered last
@@ -111,6 +113,8 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   ScanResponse response_;
   bool isFinished_ = false;
   int count_ = 0;
+  int emptyScans_ = 0;
+  size_t expectedSize_ = 64 << 10;
   std::atomic<bool> isStopped_{false};
 
   // Of the present fetch.

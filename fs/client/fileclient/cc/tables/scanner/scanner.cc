@@ -9,7 +9,10 @@
 namespace vexa::fs {
 
 Scanner::Scanner(Inode* table, const ScanArgs& args)
-    : client_(table->client()), user_(ThreadUser()), fetch_(table, args, &skipAhead_) {}
+    : client_(table->client()),
+      user_(ThreadUser()),
+      mostBuffers_(args.follower ? 8 : 1),
+      fetch_(table, args, &skipAhead_) {}
 
 // ---- Rows for the caller
 
@@ -73,13 +76,22 @@ bool Scanner::TakeBuffer() {
   return true;
 }
 
-void Scanner::FetchEnded(int err) {
+bool Scanner::NeedsRefill() const {
+  constexpr size_t kEnough = 64 << 10;
+  size_t bytes = 0;
+  for (const ScanBufferRef& buffer : fetched_) bytes += buffer->size();
+  return fetched_.size() < mostBuffers_ && bytes < kEnough;
+}
+
+size_t Scanner::FetchEnded(int err) {
+  const size_t added = fetch_.buffer ? fetch_.buffer->MemoryUsage() : 0;
   MutexLock lock(mtx_);
   if (fetch_.buffer) fetched_.push_back(std::move(fetch_.buffer));
   fetchError_ = err;
   isFinished_ |= fetch_.isFinished();
   isFetching_ = false;
   fetchEnded_.WakeAll();
+  return added;
 }
 
 // While the caller reads one reply, the next one is fetched; but short scans need no more than they
@@ -90,7 +102,7 @@ void Scanner::ReadAhead(bool mayWait) {
   if (!mayWait && clientInitParams->scanDisableBackgroundFetch) return;
   {
     MutexLock lock(mtx_);
-    if (isFetching_ || isFinished_ || !fetched_.empty() || fetch_.count() <= kShortScan) return;
+    if (isFetching_ || isFinished_ || !NeedsRefill() || fetch_.count() <= kShortScan) return;
     isFetching_ = true;
   }
   const ActAs user(user_);

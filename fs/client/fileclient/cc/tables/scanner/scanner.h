@@ -54,6 +54,32 @@ class Scanner {
   size_t MemoryUsage();
   VexClient& client() { return *client_; }
 
+  // ---- For streams consumers (scanner-streams.cc). They fetch when it suits them, by the scan
+  // itself or together with those of other partitions, while another thread reads the rows.
+
+  struct Ahead {
+    ScanRequest request;       // for the rows that follow
+    size_t expectedSize = 0;   // of the next reply: that of the last one
+    int emptyScans = 0;        // replies without rows since the last one that had some
+    int error = 0;             // of the last fetch
+    bool needsRefill = false;  // there is room for more
+  };
+  // No fetch may be under way.
+  Ahead LookAhead();
+  void setFetchererr(int err);
+
+  // Both return what the new rows take, 0 without any. Errors show in LookAhead, and with the rows.
+  size_t FetchData();
+  // `payload`: the rows' bytes, in the buffer's arena, as long as the reply tells.
+  size_t UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef buffer,
+                               const iovec& payload);
+
+  // The next row, and the same one again until Advance. Null when none has been fetched. Never
+  // waits for a fetch. Buffers whose rows have all been read go to `retired`. Returns the error of
+  // the last fetch whenever it has looked for further rows.
+  int GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired);
+  void Advance() { ++nextRow_; }
+
  private:
   friend ScanNext;
 
@@ -71,12 +97,16 @@ class Scanner {
   bool TakeBuffer() VEXA_REQUIRES(mtx_);
   void ReadAhead(bool mayWait);
   static void HasReadAhead(void* scanner, int err);
-  void FetchEnded(int err);
+  void AwaitFetch() VEXA_REQUIRES(mtx_);
+  // Returns what the new rows take.
+  size_t FetchEnded(int err);
+  bool NeedsRefill() const VEXA_REQUIRES(mtx_);
 
   VexClient* const client_;
   const IdentityRef user_;
   SkipAheadKey skipAhead_;
-  ScanFetch fetch_;  // belongs to whoever has set isFetching_
+  const size_t mostBuffers_;  // fetched ahead
+  ScanFetch fetch_;           // belongs to whoever has set isFetching_
   CloseOp close_;
 
   // The caller's.
