@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -55,18 +56,22 @@ class ScansTest : public test::TableTest {
   void Put(const Model& rows,
            const PutOptions& options = {.shouldFlush = true, .shouldBlock = true}) {
     const int family = static_cast<int>(Table::Of(*table_).schema().Get()->families.at(0).id);
-    std::vector<std::unique_ptr<VexaCPut>> own;
     std::vector<ApiCommonPut*> puts;
-    for (const auto& [key, value] : rows) {
-      own.push_back(std::make_unique<VexaCPut>(key, TYPE_PUT_ROW));
-      own.back()->addCell("f", "q", value, kRowColDefaultVersion, false);
-      own.back()->rc.columnFamilies[0].id = family;
-      puts.push_back(own.back().get());
+    for (const auto& [key, value] : sent_.emplace_back(rows)) {
+      puts_.push_back(std::make_unique<VexaCPut>(key, TYPE_PUT_ROW));
+      puts_.back()->addCell("f", "q", value, kRowColDefaultVersion, false);
+      puts_.back()->rc.columnFamilies[0].id = family;
+      puts.push_back(puts_.back().get());
     }
     ASSERT_EQ(apiCommonPutOrDelete(&puts, table_.get(), options), 0);
   }
 
   InodeRef table_;
+
+ private:
+  // Until the table's buffers have sent them.
+  std::deque<Model> sent_;
+  std::vector<std::unique_ptr<VexaCPut>> puts_;
 };
 
 class ScannerTest : public ScansTest, public testing::WithParamInterface<Face> {
@@ -236,9 +241,9 @@ TEST_P(ScannerTest, GoesOnWhereItIsTold) {
   EXPECT_EQ(next(""), "none");
   EXPECT_EQ(next(Key(1)), "none");
 
-  // Into the last rows while others wait that came before them.
-  Scanner whole(table_.get(), {.startKey = Key(1500)});
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(Next(&whole, 1000, &rows), 0);
+  // Over the rest of the present rows to the last ones, which are there already.
+  Scanner whole(table_.get(), {.startKey = Key(1200)});
+  for (const size_t most : {1000, 1000, 1000, 10}) EXPECT_EQ(Next(&whole, most, &rows), 0);
   whole.SetNextRowLocked(Key(1990));
   Model found;
   EXPECT_EQ(Read(&whole, &found), 0);
