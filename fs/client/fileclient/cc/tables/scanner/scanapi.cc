@@ -1,0 +1,71 @@
+#include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) {
+  const SchemaRef schema = Table::Of(*table).schema().Get();
+  ScanArgs args = {.startKey = scan->getStartKey(),
+                   .stopKey = scan->getStopKey(),
+                   .filter = scan->getFilterMsg(),
+                   .shouldFlush = scan->getShouldFlush(),
+                   .shouldDecompress = scan->getShouldDecompress()};
+  if (ApiCommonRowConstraint* const columns = scan->getRowConstraint()) {
+    columns->encodeRowConstraintMsg(&args.constraint, schema && schema->json,
+                                    schema && schema->ondrel);
+  }
+  return std::make_unique<Scanner>(table, args);
+}
+
+// What became of the rows, once the scanner has done its part.
+static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
+                    const ScannedRows& rows, int err, size_t* count) {
+  *count = 0;
+  const SchemaRef schema = Table::Of(*table).schema().Get();
+  const bool isJson = schema && schema->json;
+  if (err) {
+    // Callers who read documents try again then.
+    if (isJson && std::abs(err) == EINVAL) return EAGAIN;
+    TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+    return err;
+  }
+  *count = rows.size();
+  ParsedRow work;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    if (const int wrong = results[i]->parseScannedRow(rows[i], &work, isJson)) {
+      TRACE(Client, ERROR, "Decoder failed for table %s, row # %zu", table->name()->c_str(), i);
+      return wrong;
+    }
+  }
+  return 0;
+}
+
+int apiCommonScanNext(const std::vector<ApiCommonResult*>& results, Inode* table, Scanner* scanner,
+                      size_t* count) {
+  ScannedRows rows;
+  const int err = scanner->Next(results.size(), &rows);
+  return TakeRows(results, table, rows, err, count);
+}
+
+void apiCommonAsyncScan(ClientScanWA* wa, DispatchCallback cb, void* arg) {
+  wa->cb_ = cb;
+  wa->cbarg_ = arg;
+  wa->next_.scanner = wa->scanner;
+  wa->next_.most = wa->results->size();
+  wa->next_.Start(wa->scanner->client(), &ClientScanWA::apiCommonScanNextCB, wa);
+}
+
+void ClientScanWA::apiCommonScanNextCB(void* arg, int err) {
+  auto* const wa = static_cast<ClientScanWA*>(arg);
+  err = TakeRows(*wa->results, wa->table, wa->next_.rows, err, &wa->count);
+  wa->cb_(wa->cbarg_, err);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,293 @@
+#include "fs/client/fileclient/cc/tables/scanner/scanfetch.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <random>
+#include <utility>
+
+#include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/stats.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/dispatch.h"
+
+namespace vexa::fs {
+
+using std::string;
+
+// ---- The skip-ahead key -------------------------------------------------------------------------
+
+void SkipAheadKey::Set(const StringRef& key) {
+  MutexLock lock(mtx_);
+  key_ = key.view();
+  isSet_.store(true, std::memory_order_release);
+}
+
+void SkipAheadKey::MoveStartKey(std::string* startKey) {
+  if (!isSet_.load(std::memory_order_acquire)) return;
+  MutexLock lock(mtx_);
+  if (isSet_.load(std::memory_order_relaxed) && key_ > *startKey) *startKey = key_;
+}
+
+size_t SkipAheadKey::FirstWanted(const std::vector<FetchedRow>& rows, size_t row) {
+  if (!isSet_.load(std::memory_order_acquire)) return row;
+  MutexLock lock(mtx_);
+  while (row < rows.size() && StringRef(rows[row].data, rows[row].keyLength).lt(key_)) ++row;
+  if (row < rows.size()) isSet_.store(false, std::memory_order_relaxed);
+  return row;
+}
+
+// ---- The fetch ----------------------------------------------------------------------------------
+
+// Tells servers which scan it is. Other processes of this host began with other numbers.
+static uint64_t NewClientId() {
+  static std::atomic<uint32_t> number{std::random_device{}()};
+  return ScanaheadClientId | (number.fetch_add(1, std::memory_order_relaxed) & 0xffff);
+}
+
+ScanFetch::ScanFetch(Inode* table, const ScanArgs& args, SkipAheadKey* skipAhead)
+    : table_(InodeRef::Share(table)),
+      follower_(args.follower),
+      skipAhead_(skipAhead),
+      shouldDecompress_(args.shouldDecompress),
+      isIndex_(table->fattr().filesubType == FSTKvIndexTable),
+      shouldFlush_(args.shouldFlush) {
+  request_.set_startkey(string(args.startKey.view()));
+  request_.set_endkey(string(args.stopKey.view()));
+  if (!args.stopKey.empty() && args.stopKey.equals(args.startKey)) {
+    request_.mutable_endkey()->push_back('\0');  // this one row
+  }
+  *request_.mutable_constraint() = args.constraint;
+  if (args.filter) *request_.mutable_filter() = *args.filter;
+  request_.set_clientid(NewClientId());
+  request_.set_consumerid(args.consumerId);
+  if (follower_) request_.set_streamsconsumer(true);
+  if (args.isPrivilegedOp) request_.set_isprivilegedop(true);
+  if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);
+}
+
+int ScanFetch::Pause::Wait(VexClient&) {
+  clk::SleepMs(ms);
+  return 0;
+}
+
+void ScanFetch::Pause::Start(VexClient&, DispatchCallback cb, void* arg) {
+  GlobalDispatch::AddTimed(static_cast<uint64_t>(ms), cb, arg, 0, &globWA);
+}
+
+// Short scans get their first rows soon, long ones need fewer requests.
+void ScanFetch::PrepareRequest() {
+  constexpr uint32_t kFirst = 64 << 10, kLater = 128 << 10;
+  constexpr int kNumFirst = 3;
+  ++count_;
+  const size_t configured = clientInitParams->scanPrefetchBytes;
+  request_.set_bufsz(configured           ? static_cast<uint32_t>(configured)
+                     : count_ > kNumFirst ? kLater
+                                          : kFirst);
+  if (!isIndex_) return;
+  if (count_ > kNumFirst) {
+    request_.clear_maxrows();
+  } else {
+    request_.set_maxrows(count_ == 1 ? 128 : 512);
+  }
+}
+
+void ScanFetch::Run(int) {
+  beganMs_ = clk::MonoMs();
+  PrepareRequest();
+  filling_ = std::make_unique<ScanBuffer>();
+  isSchemaOld_ = false;
+  tries_ = {};
+  verdict_ = {};
+  Table& table = Table::Of(*table_);
+  schema_ = table.schema().Get();
+  shouldFlush_ = shouldFlush_ && table.putsIfAny();
+  if (!schema_ || shouldFlush_) {
+    DoWaiting<&ScanFetch::LookUp>([this] { return GetReady(); });
+  } else {
+    LookUp(0);
+  }
+}
+
+// Lost puts are the business of those who put them: the scan goes on.
+int ScanFetch::GetReady() {
+  Table& table = Table::Of(*table_);
+  if (std::exchange(shouldFlush_, false)) table.puts().FlushPutBuffers();
+  if (schema_) return 0;
+  const int err = table.schema().UseCachedOrGetSchema(false);
+  schema_ = table.schema().Get();
+  return err || schema_ ? err : EAGAIN;  // the table was dropped from all caches just now
+}
+
+bool ScanFetch::IsTooOld(const TabletEntry& tablet) const {
+  return schema_->ondrel && request_.constraint().has_mintimestamp() &&
+         tablet.hasOndrelTimeRange_ && tablet.maxTime_ < request_.constraint().mintimestamp();
+}
+
+bool ScanFetch::ReachesEnd(const std::string& key) const {
+  return !request_.endkey().empty() && key >= request_.endkey();
+}
+
+void ScanFetch::LookUp(int err) {
+  if (err) return Fail(err);
+  if (isStopped_.load(std::memory_order_relaxed)) return End();
+  skipAhead_->MoveStartKey(request_.mutable_startkey());
+  if (ReachesEnd(request_.startkey())) return ReachedEnd();
+  // An entry is as old as the cache: a stream's tablet may have new messages since.
+  tablet_ = Table::Of(*table_).tablets().Find(request_.startkey());
+  if (tablet_ && !IsTooOld(*tablet_)) return Ask();
+  lookup_.emplace(table_.get(), request_.startkey());
+  Do<&ScanFetch::LookedUp>(&*lookup_);
+}
+
+void ScanFetch::LookedUp(int err) {
+  if (err) {
+    TRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%d).",
+          table_->name()->c_str(), STRERROR(std::abs(err)), err);
+    isFinished_ = true;
+    return Complete(err);
+  }
+  tablet_ = std::move(lookup_->tablet);
+  Table::Of(*table_).tablets().AddTabletEntry(tablet_);
+  if (!IsTooOld(*tablet_)) return Ask();
+  if (tablet_->endKey_.empty() || ReachesEnd(tablet_->endKey_)) return ReachedEnd();
+  request_.set_startkey(tablet_->endKey_);
+  LookUp(0);
+}
+
+void ScanFetch::Ask() {
+  if (verdict_.IsFinal(scan_.tablet, tablet_->fid_)) return Fail(verdict_.error);
+  request_.set_schemaversion(schema_->version);
+  request_.set_schemaversionpri(schema_->versionPri);
+  if (schema_->ondrel) request_.set_ondrelcompactedrowok(true);
+  scan_.table = table_.get();
+  scan_.tablet = tablet_->fid_;
+  scan_.request = &request_;
+  scan_.response = &response_;
+  scan_.arena = filling_->arena();
+  Do<&ScanFetch::Answered>(&scan_);
+}
+
+void ScanFetch::Answered(int err) {
+  const bool hard = client().mountMode().IsHard();
+  if (err) {
+    const TabletVerdict verdict = JudgeTabletReply(err, hard, clk::MonoMs(), &tries_);
+    if (verdict.step == TabletStep::kLookUp) {
+      Table::Of(*table_).tablets().InvalidateTabletEntry(*tablet_);
+    }
+    return TryAgain(verdict);
+  }
+  const std::string before = request_.startkey();
+  if (const int wrong = MoveOn(response_)) return Fail(wrong);
+  Store(response_, scan_.rows());
+  if (buffer || !response_.has_nextkey()) return End();
+  if (request_.startkey() == before) {  // nothing, although there is more
+    return TryAgain(JudgeRowStatus(EAGAIN, hard, clk::MonoMs(), &tries_));
+  }
+  tries_ = {};
+  verdict_ = {};
+  LookUp(0);
+}
+
+void ScanFetch::TryAgain(const TabletVerdict& verdict) {
+  if (verdict.step == TabletStep::kDone) return Fail(verdict.error);
+  verdict_ = verdict;
+  pause_.ms = verdict.delayMs;
+  Do<&ScanFetch::LookUp>(&pause_);
+}
+
+int ScanFetch::MoveOn(const ScanResponse& reply) {
+  isSchemaOld_ |= reply.schemaversionold();
+  if (reply.has_filter()) request_.mutable_filter()->MergeFrom(reply.filter());
+  if (!reply.has_nextkey()) {
+    isFinished_ = !follower_;
+    return 0;
+  }
+  const int order = StringRef(reply.nextkey()).cmp(request_.startkey());
+  if (order < 0 || (order == 0 && reply.rows_size() > 0)) return EPROTO;
+  request_.set_startkey(reply.nextkey());
+  return 0;
+}
+
+void ScanFetch::Store(const ScanResponse& reply, const iovec& payload) {
+  clientStats.load()->scannumrows += static_cast<uint32_t>(reply.rows_size());
+  clientStats.load()->scannumrowsprocessed += reply.numrowsprocessed();
+  expectedSize_ = payload.iov_len;
+  emptyScans_ = reply.rows_size() > 0 ? 0 : emptyScans_ + 1;
+  if (reply.rows_size() > 0) {
+    filling_->TakeRows(reply, payload);
+    if (follower_) filling_->DecodeRows(follower_);
+    if (shouldDecompress_ && schema_->ondrel) filling_->DecompressRows();
+    buffer = std::move(filling_);
+  }
+  if (!buffer || !follower_ || reply.has_nextkey()) return;
+  const FetchedRow& last = buffer->rows().back();
+  request_.set_startkey(follower_->NextKey({last.data, last.keyLength}));
+}
+
+int ScanFetch::TakeReply(const ScanResponse& reply, ScanBufferRef rows, const iovec& payload) {
+  filling_ = std::move(rows);
+  if (const int err = MoveOn(reply)) return err;
+  Store(reply, payload);
+  return 0;
+}
+
+void ScanFetch::Fail(int err) {
+  isFinished_ = true;
+  const Fid& fid = scan_.tablet;
+  const auto table = table_->name();
+  switch (err) {
+    case EINVAL:
+      if (!schema_->json) {
+        TRACE(Client, ERROR,
+              "Invalid Scan Request for table %s. Terminating Scan on tablet %u.%u.%u",
+              table->c_str(), fid.cid, fid.cinum, fid.uniq);
+      }
+      return Complete(-err);
+    case EFBIG:
+      return Complete(-err);
+    case EOPNOTSUPP:
+      TRACE(Client, ERROR,
+            "Scanner initialization failed since bulkload attribute is set on the table");
+      return Complete(-err);
+    case EACCES:
+      err = -err;
+      break;
+  }
+  TRACE(Client, ERROR,
+        "Failed scanner initialization for table %s, Unexpected error: %s(%d) for fid %u.%u.%u",
+        table->c_str(), STRERROR(std::abs(err)), err, fid.cid, fid.cinum, fid.uniq);
+  Complete(err);
+}
+
+// That of a stream is only the end of what is there so far.
+void ScanFetch::ReachedEnd() {
+  isFinished_ = !follower_;
+  End();
+}
+
+void ScanFetch::End() {
+  const int64_t tookMs = clk::MonoMs() - beganMs_;
+  const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
+  if (slowMs > 0 && tookMs >= slowMs) {
+    const Fid& fid = scan_.tablet;
+    TRACE(Client, ERROR, "Scanner FetchData for table %s tablet %u.%u.%u took %ld ms",
+          table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, tookMs);
+  }
+  if (!isSchemaOld_) return Complete(0);
+  DoWaiting<&ScanFetch::Refreshed>([this] { return Table::Of(*table_).schema().UpdateSchema(); });
+}
+
+// Whoever needs a family that is missing still asks for it.
+void ScanFetch::Refreshed(int) { Complete(0); }
+
+}  // namespace vexa::fs

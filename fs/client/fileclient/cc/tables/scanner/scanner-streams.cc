@@ -1,0 +1,60 @@
+// What a scanner does for streams consumers.
+
+#include <utility>
+
+#include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+
+namespace vexa::fs {
+
+Scanner::Ahead Scanner::LookAhead() {
+  MutexLock lock(mtx_);
+  return {.request = fetch_.request(),
+          .expectedSize = fetch_.expectedSize(),
+          .emptyScans = fetch_.emptyScans(),
+          .error = fetchError_,
+          .needsRefill = NeedsRefill()};
+}
+
+void Scanner::setFetchererr(int err) {
+  MutexLock lock(mtx_);
+  fetchError_ = err;
+}
+
+void Scanner::AwaitFetch() {
+  while (isFetching_) fetchEnded_.Wait(mtx_);
+}
+
+size_t Scanner::FetchData() {
+  {
+    MutexLock lock(mtx_);
+    AwaitFetch();
+    if (isFinished_ || !NeedsRefill()) return 0;
+    isFetching_ = true;
+  }
+  const ActAs user(user_);
+  return FetchEnded(fetch_.Wait(*client_));
+}
+
+size_t Scanner::UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef buffer,
+                                      const iovec& payload) {
+  {
+    MutexLock lock(mtx_);
+    AwaitFetch();
+    isFetching_ = true;
+  }
+  return FetchEnded(fetch_.TakeReply(reply, std::move(buffer), payload));
+}
+
+int Scanner::GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired) {
+  int err = 0;
+  if (!current_ || nextRow_ == current_->rows().size()) {
+    if (current_) retired->push_back(std::move(current_));
+    MutexLock lock(mtx_);
+    err = fetchError_;
+    TakeBuffer();
+  }
+  *row = current_ ? &current_->rows()[nextRow_] : nullptr;
+  return err;
+}
+
+}  // namespace vexa::fs

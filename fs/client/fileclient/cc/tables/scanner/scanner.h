@@ -1,0 +1,124 @@
+// Reads the rows of a key range of a table, in the order of their keys. It always has the next rows
+// fetched before they are wanted, once a scan turns out to be a long one.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <span>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/tables/scanner/scanfetch.h"
+
+namespace vexa::fs {
+
+class Scanner;
+
+// They refer to the scanner, and are good until its next call.
+using ScannedRows = std::span<const FetchedRow>;
+
+// The next rows of a scan, for callers who wait and for those who can't: see async/steps.h.
+class ScanNext : public AsyncOp<ScanNext> {
+ public:
+  Scanner* scanner = nullptr;
+  size_t most = 0;
+  ScannedRows rows;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Fetched(int err);
+};
+
+// Serves one caller at a time; only SetNextRowLocked may be called beside him. All that it asks
+// servers for is asked as the user who opened it. Close it before it goes, or let the destructor
+// wait.
+class Scanner {
+ public:
+  Scanner(Inode* table, const ScanArgs& args);
+  ~Scanner() { Close(); }
+  Scanner(const Scanner&) = delete;
+  Scanner& operator=(const Scanner&) = delete;
+
+  // At least one row and at most so many; none at the end of the range. 0 or an error, which comes
+  // once all rows before it have been read. ScanNext is the form for callers who can't wait.
+  int Next(size_t most, ScannedRows* rows);
+
+  // Waits for what is under way. There are no rows afterwards.
+  void Close();
+  void CloseAsync(DispatchCallback cb, void* arg);
+
+  // The next rows are those from this key on, if it lies ahead.
+  void SetNextRowLocked(const StringRef& key) { skipAhead_.Set(key); }
+
+  size_t MemoryUsage();
+  VexClient& client() { return *client_; }
+
+  // ---- For streams consumers (scanner-streams.cc). They fetch when it suits them, by the scan
+  // itself or together with those of other partitions, while another thread reads the rows.
+
+  struct Ahead {
+    ScanRequest request;       // for the rows that follow
+    size_t expectedSize = 0;   // of the next reply: that of the last one
+    int emptyScans = 0;        // replies without rows since the last one that had some
+    int error = 0;             // of the last fetch
+    bool needsRefill = false;  // there is room for more
+  };
+  // No fetch may be under way.
+  Ahead LookAhead();
+  void setFetchererr(int err);
+
+  // Both return what the new rows take, 0 without any. Errors show in LookAhead, and with the rows.
+  size_t FetchData();
+  // `payload`: the rows' bytes, in the buffer's arena, as long as the reply tells.
+  size_t UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef buffer,
+                               const iovec& payload);
+
+  // The next row, and the same one again until Advance. Null when none has been fetched. Never
+  // waits for a fetch. Buffers whose rows have all been read go to `retired`. Returns the error of
+  // the last fetch whenever it has looked for further rows.
+  int GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired);
+  void Advance() { ++nextRow_; }
+
+ private:
+  friend ScanNext;
+
+  class CloseOp : public AsyncOp<CloseOp> {
+   public:
+    Scanner* scanner = nullptr;
+
+   private:
+    friend AsyncOp;
+    void Run(int);
+  };
+
+  bool TakeRows(size_t most, ScannedRows* rows);
+  // Makes the next buffer the current one.
+  bool TakeBuffer() VEXA_REQUIRES(mtx_);
+  void ReadAhead(bool mayWait);
+  static void HasReadAhead(void* scanner, int err);
+  void AwaitFetch() VEXA_REQUIRES(mtx_);
+  // Returns what the new rows take.
+  size_t FetchEnded(int err);
+  bool NeedsRefill() const VEXA_REQUIRES(mtx_);
+
+  VexClient* const client_;
+  const IdentityRef user_;
+  SkipAheadKey skipAhead_;
+  const size_t mostBuffers_;  // fetched ahead
+  ScanFetch fetch_;           // belongs to whoever has set isFetching_
+  CloseOp close_;
+
+  // The caller's.
+  ScanBufferRef current_;
+  size_t nextRow_ = 0;
+
+  Mutex mtx_;
+  std::deque<ScanBufferRef> fetched_ VEXA_GUARDED_BY(mtx_);
+  bool isFetching_ VEXA_GUARDED_BY(mtx_) = false;
+  bool isFinished_ VEXA_GUARDED_BY(mtx_) = false;  // nothing more will be fetched
+  int fetchError_ VEXA_GUARDED_BY(mtx_) = 0;       // of the last fetch
+  WaitList fetchEnded_ VEXA_GUARDED_BY(mtx_);
+};
+
+}  // namespace vexa::fs

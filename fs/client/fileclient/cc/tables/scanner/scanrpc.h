@@ -1,0 +1,41 @@
+// Asks the server of one tablet for the next rows of a range.
+#pragma once
+
+#include <optional>
+
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/client/fileclient/cc/tables/dbclient/rowpayload.h"
+
+namespace vexa::fs {
+
+class ScanRequest;
+class ScanResponse;
+
+// The result is 0 or an error. A failed look-up of the server comes back negated. ESTALE and
+// ERANGE: the tablet isn't what it was, see tablet_moves.h. EPROTO: the rows aren't as long as the
+// reply tells.
+class ScanOp : public FileServerOp {
+ public:
+  Inode* table = nullptr;
+  Fid tablet;
+  ScanRequest* request = nullptr;  // lent for the call, which adds tablet and credentials
+  ScanResponse* response = nullptr;
+  Arena* arena = nullptr;  // the rows' bytes come to lie there
+
+  const iovec& rows() const { return payload_->rows(); }
+  ServerIdx server() const { return serverId_; }  // which one answered
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int PrepareTry(VexClient& client, const ServerChoice& server, CallPayload* payload) override;
+  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
+  int Finish(VexClient& client, int err) override;
+
+ private:
+  static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
+
+  std::optional<RowPayload> payload_;
+  ServerIdx serverId_ = 0;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,408 @@
+// Scans of tables whose tablets split, merge and move meanwhile, for callers who wait and for those
+// who can't.
+#include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstring>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/tables/api_common/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
+#include "fs/common/clock.h"
+#include "fs/common/rowfmt/rowcol.h"
+#include "tests/support/tabletest.h"
+
+namespace vexa::fs {
+namespace {
+
+using std::string;
+using Model = std::map<string, string>;
+
+enum class Face { kWaits, kCallsBack };
+
+class ScansTest : public test::TableTest {
+ protected:
+  void SetUp() override {
+    TableTest::SetUp();
+    static int number = 0;
+    name_ = "scans" + std::to_string(++number);
+    path_ = "/" + name_;
+  }
+
+  // With a family "f".
+  void CreateTable(const std::vector<StringRef>& splitKeys = {}) {
+    const Fid fid = Create(splitKeys)->primaryFid();
+    ColumnFamilyAttr family;
+    family.mutable_schfamily()->set_maxversions(1);
+    ASSERT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), 0);
+    int err = 0;
+    table_ = OpenTableWithFid(*client_, fid, nullptr, true, &err);
+    ASSERT_TRUE(table_) << err;
+  }
+
+  void Put(const Model& rows,
+           const PutOptions& options = {.shouldFlush = true, .shouldBlock = true}) {
+    const int family = static_cast<int>(Table::Of(*table_).schema().Get()->families.at(0).id);
+    std::vector<ApiCommonPut*> puts;
+    for (const auto& [key, value] : sent_.emplace_back(rows)) {
+      puts_.push_back(std::make_unique<VexaCPut>(key, TYPE_PUT_ROW));
+      puts_.back()->addCell("f", "q", value, kRowColDefaultVersion, false);
+      puts_.back()->rc.columnFamilies[0].id = family;
+      puts.push_back(puts_.back().get());
+    }
+    ASSERT_EQ(apiCommonPutOrDelete(&puts, table_.get(), options), 0);
+  }
+
+  InodeRef table_;
+
+ private:
+  // Until the table's buffers have sent them.
+  std::deque<Model> sent_;
+  std::vector<std::unique_ptr<VexaCPut>> puts_;
+};
+
+class ScannerTest : public ScansTest, public testing::WithParamInterface<Face> {
+ protected:
+  // "key00000", "key00001", ...
+  void Fill(int count, size_t valueSize) {
+    for (int i = 0; i < count; ++i)
+      rows_[Key(i)] = string(valueSize, static_cast<char>('a' + i % 26));
+    Put(rows_);
+  }
+  static string Key(int i) {
+    char key[16];
+    snprintf(key, sizeof key, "key%05d", i);
+    return key;
+  }
+
+  int Next(Scanner* scanner, size_t most, ScannedRows* rows) {
+    if (GetParam() == Face::kWaits) return scanner->Next(most, rows);
+    ScanNext next;
+    next.scanner = scanner;
+    next.most = most;
+    SyncWrapper done;
+    next.Start(*client_, &SyncWrapper::Signal, &done);
+    const int err = done.Wait();
+    *rows = next.rows;
+    return err;
+  }
+  void Close(Scanner* scanner) {
+    if (GetParam() == Face::kWaits) return scanner->Close();
+    SyncWrapper done;
+    scanner->CloseAsync(&SyncWrapper::Signal, &done);
+    EXPECT_EQ(done.Wait(), 0);
+  }
+
+  // The values as the rows have them.
+  static string Value(const FetchedRow& row) {
+    VexaCResult result("", 0);
+    ParsedRow work;
+    EXPECT_EQ(result.parseScannedRow(row, &work, false), 0);
+    return result.cells().size() == 1 ? string(result.cells()[0].value.view()) : "no value";
+  }
+  // All rows that are left; `step` runs before each call.
+  int Read(Scanner* scanner, Model* found, const std::function<void()>& step = {}) {
+    string last;
+    for (;;) {
+      if (step) step();
+      ScannedRows rows;
+      if (const int err = Next(scanner, 100, &rows)) return err;
+      if (rows.empty()) return 0;
+      for (const FetchedRow& row : rows) {
+        const string key(row.data, row.keyLength);
+        EXPECT_LT(last, key);
+        last = key;
+        (*found)[key] = Value(row);
+      }
+    }
+  }
+  Model Rows(const string& from, const string& to) {
+    return {rows_.lower_bound(from), to.empty() ? rows_.end() : rows_.lower_bound(to)};
+  }
+
+  Model rows_;
+};
+
+TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
+  CreateTable({"key01000", "key02000"});
+  Fill(3000, 400);
+  std::mt19937 random(7);
+  const auto any = [&](int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); };
+  const auto disturb = [&] {
+    const string key = path_ + " " + Key(any(3000));
+    switch (any(12)) {
+      case 0:
+        cluster_->Order("split " + key);
+        break;
+      case 1:
+        cluster_->Order("merge " + key);
+        break;
+      case 2:
+        cluster_->Order("move " + key);
+        break;
+      case 3:
+        cluster_->Heal();  // or there are more than a soft mount bears
+        cluster_->Inject(
+            {.program = DBServerProgramId, .procedure = ScanProc, .reply = false, .close = true});
+        break;
+    }
+  };
+  for (int scan = 0; scan < 6; ++scan) {
+    const string from = scan ? Key(any(1500)) : "", to = scan ? Key(1500 + any(1500)) : "";
+    Scanner scanner(table_.get(), {.startKey = from, .stopKey = to});
+    Model found;
+    EXPECT_EQ(Read(&scanner, &found, disturb), 0);
+    EXPECT_EQ(found, Rows(from, to)) << from << " - " << to;
+    Close(&scanner);
+  }
+}
+
+// The first replies are small; from the fourth on the next one is there before it is wanted.
+TEST_P(ScannerTest, ReadsAhead) {
+  CreateTable();
+  Fill(2000, 400);
+  cluster_->Log();
+  Scanner scanner(table_.get(), {});
+  Model found;
+  ScannedRows rows;
+  while (Requests(ScanProc) < 4) {
+    ASSERT_EQ(Next(&scanner, 1000, &rows), 0);
+    for (const FetchedRow& row : rows) found[string(row.data, row.keyLength)] = Value(row);
+  }
+  EXPECT_TRUE(cluster_->AwaitRequests(5, DBServerProgramId, ScanProc));
+  EXPECT_LT(scanner.MemoryUsage(), 512u << 10);
+  EXPECT_EQ(Read(&scanner, &found), 0);
+  EXPECT_EQ(found, rows_);
+  const auto sent = cluster_->Requests(DBServerProgramId, ScanProc);
+  for (size_t i = 0; i < sent.size(); ++i) {
+    const auto request = sent[i].As<ScanRequest>();
+    EXPECT_EQ(request.bufsz(), i < 3 ? 64u << 10 : 128u << 10);
+    EXPECT_EQ(request.clientid(), sent[0].As<ScanRequest>().clientid());
+  }
+  // There is nothing more, however often it is asked for.
+  EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+  EXPECT_TRUE(rows.empty());
+  EXPECT_EQ(Requests(ScanProc), sent.size());
+
+  // One that is closed while it reads ahead.
+  Scanner closed(table_.get(), {});
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Next(&closed, 1000, &rows), 0);
+  Close(&closed);
+  EXPECT_EQ(closed.MemoryUsage(), 0u);
+}
+
+TEST_P(ScannerTest, KeepsToItsRange) {
+  CreateTable({"c"});
+  rows_ = {{"a", "1"}, {"b", "2"}, {"ba", "3"}, {"c", "4"}, {"d", "5"}};
+  Put(rows_);
+  const struct {
+    const char *from, *to;
+    size_t count;
+  } cases[] = {{"", "", 5},   {"b", "b", 1},   {"b", "c", 2},
+               {"c", "b", 0}, {"bb", "bb", 0}, {"e", "", 0}};
+  for (const auto& c : cases) {
+    Scanner scanner(table_.get(), {.startKey = c.from, .stopKey = c.to});
+    Model found;
+    EXPECT_EQ(Read(&scanner, &found), 0);
+    EXPECT_EQ(found.size(), c.count) << c.from << " - " << c.to;
+  }
+}
+
+TEST_P(ScannerTest, GoesOnWhereItIsTold) {
+  CreateTable({"key01000"});
+  Fill(2000, 400);
+  Scanner scanner(table_.get(), {});
+  ScannedRows rows;
+  const auto next = [&](const string& key) {
+    if (!key.empty()) scanner.SetNextRowLocked(key);
+    EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+    return rows.empty() ? "none" : string(rows[0].data, rows[0].keyLength);
+  };
+  EXPECT_EQ(next(""), Key(0));
+  EXPECT_EQ(next(Key(5)), Key(5));
+  EXPECT_EQ(next(Key(2)), Key(6));  // never back
+  EXPECT_EQ(next("key0001"), Key(10));
+  EXPECT_EQ(next("key00700"), Key(700));  // not there yet
+  for (int i = 701; i < 1100; ++i) ASSERT_EQ(next(""), Key(i));
+  EXPECT_EQ(next("key01998x"), Key(1999));
+  EXPECT_EQ(next(""), "none");
+  EXPECT_EQ(next(Key(1)), "none");
+
+  // Over the rest of the present rows to the last ones, which are there already.
+  Scanner whole(table_.get(), {.startKey = Key(1200)});
+  for (const size_t most : {1000, 1000, 1000, 10}) EXPECT_EQ(Next(&whole, most, &rows), 0);
+  whole.SetNextRowLocked(Key(1990));
+  Model found;
+  EXPECT_EQ(Read(&whole, &found), 0);
+  EXPECT_EQ(found, Rows(Key(1990), ""));
+}
+
+TEST_P(ScannerTest, ReportsErrors) {
+  CreateTable();
+  Put({{"a", "1"}, {"b", "2"}});
+  const auto scan = [&](const test::Fault& fault, const char* from = "") {
+    cluster_->Inject(fault);
+    Scanner scanner(table_.get(), {.startKey = from});
+    ScannedRows rows;
+    const int err = Next(&scanner, 10, &rows);
+    EXPECT_EQ(rows.size(), err ? 0u : 2u);
+    EXPECT_EQ(Next(&scanner, 10, &rows), err);  // it stays so
+    cluster_->Heal();
+    return err;
+  };
+  const auto status = [](int err, int times = 1) {
+    return test::Fault{
+        .program = DBServerProgramId, .procedure = ScanProc, .times = times, .status = err};
+  };
+  EXPECT_EQ(scan(status(EINVAL)), -EINVAL);
+  EXPECT_EQ(scan(status(EFBIG)), -EFBIG);
+  EXPECT_EQ(scan(status(EOPNOTSUPP)), -EOPNOTSUPP);
+  EXPECT_EQ(scan(status(EACCES)), -EACCES);
+  EXPECT_EQ(scan(status(ENOSPC)), ENOSPC);
+  EXPECT_EQ(scan(status(ERANGE, 3)), 0);
+  EXPECT_EQ(scan(status(ESTALE, 1)), 0);
+  EXPECT_EQ(scan(status(ESTALE, -1)), ESTALE);  // the tablet is still the same one
+
+  // Replies that can't be.
+  const auto merged = [](const ScanResponse& part) {
+    return test::Fault{
+        .program = DBServerProgramId, .procedure = ScanProc, .merge = part.SerializeAsString()};
+  };
+  ScanResponse back, still, more, huge;
+  back.set_nextkey("A");
+  still.set_nextkey("a");
+  more.add_rows()->set_keylength(1);
+  for (int i = 0; i < 2; ++i) huge.add_rows()->set_keylength(1u << 31);
+  EXPECT_EQ(scan(merged(back), "a"), EPROTO);
+  EXPECT_EQ(scan(merged(still), "a"), EPROTO);
+  EXPECT_EQ(scan(merged(more)), EPROTO);
+  EXPECT_EQ(scan(merged(huge)), EPROTO);
+  for (const int64_t bytes : {-1, 1}) {
+    EXPECT_EQ(scan({.program = DBServerProgramId, .procedure = ScanProc, .data = bytes}), EPROTO);
+  }
+}
+
+// Nothing for now, although there is more.
+TEST_P(ScannerTest, AsksAgainAfterEmptyReplies) {
+  CreateTable();
+  ScanResponse nothing;
+  nothing.set_nextkey("b");
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = ScanProc,
+                    .times = 2,
+                    .merge = nothing.SerializeAsString()});
+  const int64_t began = clk::MonoMs();
+  Scanner scanner(table_.get(), {.startKey = "b"});
+  ScannedRows rows;
+  EXPECT_EQ(Next(&scanner, 1, &rows), 0);
+  EXPECT_TRUE(rows.empty());
+  EXPECT_EQ(Requests(ScanProc), 3u);
+  EXPECT_GE(clk::MonoMs() - began, 300);
+}
+
+// What the client has buffered is there first; what was lost of it is still told to the writer.
+TEST_P(ScannerTest, SeesFormerPuts) {
+  CreateTable();
+  Put({{"a", "1"}}, {});
+  VexaCScan scan;
+  const std::unique_ptr<Scanner> scanner = apiCommonGetScanner(&scan, table_.get());
+  VexaCResult results[2] = {{"", 0}, {"", 0}};
+  const std::vector<ApiCommonResult*> list = {&results[0], &results[1]};
+  size_t count = 0;
+  if (GetParam() == Face::kWaits) {
+    EXPECT_EQ(apiCommonScanNext(list, table_.get(), scanner.get(), &count), 0);
+  } else {
+    ClientScanWA wa;
+    wa.results = &list;
+    wa.table = table_.get();
+    wa.scanner = scanner.get();
+    SyncWrapper done;
+    apiCommonAsyncScan(&wa, &SyncWrapper::Signal, &done);
+    EXPECT_EQ(done.Wait(), 0);
+    count = wa.count;
+  }
+  ASSERT_EQ(count, 1u);
+  EXPECT_EQ(results[0].rowKey().view(), "a");
+  ASSERT_EQ(results[0].cells().size(), 1u);
+  EXPECT_EQ(results[0].cells()[0].value.view(), "1");
+
+  cluster_->Order("rows " + std::to_string(EACCES) + " 1 0");
+  Put({{"b", "2"}}, {});
+  Model found;
+  Scanner lost(table_.get(), {.shouldFlush = true});
+  EXPECT_EQ(Read(&lost, &found), 0);
+  EXPECT_EQ(found, (Model{{"a", "1"}}));
+  EXPECT_EQ(Table::Of(*table_).TakeFlushError(), EACCES);
+}
+
+INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face::kCallsBack),
+                         [](const auto& face) {
+                           return face.param == Face::kWaits ? "Waits" : "CallsBack";
+                         });
+
+// A consumer's: new rows come at the end of the range.
+TEST_F(ScansTest, FollowStreams) {
+  struct Follower : ScanFollower {
+    int Decode(Arena* arena, FetchedRow* row) override {
+      row->decoded = arena->Allocate(1);
+      return row->data[0] == 'b' ? EINVAL : 0;
+    }
+    string NextKey(const StringRef& key) override { return string(key.view()) + '\0'; }
+  } follower;
+  CreateTable();
+  Put({{"a", "1"}, {"b", "2"}});
+  Scanner scanner(table_.get(), {.follower = &follower, .consumerId = 5});
+  std::vector<ScanBufferRef> retired;
+  const FetchedRow* row;
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  EXPECT_EQ(row, nullptr);
+  EXPECT_GT(scanner.FetchData(), 0u);
+  EXPECT_EQ(scanner.FetchData(), 0u);
+  EXPECT_EQ(scanner.LookAhead().emptyScans, 1);
+  EXPECT_EQ(scanner.LookAhead().request.consumerid(), 5u);
+  Put({{"c", "3"}});
+  EXPECT_GT(scanner.FetchData(), 0u);
+  for (const char* key : {"a", "b", "c"}) {
+    for (int i = 0; i < 2; ++i) {  // it stays there
+      EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+      ASSERT_NE(row, nullptr);
+      EXPECT_EQ(string(row->data, row->keyLength), key);
+      EXPECT_NE(row->decoded, nullptr);
+      EXPECT_EQ(row->err, *key == 'b' ? EINVAL : 0);
+    }
+    scanner.Advance();
+  }
+  EXPECT_EQ(retired.size(), 1u);
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  EXPECT_EQ(row, nullptr);
+
+  // Rows that came with those of other partitions.
+  ScanResponse reply;
+  ScanRow* const told = reply.add_rows();
+  told->set_keylength(1);
+  told->add_values()->set_length(2);
+  auto buffer = std::make_unique<ScanBuffer>();
+  char* const bytes = buffer->arena()->Allocate(3);
+  memcpy(bytes, "dxy", 3);
+  EXPECT_GT(scanner.UpdateScanAheadBuffer(reply, std::move(buffer), {bytes, 3}), 0u);
+  EXPECT_EQ(scanner.LookAhead().request.startkey(), string("d\0", 2));
+  EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
+  ASSERT_NE(row, nullptr);
+  EXPECT_EQ(row->rowLength, 2u);
+}
+
+}  // namespace
+}  // namespace vexa::fs
