@@ -103,14 +103,16 @@ TEST_F(TablesTest, AreSplitFromTheStart) {
   }
 }
 
-// The name is given last, and the answer to that gets lost.
-TEST_F(TablesTest, AreLinkedOnce) {
+// Answers get lost when the table has a tablet more already, or its name.
+TEST_F(TablesTest, AreMadeOnce) {
+  cluster_->Inject({.procedure = TabletCraftProc, .reply = false, .close = true});
   cluster_->Inject({.procedure = DirConnectProc, .reply = false, .close = true});
   Fid fid;
-  EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(), {"a"}, &fid), 0);
+  EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(), {"a", "b"}, &fid), 0);
+  EXPECT_EQ(Requests(TabletCraftProc), 3u);
   EXPECT_EQ(cluster_->Requests(FileServerProgramId, DirConnectProc).size(), 2u);
   EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(), {"a"}, &fid), EEXIST);
-  EXPECT_TRUE(Open());
+  EXPECT_EQ(RangeOf(Table::Of(*Open()).tablets(), "a"), "a-b");
 }
 
 TEST_F(TablesTest, RefuseDescriptionsThatCannotBe) {
@@ -329,7 +331,7 @@ TEST_F(TablesTest, AreReadWhileTheyChange) {
   }
   for (int i = 0; i < 20; ++i) {
     EXPECT_EQ(CreateColumnFamily(*client_, fid, "f", {}, nullptr), 0);
-    client_->itab().Invalidate(fid, true);
+    client_->itab().Invalidate(fid, true);  // also while others have it open
     EXPECT_EQ(DeleteColumnFamily(*client_, fid, "f"), 0);
     Table::Of(*inode).DropCaches();
   }

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/refusal.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
 #include "fs/common/trace.h"
@@ -26,38 +27,53 @@ void SetAudit(int auditValue, SetattrMsg* sattr) {
   if (auditValue != -1) sattr->set_audit(auditValue == 1);
 }
 
-// Gives a table its name.
-class DirConnectOp : public FileServerOp {
+// One of several requests that make a table.
+template <typename RequestMsg, typename ReplyMsg>
+class StepOp : public FileServerOp {
  public:
-  DirConnectOp(const Fid& parent, const std::string& name, const Fid& table)
-      : parent_(parent), name_(name), table_(table) {}
+  StepOp(const CallRoute& r, const RequestMsg& request) : route_(r), request_(request) {}
 
-  // Of EEXIST: an earlier try may have succeeded whose answer was lost.
+  ReplyMsg reply;
+  // It failed, but an earlier try may have succeeded whose answer was lost.
   bool isUnsure = false;
 
  protected:
   int Prepare(VexClient& client) override {
-    route = {.procId = DirConnectProc,
-             .fid = parent_,
-             .isUpdate = true,
-             .negateLookupErr = true,
-             .name = "DirConnectProc"};
-    auto& request = Messages<DirConnectRequest, DirConnectResponse>();
-    parent_.CopyTo(request.mutable_parent());
-    table_.CopyTo(request.mutable_child());
-    request.set_name(name_);
+    route = route_;
+    RequestMsg& request = Messages<RequestMsg, ReplyMsg>();
+    request = request_;
     return client.AddCredentials(request.mutable_creds());
   }
   int Finish(VexClient&, int err) override {
-    isUnsure = err == EEXIST && mayBeDone();
+    isUnsure = err && mayBeDone();
+    reply.Swap(&Reply<ReplyMsg>());
     return err;
   }
 
  private:
-  const Fid parent_;
-  const std::string& name_;
-  const Fid table_;
+  const CallRoute route_;
+  const RequestMsg& request_;
 };
+
+// Adds a tablet. `cid` is the container of the one before, then its own.
+int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* request, uint32_t* cid) {
+  request->set_prevcid(*cid);
+  StepOp<TabletCraftRequest, TabletCraftResponse> op(
+      Change(TabletCraftProc, parent, "TabletCraftProc"), *request);
+  const int err = op.Wait(client);
+  if (err == 0) {
+    *cid = op.reply.tablet().cid();
+    return 0;
+  }
+  TabletLookupResponse known;
+  if (!op.isUnsure || GetTabletsRPC(client, request->table(), request->startkey(), 1, &known) ||
+      known.desc(0).startkey() != request->startkey() ||
+      known.desc(0).endkey() != request->endkey()) {
+    return err;
+  }
+  *cid = known.desc(0).fid().cid();
+  return 0;
+}
 
 }  // namespace
 
@@ -133,19 +149,16 @@ int CreatePreSplitOrphanTable(VexClient& client, const NewTable& table, const Se
   TabletCraftRequest tablet;
   *tablet.mutable_table() = reply.child();
   if (table.attr) *tablet.mutable_tattr() = *table.attr;
-  tablet.set_prevcid(reply.tablet().cid());
+  uint32_t cid = reply.tablet().cid();
   for (size_t i = 0; i < splitKeys.size(); ++i) {
-    TabletCraftResponse crafted;
     tablet.set_startkey(splitKeys[i].data(), splitKeys[i].size());
     if (i + 1 < splitKeys.size()) {
       tablet.set_endkey(splitKeys[i + 1].data(), splitKeys[i + 1].size());
     } else {
       tablet.clear_endkey();
     }
-    err = CallTableServer(client, Change(TabletCraftProc, parent, "TabletCraftProc"), &tablet,
-                          &crafted);
+    err = CraftTablet(client, parent, &tablet, &cid);
     if (err) return failed("CreateTablet", err);
-    tablet.set_prevcid(crafted.tablet().cid());
   }
   *fid = reply.child();
   return 0;
@@ -153,7 +166,16 @@ int CreatePreSplitOrphanTable(VexClient& client, const NewTable& table, const Se
 
 int DirConnectTable(VexClient& client, const Fid& parent, const std::string& name,
                     const Fid& table) {
-  DirConnectOp op(parent, name, table);
+  DirConnectRequest request;
+  parent.CopyTo(request.mutable_parent());
+  table.CopyTo(request.mutable_child());
+  request.set_name(name);
+  const CallRoute route = {.procId = DirConnectProc,
+                           .fid = parent,
+                           .isUpdate = true,
+                           .negateLookupErr = true,
+                           .name = "DirConnectProc"};
+  StepOp<DirConnectRequest, DirConnectResponse> op(route, request);
   int err = op.Wait(client);
   if (op.isUnsure) {
     WalkResult found;

@@ -64,7 +64,8 @@ InodeRef OpenTableWithFid(VexClient& client, const Fid& fid, const VexClntFileAt
     *err = EINVAL;
     return {};
   }
-  InodeRef inode = client.itab().CreateOrUpdate(fid, *attr);
+  // It was told of every reply, so what it has of the table is no older.
+  InodeRef inode = client.itab().CreateOrKeep(fid, *attr);
   if (!inode) {
     *err = ENFILE;
     return {};
