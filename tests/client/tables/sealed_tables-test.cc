@@ -31,7 +31,7 @@ TEST(SealedTables, ArePutInto) {
   ASSERT_EQ(CreateTableRPC(*client, {.name = "t", .parent = client->GetRootFid(), .mode = 0644},
                            &fid, nullptr),
             0);
-  const InodeRef table = OpenTableWithFid(*client, fid, nullptr, false, &err);
+  InodeRef table = OpenTableWithFid(*client, fid, nullptr, false, &err);
   ASSERT_TRUE(table);
   // Rows without values; their keys take more than a page.
   std::string keys[2] = {std::string(3000, 'a'), std::string(7000, 'b')};
@@ -65,6 +65,7 @@ TEST(SealedTables, ArePutInto) {
   for (size_t i = 0; i < sent.size(); ++i) EXPECT_EQ(sent[i].dataLen, i < 2 ? 10'000u : 10'032u);
   ASSERT_EQ(reply.row_status_size(), 2);
   EXPECT_EQ(reply.row_status(1), 0);
+  table.reset();
   ReleaseClient(client, WhenUnused::kPurge);
 }
 
