@@ -41,6 +41,7 @@ int Scanner::Next(size_t most, ScannedRows* rows) {
 void ScanNext::Run(int) {
   Scanner& s = *scanner;
   while (!s.TakeRows(most, &rows)) {
+    s.current_.reset();
     MutexLock lock(s.mtx_);
     if (s.TakeBuffer()) {
       lock.Unlock();
