@@ -2,10 +2,13 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+
+#include "fs/common/errors.h"
 
 namespace vexa::fs {
 
@@ -15,26 +18,20 @@ uint64_t GetMyThreadId() {
   return id;
 }
 
+static const char* TextOr(const char* text, int err) { return text ? text : strerror(err); }
+
 const char* STRERROR(int err) {
   if (err < 0 && err != INT_MIN) err = -err;  // a server may answer anything
   switch (err) {
     case 0:
       return "Success";
-    case 116:
+    case ESTALE:
       return "Stale File handle";
-    case 136:
-      return "Path has symlinks to another cluster";
-    case 137:
-      return "Invalid region size, needs to be at least 256MB";
-    case 20020:
-      return "No ticket to communicate with the server";
-    case 20021:
-      return "Invalid ticket used to communicate with the server";
-    case 20022:
-    case 20023:
-      return "Tiered file";
-    case 20024:
-      return "Overwrites at given offset during tier read";
+#define VEXA_ERROR(name, number, text) \
+  case name:                           \
+    return TextOr(text, err);
+      VEXA_ERRORS(VEXA_ERROR)
+#undef VEXA_ERROR
     // The object store's index.
     case 33001:
       return "MSIErrStart";

@@ -205,8 +205,8 @@ int RpcBinding::CheckTicket() {
   const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
   if (ticketAndKeyToUse_ && usable()) return 0;
   RenewTicket();
-  if (!ticketAndKeyToUse_) return kRpcNoTicket;
-  return usable() ? 0 : EKEYEXPIRED;
+  if (!ticketAndKeyToUse_) return ErrNoTicket;
+  return usable() ? 0 : ErrTicketExpired;
 }
 
 void RpcBinding::SetConnected(RpcConnection* conn) {

@@ -121,7 +121,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   if (wa->encryptMsg) {
     const int err = binding.CheckTicket();
     // A peer who came to us knows the session key, whether we have a ticket or not.
-    if (err && !(err == kRpcNoTicket && sentRequest_)) {
+    if (err && !(err == ErrNoTicket && sentRequest_)) {
       binding.rbi().CallAllCBs(wa, err);
       CloseConnection(err);
       return false;
@@ -152,7 +152,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
 // The peer has to know the key. One who has only begun to authenticate gets it with our answer.
 bool RpcConnection::MayTakeSealed(const RpcWorkArea& wa) {
   if (sentRequest_) return true;
-  return wa.isReply ? peerHasKey_ : binding_->CheckTicket() != kRpcNoTicket;
+  return wa.isReply ? peerHasKey_ : binding_->CheckTicket() != ErrNoTicket;
 }
 
 // The next frame of the binding that may go out here. Null also when the connection was closed.

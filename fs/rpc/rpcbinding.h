@@ -163,7 +163,7 @@ class RpcBinding {
   // ---- rpcbinding-send.cc
 
   // Calls the peer. `cb` gets 0 when `call.reply` is filled and the data is in its buffers, else
-  // the error: ETIMEDOUT, kRpcNoTicket, ... It runs on the caller's queue.
+  // the error: ETIMEDOUT, ErrNoTicket, ... It runs on the caller's queue.
   void SendRequest(const RpcCall& call, DispatchCallback cb, void* arg, RpcWorkArea* wa);
 
   // ---- rpcbinding-reply.cc: for programs that were called
@@ -263,7 +263,7 @@ class RpcBinding {
   void SetConnected(RpcConnection* conn);
   // The peer proved itself: all connections that waited for that can be used.
   void MarkAuthenticated();
-  // Looks for a ticket when there is none or it has expired. 0, kRpcNoTicket or EKEYEXPIRED.
+  // Looks for a ticket when there is none or it has expired. 0, ErrNoTicket or ErrTicketExpired.
   int CheckTicket();
   // Takes the user's ticket of now, if there is one.
   void RenewTicket();

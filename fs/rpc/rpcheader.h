@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "fs/common/errors.h"
 #include "fs/proto/programs.h"
 
 namespace vexa::fs {
@@ -18,13 +19,6 @@ enum RpcRejection : uint16_t {
   RejectUnknown = 2,     // no such program or procedure
   RejectAuthFailed = 3,  // the ticket was refused
   RejectAuthRetry = 4,   // the server has no key for the ticket yet
-};
-
-// Errors of calls that have no errno.
-enum RpcError : int {
-  kRpcNoTicket = 20020,
-  kRpcTicketRefused = 20021,
-  kRpcAuthRetry = 20025,
 };
 
 // Set in a procedure number by callers that never want their call to time out. Not sent.

@@ -239,7 +239,7 @@ bool FrameReader::AcceptReplyHeader() {
     if (why == RejectAuthFailed || why == RejectAuthRetry) {
       // Nothing that we send on this binding would be taken: all of its calls end.
       binding->CloseAllConnections(
-          why == RejectAuthRetry && !socket_.server.isBrenn() ? kRpcAuthRetry : kRpcTicketRefused);
+          why == RejectAuthRetry && !socket_.server.isBrenn() ? ErrServerBusy : ErrInvalidTicket);
       return false;
     }
   }

@@ -10,6 +10,7 @@
 #include "tests/cluster/services/echo.h"
 #include "tests/cluster/services/files.h"
 #include "tests/cluster/services/gateway.h"
+#include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
 #include "tests/cluster/services/policies.h"
 #include "tests/cluster/services/tables.h"
@@ -125,7 +126,7 @@ bool Cluster::Start() {
     }
   }
   MountProjects();
-  return WriteHome();
+  return WriteHome() && StartLogin(options_, store_.users, secrets_.get(), &orders_);
 }
 
 bool Cluster::Start(Server* server) {

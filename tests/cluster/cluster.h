@@ -44,7 +44,7 @@ class Cluster {
   void Stop(Server* server);
 
  private:
-  // Keeps a program for the servers. They are shared: what a server's state is worth lies in store_.
+  // Keeps a program, which all servers that have it share.
   Program* Add(std::unique_ptr<Program> program);
   void AddOrders();
   void MountProjects();

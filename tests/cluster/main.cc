@@ -7,9 +7,9 @@
 //   vexa-cluster --tell HOME ORDER...  gives an order to a running one
 //
 // Options: --rdma=ADDRESS gives file servers RDMA on the simulated device with that address, where
-// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and writes tickets; --name=NAME is the cluster's, otherwise
-// "local"; --stop=SERVER stops that one while the program that is run writes a file; any other
-// NAME=VALUE goes into the core-site file.
+// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and
+// writes tickets; --name=NAME is the cluster's, otherwise "local"; --stop=SERVER stops that one
+// while the program that is run writes a file; any other NAME=VALUE goes into the core-site file.
 #include <arpa/inet.h>
 #include <malloc.h>
 #include <signal.h>

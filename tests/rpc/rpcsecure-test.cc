@@ -132,7 +132,7 @@ TEST_F(RpcSecureTest, NoTicketNoCall) {
   request.set_port(Port(kServer));
   request.set_clustername("green");
   request.set_issecure(true);
-  EXPECT_EQ(kRpcNoTicket, Call(RpcBinding::GetBindingTo(request), &uid));
+  EXPECT_EQ(ErrNoTicket, Call(RpcBinding::GetBindingTo(request), &uid));
 }
 
 TEST_F(RpcSecureTest, CallersAreKnownWhileKeysChange) {
@@ -273,7 +273,7 @@ TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
   setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
   int err = 0;
   EXPECT_EQ(GetLocalServiceBinding(kCluster, port, &err), nullptr);
-  EXPECT_EQ(err, kRpcNoTicket);
+  EXPECT_EQ(err, ErrNoTicket);
 
   Key zuveKey;
   Security::GenerateRandomKey(&zuveKey);

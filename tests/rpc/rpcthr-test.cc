@@ -130,8 +130,8 @@ TEST_F(RpcThrTest, RepliesThatAreNone) {
   } cases[] = {
       {"unknown procedure", {.reject = RejectUnknown}, ENOSYS},
       {"damaged body", {.body = "\x0a"}, EPROTO},
-      {"ticket refused", {.reject = RejectAuthFailed}, kRpcTicketRefused},
-      {"no key yet", {.reject = RejectAuthRetry}, kRpcAuthRetry},
+      {"ticket refused", {.reject = RejectAuthFailed}, ErrInvalidTicket},
+      {"no key yet", {.reject = RejectAuthRetry}, ErrServerBusy},
       {"cut", {.cut = 20}, ECONNRESET},
       {"each byte by itself", {.bytewise = true}, 0},
       {"twice", {.repeat = 1}, 0},

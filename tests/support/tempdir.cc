@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <vector>
 
 namespace vexa::test {
@@ -33,6 +35,11 @@ std::string MakeHome() {
   std::filesystem::create_directory(home + "/conf");
   setenv("VEXA_HOME", home.c_str(), 1);
   return home;
+}
+
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace vexa::test

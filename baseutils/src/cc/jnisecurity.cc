@@ -32,4 +32,17 @@ void SecurityUnRefClasses(JNIEnv* env) {
   if (const jobject ref = mutableErrClass.exchange(nullptr)) env->DeleteGlobalRef(ref);
 }
 
+void SetMutableInt(JNIEnv* env, jobject mutableIntObj, int value) {
+  if (!mutableIntObj) return;
+  const jclass objectClass = env->GetObjectClass(mutableIntObj);
+  const jmethodID method = env->GetMethodID(objectClass, "SetValue", "(I)V");
+  env->DeleteLocalRef(objectClass);
+  if (method) {
+    env->CallVoidMethod(mutableIntObj, method, value);
+  } else {
+    TRACE(JniCommon, ERROR, "Could not find JNI methodid for mutableIntSerValue method");
+  }
+  env->ExceptionClear();
+}
+
 }  // namespace vexa::fs

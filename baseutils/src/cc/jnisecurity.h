@@ -11,4 +11,7 @@ int SecurityCacheAndRefClasses(JNIEnv* env);
 // Lets the class go. No such native may be running.
 void SecurityUnRefClasses(JNIEnv* env);
 
+// Reports an error to the caller of a native, who may have passed null.
+void SetMutableInt(JNIEnv* env, jobject mutableIntObj, int value);
+
 }  // namespace vexa::fs

@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 
 namespace vexa::fs {

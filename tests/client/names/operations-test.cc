@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/names/readdir.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"

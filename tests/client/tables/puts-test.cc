@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/zuve.pb.h"
@@ -181,6 +182,8 @@ class PutsTest : public test::ClientTest {
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
   clientInitParams->dbPutBufSize = 2000;  // many buffers
+  client_->mountMode().Set(true);         // they are sent until there is an answer
+  clk::TestTime time;
   constexpr int kThreads = 8, kRows = 3000;
   std::vector<Model> models(kThreads);
   std::atomic<int> callbacks{0}, wanted{0}, running{kThreads};
@@ -232,9 +235,11 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
     static const char* const kStatuses[] = {"11", "19", "34"};
     cluster_->Order(string("rows ") + kStatuses[random() % 3] + " 1 " +
                     std::to_string(random() % 9));
+    time.Advance(50);
     usleep(3000);
   }
   for (std::thread& thread : threads) thread.join();
+  time.SkipSleeps();
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
   EXPECT_EQ(callbacks, wanted);
   EXPECT_EQ(TestPut::alive, 0);

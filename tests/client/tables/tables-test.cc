@@ -292,7 +292,11 @@ TEST_F(TablesTest, RefreshTheirSchemaWhenItIsOld) {
   attr.Clear();
   cache.setTableAttr(attr);
   EXPECT_FALSE(cache.Get()->ondrel);
-  EXPECT_EQ(cache.Get()->prepareForDeleteTimestamp, 5u);
+  ObjectStoreTableAttrs told;
+  cache.Get()->FillObjectStoreTableAttrs(&told);
+  EXPECT_EQ(told.preparefordeletetimestamp(), 5);
+  EXPECT_EQ(told.schemavn(), cache.version());
+  EXPECT_FALSE(told.has_s3bucketvninfo());
 }
 
 // Readers always see a whole schema, whatever is made, removed and forgotten meanwhile.

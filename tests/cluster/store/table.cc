@@ -130,8 +130,8 @@ std::shared_ptr<Tablet> Table::Find(std::string_view key) const {
 void Table::Describe(std::string_view key, size_t most, fs::TabletLookupResponse* list) const {
   fs::ReadLock lock(mutex_);
   for (auto next = PlaceOf(key); next != tablets_.end() && most > 0; ++next, --most) {
-    const Tablet& tablet = *next->second;
-    fs::MutexLock tabletLock(next->second->mutex);
+    Tablet& tablet = *next->second;
+    fs::MutexLock tabletLock(tablet.mutex);
     fs::TabletDesc* const desc = list->add_desc();
     tablet.fid.CopyTo(desc->mutable_fid());
     desc->set_startkey(tablet.start);

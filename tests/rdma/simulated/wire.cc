@@ -12,8 +12,34 @@
 #include "tests/rdma/simulated/core.h"
 #include "tests/rdma/simulated/simulated.h"
 
+#if defined(__SANITIZE_THREAD__)
+extern "C" {
+void AnnotateIgnoreReadsBegin(const char* file, int line);
+void AnnotateIgnoreReadsEnd(const char* file, int line);
+void AnnotateIgnoreWritesBegin(const char* file, int line);
+void AnnotateIgnoreWritesEnd(const char* file, int line);
+}
+#endif
+
 namespace vexa::sim {
 namespace {
+
+// Devices read and write memory past all threads. The peer tells over the network when they are
+// done, which is no order that the thread sanitizer knows of.
+struct PastTheThreads {
+#if defined(__SANITIZE_THREAD__)
+  PastTheThreads() {
+    AnnotateIgnoreReadsBegin(__FILE__, __LINE__);
+    AnnotateIgnoreWritesBegin(__FILE__, __LINE__);
+  }
+  ~PastTheThreads() {
+    AnnotateIgnoreWritesEnd(__FILE__, __LINE__);
+    AnnotateIgnoreReadsEnd(__FILE__, __LINE__);
+  }
+#else
+  PastTheThreads() {}
+#endif
+};
 
 std::map<int, Socket*>& sockets = *new std::map<int, Socket*>;  // never destroyed
 
@@ -130,6 +156,7 @@ void Wire::Flush() {
     msghdr message = {};
     message.msg_iov = iov;
     message.msg_iovlen = static_cast<size_t>(count);
+    const PastTheThreads access;
     const ssize_t sent = sendmsg(fd, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
     if (sent < 0) break;  // full, or over: that shows when we read
     written_ += static_cast<size_t>(sent);
@@ -160,6 +187,7 @@ void Wire::Receive() {
       }
     } else {
       iovec iov[kMaxSge];
+      const PastTheThreads access;
       got = readv(fd, iov, Rest(target_, received_, iov));
       if (got > 0) received_ += static_cast<size_t>(got);
     }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "fs/common/errors.h"
 #include "fs/common/workarea.h"
 #include "fs/proto/programs.h"
 
@@ -80,23 +81,5 @@ class UidCache;
 class VexClient;
 class VolumeLookup;
 class ZuveClient;
-
-// Errors that the platform's servers and this library use beside the system's own. All are
-// positive, like every error in the library.
-enum VexaError : int {
-  ErrServerRetry = 119,  // the server is busy; also: a block of a write failed its checksum
-  ErrTicketExpired = 127,
-  ErrOtherCluster = 136,  // the path goes on in another cluster
-  ErrNoTicket = 20020,
-  ErrInvalidTicket = 20021,
-  EMOVED = 20022,   // the data is moving between server and tier
-  EMOVED2 = 20023,  // the data is in the tier
-  ErrServerBusy = 20025,
-  ErrQuickRetry = 20028,
-  ES3Bucket = 40002,  // the path reaches a bucket of the object store
-};
-
-// Without a ticket no server will answer: sending again is of no use.
-constexpr bool FatalError(int err) { return err == ErrTicketExpired || err == ErrNoTicket; }
 
 }  // namespace vexa::fs

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/data/readahead.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/servers/cluster_users.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
@@ -42,8 +43,6 @@ namespace vexa::fs {
 
 Mutex clientInitMutex;
 IpAddr g_clientIp;
-uint64_t ReadaheadClientId = 0;
-uint64_t ScanaheadClientId = 0;
 
 namespace {
 
@@ -308,17 +307,6 @@ ShmemSizes getEnvShMemVariables(int memPoolSize) {
   return {.pages = static_cast<int>(pages + largePages),
           .readAheadPages = static_cast<int>(pages * share / 100),
           .largePoolPages = static_cast<int>(largePages)};
-}
-
-void GetTime(uint32_t* sec, uint32_t* husec) {
-  static std::atomic<int64_t> last{0};
-  int64_t before = last.load(std::memory_order_relaxed);
-  int64_t now;
-  do {
-    now = std::max(clk::WallUs() / 100, before + 1);
-  } while (!last.compare_exchange_weak(before, now, std::memory_order_relaxed));
-  *sec = static_cast<uint32_t>(now / 10000);
-  *husec = static_cast<uint32_t>(now % 10000);
 }
 
 }  // namespace vexa::fs

@@ -30,10 +30,8 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // perhaps with locks held here, so that requests would wait for ever.
 bool IsForkedCopy();
 
-extern Mutex clientInitMutex;       // held while the library starts
-extern IpAddr g_clientIp;           // of this host
-extern uint64_t ReadaheadClientId;  // tells servers who reads ahead
-extern uint64_t ScanaheadClientId;  // the same for scans of tables
+extern Mutex clientInitMutex;  // held while the library starts
+extern IpAddr g_clientIp;      // of this host
 
 // How long a call may take with its three tries, from 30 to 904. -1 when it is out of range, with
 // errno EINVAL when it is too short.
@@ -47,9 +45,5 @@ struct ShmemSizes {
 };
 // What the environment makes of the option.
 ShmemSizes getEnvShMemVariables(int memPoolSize);
-
-// Whole seconds, and the rest in hundreds of microseconds, as requests carry them. Never the same
-// twice in a process.
-void GetTime(uint32_t* sec, uint32_t* husec);
 
 }  // namespace vexa::fs

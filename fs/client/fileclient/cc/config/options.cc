@@ -278,7 +278,7 @@ constexpr char kIntroduction[] = R"(# Options
 This file is made from `options.h` and `options.cc`.
 
 The options in `core-site.xml` come first. A value outside its range counts as not given. Nothing
-uses those of tables, streams, single sign-on, spoofing, tiered reads and Java's version check yet.
+uses those of tables, streams, spoofing, tiered reads and Java's version check yet.
 )";
 
 constexpr char kEnvironment[] = R"(
@@ -289,7 +289,10 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
 | `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
 | `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
-| `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | for single sign-on, which isn't there yet |
+| `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | files with the user's web tokens, which bring him tickets |
+| `VEXA_SSO_LIB_DEBUG` | when set, more lines on standard error about that |
+| `VEXA_HSM_PASSPHRASE` | 16 characters that open the configuration of the key store; otherwise they stand in `conf/hsmpassphrase` |
+| `VEXAHSM_CONF` | the settings of the key store; otherwise `/opt/vexa/conf/vexahsm.conf` |
 | `VEXA_IMPERSONATION_ENABLED` | when set, users with a file in `conf/proxy` may act for others |
 | `VEXA_ROLES_LIB_PATH` | the library that knows the users' roles |
 | `VEXA_SUBNETS` | subnets in which this host's addresses count; otherwise all |

@@ -93,8 +93,8 @@ class Fidmap {
   explicit Fidmap(VexClient* client);
   ~Fidmap();
 
-  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits; who
-  // can't uses the operation in chunk_lookup.h.
+  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits;
+  // who can't uses the operation in chunk_lookup.h.
   int GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                       SecondaryFid* memo);
   // The same from what is known, without waiting: false when somebody has to be asked.

@@ -28,7 +28,7 @@ struct WriteArgs {
 };
 
 // Part of an inode. Any thread may call it; the functions wait for buffers and servers, so not on
-// a scheduler queue. Asynchronous callers use the forms below them, or a worker.
+// a scheduler queue: who can't wait writes through a stream (stream_async.h).
 //
 // Lock order: mtx_, then IdleFlusherList::idleListLock_ and Inode::sizeLock_. mtx_ is free while
 // data is compressed, copied or sent.
@@ -137,17 +137,5 @@ int FlushBuffers(VexClient& client, const Fid& fid);
 // arrived; 0 means all.
 int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size);
 bool HasPendingBuffers(VexClient& client, const Fid& fid);
-
-// ---- Asynchronous forms ----------------------------------------------------------------------
-// The completion runs exactly once, on the caller's queue and not before the function has returned,
-// with the result of the blocking form. What `args` points to stays until then.
-
-struct BufferedWriteWA;  // async/filewrite.h
-void WriteBufferedAsync(Inode* inode, const WriteArgs& args, DispatchCallback cb, void* arg,
-                        BufferedWriteWA* wa);
-
-struct FlushBuffersWA;  // async/filewrite.h
-void FlushBuffersAsync(Inode* inode, uint64_t flushToPos, DispatchCallback cb, void* arg,
-                       FlushBuffersWA* wa);
 
 }  // namespace vexa::fs

@@ -14,9 +14,9 @@ namespace vexa::fs {
 namespace {
 
 constexpr uint32_t kPiece = 512 * 1024;
-constexpr uint32_t kFill = 64 * 1024;    // for what is missing nevertheless
-constexpr int kStart = 64;               // pages in sequence before it is worth while
-constexpr int kSmallSteps = 4;           // pages in sequence that show a reader in small steps
+constexpr uint32_t kFill = 64 * 1024;  // for what is missing nevertheless
+constexpr int kStart = 64;             // pages in sequence before it is worth while
+constexpr int kSmallSteps = 4;         // pages in sequence that show a reader in small steps
 
 }  // namespace
 

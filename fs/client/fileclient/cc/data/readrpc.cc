@@ -4,11 +4,11 @@
 #include <cerrno>
 #include <cstring>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

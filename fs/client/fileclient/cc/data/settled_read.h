@@ -1,6 +1,6 @@
 // What the reads of a stream are made of: one of file data that knows of writes. What was written
-// here before has reached the servers when they are asked, and the file doesn't end before data that
-// is still on its way. An operation: async/steps.h.
+// here before has reached the servers when they are asked, and the file doesn't end before data
+// that is still on its way. An operation: async/steps.h.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 
 #include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
@@ -67,6 +68,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
   void Run(int) {
     if (!read->stream->Enter()) return Complete(-EBADF);
     out().atEnd = out().length == 0;
+    start_.emplace(*read->stream->inode());
     settled_.read.args = {.inode = read->stream->inode()};
     GoOn(0);
   }
@@ -75,10 +77,9 @@ class ReadVWA : public AsyncOp<ReadVWA> {
     while (!out().atEnd) {
       if (!read->cached) return ReadPrivate();
       PageCache& cache = read->stream->cache();
-      const ReadStart start(*read->stream->inode());
       Page* page;
       MutexLock lock(cache.lock());
-      switch (cache.Find(out().at(), out().left(), start, &page, &run_)) {
+      switch (cache.Find(out().at(), out().left(), *start_, &page, &run_)) {
         case PageCache::Next::kWait:
           return DoWaitIn<&ReadVWA::GoOn>(&page->filled, cache.lock());
         case PageCache::Next::kFill:
@@ -113,8 +114,8 @@ class ReadVWA : public AsyncOp<ReadVWA> {
   }
   void Filled(int bytes) {
     run_.TakeBack(iov_);
-    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead}, settled_.before,
-                                  run_.count);
+    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead},
+                                 settled_.before, run_.count);
     for (int i = 0; i < run_.count; ++i) Take(run_.pages[i]);
     if (bytes < 0) return End(bytes);
     GoOn(0);
@@ -145,6 +146,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
 
   PagesOut& out() { return read->out; }
 
+  std::optional<ReadStart> start_;
   SettledRead settled_;
   PageRun run_;
   iovec iov_[PageRun::kMax];

@@ -99,7 +99,7 @@ class InodePlus {
  private:
   friend class PReadWA;  // operations
   friend class ReadVWA;
-  friend class StreamWrite;
+  friend class WriteWA;
   friend class StreamAhead;  // a fill on a thread of g_raList
   friend void DropPages(InodePlus* stream, Page** pages, int count);
 

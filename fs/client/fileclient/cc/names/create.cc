@@ -2,11 +2,11 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"

@@ -2,9 +2,9 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/clock.h"

@@ -91,9 +91,8 @@ struct CallWA {
       Post<&CallWA::Complete>(err);
       return;
     }
-    if (call->server.markedDown) {
-      call->Sent();
-      Post<&CallWA::Replied>(EAGAIN);
+    if (call->server.markedDown) {  // it isn't asked
+      Post<&CallWA::Judge>(EAGAIN);
       return;
     }
     const RpcCall message = call->Message();
@@ -103,6 +102,10 @@ struct CallWA {
 
   void Replied(int err) {
     ClientStatsRpcEnd(call->route.progId, call->procId);
+    Judge(err);
+  }
+
+  void Judge(int err) {
     verdict = call->Judge(err);
     if (FileServerCall::RepairWaits(verdict)) {
       RunOnWorker<&CallWA::RepairOnWorker>();

@@ -7,7 +7,6 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/fileserver_engine.h"
 #include "fs/common/clock.h"
-#include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/dispatch.h"
@@ -24,15 +23,6 @@ uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
   const bool isReadWrite = route.procId == FileReadMCProc || route.procId == FileWriteMCProc;
   const bool known = isReadWrite ? client.UseMCProc() : client.useSUProc.load();
   return known ? route.procId : route.oldProcId;
-}
-
-void TraceSlowCall(const FileServerCall& call, int err) {
-  const int threshold = slowOpsTraceThreshold.load(std::memory_order_relaxed);
-  if (threshold <= 0 || call.sentMs == 0) return;
-  const int64_t took = clk::MonoMs() - call.sentMs;
-  if (took < threshold) return;
-  TRACE(Client, ERROR, "%s to fileserver %s took %ld ms error %d", call.route.name,
-        call.server.binding->GetPeerSockAddr().c_str(), took, err);
 }
 
 // The waiting road, for a call whose messages are ready.
@@ -107,6 +97,7 @@ int FileServerCall::LookupError() const {
 int FileServerCall::Aim() {
   procId = ProcedureFor(client, route);
   payload = {.procId = procId};
+  sentNs = 0;
   return op ? FileServerEngine::PrepareTry(op, client, server, &payload) : 0;
 }
 
@@ -128,10 +119,16 @@ RpcCall FileServerCall::Message() {
   return call;
 }
 
+RequestTrace FileServerCall::Trace() const {
+  return {.name = route.name,
+          .service = "fileserver",
+          .progId = route.progId,
+          .procId = procId,
+          .fid = route.fid};
+}
+
 void FileServerCall::Sent() {
-  if (slowOpsTraceThreshold.load(std::memory_order_relaxed) > 0) {
-    sentMs = clk::MonoMs();
-  }
+  sentNs = Trace().Sent(server.binding);
   ClientStatsRpcStart(route.progId, procId);
 }
 
@@ -146,7 +143,7 @@ Verdict FileServerCall::Judge(int rpcError) {
              .hasTableInode = route.refreshTable != nullptr,
              .hasOnlyCopy = route.hasOnlyCopy,
              .staleIsAnswer = route.staleIsAnswer};
-  TraceSlowCall(*this, err);
+  Trace().Answered(server.binding, sentNs, err);
   if (op) {
     int result = err;
     switch (FileServerEngine::Inspect(op, client, outcome, &result)) {

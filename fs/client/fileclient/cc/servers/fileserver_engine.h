@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/common/clock.h"
 #include "fs/rpc/rpcworkarea.h"
 
@@ -38,7 +39,7 @@ struct FileServerCall {
   ServerChoice server;  // of this try
   uint16_t procId = 0;
   CallPayload payload;
-  int64_t sentMs = 0;
+  int64_t sentNs = 0;  // see RequestTrace
   ServerReply outcome;
 
   // Chooses the server. False when there is none: then the call ends with LookupError(). May wait
@@ -62,6 +63,7 @@ struct FileServerCall {
 
  private:
   bool IsServedByAny() const;
+  RequestTrace Trace() const;
 };
 
 class FileServerEngine {

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
@@ -49,10 +50,19 @@ static RpcCall CallOf(const GatewayRequest& request) {
   return call;
 }
 
+static RequestTrace TraceOf(const GatewayRequest& request) {
+  return {.name = "SornGWRPC",
+          .service = "gateway",
+          .progId = SORNGatewayServerProgramId,
+          .procId = request.procId,
+          .fid = request.fid};
+}
+
 static GatewayVerdict Judge(const GatewayRequest& request, RpcBinding* gateway, int rpcError,
                             GatewayTries* tries) {
   const int status = rpcError ? 0 : request.status(*request.reply);
   const GatewayVerdict verdict = JudgeGatewayReply(rpcError, status, tries);
+  TraceOf(request).Answered(gateway, tries->sentNs, verdict.error);
   if (verdict.error && !verdict.again) {
     TRACE(Client, ERROR, "Got response from gateway %s, procid %u cid %u err %d",
           gateway->GetPeerSockAddr().c_str(), request.procId, request.fid.cid, verdict.error);
@@ -84,6 +94,7 @@ int SendReqToSORNGw(VexClient& client, const GatewayRequest& request) {
   RpcBinding* gateway = nullptr;
   for (;;) {
     if (const int err = FindGateway(client, request.fid, gateway, &gateway)) return err;
+    tries.sentNs = TraceOf(request).Sent(gateway);
     const int rpcError = RpcThr::SendRequest(gateway, CallOf(request));
     const GatewayVerdict verdict = Judge(request, gateway, rpcError, &tries);
     if (!verdict.again) return verdict.error;
@@ -122,6 +133,7 @@ void SendReqToSORNGwWA::FindGateway(void* arg, int) {
 void SendReqToSORNGwWA::Send(void* arg, int) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
   wa->dbgInfo_.Stamp();
+  wa->tries_.sentNs = TraceOf(wa->request).Sent(wa->gateway_);
   wa->gateway_->SendRequest(CallOf(wa->request), &Replied, wa, &wa->rpcWA_);
 }
 

@@ -21,7 +21,8 @@ namespace vexa::fs {
 
 struct GatewayTries {
   int count = 0;
-  int notServed = 0;  // of these: answers that the gateway doesn't serve the volume
+  int notServed = 0;   // of these: answers that the gateway doesn't serve the volume
+  int64_t sentNs = 0;  // the last one: see RequestTrace
 };
 struct GatewayVerdict {
   bool again = false;  // after `delay`, to the gateway that serves the volume then

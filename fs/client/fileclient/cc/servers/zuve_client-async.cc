@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/client/fileclient/cc/servers/zuvecomms.h"
 #include "fs/common/workerpool.h"
@@ -43,6 +44,7 @@ void ZuveCallWA::Send(void* arg, int) {
     GlobalDispatch::ExecuteAt(wa->qid, &Replied, wa, EPIPE, &wa->globWA);
     return;
   }
+  wa->tries.sentNs = ZuveClient::TraceOf(wa->request).Sent(wa->binding);
   wa->binding->SendRequest({.program = wa->request.progId,
                             .procedure = wa->request.procId,
                             .request = {.msg = wa->request.request},

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/hoststats.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/unreachable_zuves.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
@@ -116,12 +117,17 @@ ZuveTries ZuveClient::FirstTry(const ZuveRequest& request) {
           .beganMs = clk::MonoMs()};
 }
 
+RequestTrace ZuveClient::TraceOf(const ZuveRequest& request) {
+  return {.name = "RPC", .service = "ZUVE", .progId = request.progId, .procId = request.procId};
+}
+
 int ZuveClient::Call(const ZuveRequest& request, bool patient) {
   ZuveTries tries = FirstTry(request);
   for (;;) {
     if (patient && ClusterListIsDue()) RereadZuveInfo(false);
     RpcBinding* const zuve = GetZuveBinding(tries.toMaster);
     request.reply->Clear();
+    if (zuve) tries.sentNs = TraceOf(request).Sent(zuve);
     const int rpcError = zuve ? RpcThr::SendRequest(zuve, {.program = request.progId,
                                                            .procedure = request.procId,
                                                            .request = {.msg = request.request},
@@ -142,6 +148,7 @@ int ZuveClient::Call(const ZuveRequest& request, bool patient) {
 ZuveVerdict ZuveClient::Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError,
                               bool patient, ZuveTries* tries) {
   const int status = rpcError ? 0 : request.status(*request.reply);
+  if (zuve) TraceOf(request).Answered(zuve, tries->sentNs, rpcError ? rpcError : status);
   if (status == ESRCH) mountMode_->MakeHard();
   const ZuveVerdict verdict =
       JudgeZuveReply(rpcError, status, request.rules, patient && mountMode_->IsHard(), tries);

@@ -39,6 +39,7 @@ struct ZuveTries {
   bool toMaster = false;
   bool allZuvesChecked = false;  // the last move found no node that wasn't tried
   int64_t beganMs = 0;
+  int64_t sentNs = 0;  // the last one: see RequestTrace
 };
 
 enum class ZuveStep : uint8_t {
@@ -90,6 +91,7 @@ struct ZuveRequest {
 };
 
 class HostStats;         // hoststats.h
+struct RequestTrace;     // request_trace.h
 class UnreachableZuves;  // unreachable_zuves.h
 struct ZuveCallWA;       // an asynchronous request; see zuvecomms.h
 
@@ -173,6 +175,7 @@ class ZuveClient {
   ZuveVerdict Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError, bool patient,
                     ZuveTries* tries);
   static ZuveTries FirstTry(const ZuveRequest& request);
+  static RequestTrace TraceOf(const ZuveRequest& request);
 
   int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
   std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);

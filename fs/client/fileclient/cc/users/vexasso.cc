@@ -1,14 +1,220 @@
 #include "fs/client/fileclient/cc/users/vexasso.h"
 
-#include "fs/common/tracepoint.h"
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/users/https_post.h"
+#include "fs/common/clock.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/mutex.h"
+#include "fs/common/newfile.h"
+#include "fs/common/trace.h"
+#include "fs/common/util.h"
+#include "fs/hsm/src/common/text.h"
+#include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
 
-int getTicketFromToken(const char*, const char* accessTokenPath, const char*, bool, const char*,
-                       const char*, const char*, const char*) {
-  TRACE(Client, ERROR, "Single sign-on isn't supported: the token in %s gives no ticket",
-        accessTokenPath);
+namespace {
+
+constexpr size_t kMaxFile = 16 << 20;
+constexpr uint16_t kLoginPort = 7443;
+constexpr int64_t kTimeoutMs = 30000;  // for each address
+
+Mutex exchangeMtx;
+
+std::string GetLogTime() {
+  const int64_t now = clk::WallMs();
+  const time_t seconds = now / 1000;
+  tm local;
+  localtime_r(&seconds, &local);
+  char text[40];
+  const size_t length = strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
+  snprintf(text + length, sizeof text - length, ",%03d", static_cast<int>(now % 1000));
+  return text;
+}
+
+// ---- Files -------------------------------------------------------------------------------------
+
+// Cuts a line off the text, without its end.
+std::string_view NextLine(std::string_view* text) {
+  const std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(line.size() + 1, text->size()));
+  return line;
+}
+
+// All lines of the file as one.
+std::string ReadToken(const char* path) {
+  std::string content, token;
+  ReadFileHead(path, kMaxFile, &content);
+  for (std::string_view text = content; !text.empty();) {
+    const std::string_view line = NextLine(&text);
+    token += line.substr(0, line.find('\r'));
+  }
+  return token;
+}
+
+int ReplaceFile(const char* path, const std::string& content) {
+  NewFile file(path);
+  const int err = file.Write(content);
+  return err ? err : file.Replace();
+}
+
+// When the file was changed last; false after a message. A missing one has no time.
+bool GetChangeTime(const char* path, int64_t* ns) {
+  struct stat status;
+  *ns = 0;
+  if (stat(path, &status) == 0) {
+    *ns = status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
+  } else if (errno != ENOENT) {
+    fprintf(stderr, "unable to stat %s errno %d\n", path, errno);
+    return false;
+  }
+  return true;
+}
+
+// ---- The exchange ------------------------------------------------------------------------------
+
+struct SignOn {
+  const char* userName;
+  const char* accessTokenPath;
+  const char* refreshTokenPath;
+  const char* trustStorePath;
+  bool verbose;
+  // What came so far: whose, and lines of a ticket file.
+  std::set<std::string> clusters = {};
+  std::string tickets = {};
+
+  bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address);
+  void AskCluster(const ClusterConfEntry& cluster);
+  int WriteTickets(const char* path) const;
+};
+
+// Puts the new token in the old one's place.
+int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
+  if (response.accesstoken().empty()) return -1;
+  return ReplaceFile(path, response.accesstoken() + "\n") ? -1 : 0;
+}
+
+// Whether the server gave a ticket.
+bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& host,
+                                 const IpAddr& address) {
+  GetJwtTicketRequest request;
+  request.set_authtoken(ReadToken(accessTokenPath));
+  if (refreshTokenPath) request.set_refreshtoken(ReadToken(refreshTokenPath));
+  if (userName) request.set_username(userName);
+
+  std::string reply, bytes, error;
+  if (HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
+                hsm::base64_encode(request.SerializeAsString()), kTimeoutMs, verbose, &reply,
+                &error) != 0) {
+    fprintf(stderr, "HTTP(s) Request failed with ZUVE %s: %s\n", address.toString().c_str(),
+            error.c_str());
+    return false;
+  }
+  GetJwtTicketResponse response;
+  if (reply.empty() || !hsm::base64_decode(reply, &bytes) || !response.ParseFromString(bytes)) {
+    fprintf(stderr, "Failed to parse response size recived %zu\n", reply.size());
+    return false;
+  }
+  if (response.status() != 0) {
+    fprintf(stderr, "Error : %s code : %d\n", response.error().c_str(), response.status());
+    return false;
+  }
+  // It becomes part of a line: no server may write the ticket of another cluster.
+  const std::string& ticket = response.vexaticket();
+  const bool good = !ticket.empty() && ticket.find_first_of(" \t\r\n") == std::string::npos;
+  if (good) {
+    clusters.insert(cluster);
+    tickets += cluster + " " + ticket + "\n";
+  }
+  const int tokenStatus = good ? UpdateTokens(accessTokenPath, response) : -1;
+  fprintf(stderr, "%s updateticket status %d updateToken status %d from %s %s tid %lu\n",
+          GetLogTime().c_str(), good ? 0 : -1, tokenStatus, cluster.c_str(),
+          address.toString().c_str(), GetMyThreadId());
+  return good;
+}
+
+void SignOn::AskCluster(const ClusterConfEntry& cluster) {
+  for (const ZUVEHost& host : cluster.hosts) {
+    for (const IpAddr& address : host.ips) {
+      if (SendRequestInternal(cluster.name, host, address)) return;
+    }
+  }
+}
+
+// The new tickets, and the old ones of all other clusters.
+int SignOn::WriteTickets(const char* path) const {
+  std::string content = tickets, old;
+  const int err = ReadFileHead(path, kMaxFile, &old);
+  if (err && err != ENOENT) return err;
+  for (std::string_view text = old; !text.empty();) {
+    const std::string_view line = NextLine(&text);
+    if (line.empty() || clusters.contains(std::string(ClusterNameOf(line)))) continue;
+    content += line;
+    content += '\n';
+  }
+  return ReplaceFile(path, content);
+}
+
+}  // namespace
+
+int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
+                       bool verbose, const char* clusterConfPath, const char* trustStorePath,
+                       const char* refreshTokenPath, const char* cluster) {
+  const std::string trustStore =
+      trustStorePath ? trustStorePath : VexaHome() + "/conf/ssl_truststore.pem";
+  if (!accessTokenPath) accessTokenPath = "/tmp/vexaToken";
+  if (!ticketPath) ticketPath = "/tmp/vexaticket_0";
+  if (access(ticketPath, R_OK | W_OK) != 0 && errno != ENOENT) {
+    fprintf(stderr, "%s invalid permissions errno %d\n", ticketPath, errno);
+    return -1;
+  }
+  if (access(accessTokenPath, R_OK | W_OK) != 0) {
+    const int err = errno;
+    fprintf(stderr, "%s unable to write to %s errno %d\n", GetLogTime().c_str(), accessTokenPath,
+            err);
+    return -1;
+  }
+  if (refreshTokenPath && access(refreshTokenPath, R_OK) != 0) {
+    fprintf(stderr, "%s unable to read refreshToken %s \n", GetLogTime().c_str(), refreshTokenPath);
+    refreshTokenPath = nullptr;
+  }
+
+  int64_t before, now;
+  if (!GetChangeTime(ticketPath, &before)) return -1;
+  MutexLock l(exchangeMtx);
+  if (!GetChangeTime(ticketPath, &now)) return -1;
+  if (now != 0 && now != before) return 0;  // another thread has just written it
+
+  SignOn signOn = {userName, accessTokenPath, refreshTokenPath, trustStore.c_str(),
+                   verbose || getenv("VEXA_SSO_LIB_DEBUG")};
+  ClusterConfParser list(clusterConfPath);
+  while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
+  if (signOn.tickets.empty()) return -1;
+  const int err = signOn.WriteTickets(ticketPath);
+  if (err == 0) return 0;
+  fprintf(stderr, "%s unable to write to %s errno %d numTickets %zu tid %lu\n",
+          GetLogTime().c_str(), ticketPath, err, signOn.clusters.size(), GetMyThreadId());
   return -1;
+}
+
+int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
+                       bool verbose) {
+  return getTicketFromToken(userName, accessTokenPath, ticketPath, verbose, nullptr, nullptr,
+                            nullptr, nullptr);
+}
+
+int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath) {
+  return getTicketFromToken(userName, accessTokenPath, ticketPath, false);
 }
 
 }  // namespace vexa::fs

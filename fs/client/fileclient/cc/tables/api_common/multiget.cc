@@ -139,6 +139,10 @@ void MultiTabletGet::Send(MultiTabletGetOp* op) {
 bool MultiTabletGet::TakeRows(const SingleGetForMultiTabletOp& part, const GetResponse& response,
                               const iovec& payload, Arena* arena, std::vector<uint32_t>* failed) {
   const auto numRows = static_cast<size_t>(response.rows_size());
+  if (response.status() == ESTALE || response.status() == ERANGE) {
+    call_->table.tablets().InvalidateTabletEntry(*part.tablet);
+    return false;
+  }
   if (response.status() || numRows != part.gets.size()) {
     TRACE(ApiCommon, ERROR,
           "Response size from server for table %s. Req %zu rows, Rcvd %zu responses status %d",
@@ -146,14 +150,17 @@ bool MultiTabletGet::TakeRows(const SingleGetForMultiTabletOp& part, const GetRe
     return false;
   }
   clientStats.load()->multitabletgetnumrows += static_cast<uint32_t>(numRows);
+  bool isSplit = false;
   for (size_t i = 0; i < numRows; ++i) {
     const GetResponse_Row& row = response.rows(static_cast<int>(i));
     if (row.row_status() == 0) {
       call_->SetRow(part.gets[i], row, payload, arena);
     } else {
       failed->push_back(part.gets[i]);
+      isSplit |= row.row_status() == ERANGE;
     }
   }
+  if (isSplit) call_->table.tablets().InvalidateTabletEntry(*part.tablet);
   return true;
 }
 

@@ -49,6 +49,22 @@ void TableSchema::SetKind(const TableAttr& attr) {
   }
 }
 
+void TableSchema::getTableBasicAttrs(OpenBasicAttrs* attrs) const {
+  attrs->set_isjson(json);
+  attrs->set_hassecondaryindex(hasSecondaryIndex);
+  attrs->set_isondrel(ondrel);
+  attrs->set_isolt(isOLT);
+}
+
+void TableSchema::FillObjectStoreTableAttrs(ObjectStoreTableAttrs* attrs) const {
+  attrs->set_schemavn(version);
+  attrs->set_isolt(isOLT);
+  if (s3BucketVnInfo) *attrs->mutable_s3bucketvninfo() = *s3BucketVnInfo;
+  if (prepareForDeleteTimestamp != 0) {
+    attrs->set_preparefordeletetimestamp(static_cast<int64_t>(prepareForDeleteTimestamp));
+  }
+}
+
 namespace {
 
 void FillFamilies(const ColumnFamilyScanResponse& reply, TableSchema* schema) {

@@ -13,6 +13,8 @@
 namespace vexa::fs {
 
 class ColumnFamilyScanResponse;
+class ObjectStoreTableAttrs;
+class OpenBasicAttrs;
 class S3BucketVnInfo;
 class SchemaFamily;
 class TableAttr;
@@ -34,6 +36,8 @@ struct TableSchema {
   uint64_t prepareForDeleteTimestamp = 0;
   std::shared_ptr<const S3BucketVnInfo> s3BucketVnInfo;  // null: never received
   void SetKind(const TableAttr& attr);
+  void getTableBasicAttrs(OpenBasicAttrs* attrs) const;
+  void FillObjectStoreTableAttrs(ObjectStoreTableAttrs* attrs) const;
 
   struct Family {
     uint32_t id = 0;

@@ -138,6 +138,8 @@ void TabletCache::AddTabletEntry(TabletRef tablet) {
   const int64_t now = clk::MonoNs();
   {
     MutexLock lock(mtx_);
+    // What another thread was told before may be just what has turned out to be wrong.
+    if (tablet->askedNs && tablet->askedNs < invalidatedNs_) return;
     auto first = tablets_.upper_bound(tablet->startKey_);
     if (first != tablets_.begin()) {
       const auto before = std::prev(first);
@@ -159,11 +161,13 @@ void TabletCache::AddTabletEntry(TabletRef tablet) {
 
 void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
   TabletRef gone;  // freed after unlocking
+  const int64_t now = clk::MonoNs();
   MutexLock lock(mtx_);
+  invalidatedNs_ = now;
   const auto it = tablets_.find(tablet.startKey_);
   if (it == tablets_.end()) return;
-  const TabletEntry& known = *it->second.tablet;
-  if (known.endKey_ != tablet.endKey_ || known.fid_ != tablet.fid_) return;
+  // Another thread may have learned of a split since, but the tablet can have moved after that.
+  if (it->second.tablet->fid_ != tablet.fid_) return;
   gone = std::move(it->second.tablet);
   tablets_.erase(it);
   AllTabletCaches::Get().Count(-1);

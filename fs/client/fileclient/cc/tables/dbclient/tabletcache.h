@@ -74,6 +74,7 @@ class TabletCache {
   Inode* const inode_;
   Mutex mtx_;  // innermost
   Map tablets_ VEXA_GUARDED_BY(mtx_);
+  int64_t invalidatedNs_ VEXA_GUARDED_BY(mtx_) = 0;  // when one was, last
 };
 
 }  // namespace vexa::fs

@@ -1,0 +1,70 @@
+// Writes and closes of streams for callers who can't wait.
+
+#include "fs/client/fileclient/cc/data/stream_async.h"
+
+#include <cerrno>
+#include <climits>
+#include <utility>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+
+namespace vexa::fs {
+
+// For callers who can't wait only: most writes of the others end in a buffer, at once, and take
+// less time than this would.
+class WriteWA : public AsyncOp<WriteWA> {
+ public:
+  static constexpr char kName[] = "write";
+  void Reset() { args.user.reset(); }
+
+  InodePlus* stream = nullptr;
+  WriteArgs args;
+  bool atPosition = false;
+
+ private:
+  friend AsyncOp;
+
+  void Run(int) {
+    if (args.length > INT_MAX) return Complete(-EINVAL);
+    if (!stream->Enter()) return Complete(-EBADF);
+    args.flushInline = stream->flushInline;
+    if (!args.user) args.user = stream->user();
+    if (atPosition) {
+      // In turn with the others at the position.
+      return DoWaiting<&WriteWA::Written>(
+          [this] { return static_cast<int>(stream->WriteHere(args)); });
+    }
+    done_ = 0;
+    const int result = Write(false);
+    if (result != -EINPROGRESS) return Written(result);
+    DoWaiting<&WriteWA::Written>([this] { return Write(true); });
+  }
+  int Write(bool mayWait) {
+    const int err = stream->inode()->writes().WriteSome(args, mayWait, &done_);
+    return err ? -err : static_cast<int>(done_);
+  }
+  void Written(int result) {
+    stream->Leave();
+    Complete(result);
+  }
+
+  uint32_t done_ = 0;
+};
+
+void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
+                IdentityRef user, DispatchCallback cb, void* arg) {
+  WriteWA* const write = WriteWA::New();
+  write->stream = stream;
+  write->args = {
+      .startOff = pos, .iov = iov, .numIov = numIov, .length = length, .user = std::move(user)};
+  write->atPosition = pos == ~0ull;
+  write->Start(stream->client(), cb, arg);
+}
+
+void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg) {
+  AsyncTaskExecutor::Run([stream, flush] { return stream->closeFile(flush); }, cb, arg);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,77 @@
+// Changes of single rows that take effect at once, past the put buffers.
+//
+// The functions wait, and follow the row when its tablet moves. They return 0 or an error: positive
+// errno values, but -EINVAL where they refuse a request or a reply that doesn't fit.
+//
+// When an answer is lost the request is sent again, though the server may have applied it: then an
+// increment or append counts twice, and a condition may fail because of the change that it allowed.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class ApiCommonIncrement;
+class ApiCommonPut;
+class ApiCommonRowConstraint;
+class ApiCommonUpdateAndGet;
+
+// `shouldFlush` of all of them: the caller's own buffered puts of the row go first.
+
+// The cell that is looked at, and what it has to hold. Parts that aren't given aren't sent.
+struct CellCondition {
+  StringRef key = {};
+  std::optional<int32_t> family = {};
+  std::optional<StringRef> column = {};
+  std::optional<StringRef> value = {};
+};
+// Puts cells into the row, or deletes all of it, if the condition holds: then the put hears of it
+// (setStatus). Not for buffered puts.
+int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* put, Inode* table, bool shouldFlush,
+                                    const CellCondition& condition);
+
+// Adds to counters; the object gets their new values.
+int apiCommonIncrement(ApiCommonIncrement* increment, Inode* table, bool shouldFlush);
+
+// Appends to cells; with `needResult` the put gets their new values.
+int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool needResult);
+
+// ---- Several changes of a row, under one condition for its present content
+
+struct RowCondition {
+  StringRef key = {};
+  bool checkForNonExist = false;              // nothing may be left of the columns that are checked
+  ApiCommonRowConstraint* columns = nullptr;  // those
+  StringRef filter = {};                      // a serialized FilterMsg; empty: none
+};
+// The first put hears whether the condition held (setStatus), also after an error.
+int apiCommonUpdateAndGetRPC(const std::vector<ApiCommonPut*>& puts, Inode* table, bool shouldFlush,
+                             const RowCondition& condition, bool isChangelog);
+
+// The same for a document.
+struct DocumentUpdate {
+  struct Part {
+    uint32_t family;
+    StringRef record;  // encoded; empty: deletes what the family has of the document
+  };
+
+  StringRef key = {};
+  std::vector<Part> parts = {};
+  StringRef condition = {};       // a serialized FilterMsg
+  StringRef readConstraint = {};  // a serialized RowConstraint; empty: none
+  bool isDelete = false;          // of the document
+  bool isMutationRecord = false;  // the parts change the document and don't replace it
+  bool isChangelog = false;
+};
+int apiCommonUpdateAndGetRPC(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,
+                             const DocumentUpdate& update);
+
+// What an empty part is sent as: a document that deletes what the family had.
+StringRef jsondeleteCFBuf();
+
+}  // namespace vexa::fs

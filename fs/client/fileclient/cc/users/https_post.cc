@@ -1,0 +1,134 @@
+#include "fs/client/fileclient/cc/users/https_post.h"
+
+// The compiler's checks of options call libcurl by its names.
+#define CURL_DISABLE_TYPECHECK
+#include <curl/curl.h>
+#include <dlfcn.h>
+
+#include <memory>
+
+#include "fs/common/clock.h"
+#include "fs/common/nosigpipe.h"
+#include "fs/common/ossl_dyn.h"
+
+namespace vexa::fs {
+
+namespace {
+
+struct Curl {
+  decltype(&curl_global_init) globalInit;
+  decltype(&curl_easy_init) init;
+  decltype(&curl_easy_setopt) set;
+  decltype(&curl_easy_perform) perform;
+  decltype(&curl_easy_strerror) text;
+  decltype(&curl_easy_cleanup) cleanup;
+  decltype(&curl_slist_append) append;
+  decltype(&curl_slist_free_all) freeList;
+};
+
+template <typename F>
+bool Bind(void* library, const char* name, F* function) {
+  *function = reinterpret_cast<F>(dlsym(library, name));
+  return *function;
+}
+
+bool Load(Curl* curl, std::string* error) {
+  // First, as it keeps OpenSSL alive for threads that use it while the process ends.
+  if (OsslDyn::getInstance()->init(error) != 0) return false;
+  void* library = nullptr;
+  for (const char* name : {"libcurl.so.4", "libcurl.so"}) {
+    if (!library) library = dlopen(name, RTLD_NOW);
+  }
+  const bool loaded = library && Bind(library, "curl_global_init", &curl->globalInit) &&
+                      Bind(library, "curl_easy_init", &curl->init) &&
+                      Bind(library, "curl_easy_setopt", &curl->set) &&
+                      Bind(library, "curl_easy_perform", &curl->perform) &&
+                      Bind(library, "curl_easy_strerror", &curl->text) &&
+                      Bind(library, "curl_easy_cleanup", &curl->cleanup) &&
+                      Bind(library, "curl_slist_append", &curl->append) &&
+                      Bind(library, "curl_slist_free_all", &curl->freeList);
+  if (!loaded) {
+    const char* const reason = dlerror();
+    *error = reason ? reason : "libcurl can't be loaded";
+    return false;
+  }
+  // The program may use libcurl, too, so nobody ever cleans this up.
+  return curl->globalInit(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+}
+
+// Null, with the reason, when it can't be loaded; the next call tries again.
+const Curl* GetCurl(std::string* error) {
+  static Curl curl;
+  static bool loaded = false;
+  if (!loaded) loaded = Load(&curl, error);
+  return loaded ? &curl : nullptr;
+}
+
+size_t TakeReply(char* data, size_t size, size_t count, void* reply) {
+  constexpr size_t kMaxReply = 16 << 20;
+  auto* const text = static_cast<std::string*>(reply);
+  const size_t length = size * count;
+  if (length > kMaxReply - text->size()) return 0;  // ends the request
+  text->append(data, length);
+  return length;
+}
+
+// Called at least once a second.
+int CheckTime(void* deadlineMs, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return clk::MonoMs() >= *static_cast<int64_t*>(deadlineMs);
+}
+
+std::string UrlForm(const IpAddr& address) {
+  return address.family() == IPV6 ? "[" + address.toString() + "]" : address.toString();
+}
+
+}  // namespace
+
+int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
+              int64_t timeoutMs, bool verbose, std::string* reply, std::string* error) {
+  const Curl* const curl = GetCurl(error);
+  if (!curl) return -1;
+  const std::unique_ptr<CURL, decltype(curl->cleanup)> request(curl->init(), curl->cleanup);
+  if (!request) {
+    *error = "libcurl can't be used";
+    return -1;
+  }
+  const auto set = [&](CURLoption option, auto value) { curl->set(request.get(), option, value); };
+
+  const std::string port = ":" + std::to_string(server.port);
+  const std::string address = UrlForm(server.address);
+  const std::string url = "https://" + (server.host.empty() ? address : server.host) + port + path;
+  set(CURLOPT_URL, url.c_str());
+  // The name is for the certificate: where the server is, is known.
+  std::unique_ptr<curl_slist, decltype(curl->freeList)> target(nullptr, curl->freeList);
+  if (!server.host.empty()) {
+    target.reset(curl->append(nullptr, (server.host + port + ":" + address + port).c_str()));
+    set(CURLOPT_CONNECT_TO, target.get());
+  }
+  set(CURLOPT_SSL_VERIFYHOST, server.host.empty() ? 0L : 2L);
+  set(CURLOPT_SSL_VERIFYPEER, 1L);
+  set(CURLOPT_CAINFO, server.trustStore.c_str());
+  set(CURLOPT_CAPATH, static_cast<char*>(nullptr));  // not also those of the system
+  set(CURLOPT_NOPROXY, "*");
+  set(CURLOPT_USERAGENT, "libcurl-agent/1.0");
+  set(CURLOPT_FAILONERROR, 1L);
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_VERBOSE, verbose ? 1L : 0L);
+  set(CURLOPT_POSTFIELDSIZE, static_cast<long>(body.size()));
+  set(CURLOPT_POSTFIELDS, body.c_str());
+  reply->clear();
+  set(CURLOPT_WRITEFUNCTION, &TakeReply);
+  set(CURLOPT_WRITEDATA, reply);
+  int64_t deadlineMs = clk::MonoMs() + timeoutMs;
+  set(CURLOPT_XFERINFOFUNCTION, &CheckTime);
+  set(CURLOPT_XFERINFODATA, &deadlineMs);
+  set(CURLOPT_NOPROGRESS, 0L);
+
+  const NoSigPipe noSignal;
+  CURLcode result = curl->perform(request.get());
+  if (result == CURLE_ABORTED_BY_CALLBACK) result = CURLE_OPERATION_TIMEDOUT;
+  if (result != CURLE_OK) *error = curl->text(result);
+  return result;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,27 @@
+// One request to a web server that must prove who it is.
+//
+// It goes through libcurl, which is loaded at the first request: programs that never make one need
+// neither it nor a TLS library.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "fs/common/ipaddr.h"
+
+namespace vexa::fs {
+
+struct HttpsServer {
+  IpAddr address;
+  uint16_t port = 443;
+  std::string host;        // the name that its certificate must have; empty: any
+  std::string trustStore;  // a file with the authorities that count
+};
+
+// Waits at most `timeoutMs`. An answer with an error status is a failure. 0, or libcurl's error
+// code with its text; -1 without libcurl. With `verbose`, libcurl tells on standard error what it
+// does. For one thread at a time.
+int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
+              int64_t timeoutMs, bool verbose, std::string* reply, std::string* error);
+
+}  // namespace vexa::fs

@@ -1,0 +1,38 @@
+// For calls of other libraries that write to connections: the signal of a closed one would end the
+// program, which may not expect it.
+#pragma once
+
+#include <signal.h>
+
+#include <ctime>
+
+namespace vexa::fs {
+
+// While one lives, its thread gets no SIGPIPE; what came meanwhile is taken away.
+class NoSigPipe {
+ public:
+  NoSigPipe() {
+    sigemptyset(&pipe_);
+    sigaddset(&pipe_, SIGPIPE);
+    sigset_t pending;
+    sigpending(&pending);
+    wasPending_ = sigismember(&pending, SIGPIPE) == 1;
+    pthread_sigmask(SIG_BLOCK, &pipe_, &former_);
+  }
+  ~NoSigPipe() {
+    constexpr timespec kNow = {};
+    if (!wasPending_) {
+      while (sigtimedwait(&pipe_, nullptr, &kNow) > 0) {
+      }
+    }
+    pthread_sigmask(SIG_SETMASK, &former_, nullptr);
+  }
+  NoSigPipe(const NoSigPipe&) = delete;
+  NoSigPipe& operator=(const NoSigPipe&) = delete;
+
+ private:
+  sigset_t pipe_, former_;
+  bool wasPending_;
+};
+
+}  // namespace vexa::fs

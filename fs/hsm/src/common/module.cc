@@ -1,0 +1,64 @@
+#include "fs/hsm/src/common/module.h"
+
+#include "fs/hsm/src/common/backend.h"
+#include "fs/hsm/src/common/library.h"
+#include "fs/hsm/src/common/log.h"
+
+namespace vexa::fs::hsm {
+
+Module* Module::i() {
+  static auto* instance = new Module;
+  return instance;
+}
+
+bool Module::Load() {
+  std::string error;
+  const CK_C_GetFunctionList getFunctions = loadLibrary(nullptr, &handle_, &error);
+  if (!getFunctions) {
+    HSM_LOG(kHsmError, "Error loading PKCS#11 library: %s", error.c_str());
+    return false;
+  }
+  CK_FUNCTION_LIST* functions = nullptr;
+  const CK_RV rv = getFunctions(&functions);
+  if (rv != CKR_OK || !functions) {
+    HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu", rv);
+    return false;
+  }
+  if (startModule(functions, &backend_) != CKR_OK) return false;
+  p11_ = functions;
+  return true;
+}
+
+void Module::Unload() {
+  p11_ = nullptr;
+  unloadLibrary(handle_);
+  handle_ = nullptr;
+}
+
+void Module::Acquire() {
+  MutexLock l(mtx_);
+  ++users_;
+  if (!p11_ && !Load()) Unload();
+}
+
+void Module::Release() {
+  MutexLock l(mtx_);
+  if (--users_ > 0) return;
+  if (p11_) p11_->C_Finalize(nullptr);
+  if (settingsChanged_) returnToPrimaryBackend();
+  settingsChanged_ = false;
+  Unload();
+}
+
+bool Module::UseBackend(const std::string& backend) {
+  if (!p11_) return false;
+  if (backend_ == backend) return true;
+  if (restartModule(p11_, backend, &settingsChanged_) != CKR_OK) {
+    Unload();  // the next client tries anew
+    return false;
+  }
+  backend_ = backend;
+  return true;
+}
+
+}  // namespace vexa::fs::hsm

@@ -1,0 +1,171 @@
+// New keys on the token.
+#include <cstring>
+#include <vector>
+
+#include "fs/hsm/src/common/backend.h"
+#include "fs/hsm/src/common/log.h"
+#include "fs/hsm/src/common/osslcrypto.h"
+#include "fs/hsm/src/common/p11utils.h"
+
+namespace vexa::fs::hsm {
+
+static bool IsEmpty(const char* text) { return !text || !*text; }
+
+static CK_RV Refuse(const char* why) {
+  HSM_LOG(kHsmInfo, "%s. Error: CKR_ARGUMENTS_BAD", why);
+  return CKR_ARGUMENTS_BAD;
+}
+
+namespace {
+
+// What a new key is to be. The values that are added must live until it is made.
+class KeyTemplate {
+ public:
+  void AddTrue(CK_ATTRIBUTE_TYPE type) { Add(type, &kTrue, sizeof kTrue); }
+  void AddFalse(CK_ATTRIBUTE_TYPE type) { Add(type, &kFalse, sizeof kFalse); }
+  void Add(CK_ATTRIBUTE_TYPE type, const char* text) { Add(type, text, strlen(text)); }
+  void Add(CK_ATTRIBUTE_TYPE type, const void* value, size_t length) {
+    attributes_.push_back({type, const_cast<void*>(value), length});
+  }
+
+  // Makes the key and tells the UUID that it got.
+  CK_RV Generate(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, std::string* uuid) {
+    CK_MECHANISM mechanism = {CKM_AES_KEY_GEN, nullptr, 0};
+    CK_OBJECT_HANDLE key;
+    if (const CK_RV rv =
+            p11->C_GenerateKey(session, &mechanism, attributes_.data(), attributes_.size(), &key)) {
+      HSM_LOG(kHsmError, "Failed to generate secret key on token, rv=0x%08lX. Error: %s", rv,
+              get_p11_error_string(rv));
+      return rv;
+    }
+    const CK_RV rv = readAttribute(p11, session, key, CKA_ID, uuid);
+    if (rv != CKR_OK) {
+      HSM_LOG(kHsmError, "Failed to retrieve CKA_ID for generated AES key, rv=0x%08lX. Error: %s",
+              rv, get_p11_error_string(rv));
+    }
+    return rv;
+  }
+
+ private:
+  static constexpr CK_BBOOL kTrue = CK_TRUE, kFalse = CK_FALSE;
+  std::vector<CK_ATTRIBUTE> attributes_;
+};
+
+// What all keys have, behind their names.
+void AddCommon(KeyTemplate* key) {
+  static constexpr CK_ULONG kLength = kKeyLength;
+  key->Add(CKA_VALUE_LEN, &kLength, sizeof kLength);
+  key->AddTrue(CKA_ENCRYPT);
+  key->AddTrue(CKA_DECRYPT);
+  key->AddFalse(CKA_SENSITIVE);
+  key->AddTrue(CKA_EXTRACTABLE);
+}
+
+}  // namespace
+
+CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                     const char* clusterName, const char* inUUID, const char* inRekeyUUID,
+                     std::string* outUUID) {
+  constexpr CK_ATTRIBUTE_TYPE kRekey = 0x80005351;  // for the KMIP module
+  KeyTemplate key;
+  key.AddTrue(CKA_TOKEN);
+  std::string label;
+  if (inRekeyUUID) {
+    if (!*inRekeyUUID) {
+      return Refuse("Cannot generate AES key. No output buffer for UUID supplied");
+    }
+    if (keyName || clusterName || inUUID) {
+      return Refuse("Cannot rekey AES key: UUID and key/cluster name must not be specified");
+    }
+    key.Add(kRekey, inRekeyUUID);
+  } else {
+    if (IsEmpty(keyName) || IsEmpty(clusterName)) {
+      return Refuse("Cannot generate AES key. Empty key name or cluster name");
+    }
+    if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
+    if (!IsEmpty(inUUID)) key.Add(CKA_ID, inUUID);
+    key.Add(CKA_LABEL, label.c_str());
+  }
+  AddCommon(&key);
+  if (getConfiguredBackend() == "file") {
+    key.AddTrue(CKA_PRIVATE);
+  } else {
+    key.AddFalse(CKA_PRIVATE);
+  }
+  return key.Generate(p11, hSession, outUUID);
+}
+
+CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                      const char* keyName, const char* clusterName,
+                                      const char* inUUID, const char* inRekeyUUID,
+                                      std::string* outUUID, std::string* keyMaterial) {
+  if (const CK_RV rv =
+          generateAESKey(p11, hSession, keyName, clusterName, inUUID, inRekeyUUID, outUUID)) {
+    return rv;
+  }
+  HSM_LOG(kHsmInfo, "Successfully generated AES key, UUID %s", outUUID->c_str());
+  return getKeyMaterialByUUID(p11, hSession, *outUUID, keyMaterial);
+}
+
+CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                          const char* clusterName, const char* inUUID, const char* inRekeyUUID,
+                          std::string* outUUID) {
+  const CK_RV rv = getAESKey(p11, hSession, keyName, clusterName, outUUID);
+  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
+  return generateAESKey(p11, hSession, keyName, clusterName, inUUID, inRekeyUUID, outUUID);
+}
+
+CK_RV generateOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                           const char* keyName, const char* clusterName,
+                                           const char* inUUID, const char* inRekeyUUID,
+                                           std::string* outUUID, std::string* keyMaterial) {
+  const CK_RV rv =
+      generateOrGetAESKey(p11, hSession, keyName, clusterName, inUUID, inRekeyUUID, outUUID);
+  return rv ? rv : getKeyMaterialByUUID(p11, hSession, *outUUID, keyMaterial);
+}
+
+CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                    const char* keyName, const char* clusterName,
+                                    const uint8_t* inKey, const char* inUUID, std::string* outUUID,
+                                    std::string* keyMaterial) {
+  if (IsEmpty(keyName) || IsEmpty(clusterName)) {
+    return Refuse("Cannot import key: key name or cluster name not specified");
+  }
+  std::string label;
+  if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
+  KeyTemplate key;
+  key.AddTrue(CKA_TOKEN);
+  if (!IsEmpty(inUUID)) key.Add(CKA_ID, inUUID);
+  key.Add(CKA_LABEL, label.c_str());
+  AddCommon(&key);
+  key.AddFalse(CKA_PRIVATE);
+  key.Add(CKA_VALUE, inKey, kKeyLength);
+  const CK_RV rv = key.Generate(p11, hSession, outUUID);
+  return rv ? rv : getKeyMaterialByUUID(p11, hSession, *outUUID, keyMaterial);
+}
+
+CK_RV generateOrImportOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11,
+                                                   CK_SESSION_HANDLE hSession, bool isDare,
+                                                   const char* keyName, const char* clusterName,
+                                                   const char* inUUID, const uint8_t* existingKey,
+                                                   std::string* outUUID, std::string* keyMaterial) {
+  const char* const type = isDare ? "DARE" : "ZUVE";
+  HSM_LOG(kHsmInfo, "Generating or importing %s key, name %s, cluster %s", type, keyName,
+          clusterName);
+  CK_RV rv = getAESKey(p11, hSession, keyName, clusterName, outUUID);
+  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+    if (existingKey) {
+      return importAESKeyAndGetKeyMaterial(p11, hSession, keyName, clusterName, existingKey, inUUID,
+                                           outUUID, keyMaterial);
+    }
+    rv = generateAESKey(p11, hSession, keyName, clusterName, inUUID, nullptr, outUUID);
+  }
+  if (rv != CKR_OK) {
+    HSM_LOG(kHsmError, "Failed to generate %s key, rv=0x%08lX. Error: %s", type, rv,
+            get_p11_error_string(rv));
+    return rv;
+  }
+  return getKeyMaterialByUUID(p11, hSession, *outUUID, keyMaterial);
+}
+
+}  // namespace vexa::fs::hsm

@@ -1,0 +1,186 @@
+#include "fs/hsm/src/common/p11utils.h"
+
+#include <string.h>
+
+#include <cerrno>
+#include <vector>
+
+#include "fs/hsm/src/common/findslot.h"
+#include "fs/hsm/src/common/log.h"
+#include "fs/hsm/src/common/osslcrypto.h"
+
+namespace vexa::fs::hsm {
+
+static CK_RV Fail(int level, const char* what, CK_RV rv) {
+  HSM_LOG(level, "%s, rv=0x%08lX. Error: %s", what, rv, get_p11_error_string(rv));
+  return rv;
+}
+
+// ---- The token in the first slot ---------------------------------------------------------------
+
+static CK_RV GetFirstToken(CK_FUNCTION_LIST* p11, CK_TOKEN_INFO* token) {
+  std::vector<CK_SLOT_ID> slots;
+  if (const CK_RV rv = getSlots(p11, false, &slots)) return rv;
+  if (slots.empty()) {
+    HSM_LOG(kHsmError, "No slots available. Error: CKR_GENERAL_ERROR");
+    return CKR_GENERAL_ERROR;
+  }
+  CK_SLOT_INFO slot;
+  if (const CK_RV rv = p11->C_GetSlotInfo(slots[0], &slot)) {
+    return Fail(kHsmError, "Unable to obtain slot info", rv);
+  }
+  if (!(slot.flags & CKF_TOKEN_PRESENT)) {
+    return Fail(kHsmError, "No token present", CKR_TOKEN_NOT_PRESENT);
+  }
+  if (const CK_RV rv = p11->C_GetTokenInfo(slots[0], token)) {
+    Fail(kHsmError, "Unable to obtain token information", rv);
+    return CKR_TOKEN_NOT_RECOGNIZED;
+  }
+  return CKR_OK;
+}
+
+bool isTokenInitialized(CK_FUNCTION_LIST* p11) {
+  CK_TOKEN_INFO token;
+  return GetFirstToken(p11, &token) == CKR_OK && token.flags & CKF_TOKEN_INITIALIZED;
+}
+
+CK_RV getTokenSerialForSlot0(CK_FUNCTION_LIST* p11, std::string* tokenSerial) {
+  CK_TOKEN_INFO token;
+  if (const CK_RV rv = GetFirstToken(p11, &token)) return rv;
+  if (!(token.flags & CKF_TOKEN_INITIALIZED)) {
+    HSM_LOG(kHsmInfo, "Token is not initialized. Error: CKR_CRYPTOKI_NOT_INITIALIZED");
+    return CKR_CRYPTOKI_NOT_INITIALIZED;
+  }
+  tokenSerial->assign(reinterpret_cast<const char*>(token.serialNumber), sizeof token.serialNumber);
+  return CKR_OK;
+}
+
+// ---- Looking for keys --------------------------------------------------------------------------
+
+static CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, const std::string& text) {
+  return {type, const_cast<char*>(text.data()), text.size()};
+}
+
+// The first object with this attribute. The search always ends: a session can have only one.
+static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUTE wanted,
+                  CK_OBJECT_HANDLE* object) {
+  CK_RV rv = p11->C_FindObjectsInit(hSession, &wanted, 1);
+  CK_ULONG count = 0;
+  if (rv != CKR_OK) {
+    Fail(kHsmInfo, "Cannot initialize C_FindObjects", rv);
+  } else {
+    rv = p11->C_FindObjects(hSession, object, 1, &count);
+    if (rv != CKR_OK) Fail(kHsmInfo, "Find objects failed", rv);
+    const CK_RV end = p11->C_FindObjectsFinal(hSession);
+    if (end != CKR_OK) Fail(kHsmError, "C_FindObjectsFinal failed", end);
+    if (rv == CKR_OK && count == 0) return end == CKR_OK ? CKR_ATTRIBUTE_VALUE_INVALID : end;
+  }
+  // Only a search that worked may say that there is no such key.
+  return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
+}
+
+CK_RV readAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE object,
+                    CK_ATTRIBUTE_TYPE type, std::string* value) {
+  constexpr CK_ULONG kMaxLength = 65536;
+  value->clear();
+  CK_ATTRIBUTE attribute = {type, nullptr, 0};
+  CK_RV rv = p11->C_GetAttributeValue(hSession, object, &attribute, 1);
+  if (rv == CKR_OK && attribute.ulValueLen > kMaxLength) rv = CKR_ATTRIBUTE_SENSITIVE;
+  if (rv == CKR_OK) {
+    value->resize(attribute.ulValueLen);
+    attribute.pValue = value->data();
+    rv = p11->C_GetAttributeValue(hSession, object, &attribute, 1);
+    value->resize(rv == CKR_OK ? std::min<size_t>(attribute.ulValueLen, value->size()) : 0);
+  }
+  return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
+}
+
+CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                           const std::string& UUID, std::string* keyMaterial) {
+  CK_OBJECT_HANDLE key;
+  if (const CK_RV rv = Find(p11, hSession, Attribute(CKA_ID, UUID), &key)) {
+    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+      HSM_LOG(kHsmInfo, "Object with UUID %s does not exist. Error: CKR_ATTRIBUTE_VALUE_INVALID",
+              UUID.c_str());
+    }
+    return rv;
+  }
+  if (const CK_RV rv = readAttribute(p11, hSession, key, CKA_VALUE, keyMaterial)) {
+    return Fail(kHsmInfo, "Failed read key from token", rv);
+  }
+  if (keyMaterial->size() == kKeyLength) return CKR_OK;
+  explicit_bzero(keyMaterial->data(), keyMaterial->size());
+  keyMaterial->clear();
+  return Fail(kHsmError, "The key on the token is not 32 bytes long", CKR_KEY_SIZE_RANGE);
+}
+
+CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label) {
+  constexpr size_t kMaxLabel = 256;
+  *label = std::string(clusterName) + "-" + keyName;
+  if (label->size() <= kMaxLabel) return CKR_OK;
+  HSM_LOG(kHsmError, "Key name too long, max %lu bytes", kMaxLabel);
+  return CKR_ARGUMENTS_BAD;
+}
+
+CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                          const std::string& label, std::string* outUUID) {
+  CK_OBJECT_HANDLE key;
+  if (const CK_RV rv = Find(p11, hSession, Attribute(CKA_LABEL, label), &key)) return rv;
+  const CK_RV rv = readAttribute(p11, hSession, key, CKA_ID, outUUID);
+  return rv ? Fail(kHsmError, "Failed to retrieve CKA_ID of an AES key", rv) : CKR_OK;
+}
+
+CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                const char* clusterName, std::string* outUUID) {
+  if (!keyName || !clusterName) return CKR_ARGUMENTS_BAD;
+  std::string label;
+  if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
+  // Some modules keep labels with a zero byte at the end, and compare them byte for byte.
+  CK_RV rv = getAESKeyUUIDByName(p11, hSession, label + '\0', outUUID);
+  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) rv = getAESKeyUUIDByName(p11, hSession, label, outUUID);
+  if (rv == CKR_OK) {
+    HSM_LOG(kHsmInfo, "Key with name %s found on KMIP server", label.c_str());
+  } else {
+    HSM_LOG(kHsmInfo, "Key with name %s not found on KMIP server. Error: %s", label.c_str(),
+            get_p11_error_string(rv));
+  }
+  return rv;
+}
+
+// ---- For the set-up ----------------------------------------------------------------------------
+
+int validateSOPIN(CK_FUNCTION_LIST* p11, CK_SLOT_ID slotID, const char* soPIN) {
+  CK_SESSION_HANDLE session;
+  CK_RV rv =
+      p11->C_OpenSession(slotID, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session);
+  if (rv != CKR_OK) {
+    Fail(kHsmInfo, "Cannot open session to validate SO PIN", rv);
+    return EINVAL;
+  }
+  const std::string pin(soPIN);
+  rv = p11->C_Login(session, CKU_SO,
+                    reinterpret_cast<unsigned char*>(const_cast<char*>(pin.data())), pin.size());
+  if (rv == CKR_OK) {
+    p11->C_Logout(session);
+  } else {
+    Fail(kHsmInfo, "Cannot login to session using SO PIN", rv);
+  }
+  p11->C_CloseSession(session);
+  return rv == CKR_OK ? 0 : EINVAL;
+}
+
+bool isServerActive(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                    const std::string& ipAddress) {
+  // The module for KMIP takes a search for these as the question.
+  constexpr CK_ATTRIBUTE_TYPE kQueryServer = 0x8000534F, kServerAddress = 0x80005350;
+  CK_BBOOL yes = CK_TRUE;
+  CK_ATTRIBUTE query[] = {{kQueryServer, &yes, sizeof yes}, Attribute(kServerAddress, ipAddress)};
+  if (const CK_RV rv = p11->C_FindObjectsInit(hSession, query, std::size(query))) {
+    Fail(kHsmInfo, "Cannot initialize C_FindObjects", rv);
+    return false;
+  }
+  p11->C_FindObjectsFinal(hSession);
+  return true;
+}
+
+}  // namespace vexa::fs::hsm

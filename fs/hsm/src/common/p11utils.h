@@ -1,0 +1,73 @@
+// AES keys on a PKCS#11 token: looking for them, making and reading them.
+//
+// A key is known by its UUID, a text that the token gives it, and by its label, the cluster's name
+// and its own. The functions return a value of PKCS#11 and log why they fail; sessions are the
+// caller's, who is logged in where that is needed. CKR_ATTRIBUTE_VALUE_INVALID always means that
+// there is no such key, and nothing else does.
+#pragma once
+
+#include <p11-kit/pkcs11.h>
+
+#include <string>
+
+namespace vexa::fs::hsm {
+
+// ---- The token in the first slot
+
+bool isTokenInitialized(CK_FUNCTION_LIST* p11);
+// 16 characters, with blanks at the end.
+CK_RV getTokenSerialForSlot0(CK_FUNCTION_LIST* p11, std::string* tokenSerial);
+
+// ---- Keys
+
+// The key's 32 bytes; CKR_KEY_SIZE_RANGE for one of another length.
+CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                           const std::string& UUID, std::string* keyMaterial);
+
+CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label);
+CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                          const std::string& label, std::string* outUUID);
+CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                const char* clusterName, std::string* outUUID);
+
+// Either a new key with these names, and with a UUID of the caller's choice unless that is null;
+// or, with `inRekeyUUID` and no other argument, a new value for an old key, which gets a new UUID.
+CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                     const char* clusterName, const char* inUUID, const char* inRekeyUUID,
+                     std::string* outUUID);
+CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                      const char* keyName, const char* clusterName,
+                                      const char* inUUID, const char* inRekeyUUID,
+                                      std::string* outUUID, std::string* keyMaterial);
+// These make a key only when the token surely has none with these names.
+CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                          const char* clusterName, const char* inUUID, const char* inRekeyUUID,
+                          std::string* outUUID);
+CK_RV generateOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                           const char* keyName, const char* clusterName,
+                                           const char* inUUID, const char* inRekeyUUID,
+                                           std::string* outUUID, std::string* keyMaterial);
+// `existingKey`, 32 bytes, becomes the key's value; null: a new value.
+CK_RV generateOrImportOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11,
+                                                   CK_SESSION_HANDLE hSession, bool isDare,
+                                                   const char* keyName, const char* clusterName,
+                                                   const char* inUUID, const uint8_t* existingKey,
+                                                   std::string* outUUID, std::string* keyMaterial);
+CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                                    const char* keyName, const char* clusterName,
+                                    const uint8_t* inKey, const char* inUUID, std::string* outUUID,
+                                    std::string* keyMaterial);
+
+// Of an object on the token.
+CK_RV readAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE object,
+                    CK_ATTRIBUTE_TYPE type, std::string* value);
+
+// ---- For the set-up
+
+// 0 when the PIN logs in as the security officer, else EINVAL. Opens a session of its own.
+int validateSOPIN(CK_FUNCTION_LIST* p11, CK_SLOT_ID slotID, const char* soPIN);
+// Whether the module for KMIP reaches this server.
+bool isServerActive(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                    const std::string& ipAddress);
+
+}  // namespace vexa::fs::hsm

@@ -1,0 +1,32 @@
+// Text forms of bytes, and small checks of what people type in. Functions return 0 or an errno
+// unless they say otherwise.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace vexa::fs::hsm {
+
+// RFC 4648. The alphabet for URLs has "-" and "_", and "." for the padding.
+std::string base64_encode(std::string_view bytes, bool url = false);
+std::string base64_encode_pem(std::string_view bytes);   // lines of 64 characters
+std::string base64_encode_mime(std::string_view bytes);  // and of 76
+// Takes both alphabets, and no line ends. False for what isn't base64.
+bool base64_decode(std::string_view text, std::string* bytes);
+
+// Upper-case digits only. `outLength` is the room and becomes the length. EINVAL for other
+// characters, half a byte, or too little room.
+int hexadecimalToBinary(std::string_view hex, uint8_t* out, uint32_t* outLength);
+// Needs room for a zero byte at the end, which the length doesn't count.
+int binaryToHexadecimal(const uint8_t* bytes, uint32_t length, char* out, uint32_t* outLength);
+
+// A null buffer asks for the size. EFBIG when the file has no room.
+int read_file_to_buffer(const char* path, uint8_t* buffer, uint32_t* bufferLength);
+
+// Without blanks, tabs and line ends around it.
+std::string trim_whitespace(std::string_view text);
+bool isValidPortNumber(const char* text);
+
+}  // namespace vexa::fs::hsm

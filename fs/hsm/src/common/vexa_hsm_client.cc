@@ -1,0 +1,177 @@
+#include "fs/hsm/src/common/vexa_hsm_client.h"
+
+#include <p11-kit/pkcs11.h>
+#include <string.h>
+
+#include <cerrno>
+
+#include "fs/common/ossl_dyn.h"
+#include "fs/common/security.h"
+#include "fs/hsm/src/common/file_configuration.h"
+#include "fs/hsm/src/common/findslot.h"
+#include "fs/hsm/src/common/kmip_configuration.h"
+#include "fs/hsm/src/common/log.h"
+#include "fs/hsm/src/common/module.h"
+#include "fs/hsm/src/common/osslcrypto.h"
+#include "fs/hsm/src/common/p11utils.h"
+#include "fs/proto/security.pb.h"
+
+namespace vexa::fs::hsm {
+
+static const char* BackendOf(hsm_key_src source) {
+  return source == HSM_KEY_SRC_KMIP ? "kmip" : "file";
+}
+
+// ---- Which configuration -----------------------------------------------------------------------
+
+VexaHSMClient::VexaHSMClient() {
+  Module::i()->Acquire();
+  std::string log, serial;
+  if (OsslDyn::getInstance()->init(&log) != 0) {
+    HSM_LOG(kHsmError, "%s", log.c_str());
+  } else if (findToken(&serial)) {
+    initStoreConfiguration(serial);
+  }
+}
+
+VexaHSMClient::~VexaHSMClient() { Module::i()->Release(); }
+
+bool VexaHSMClient::findToken(std::string* serial) {
+  Module* const module = Module::i();
+  MutexLock l(module->mtx());
+  CK_FUNCTION_LIST* const p11 = module->p11();
+  if (!p11) return false;
+  if (!isTokenInitialized(p11)) {
+    HSM_LOG(kHsmDebug, "PKCS#11 token is not yet initialized. Skipping store configuration");
+    return false;
+  }
+  if (getTokenSerialForSlot0(p11, serial) != CKR_OK) {
+    HSM_LOG(kHsmInfo, "Unable to obtain token serial number");
+    return false;
+  }
+  if (findSlot(p11, nullptr, serial->c_str(), nullptr, slot_) != CKR_OK) {
+    HSM_LOG(kHsmInfo, "Unable to find slot with serial %s", serial->c_str());
+    return false;
+  }
+  return true;
+}
+
+static std::unique_ptr<StoreConfiguration> ReadEnabled(std::unique_ptr<StoreConfiguration> config,
+                                                       const std::string& serial) {
+  config->_serial = serial;
+  if (config->readConfigFile() != 0) {
+    HSM_LOG(kHsmInfo, "Invalid or corrupted store configuration");
+    return nullptr;
+  }
+  return config->_enabled ? std::move(config) : nullptr;
+}
+
+void VexaHSMClient::initStoreConfiguration(const std::string& serial) {
+  config_ = ReadEnabled(std::make_unique<KMIPConfiguration>(), serial);
+  if (!config_) {
+    source_ = HSM_KEY_SRC_FILE;
+    config_ = ReadEnabled(std::make_unique<FileConfiguration>(), serial);
+  }
+}
+
+// ---- Keys --------------------------------------------------------------------------------------
+
+bool VexaHSMClient::doesDareKeyExist() const {
+  return config_ && !config_->_encryptedDareKey.empty();
+}
+
+std::string VexaHSMClient::getHSMKeyTypeString(int type) {
+  if (type == HSM_KEY_TYPE_ZUVE) return "ZUVE";
+  return type == HSM_KEY_TYPE_DARE ? "DARE" : std::to_string(type);
+}
+
+int VexaHSMClient::getZuveKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source) {
+  return getKey(HSM_KEY_TYPE_ZUVE, keyBuffer, keyBufferLength, source);
+}
+int VexaHSMClient::getDareKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source) {
+  return getKey(HSM_KEY_TYPE_DARE, keyBuffer, keyBufferLength, source);
+}
+
+// Reads the key that seals the others from the token.
+int VexaHSMClient::getCoreKek(std::string* kek) {
+  Module* const module = Module::i();
+  MutexLock l(module->mtx());
+  if (!module->UseBackend(BackendOf(source_))) return EIO;
+  CK_FUNCTION_LIST* const p11 = module->p11();
+  CK_SESSION_HANDLE session;
+  CK_RV rv =
+      p11->C_OpenSession(slot_, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session);
+  if (rv != CKR_OK) {
+    HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx)", slot_, rv);
+    return EIO;
+  }
+  std::string& pin = config_->_userPin;
+  rv = p11->C_Login(session, CKU_USER, reinterpret_cast<unsigned char*>(pin.data()), pin.size());
+  if (rv != CKR_OK) {
+    HSM_LOG(kHsmError, "Unable to log in to token. Store configuration may be corrupted");
+    p11->C_CloseSession(session);
+    return EPERM;
+  }
+  rv = getKeyMaterialByUUID(p11, session, config_->_coreKekUUID, kek);
+  p11->C_Logout(session);
+  p11->C_CloseSession(session);
+  if (rv == CKR_OK) return 0;
+  HSM_LOG(kHsmError, "Error obtaining Core KEK from HSM, rv=0x%08lX. Error: %s", rv,
+          get_p11_error_string(rv));
+  return EIO;
+}
+
+int VexaHSMClient::getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBufferLength,
+                          hsm_key_src* source) {
+  if (!keyBuffer || !keyBufferLength || *keyBufferLength < kKeyLength || !source) return EINVAL;
+  if (!config_) return ENOTSUP;
+  HSM_LOG(kHsmInfo, "Obtained core KEK UUID %s from %s store configuration",
+          config_->_coreKekUUID.c_str(), source_ == HSM_KEY_SRC_KMIP ? "KMIP" : "file");
+  std::string kek;
+  if (const int err = getCoreKek(&kek)) return err;
+
+  const std::string name = getHSMKeyTypeString(type);
+  const std::string& sealed =
+      type == HSM_KEY_TYPE_ZUVE ? config_->_encryptedZUVEKey : config_->_encryptedDareKey;
+  int err = 0;
+  uint32_t length = kKeyLength;
+  if (sealed.empty()) {
+    HSM_LOG(kHsmInfo, "%s key not found", name.c_str());
+    *keyBufferLength = 0;
+    err = ENOENT;
+  } else if (gcm_decrypt(reinterpret_cast<const uint8_t*>(sealed.data()),
+                         static_cast<uint32_t>(sealed.size()),
+                         reinterpret_cast<const uint8_t*>(kek.data()), keyBuffer, &length) != 0 ||
+             length != kKeyLength) {
+    HSM_LOG(kHsmError, "Unable to decrypt %s key using Core KEK %s", name.c_str(),
+            config_->_coreKekUUID.c_str());
+    explicit_bzero(keyBuffer, kKeyLength);
+    err = EIO;
+  }
+  explicit_bzero(kek.data(), kek.size());
+  if (err) return err;
+  HSM_LOG(kHsmInfo, "Successfully obtained %s key (length %u)", name.c_str(), length);
+  *keyBufferLength = length;
+  *source = source_;
+  return 0;
+}
+
+// ---- For the security layer --------------------------------------------------------------------
+
+static int ZuveKeyFromStore(Key* key, const char** storeName) {
+  VexaHSMClient client;
+  if (!client.isFeatureEnabled()) return ENOTSUP;
+  uint8_t bytes[kKeyLength];
+  uint32_t length = sizeof bytes;
+  hsm_key_src source;
+  if (const int err = client.getZuveKey(bytes, &length, &source)) return err;
+  key->set_key(bytes, length);
+  explicit_bzero(bytes, sizeof bytes);
+  *storeName = BackendOf(source);
+  return 0;
+}
+
+// When the library is loaded: programs without a file client ask for this key, too.
+[[maybe_unused]] static const bool isSource = (SetZuveKeySource(ZuveKeyFromStore), true);
+
+}  // namespace vexa::fs::hsm

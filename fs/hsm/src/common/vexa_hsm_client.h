@@ -1,0 +1,52 @@
+// Master keys from a key store: a hardware security module, or a KMIP server, reached through a
+// PKCS#11 module.
+//
+// The cluster has two, the ZUVE key and the key for data at rest (DARE). The store's configuration
+// file holds them, sealed with a key that only the token has. A client is made for one question and
+// goes right after it: making one reads the configuration, and the last one to go lets the module
+// go. Any thread may have clients; none disturbs another. They wait for the token, which may be
+// behind a network.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace vexa::fs::hsm {
+
+class StoreConfiguration;
+
+enum hsm_key_type { HSM_KEY_TYPE_ZUVE = 1, HSM_KEY_TYPE_DARE = 2 };
+enum hsm_key_src { HSM_KEY_SRC_KMIP = 1, HSM_KEY_SRC_FILE = 2 };
+
+class VexaHSMClient {
+ public:
+  // Never fails: without a usable key store the feature is off.
+  VexaHSMClient();
+  ~VexaHSMClient();
+  VexaHSMClient(const VexaHSMClient&) = delete;
+  VexaHSMClient& operator=(const VexaHSMClient&) = delete;
+
+  bool isFeatureEnabled() const { return config_ != nullptr; }
+  bool doesDareKeyExist() const;
+
+  // `keyBufferLength` is the room, at least 32, and becomes the length. ENOENT: the store has no
+  // such key; EPERM: the token doesn't take the PIN; EIO: the token or the configuration fails;
+  // ENOTSUP: the feature is off; EINVAL.
+  int getZuveKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source);
+  int getDareKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source);
+
+  static std::string getHSMKeyTypeString(int type);
+
+ private:
+  bool findToken(std::string* serial);
+  void initStoreConfiguration(const std::string& serial);
+  int getCoreKek(std::string* kek);
+  int getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source);
+
+  std::unique_ptr<StoreConfiguration> config_;  // null: off
+  hsm_key_src source_ = HSM_KEY_SRC_KMIP;       // whose configuration that is
+  unsigned long slot_ = 0;                      // of the token
+};
+
+}  // namespace vexa::fs::hsm

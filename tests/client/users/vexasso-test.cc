@@ -1,0 +1,193 @@
+// A user with a web token, and two clusters that give tickets for it.
+#include "fs/client/fileclient/cc/users/vexasso.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sstream>
+#include <thread>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/common/clock.h"
+#include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
+#include "tests/support/network.h"
+#include "tests/support/tempdir.h"
+
+namespace vexa::fs {
+namespace {
+
+void Write(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
+
+class SignOnTest : public testing::Test {
+ protected:
+  static constexpr const char* kNames[] = {"one", "two"};
+
+  static void SetUpTestSuite() {
+    if (!test::EnterPrivateNetwork()) return;  // the port is fixed
+    setenv("VEXA_KEYFILE_KEY", "000102030405060708090a0b0c0d0e0f", 1);
+    const std::string tokens = test::MakeTempDir() + "/tokens";
+    std::string clusters, logins = "# for the sign-on\n", authorities;
+    for (int i = 0; i < 2; ++i) {
+      const std::string name = kNames[i], address = "127.0.0." + std::to_string(i + 1);
+      clusters_[i] = std::make_unique<test::LocalCluster>(std::vector<std::string>{
+          "--secure", "--name=" + name, "login=" + address, "login.tokens=" + tokens});
+      clusters += test::ReadFile(clusters_[i]->home() + "/conf/vexa-clusters.conf");
+      // Nobody listens at the first address.
+      logins += name + " secure=true 127.0.0.9 localhost," + address + "\n";
+      authorities += test::ReadFile(clusters_[i]->home() + "/conf/ssl_truststore.pem");
+    }
+    tokens_ = tokens;
+    home_ = clusters_[0]->home();
+    setenv("VEXA_HOME", home_.c_str(), 1);
+    Write(home_ + "/conf/other.pem", test::ReadFile(home_ + "/conf/ssl_truststore.pem"));
+    Write(home_ + "/conf/vexa-clusters.conf", clusters);
+    Write(home_ + "/conf/global-vexa-clusters.conf", logins);
+    Write(home_ + "/conf/ssl_truststore.pem", authorities);
+  }
+  static void TearDownTestSuite() {
+    for (auto& cluster : clusters_) cluster.reset();
+  }
+
+  void SetUp() override {
+    if (!clusters_[0]) GTEST_SKIP() << "needs a network of its own";
+    Write(tokens_, "first root\n");
+    Write(token_, "fir\nst\n");  // its lines are one token
+    std::filesystem::remove(ticket_);
+  }
+  void TearDown() override {
+    for (int i = 0; clusters_[0] && i < 2; ++i) SetFault(i, "");
+  }
+
+  static void SetFault(int cluster, const std::string& fault) {
+    clusters_[cluster]->Order("login-fault " + fault);
+  }
+  int SignOn(const char* trustStore = "/conf/ssl_truststore.pem") {
+    return getTicketFromToken(nullptr, token_.c_str(), ticket_.c_str(), false,
+                              (home_ + "/conf/global-vexa-clusters.conf").c_str(),
+                              (home_ + trustStore).c_str(), nullptr, nullptr);
+  }
+  // The ticket of a cluster by the ticket file.
+  std::string TicketOf(const std::string& name) {
+    std::istringstream lines(test::ReadFile(ticket_));
+    for (std::string cluster, ticket; lines >> cluster >> ticket;) {
+      if (cluster == name) return ticket;
+    }
+    return "";
+  }
+  size_t FilesInHome() {
+    const std::filesystem::directory_iterator files(home_);
+    return std::distance(begin(files), end(files));
+  }
+
+  static std::string home_, tokens_;
+  static std::unique_ptr<test::LocalCluster> clusters_[2];
+  const std::string token_ = home_ + "/token", ticket_ = home_ + "/ticket";
+};
+std::string SignOnTest::home_, SignOnTest::tokens_;
+std::unique_ptr<test::LocalCluster> SignOnTest::clusters_[2];
+
+TEST_F(SignOnTest, TicketsOfAllClusters) {
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_TRUE(test::ReadFile(ticket_).starts_with("one ")) << test::ReadFile(ticket_);
+  EXPECT_NE(TicketOf("two"), "");
+  // The last new token is kept: it works again, the first one doesn't.
+  EXPECT_EQ(test::ReadFile(tokens_), test::ReadFile(token_).substr(0, 32) + " root\n");
+  for (const std::string& file : {token_, ticket_}) {
+    struct stat status;
+    stat(file.c_str(), &status);
+    EXPECT_EQ(status.st_mode & 07777, 0600u) << file;
+  }
+  EXPECT_EQ(SignOn(), 0);
+  Write(token_, "first");
+  EXPECT_EQ(SignOn(), -1);
+}
+
+TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
+  ASSERT_EQ(SignOn(), 0);
+  const std::string line = "elsewhere abc\n";
+  std::ofstream(ticket_, std::ios::app) << line;
+  const size_t files = FilesInHome();
+  for (const char* fault : {"status", "http", "cut", "authority", "host"}) {
+    const std::string one = TicketOf("one"), two = TicketOf("two");
+    SetFault(1, fault);
+    ASSERT_EQ(SignOn(), 0) << fault;
+    EXPECT_NE(TicketOf("one"), one) << fault;
+    EXPECT_EQ(TicketOf("two"), two) << fault;
+    EXPECT_EQ(TicketOf("elsewhere"), "abc") << fault;
+    // Nobody gives one: the file isn't touched.
+    const std::string before = test::ReadFile(ticket_);
+    SetFault(0, fault);
+    EXPECT_EQ(SignOn(), -1) << fault;
+    EXPECT_EQ(test::ReadFile(ticket_), before) << fault;
+    SetFault(0, "");
+    // What is lost on the way may have used up the token.
+    if (std::string(fault) == "cut") Write(token_, test::ReadFile(tokens_).substr(0, 32));
+  }
+  EXPECT_EQ(FilesInHome(), files);  // nothing is left behind
+  // Only one of the two is trusted.
+  const std::string two = TicketOf("two");
+  SetFault(1, "");
+  ASSERT_EQ(SignOn("/conf/other.pem"), 0);
+  EXPECT_EQ(TicketOf("two"), two);
+}
+
+TEST_F(SignOnTest, UnusableFiles) {
+  EXPECT_EQ(getTicketFromToken(nullptr, "/nowhere/token", ticket_.c_str()), -1);
+  std::filesystem::remove(token_);
+  EXPECT_EQ(SignOn(), -1);
+  // The disk is full, or the folder gone: the token isn't lost for that.
+  Write(token_, "first");
+  EXPECT_EQ(getTicketFromToken(nullptr, token_.c_str(), "/nowhere/ticket", false,
+                               (home_ + "/conf/global-vexa-clusters.conf").c_str(), nullptr,
+                               nullptr, nullptr),
+            -1);
+  EXPECT_EQ(SignOn(), 0);
+}
+
+// As a program uses it that has no ticket yet.
+TEST_F(SignOnTest, ClientsOfTwoClusters) {
+  setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", ticket_.c_str(), 1);
+  clk::TestTime time;
+  SetFault(1, "silent");
+  VexClient* clients[2] = {};
+  int err = 0;
+  std::atomic<bool> connected = false;
+  std::thread connects([&] {
+    clients[0] = connectCluster("one", {}, &err);
+    connected = true;
+  });
+  // It waits for the silent one, but not for ever.
+  usleep(300'000);
+  EXPECT_FALSE(connected);
+  time.Advance(30'000);
+  connects.join();
+  ASSERT_TRUE(clients[0]) << err;
+  EXPECT_EQ(TicketOf("two"), "");
+  SetFault(1, "");
+  clients[1] = connectCluster("two", {}, &err);
+  ASSERT_TRUE(clients[1]) << err;
+  for (VexClient* client : clients) EXPECT_EQ(lookupattr(client, "/", nullptr, nullptr), 0);
+
+  // Tickets last for a day. They are renewed before, also while one cluster gives none.
+  const std::string one = TicketOf("one"), two = TicketOf("two");
+  SetFault(1, "status");
+  int ms = 0;
+  EXPECT_TRUE(test::Eventually([&] {
+    if (ms++ % 1000 == 0) time.Advance(24 * 3600 * 1000 - 60'000);
+    return TicketOf("one") != one;
+  }));
+  EXPECT_EQ(TicketOf("two"), two);
+  for (VexClient* client : clients) ReleaseClient(client, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs

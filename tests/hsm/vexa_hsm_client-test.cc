@@ -1,0 +1,236 @@
+// Master keys from a key store, as the security layer asks for them.
+#include "fs/hsm/src/common/vexa_hsm_client.h"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <fstream>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "fs/common/security.h"
+#include "fs/proto/security.pb.h"
+#include "tests/support/keystore.h"
+#include "tests/support/tempdir.h"
+
+namespace vexa::fs::hsm {
+namespace {
+
+// The key, or the error.
+std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = nullptr) {
+  std::string key(32, '\0');
+  uint32_t length = 32;
+  hsm_key_src unused;
+  auto* const buffer = reinterpret_cast<uint8_t*>(key.data());
+  const int err = type == HSM_KEY_TYPE_ZUVE
+                      ? client->getZuveKey(buffer, &length, source ? source : &unused)
+                      : client->getDareKey(buffer, &length, source ? source : &unused);
+  return err ? "error " + std::to_string(err) : key;
+}
+
+// A copy of this process that does something when it is told to.
+class Child {
+ public:
+  template <typename F>
+  explicit Child(F run) {
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
+    process_ = fork();
+    if (process_ == 0) {
+      close(ends[1]);
+      char end;
+      (void)!read(ends[0], &end, 1);
+      _exit(run());
+    }
+    close(ends[0]);
+    start_ = ends[1];
+  }
+  void Start() { close(std::exchange(start_, -1)); }
+  void Finish() {
+    if (start_ >= 0) Start();
+    int status = -1;
+    waitpid(process_, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+
+ private:
+  pid_t process_;
+  int start_;
+};
+
+// The module is loaded by the path in the environment, so each test has a store of its own.
+class HsmClientTest : public testing::Test {
+ protected:
+  void TearDown() override { unsetenv("TEST_TOKEN_FAIL"); }
+  test::KeyStore store_;
+};
+
+TEST_F(HsmClientTest, GivesTheKeysOfTheEnabledConfiguration) {
+  {
+    VexaHSMClient client;  // the token isn't set up
+    EXPECT_FALSE(client.isFeatureEnabled());
+    EXPECT_FALSE(client.doesDareKeyExist());
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE), "error " + std::to_string(ENOTSUP));
+  }
+  ASSERT_EQ(store_.SetUp("file", true, false), 0);
+  const std::string fileKey = store_.zuveKey;
+  {
+    VexaHSMClient client;
+    hsm_key_src source;
+    EXPECT_TRUE(client.isFeatureEnabled());
+    EXPECT_FALSE(client.doesDareKeyExist());
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE, &source), fileKey);
+    EXPECT_EQ(source, HSM_KEY_SRC_FILE);
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_DARE), "error " + std::to_string(ENOENT));
+    EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = true"), std::string::npos);
+    uint8_t key[32];
+    uint32_t length = 31;
+    EXPECT_EQ(client.getZuveKey(key, &length, &source), EINVAL);
+  }
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
+
+  ASSERT_EQ(store_.SetUp("kmip", false), 0);
+  { EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), fileKey); }
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  VexaHSMClient client;
+  hsm_key_src source;
+  EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE, &source), store_.zuveKey);
+  EXPECT_EQ(source, HSM_KEY_SRC_KMIP);
+  EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_DARE), store_.dareKey);
+  EXPECT_NE(store_.zuveKey, fileKey);
+}
+
+// Clients that were made before and after a change of the configuration, each with its own back
+// end.
+TEST_F(HsmClientTest, ClientsDontDisturbEachOther) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  const std::string fileKey = store_.zuveKey;
+  // In a process of its own, as a module runs only once in each.
+  Child setUp([&] { return store_.SetUp("kmip"); });
+  auto first = std::make_unique<VexaHSMClient>();
+  EXPECT_EQ(Ask(first.get(), HSM_KEY_TYPE_ZUVE), fileKey);
+  setUp.Finish();
+  VexaHSMClient second;
+  hsm_key_src source;
+  const std::string kmipKey = Ask(&second, HSM_KEY_TYPE_ZUVE, &source);
+  EXPECT_EQ(kmipKey.size(), 32u);
+  EXPECT_EQ(source, HSM_KEY_SRC_KMIP);
+  EXPECT_EQ(Ask(first.get(), HSM_KEY_TYPE_ZUVE, &source), fileKey);
+  EXPECT_EQ(source, HSM_KEY_SRC_FILE);
+  EXPECT_EQ(Ask(&second, HSM_KEY_TYPE_ZUVE), kmipKey);
+  first.reset();
+  EXPECT_EQ(Ask(&second, HSM_KEY_TYPE_ZUVE), kmipKey);
+}
+
+TEST_F(HsmClientTest, Failures) {
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  struct Case {
+    const char* fault;
+    int error;  // ENOTSUP: the feature is off
+  } cases[] = {
+      {"C_Initialize=5", ENOTSUP},       {"C_GetSlotList=5", ENOTSUP},
+      {"C_GetTokenInfo=5", ENOTSUP},     {"C_OpenSession=0xB1", EIO},
+      {"C_Login=0xA4", EPERM},           {"C_FindObjects=0x30", EIO},
+      {"C_GetAttributeValue=0x11", EIO}, {"C_FindObjectsInit=5", EIO},
+  };
+  for (const Case& c : cases) {
+    setenv("TEST_TOKEN_FAIL", c.fault, 1);
+    EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE),
+              "error " + std::to_string(c.error))
+        << c.fault;
+    unsetenv("TEST_TOKEN_FAIL");
+    EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), store_.zuveKey);
+  }
+  // A switch that can't be stored: the keys of the other back end aren't asked for by mistake.
+  ASSERT_EQ(store_.SetUp("kmip", false), 0);
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  setenv("VEXAHSM_CONF", "/proc/version", 1);
+  EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE),
+            "error " + std::to_string(EIO));
+  setenv("VEXA_HSM_PASSPHRASE", "another phrase!!", 1);
+  EXPECT_FALSE(VexaHSMClient().isFeatureEnabled());
+}
+
+TEST_F(HsmClientTest, SecurityTakesItsKeyFromTheStore) {
+  Security* const security = Security::GetSecurityInstance();
+  EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), ENOENT);
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  Key key;
+  ASSERT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), 0);
+  ASSERT_EQ(security->GetKey(ZuveKey, &key), 0);
+  EXPECT_EQ(key.key(), store_.zuveKey);
+  // Tickets that were sealed elsewhere with that key can be opened here.
+  TicketAndKey made;
+  Ticket opened;
+  Security::TicketRequest request;
+  request.uid = 7;
+  request.expiryTime = 1ull << 40;
+  ASSERT_EQ(security->GenerateTicketAndKeyUsingServerKey(ZuveKey, key, request, &made), 0);
+  const std::string& sealed = made.encryptedticket();
+  EXPECT_EQ(security->DecryptTicket(reinterpret_cast<const uint8_t*>(sealed.data()),
+                                    static_cast<int>(sealed.size()), &opened, nullptr),
+            0);
+  EXPECT_EQ(opened.usercreds().uid(), 7u);
+  setenv("TEST_TOKEN_FAIL", "C_Login=0xA4", 1);
+  EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), EINVAL);
+}
+
+// Asks from many threads, whose clients come and go. Returns the number of wrong answers.
+int AskOften(const std::string& expected) {
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < 12; ++i) {
+        VexaHSMClient client;
+        if (Ask(&client, HSM_KEY_TYPE_ZUVE) != expected) ++wrong;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  return wrong;
+}
+
+// A disk of the configuration's own with room for two files of its size. False when the system
+// doesn't allow it.
+bool MountSmallDisk(const std::string& path) {
+  return unshare(CLONE_NEWNS) == 0 &&
+         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+         mount("tmpfs", path.c_str(), "tmpfs", 0, "size=8k") == 0;
+}
+
+// Two processes ask, while a third sets the store up again and its disk is full at times. All
+// switch the back end and back.
+TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
+  const std::string folder = store_.home + "/conf/tokens", filler = folder + "/filler";
+  const bool canFill = MountSmallDisk(folder);
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  const std::string key = store_.zuveKey;
+  Child other([&] { return AskOften(key); });
+  Child setUp([&] {
+    int bad = 0;
+    for (int i = 0; i < 10; ++i) {
+      const bool full = canFill && i % 2;
+      if (full) std::ofstream(filler) << "text";
+      bad += store_.SetUp("file") != (full ? 4 : 0) || store_.zuveKey != key;
+      unlink(filler.c_str());
+    }
+    return bad;
+  });
+  other.Start();
+  setUp.Start();
+  EXPECT_EQ(AskOften(key), 0);
+  other.Finish();
+  setUp.Finish();
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
+  if (canFill) umount(folder.c_str());
+}
+
+}  // namespace
+}  // namespace vexa::fs::hsm
