@@ -132,7 +132,9 @@ bool Scanner::HasReadAhead(int err) {
 
 void Scanner::HasReadAhead(void* scanner, int err) {
   auto* const self = static_cast<Scanner*>(scanner);
-  if (self->HasReadAhead(err)) self->fetch_.Start(*self->client_, &HasReadAhead, self);
+  if (!self->HasReadAhead(err)) return;
+  const ActAs user(self->user_);
+  self->fetch_.Start(*self->client_, &HasReadAhead, self);
 }
 
 size_t Scanner::MemoryUsage() {
