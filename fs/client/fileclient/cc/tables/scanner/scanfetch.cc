@@ -6,10 +6,10 @@
 #include <random>
 #include <utility>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/clock.h"
