@@ -43,8 +43,8 @@ class ScansTest : public test::TableTest {
   }
 
   // With a family "f".
-  void CreateTable(const std::vector<StringRef>& splitKeys = {}) {
-    const Fid fid = Create(splitKeys)->primaryFid();
+  void CreateTable(const std::vector<StringRef>& splitKeys = {}, const TableAttr* attr = nullptr) {
+    const Fid fid = Create(splitKeys, attr)->primaryFid();
     ColumnFamilyAttr family;
     family.mutable_schfamily()->set_maxversions(1);
     ASSERT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), 0);
@@ -346,6 +346,58 @@ TEST_P(ScannerTest, SeesFormerPuts) {
   EXPECT_EQ(Read(&lost, &found), 0);
   EXPECT_EQ(found, (Model{{"a", "1"}}));
   EXPECT_EQ(Table::Of(*table_).TakeFlushError(), EACCES);
+}
+
+// Tablets of a stream whose messages are all too old needn't be asked. But what the client knows of
+// them is as old as its cache.
+TEST_P(ScannerTest, PassesOverOldMessages) {
+  TableAttr stream;
+  stream.set_isondreltable(true);
+  CreateTable({"m"}, &stream);
+  Put({{"a", "1"}, {"n", "2"}});
+  RowConstraint recent;
+  recent.set_mintimestamp(10);
+  TabletCache& tablets = Table::Of(*table_).tablets();
+  const auto scan = [&] {
+    cluster_->Log();
+    Scanner scanner(table_.get(), {.constraint = recent});
+    Model found;
+    EXPECT_EQ(Read(&scanner, &found), 0);
+    string keys;
+    for (const auto& [key, value] : found) keys += key;
+    return keys;
+  };
+  TabletRef first, last;
+  ASSERT_EQ(tablets.GetTabletEntry("a", &first), 0);
+  ASSERT_EQ(tablets.GetTabletEntry("n", &last), 0);
+  for (const TabletRef& tablet : {first, last}) {
+    auto old = std::make_shared<TabletEntry>(*tablet);
+    old->hasOndrelTimeRange_ = true;
+    old->maxTime_ = 5;
+    tablets.AddTabletEntry(old);
+  }
+  EXPECT_EQ(scan(), "an");
+
+  const auto toldToBeOld = [&](const TabletEntry& tablet) {
+    tablets.InvalidateTabletEntry(tablet);
+    TabletLookupResponse reply;
+    reply.set_status(0);
+    TabletDesc* const desc = reply.add_desc();
+    tablet.fid_.CopyTo(desc->mutable_fid());
+    desc->set_startkey(tablet.startKey_);
+    desc->set_endkey(tablet.endKey_);
+    desc->mutable_ondreltimerange()->set_maxts(5);
+    cluster_->Inject({.program = DBServerProgramId,
+                      .procedure = TabletLookupProc,
+                      .body = reply.SerializeAsString()});
+  };
+  toldToBeOld(*first);
+  EXPECT_EQ(scan(), "n");
+  tablets.ClearTabletCache();
+  ASSERT_EQ(tablets.GetTabletEntry("a", &first), 0);
+  toldToBeOld(*last);
+  EXPECT_EQ(scan(), "a");  // and not from the beginning again
+  EXPECT_EQ(Requests(ScanProc), 1u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face::kCallsBack),

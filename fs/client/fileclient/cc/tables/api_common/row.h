@@ -71,7 +71,4 @@ struct DocumentUpdate {
 int apiCommonUpdateAndGetRPC(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,
                              const DocumentUpdate& update);
 
-// What an empty part is sent as: a document that deletes what the family had.
-StringRef jsondeleteCFBuf();
-
 }  // namespace vexa::fs

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/docfamilies.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
@@ -118,26 +118,6 @@ int JudgeDocument(const UpdateAndGetResponse_Row& row) {
   return EINVAL;
 }
 
-std::string EncodeFamilyDelete() {
-  Arena arena(ArenaDbg::TagMisc);
-  Document deleted(&arena, true, false);
-  TimeAndUniq some;
-  some.Set(1, 0);
-  deleted.Times().SetUpdateTime(&some);
-  deleted.Times().SetDeleteTime(&some);
-  std::string bytes;
-  const auto append = [](void* out, const uint8_t* more, size_t len) {
-    static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(more), len);
-  };
-  RowColEncoder encoder;
-  encoder.Init(append, &bytes, 0, false, true, false, nullptr);
-  encoder.SetJsonDoc(&deleted);
-  if (encoder.JsonDocGetSerializedSize() == 0 || encoder.SerializeJsonDoc(nullptr) != 0) {
-    TRACE(ApiCommon, ERROR, "Serialize failed for family delete");
-  }
-  return bytes;
-}
-
 int UpdateDocument(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,
                    const DocumentUpdate& update) {
   const RowCallName name{"UpdateAndGet", table};
@@ -171,11 +151,6 @@ int UpdateDocument(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush
 }
 
 }  // namespace
-
-StringRef jsondeleteCFBuf() {
-  static const std::string& bytes = *new std::string(EncodeFamilyDelete());
-  return bytes;
-}
 
 int apiCommonUpdateAndGetRPC(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,
                              const DocumentUpdate& update) {

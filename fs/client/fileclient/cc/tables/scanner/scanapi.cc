@@ -4,6 +4,8 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -24,6 +26,34 @@ std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) 
   return std::make_unique<Scanner>(table, args);
 }
 
+namespace {
+
+// Tells when results take long to fill, if somebody wants to know.
+class SlowDecoding {
+ public:
+  SlowDecoding(Inode* table, size_t numRows)
+      : table_(table),
+        numRows_(numRows),
+        slowMs_(slowOpsTraceThreshold.load(std::memory_order_relaxed)),
+        beganMs_(slowMs_ > 0 ? clk::MonoMs() : 0) {}
+  ~SlowDecoding() {
+    if (slowMs_ <= 0) return;
+    const int64_t tookMs = clk::MonoMs() - beganMs_;
+    if (tookMs < slowMs_) return;
+    const Fid& fid = table_->primaryFid();
+    TRACE(Client, ERROR, "Scan() decoding for table %s with fid %u.%u.%u, numRows %zu, took %ld ms",
+          table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, numRows_, tookMs);
+  }
+
+ private:
+  Inode* const table_;
+  const size_t numRows_;
+  const int slowMs_;
+  const int64_t beganMs_;
+};
+
+}  // namespace
+
 // What became of the rows, once the scanner has done its part.
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
@@ -37,6 +67,7 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
     return err;
   }
   *count = rows.size();
+  const SlowDecoding slow(table, rows.size());
   ParsedRow work;
   for (size_t i = 0; i < rows.size(); ++i) {
     if (const int wrong = results[i]->parseScannedRow(rows[i], &work, isJson)) {

@@ -89,7 +89,7 @@ void ScanFetch::PrepareRequest() {
   constexpr uint32_t kFirst = 64 << 10, kLater = 128 << 10;
   constexpr int kNumFirst = 3;
   ++count_;
-  const size_t configured = clientInitParams->scanPrefetchBytes;
+  const size_t configured = std::min<size_t>(clientInitParams->scanPrefetchBytes, 1 << 30);
   request_.set_bufsz(configured           ? static_cast<uint32_t>(configured)
                      : count_ > kNumFirst ? kLater
                                           : kFirst);
@@ -247,7 +247,7 @@ void ScanFetch::Fail(int err) {
   const auto table = table_->name();
   switch (err) {
     case EINVAL:
-      if (!schema_->json) {
+      if (!schema_ || !schema_->json) {
         TRACE(Client, ERROR,
               "Invalid Scan Request for table %s. Terminating Scan on tablet %u.%u.%u",
               table->c_str(), fid.cid, fid.cinum, fid.uniq);

@@ -32,7 +32,7 @@ size_t Scanner::FetchData() {
     isFetching_ = true;
   }
   const ActAs user(user_);
-  return FetchEnded(fetch_.Wait(*client_));
+  return Fetched(fetch_.Wait(*client_));
 }
 
 size_t Scanner::UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef buffer,
@@ -42,7 +42,13 @@ size_t Scanner::UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef b
     AwaitFetch();
     isFetching_ = true;
   }
-  return FetchEnded(fetch_.TakeReply(reply, std::move(buffer), payload));
+  return Fetched(fetch_.TakeReply(reply, std::move(buffer), payload));
+}
+
+size_t Scanner::Fetched(int err) {
+  const size_t added = fetch_.buffer ? fetch_.buffer->MemoryUsage() : 0;
+  FetchEnded(err);
+  return added;
 }
 
 int Scanner::GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired) {

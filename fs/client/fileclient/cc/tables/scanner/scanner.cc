@@ -41,13 +41,17 @@ int Scanner::Next(size_t most, ScannedRows* rows) {
 void ScanNext::Run(int) {
   Scanner& s = *scanner;
   while (!s.TakeRows(most, &rows)) {
+    s.current_.reset();
     MutexLock lock(s.mtx_);
     if (s.TakeBuffer()) {
       lock.Unlock();
       s.ReadAhead(waits());
       continue;
     }
-    if (s.isFetching_) return DoWaitIn<&ScanNext::Run>(&s.fetchEnded_, s.mtx_);
+    if (s.isFetching_) {
+      s.isAwaited_ = true;
+      return DoWaitIn<&ScanNext::Run>(&s.fetchEnded_, s.mtx_);
+    }
     if (s.isFinished_) {
       const int err = s.fetchError_;
       lock.Unlock();
@@ -83,15 +87,17 @@ bool Scanner::NeedsRefill() const {
   return fetched_.size() < mostBuffers_ && bytes < kEnough;
 }
 
-size_t Scanner::FetchEnded(int err) {
-  const size_t added = fetch_.buffer ? fetch_.buffer->MemoryUsage() : 0;
+void Scanner::FetchEnded(int err) {
   MutexLock lock(mtx_);
+  TakeFetched(err);
+  isFetching_ = false;
+}
+
+void Scanner::TakeFetched(int err) {
   if (fetch_.buffer) fetched_.push_back(std::move(fetch_.buffer));
   fetchError_ = err;
   isFinished_ |= fetch_.isFinished();
-  isFetching_ = false;
   fetchEnded_.WakeAll();
-  return added;
 }
 
 // While the caller reads one reply, the next one is fetched; but short scans need no more than they
@@ -107,14 +113,28 @@ void Scanner::ReadAhead(bool mayWait) {
   }
   const ActAs user(user_);
   if (mayWait) {
-    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { FetchEnded(fetch_.Wait(*client_)); });
+    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) {
+      while (HasReadAhead(fetch_.Wait(*client_))) {
+      }
+    });
   } else {
     fetch_.Start(*client_, &HasReadAhead, this);
   }
 }
 
+// A caller who waits takes the rows at once: the next ones are asked for before he has woken up.
+bool Scanner::HasReadAhead(int err) {
+  MutexLock lock(mtx_);
+  TakeFetched(err);
+  isFetching_ = std::exchange(isAwaited_, false) && !isFinished_;
+  return isFetching_;
+}
+
 void Scanner::HasReadAhead(void* scanner, int err) {
-  static_cast<Scanner*>(scanner)->FetchEnded(err);
+  auto* const self = static_cast<Scanner*>(scanner);
+  if (!self->HasReadAhead(err)) return;
+  const ActAs user(self->user_);
+  self->fetch_.Start(*self->client_, &HasReadAhead, self);
 }
 
 size_t Scanner::MemoryUsage() {

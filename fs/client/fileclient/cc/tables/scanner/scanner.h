@@ -96,10 +96,13 @@ class Scanner {
   // Makes the next buffer the current one.
   bool TakeBuffer() VEXA_REQUIRES(mtx_);
   void ReadAhead(bool mayWait);
+  // Whether another fetch is to follow.
+  bool HasReadAhead(int err);
   static void HasReadAhead(void* scanner, int err);
   void AwaitFetch() VEXA_REQUIRES(mtx_);
-  // Returns what the new rows take.
-  size_t FetchEnded(int err);
+  size_t Fetched(int err);
+  void FetchEnded(int err);
+  void TakeFetched(int err) VEXA_REQUIRES(mtx_);
   bool NeedsRefill() const VEXA_REQUIRES(mtx_);
 
   VexClient* const client_;
@@ -116,6 +119,7 @@ class Scanner {
   Mutex mtx_;
   std::deque<ScanBufferRef> fetched_ VEXA_GUARDED_BY(mtx_);
   bool isFetching_ VEXA_GUARDED_BY(mtx_) = false;
+  bool isAwaited_ VEXA_GUARDED_BY(mtx_) = false;   // by the caller, who needs rows
   bool isFinished_ VEXA_GUARDED_BY(mtx_) = false;  // nothing more will be fetched
   int fetchError_ VEXA_GUARDED_BY(mtx_) = 0;       // of the last fetch
   WaitList fetchEnded_ VEXA_GUARDED_BY(mtx_);
