@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <string>
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/docwriter.h"
@@ -99,6 +100,18 @@ uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamI
     if (const uint32_t err = split.Write(arena, doc, &f)) return err;
   }
   return 0;
+}
+
+StringRef jsondeleteCFBuf() {
+  static const auto& buf = *new std::string([] {
+    Arena arena(ArenaDbg::TagMisc);
+    SerFamInfo family;
+    family.jsonPath = kdummyKeyName;
+    family.action = SerAction::DeleteCF;
+    FamilySplit::Write(&arena, nullptr, &family);
+    return std::string(family.serBuf.view());
+  }());
+  return buf;
 }
 
 }  // namespace vexa::fs

@@ -38,4 +38,8 @@ inline bool isDefaultPath(const StringRef& path) { return path.empty(); }
 // can't be written.
 uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamInfo>* families);
 
+// The buffer that deletes a family, for those who bring buffers of their own. Lasts as long as the
+// process.
+StringRef jsondeleteCFBuf();
+
 }  // namespace vexa::fs

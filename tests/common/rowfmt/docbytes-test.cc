@@ -496,6 +496,7 @@ TEST_F(FamiliesTest, SharesReplaceWhatTheRowHeld) {
   doc->setDelete("a");
   ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
   EXPECT_EQ(Hex(families[0].serBuf.view()), "00 14 00");
+  EXPECT_EQ(Hex(jsondeleteCFBuf().view()), "00 14 00");
   families[0].jsonPath = ".b";
   EXPECT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), kMalformed);
 }
