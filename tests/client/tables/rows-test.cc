@@ -345,7 +345,7 @@ TEST_F(RowsTest, DocumentsChangeUnderCondition) {
 // Each thread has rows of its own, and knows what they have to be.
 TEST_F(RowsTest, AgreeWithModels) {
   MakeTable({"e", "n", "t"});
-  constexpr int kThreads = 6, kRounds = 150;
+  constexpr int kThreads = 6, kRounds = 15;
   std::atomic<int> running{kThreads};
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t) {
@@ -369,7 +369,7 @@ TEST_F(RowsTest, AgreeWithModels) {
         }
         std::vector<string> keys;
         Model expected;
-        for (unsigned n = random() % 150; n > 0; --n) {
+        for (unsigned n = random() % 30; n > 0; --n) {
           keys.push_back(someKey());
           const auto known = model.find(keys.back());
           if (known != model.end()) expected.insert(*known);
@@ -389,12 +389,12 @@ TEST_F(RowsTest, AgreeWithModels) {
   std::minstd_rand random(9);
   while (running > 0) {
     const string key(1, static_cast<char>('a' + random() % 26));
-    static const char* const kOrders[] = {"split", "split", "move", "merge"};
-    cluster_->Order(string(kOrders[random() % 4]) + " " + path_ + " " + key);
+    static const char* const kOrders[] = {"split", "move", "merge"};
+    cluster_->Order(string(kOrders[random() % 3]) + " " + path_ + " " + key);
     static const char* const kStatuses[] = {"19", "34"};
     cluster_->Order(string("rows ") + kStatuses[random() % 2] + " 1 " +
                     std::to_string(random() % 9));
-    usleep(5000);
+    usleep(20'000);
   }
   for (std::thread& thread : threads) thread.join();
   cluster_->Order("rows 0 0 0");

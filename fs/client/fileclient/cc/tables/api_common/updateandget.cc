@@ -1,6 +1,7 @@
 #include <cerrno>
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
@@ -65,22 +66,28 @@ int FillUpdate(const std::vector<ApiCommonPut*>& puts, const RowCondition& condi
     condition.columns->encodeRowConstraintMsg(columns, schema.json, schema.ondrel);
   }
   columns->set_readallcfs(false);
-  return payload->PrepareCompressedRowWithCond(condition.key, condition.filter, puts, row, false);
+  return payload->PrepareCompressedRowWithCond(condition.key, condition.filter.view(), puts, row,
+                                               false);
 }
 
 // ---- Documents
+
+void AddTo(IovBuffer* payload, const StringRef& bytes) {
+  const std::string_view present = bytes.view();  // never null, as memcpy wants it
+  payload->AddBytes(present.data(), present.size());
+}
 
 int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithCondition* row,
                IovBuffer* payload) {
   CompressedRow* const change = row->add_mutations();
   change->set_isdelete(update.isDelete);
   change->set_compressedkeylength(static_cast<uint32_t>(update.key.size()));
-  payload->AddBytes(update.key.data(), update.key.size());
+  AddTo(payload, update.key);
   for (const DocumentUpdate::Part& part : update.parts) {
     const bool isGone = part.record.empty() && !update.isDelete;
     const StringRef record = isGone ? jsondeleteCFBuf() : part.record;
     if (record.size() > IovBuffer::kMaxBytes - payload->bytesCopied()) return E2BIG;
-    payload->AddBytes(record.data(), record.size());
+    AddTo(payload, record);
     if (update.isDelete) continue;
     FamilyValueIndex* const family = change->add_families();
     family->set_id(static_cast<int32_t>(part.family));
@@ -92,7 +99,7 @@ int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithConditio
     return EINVAL;
   }
   if (condition.size() > IovBuffer::kMaxBytes - payload->bytesCopied()) return E2BIG;
-  payload->AddBytes(condition.data(), condition.size());
+  AddTo(payload, condition);
   row->set_ismutation(update.isMutationRecord);
   row->set_filtermsglength(static_cast<uint32_t>(condition.size()));
   // Unlike those of binary rows, they cover the condition.
