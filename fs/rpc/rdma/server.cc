@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <memory>
 
 #include "fs/common/cpuq.h"
 #include "fs/common/mutex.h"
@@ -84,8 +85,9 @@ void RdmaServer::Start(int iid, int serverId, uint64_t hostId, const uint32_t* i
 
 bool RdmaServer::OpenDevices(const uint32_t* ips, int count) {
   int found = 0;
-  // The list is never freed: the devices in it stay in use.
-  ibv_device** const list = _ibv_get_device_list(&found);
+  const std::unique_ptr<ibv_device*, void (*)(ibv_device**)> devices(_ibv_get_device_list(&found),
+                                                                     _ibv_free_device_list);
+  ibv_device** const list = devices.get();
   if (!list || found <= 0) {
     RDMATRACE(INFO, "Found 0 rdma devices. Not initializing the RdmaServer");
     return false;

@@ -12,6 +12,7 @@ namespace vexa::fs {
   X(ibv_reg_mr)                \
   X(ibv_dereg_mr)              \
   X(ibv_get_device_list)       \
+  X(ibv_free_device_list)      \
   X(ibv_create_comp_channel)   \
   X(ibv_destroy_comp_channel)  \
   X(ibv_create_cq)             \

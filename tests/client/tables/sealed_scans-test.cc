@@ -37,7 +37,7 @@ TEST(SealedScans, AreRead) {
   ColumnFamilyAttr family;
   family.mutable_schfamily()->set_maxversions(1);
   ASSERT_EQ(CreateColumnFamily(*client, fid, "f", family, nullptr), 0);
-  const InodeRef table = OpenTableWithFid(*client, fid, nullptr, true, &err);
+  InodeRef table = OpenTableWithFid(*client, fid, nullptr, true, &err);
   ASSERT_TRUE(table);
   VexaCPut put("key", TYPE_PUT_ROW);
   put.addCell("f", "q", "secret", kRowColDefaultVersion, false);
@@ -48,20 +48,21 @@ TEST(SealedScans, AreRead) {
             0);
 
   cluster.Log();
-  ScannedRows rows;
-  Scanner scanner(table.get(), {});
-  EXPECT_EQ(scanner.Next(10, &rows), 0);
-  ASSERT_EQ(rows.size(), 1u);
-  const std::string row(rows[0].data, rows[0].keyLength + rows[0].rowLength);
-  EXPECT_EQ(row.substr(0, 3), "key");
-  EXPECT_NE(row.find("secret"), std::string::npos);
+  {
+    ScannedRows rows;
+    Scanner scanner(table.get(), {});
+    EXPECT_EQ(scanner.Next(10, &rows), 0);
+    ASSERT_EQ(rows.size(), 1u);
+    const std::string row(rows[0].data, rows[0].keyLength + rows[0].rowLength);
+    EXPECT_EQ(row.substr(0, 3), "key");
+    EXPECT_NE(row.find("secret"), std::string::npos);
 
-  cluster.Inject({.program = DBServerProgramId, .procedure = ScanProc, .flip = 20});
-  Scanner damaged(table.get(), {});
-  EXPECT_EQ(damaged.Next(10, &rows), EIO);
-  EXPECT_TRUE(rows.empty());
-  damaged.Close();
-  scanner.Close();
+    cluster.Inject({.program = DBServerProgramId, .procedure = ScanProc, .flip = 20});
+    Scanner damaged(table.get(), {});
+    EXPECT_EQ(damaged.Next(10, &rows), EIO);
+    EXPECT_TRUE(rows.empty());
+  }
+  table.reset();
   ReleaseClient(client, WhenUnused::kPurge);
 }
 

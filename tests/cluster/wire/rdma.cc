@@ -28,6 +28,13 @@ struct Rdma::Library {
 
   ~Library() {
     if (listener) rdma_destroy_id(listener);
+    // Requests that nobody has looked at.
+    rdma_cm_event* event = nullptr;
+    while (rdma_get_cm_event(events, &event) == 0) {
+      rdma_cm_id* const id = event->event == RDMA_CM_EVENT_CONNECT_REQUEST ? event->id : nullptr;
+      rdma_ack_cm_event(event);
+      if (id) rdma_destroy_id(id);
+    }
     rdma_destroy_event_channel(events);
   }
 };

@@ -122,10 +122,7 @@ void ScanFetch::Run(int) {
 int ScanFetch::GetReady() {
   Table& table = Table::Of(*table_);
   if (std::exchange(shouldFlush_, false)) table.puts().FlushPutBuffers();
-  if (schema_) return 0;
-  const int err = table.schema().UseCachedOrGetSchema(false);
-  schema_ = table.schema().Get();
-  return err || schema_ ? err : EAGAIN;  // the table was dropped from all caches just now
+  return GetSchema(&table, &schema_);
 }
 
 bool ScanFetch::IsTooOld(const TabletEntry& tablet) const {
