@@ -327,6 +327,21 @@ static void TestOtherChanges(hb_client_t client) {
   hb_result_destroy(result);
 }
 
+static void TestLog(void) {
+  FILE* log = tmpfile(); /* stays open, for the library goes on writing */
+  char text[1000] = "";
+  hb_log_set_stream(log);
+  hb_log_message(HBASE_LOG_LEVEL_WARN, 7, "f.c", "F", hb_format_log_message("%d cups", 3));
+  fflush(log);
+  rewind(log);
+  EXPECT(fread(text, 1, sizeof text - 1, log) > 0 && strstr(text, "@f.c(F#7): 3 cups\n"));
+  EXPECT(strstr(text, " WARN  ") != NULL);
+  fseek(log, 0, SEEK_END);
+  hb_log_set_level(HBASE_LOG_LEVEL_TRACE);
+  hb_log_set_level((HBaseLogLevel)9);
+  EXPECT(hb_log_get_level() == HBASE_LOG_LEVEL_TRACE);
+}
+
 int main(void) {
   hb_connection_t connection = NULL;
   hb_client_t client = NULL;
@@ -347,6 +362,7 @@ int main(void) {
   EXPECT(Has(last, "number", "42"));
   EXPECT_ERR(0, hb_result_destroy(last));
 
+  TestLog();
   if (failures == 0) printf("all passed\n");
   return failures != 0;
 }

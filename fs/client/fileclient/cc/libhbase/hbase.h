@@ -18,13 +18,16 @@
  * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the
  *   caller's; they have to last until the handle is destroyed, table and name space also until its
  *   results are. Filter texts and the names of column families of hb_coldesc_create are copied.
- * - A handle that was sent may be sent again, changed or destroyed once its callback has begun, also
- *   in there. It stays the caller's after a refused request, too.
+ * - A handle that was sent may be sent again, changed or destroyed once its callback has begun,
+ * also in there. It stays the caller's after a refused request, too.
  * - Results belong to the caller, who destroys each when he likes: also after get, scanner, client
  *   and connection have gone. An array of results is gone when the callback returns.
  *
- * A table is named by its path; other names need mapping rules. Name spaces don't matter. Any thread
- * may use connections, clients and admins; everything else serves one thread at a time.
+ * A callback may make any call, but must not wait for another callback: that may be the next one of
+ * its thread.
+ *
+ * A table is named by its path; other names need mapping rules. Name spaces don't matter. Any
+ * thread may use connections, clients and admins; everything else serves one thread at a time.
  */
 #ifndef VEXA_HBASE_H
 #define VEXA_HBASE_H
@@ -32,6 +35,7 @@
 #include <stdbool.h>
 #include <stddef.h>
 #include <stdint.h>
+#include <stdio.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -194,8 +198,7 @@ int32_t hb_multiget_create(const byte_t** rks, const size_t* rk_lens, uint32_t b
                            hb_multiget_t* get_ptr);
 int32_t hb_multiget_destroy(hb_multiget_t get);
 int32_t hb_multiget_set_table(hb_multiget_t get, const char* table_name, size_t table_name_len);
-int32_t hb_multiget_set_namespace(hb_multiget_t get, const char* name_space,
-                                  size_t name_space_len);
+int32_t hb_multiget_set_namespace(hb_multiget_t get, const char* name_space, size_t name_space_len);
 int32_t hb_multiget_set_row(hb_multiget_t get, uint32_t index, const byte_t* rk, size_t rk_len);
 int32_t hb_multiget_add_column(hb_multiget_t get, uint32_t index, const byte_t* family,
                                size_t family_len, const byte_t* qualifier, size_t qualifier_len);
@@ -251,6 +254,33 @@ int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t
                               const byte_t* qualifier, size_t qualLen);
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
+
+/* ---- The log, which the library and the program share */
+
+typedef enum {
+  HBASE_LOG_LEVEL_INVALID = 0,
+  HBASE_LOG_LEVEL_FATAL = 1,
+  HBASE_LOG_LEVEL_ERROR = 2,
+  HBASE_LOG_LEVEL_WARN = 3,
+  HBASE_LOG_LEVEL_INFO = 4,
+  HBASE_LOG_LEVEL_DEBUG = 5,
+  HBASE_LOG_LEVEL_TRACE = 6
+} HBaseLogLevel;
+
+/* Of all threads. The stream has to stay open until another is set. */
+void hb_log_set_stream(FILE* stream);
+/* For callers, who ask before they log: hb_log_message takes every line. */
+void hb_log_set_level(HBaseLogLevel level);
+HBaseLogLevel hb_log_get_level(void);
+/* Long lines are cut, to 255 characters as a rule. */
+void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, const char* funcName,
+                    const char* message);
+/* As printf; good until the thread's next call. */
+const char* hb_format_log_message(const char* format, ...)
+#ifdef __GNUC__
+    __attribute__((format(printf, 1, 2)))
+#endif
+    ;
 
 #ifdef __cplusplus
 }

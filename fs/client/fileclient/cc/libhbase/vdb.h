@@ -104,6 +104,9 @@ decltype(hb_scanner_set_timerange) vdb_scanner_set_timerange;
 // Skips the rows before this key, if it lies ahead. Only once rows have been asked for.
 int32_t vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* next_row,
                                  size_t next_row_length);
+
+decltype(hb_log_set_stream) vdb_log_set_stream;
+void vdb_log_message(const char* message);  // as it is
 }
 
 }  // namespace vexa::db
