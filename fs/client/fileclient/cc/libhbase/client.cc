@@ -30,7 +30,7 @@ VexaDBClientHandle::FlushCallRecord* VexaDBClientHandle::BeginMutation() {
 void VexaDBClientHandle::dequeueMutation(FlushCallRecord* record) {
   {
     MutexLock lock(mtx_);
-    if (--record->numEnqueuedMutations > 0 || !record->flushCb) return;
+    if (--record->numEnqueuedMutations > 0 || (!record->flushCb && !disconnectCb_)) return;
   }
   // Somebody waits for rows that would lie in the buffers for a while.
   vdbConn->tables.flushInodes();
@@ -76,6 +76,7 @@ void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContex
     disconnectCb_ = cb;
     disconnectContext_ = userContext;
   }
+  vdbConn->tables.flushInodes();
   End();
 }
 

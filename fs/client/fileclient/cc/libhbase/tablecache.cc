@@ -133,10 +133,8 @@ void VexaDBTableCache::shutdown() {
             table->path.c_str(), STRERROR(err), err);
     }
   }
-  Tables closed;
   MutexLock lock(mtx_);
-  closed.swap(tables_);
-  lock.Unlock();
+  while (!tables_.empty()) Expire(tables_.begin());
 }
 
 }  // namespace vexa::db
