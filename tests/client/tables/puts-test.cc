@@ -110,7 +110,7 @@ class PutsTest : public test::ClientTest {
     puts().FlushPutBuffers();
     Table::Of(*table_).TakeFlushError();
     EXPECT_EQ(TestPut::alive, 0);
-    *clientInitParams = options_;
+    clientInitParams->dbPutBufSize = clientInitParams->dbPutThresholdMB = 0;
   }
 
   TablePuts& puts() { return Table::Of(*table_).puts(); }
@@ -177,7 +177,6 @@ class PutsTest : public test::ClientTest {
 
   string name_;
   InodeRef table_;
-  const VexClientInitParams options_ = *clientInitParams;
 };
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
