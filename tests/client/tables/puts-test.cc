@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
@@ -88,13 +89,15 @@ using Model = std::map<string, string>;
 
 class PutsTest : public test::ClientTest {
  protected:
-  void SetUp() override {
+  void SetUp() override { Create({}); }
+  void Create(const TableAttr& attr) {
     static int number = 0;
     name_ = "puts" + std::to_string(++number);
     Fid fid;
     ASSERT_EQ(
-        CreateTableRPC(*client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777},
-                       &fid, nullptr),
+        CreateTableRPC(
+            *client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777, .attr = &attr},
+            &fid, nullptr),
         0);
     ColumnFamilyAttr family;
     family.mutable_schfamily()->set_maxversions(1);
@@ -167,7 +170,10 @@ class PutsTest : public test::ClientTest {
         VexaCResult result("", 0);
         ParsedRow work;
         EXPECT_EQ(result.parseScannedRow(scanned, &work, false), 0);
-        if (!result.cells().empty()) model[key] = string(result.cells()[0].value.view());
+        if (!result.cells().empty()) {
+          model[key] = string(result.cells()[0].value.view());
+          times_[key] = result.cells()[0].ts;
+        }
         at += family.length();
       }
       if (!reply.has_nextkey()) return model;
@@ -177,6 +183,7 @@ class PutsTest : public test::ClientTest {
 
   string name_;
   InodeRef table_;
+  std::map<string, int64_t> times_;  // of what is stored
 };
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
@@ -245,6 +252,35 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   Model expected;
   for (const Model& model : models) expected.insert(model.begin(), model.end());
   EXPECT_EQ(Stored(), expected);
+}
+
+// The messages of one feed arrive in the order in which they were put, whatever their keys are.
+TEST_F(PutsTest, MessagesOfAFeedKeepTheirOrder) {
+  TableAttr attr;
+  attr.set_isondreltable(true);
+  Create(attr);
+  // Some have to be sent twice.
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 3,
+                    .times = 6,
+                    .status = ERANGE});
+  constexpr int kMessages = 40;
+  for (int i = 0; i < kMessages; ++i) {
+    for (const char* feed : {"t1:", "t2:"}) {
+      EXPECT_EQ(Put(feed + std::to_string(100 + i), "m"), 0);
+    }
+    if (i % 3 == 0) puts().StartFlush();
+  }
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored().size(), 2u * kMessages);
+  string before;
+  for (const auto& [key, time] : times_) {
+    if (key.substr(0, 3) == before.substr(0, 3)) {
+      EXPECT_GE(time, times_[before]) << key;
+    }
+    before = key;
+  }
 }
 
 // What the callers of rows learn of a failure: each once, and nobody of somebody else's.
@@ -369,6 +405,17 @@ TEST_F(PutsTest, AClosingClientSendsWhatIsLeft) {
   table.reset();
   client.reset();
   EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
+}
+
+TEST_F(PutsTest, ErrorsTellWhichRightWasMissing) {
+  EXPECT_EQ(ErrorString(table_.get(), "joe", -ESTALE, nullptr), "Stale File handle -116");
+  EXPECT_EQ(ErrorString(table_.get(), "joe", 0, nullptr), "Success 0");
+  AccessResponse access;
+  access.set_action(AccessResponse::WRITE);
+  access.set_family(TestPut::family);
+  access.set_qualifier("q");
+  EXPECT_EQ(ErrorString(table_.get(), "joe", EACCES, &access),
+            "Permission denied(13), action=WRITE, user=joe, family=f:q");
 }
 
 }  // namespace
