@@ -97,7 +97,8 @@ typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void
 int32_t hb_client_create(hb_connection_t connection, hb_client_t* client_ptr);
 /* Calls back when all mutations that were sent before have called back; theirs are the errors. */
 int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
-/* Calls back when all requests have ended. The client is gone when the callback returns. */
+/* Calls back when all requests have ended. The client is gone when the callback returns; destroy its
+ * scanners first. */
 int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
 
 /* ---- Tables. These calls wait for servers. */
