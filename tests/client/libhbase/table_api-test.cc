@@ -2,9 +2,12 @@
 // move, tables that are replaced. hbase_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
-#include <cerrno>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <map>
 #include <random>
@@ -14,6 +17,9 @@
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/dbserver_procs.h"
 #include "tests/support/clienttest.h"
 
 namespace vexa::db {
@@ -28,6 +34,18 @@ const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>
 
 class TableApiTest : public test::ClientTest {
  protected:
+  // This process may act for others.
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
+    const string proxies = cluster_->home() + "/conf/proxy";
+    std::filesystem::create_directories(proxies);
+    chmod(proxies.c_str(), 0755);
+    std::ofstream(proxies + "/root") << "";
+    client_ = fs::connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
   void SetUp() override {
     table_ = string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection_), 0);
@@ -197,6 +215,32 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   EXPECT_EQ(failed, 0);
   EXPECT_EQ(Scan(client).size(), 20u);
   Destroy(client);
+}
+
+// Requests go out on threads that serve all connections.
+TEST_F(TableApiTest, EachConnectionActsForItsUser) {
+  hb_connection_t connection;
+  hb_client_t others, ours = Client();
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &others), 0);
+  std::atomic<int> ended{0}, failed{0};
+  cluster_->Log();
+  for (int i = 0; i < 20; ++i) {
+    Put(i % 2 ? others : ours, new Change{std::to_string(i), "1", &ended, &failed});
+  }
+  Flush(ours);
+  Flush(others);
+  EXPECT_EQ(failed, 0);
+  std::map<uint32_t, int> rows;  // by user
+  for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, fs::PutProc)) {
+    const auto put = request.As<fs::PutRequest>();
+    rows[put.creds().uid()] += put.compressedrows_size();
+  }
+  EXPECT_EQ(rows, (std::map<uint32_t, int>{{getuid(), 10}, {2001, 10}}));
+  EXPECT_EQ(fs::ThreadUser(), nullptr) << "the caller's thread stays as it was";
+  Destroy(ours);
+  Destroy(others);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
 // Whoever destroys things in the wrong order gets no crash: what has begun ends.
