@@ -736,16 +736,27 @@ TEST_F(TablesTest, ReadTheSpillFilesOfBulkLoads) {
                 0);
     }
 
-    fs::ImportSegmentRequest request;
-    fs::ImportSegmentResponse response;
-    *request.mutable_tablet() = Lookup("k").fid();
-    fs::ImportSegment* const segment = request.add_segments();
-    *segment->mutable_smentry() = writer.GetSpillMapEntry(1);
-    *segment->mutable_smentry()->mutable_fid() = created.child();
-    segment->set_startkey(rows.begin()->first);
-    segment->set_endkey(rows.rbegin()->first);
-    ASSERT_EQ(Ask(request.tablet().cid(), fs::ImportSegmentProc, request, &response), 0);
-    ASSERT_EQ(response.segments(0).status(), 0);
+    const fs::FidMsg tablet = Lookup("k").fid();
+    const string &first = rows.begin()->first, &last = rows.rbegin()->first;
+    if (isSortedBucket) {  // the server reads the file's own map entry
+      fs::ImportBucketRequest request;
+      fs::ImportBucketResponse response;
+      *request.mutable_tablet() = tablet;
+      *request.mutable_bucketfid() = created.child();
+      request.set_startkey(first);
+      request.set_endkey(last);
+      ASSERT_EQ(Ask(tablet.cid(), fs::ImportBucketProc, request, &response), 0);
+    } else {
+      fs::ImportSegmentRequest request;
+      fs::ImportSegmentResponse response;
+      *request.mutable_tablet() = tablet;
+      fs::ImportSegment* const segment = request.add_segments();
+      *segment->mutable_smentry() = writer.GetSpillMapEntry(1);
+      segment->set_startkey(first);
+      segment->set_endkey(last);
+      ASSERT_EQ(Ask(tablet.cid(), fs::ImportSegmentProc, request, &response), 0);
+      ASSERT_EQ(response.segments(0).status(), 0);
+    }
     for (int i = 0; i < 2000; i += 37) {
       const auto row = std::next(rows.begin(), i % static_cast<int>(rows.size()));
       EXPECT_EQ(Get(row->first), row->second) << row->first;

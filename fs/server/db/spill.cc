@@ -187,4 +187,24 @@ StringRef Spill::KeyEntry() {
   return {entry, size};
 }
 
+bool SpillKeyFamilyDataIterator::GetNext(int* family, StringRef* value) {
+  uint32_t head;
+  memcpy(&head, entry_.data(), sizeof head);
+  const uint32_t n = head & 1023;
+  if (familyIndex_ == n) return false;
+  SpillFamilyValue v;
+  memcpy(&v, entry_.data() + sizeof head + familyIndex_++ * sizeof v, sizeof v);
+  *family = static_cast<int>(v.id);
+  if (v.inlined) {
+    *value = {entry_.data() + sizeof head + n * sizeof v + v.offset, v.length};
+    return true;
+  }
+  buf_.resize(v.length);
+  for (const Spill::FamilyWriter& f : spill_.families()) {
+    if (f.family.id == *family) f.data.CopyOut(buf_.data(), v.offset, v.length);
+  }
+  *value = buf_;
+  return true;
+}
+
 }  // namespace vexa::fs

@@ -115,4 +115,20 @@ class Spill {
   std::vector<uint32_t> rowMetaInfoSizes_;
 };
 
+// Goes through the values of a row, for example to give them to another spill.
+class SpillKeyFamilyDataIterator {
+ public:
+  SpillKeyFamilyDataIterator(const Spill& spill, const Spill::Row& row)
+      : spill_(spill), entry_(row.data) {}
+
+  // False: that was all. The value lasts until the next call.
+  bool GetNext(int* family, StringRef* value);
+
+ private:
+  const Spill& spill_;
+  const StringRef entry_;
+  uint32_t familyIndex_ = 0;
+  std::string buf_;
+};
+
 }  // namespace vexa::fs
