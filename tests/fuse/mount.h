@@ -86,8 +86,8 @@ struct Mount {
 };
 extern Mount g_mount;
 
-// Makes a call for a user, in the mount's form: `then` gets 0 or the errno. What the arguments point
-// to has to last until then; `then` itself is a good place for it.
+// Makes a call for a user, in the mount's form: `then` gets 0 or the errno. What the arguments
+// point to has to last until then; `then` itself is a good place for it.
 template <typename Blocking, typename Async, typename Then, typename... Args>
 void CallFor(const fuse_ctx* ctx, Blocking blocking, Async async, Then then, Args... args) {
   if (!g_mount.isAsync) {

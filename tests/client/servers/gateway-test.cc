@@ -200,8 +200,7 @@ TEST_F(GatewayTest, FindingTheGateway) {
   // Only the master knows them all, and others have moved on to another node.
   zuve::ClusterInfoResponse info;
   EXPECT_EQ(GetClusterInfo(*other, true, &info), 0);
-  const std::string master =
-      cluster_->Requests(ZuveProgramId, zuve::ClusterInfoProc).back().server;
+  const std::string master = cluster_->Requests(ZuveProgramId, zuve::ClusterInfoProc).back().server;
   cluster_->Inject({.server = master,
                     .program = ZuveProgramId,
                     .procedure = zuve::GetZkConnectStringProc,

@@ -59,8 +59,7 @@ constexpr char kRoot[] = "vexa.cluster.root";
 // The nodes are there, but none has begun to serve.
 TEST_F(ZuveQueriesTest, SoftMountsGiveUpWhileTheNodesStart) {
   const SoftTries soft;
-  cluster_->Inject(
-      {.program = ZuveProgramId, .procedure = kLookup, .times = -1, .status = ESRCH});
+  cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .times = -1, .status = ESRCH});
   VolumeRoot root;
   EXPECT_EQ(Find({.name = "starts", .type = VolLinkAttrTypeWritable}, &root), EAGAIN);
 }

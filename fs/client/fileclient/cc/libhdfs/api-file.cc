@@ -52,9 +52,8 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
 
 Stream OpenWithRights(VexClient* client, const std::string& path, int flags, const CreateArgs& args,
                       int* err) {
-  Stream stream = (flags & O_ACCMODE) == O_RDONLY
-                      ? vexa::fs::open(client, INPUT_STREAM, path, err)
-                      : OpenToWrite(client, path, flags, args, err);
+  Stream stream = (flags & O_ACCMODE) == O_RDONLY ? vexa::fs::open(client, INPUT_STREAM, path, err)
+                                                  : OpenToWrite(client, path, flags, args, err);
   if (!stream) return nullptr;
   // The file may lie in another cluster.
   const Inode& inode = *stream->inode();
