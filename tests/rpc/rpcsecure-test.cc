@@ -42,11 +42,12 @@ class WhoAmI : public RpcProgram {
   }
 };
 
-void UseTicketOf(uint32_t uid) {
+void UseTicketOf(uint32_t uid, bool isExternal = false) {
   Security& security = *Security::GetSecurityInstance();
   Security::TicketRequest request;
   request.uid = uid;
   request.gids = {uid};
+  request.params.isExternal = isExternal;
   request.expiryTime = static_cast<uint64_t>(clk::WallSec()) + 86400;
   TicketAndKey ticket;
   ASSERT_EQ(0, security.GenerateTicketAndKey(ServerKey, request, &ticket));
@@ -183,6 +184,24 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(EINVAL, RefreshTickets());
   while (binding->isConnected()) std::this_thread::yield();
   EXPECT_EQ(2u, caller());
+}
+
+// Not every server does that itself.
+TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
+  RpcBinding* const binding = Server();
+  const uint32_t user = 4712;
+  uint32_t uid = 0;
+  Become(user, binding);
+  EXPECT_EQ(0, Call(binding, &uid));
+  UseTicketOf(user, true);
+  Security& security = *Security::GetSecurityInstance();
+  const auto time = static_cast<uint64_t>(clk::WallSec()) * 1000 + 1'000'000;
+  security.UpdateBlacklistedAe(&user, &time, 1, false);
+  EXPECT_EQ(EINVAL, RefreshTickets());
+  EXPECT_FALSE(binding->isConnected());
+  security.RemoveBlacklistedAe(&user, 1);
+  EXPECT_EQ(0, Call(binding, &uid));
+  EXPECT_EQ(user, uid);
 }
 
 TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {

@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 
 #include <strings.h>
-#include <tinyxml.h>
+#include <tinyxml2.h>
 
 #include <algorithm>
 #include <atomic>
@@ -155,7 +155,7 @@ void ApplyToParams(VexClientInitParams* params, const char* key, const char* val
   }
 }
 
-const char* TextOf(const TiXmlElement* element) {
+const char* TextOf(const tinyxml2::XMLElement* element) {
   const char* text = element ? element->GetText() : nullptr;
   return text ? text : "";
 }
@@ -174,11 +174,11 @@ const CoreSiteSettings& CoreSite() { return *coreSite.load(std::memory_order_acq
 int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
   std::string path;
   if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return -1;
-  TiXmlDocument document;
-  const bool loaded = document.LoadFile(path.c_str());
-  const TiXmlElement* root = loaded ? document.RootElement() : nullptr;
+  tinyxml2::XMLDocument document(true, tinyxml2::COLLAPSE_WHITESPACE);
+  const bool loaded = document.LoadFile(path.c_str()) == tinyxml2::XML_SUCCESS;
+  const tinyxml2::XMLElement* root = loaded ? document.RootElement() : nullptr;
   auto* settings = new CoreSiteSettings;
-  for (const TiXmlElement* property = root ? root->FirstChildElement() : nullptr; property;
+  for (const tinyxml2::XMLElement* property = root ? root->FirstChildElement() : nullptr; property;
        property = property->NextSiblingElement()) {
     const char* key = TextOf(property->FirstChildElement("name"));
     const char* value = TextOf(property->FirstChildElement("value"));
