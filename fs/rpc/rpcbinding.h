@@ -157,6 +157,13 @@ class RpcBinding {
   // The binding for that peer: the one there is, with the request's addresses added to it, or a new
   // one. Never null. The request has at least one address.
   static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
+  // Who looks for a binding: somebody here, or a caller, who may have shown a ticket.
+  struct Asker {
+    bool byName = false;  // with the name of a cluster
+    bool isCaller = false;
+    const Ticket* ticket = nullptr;
+    ServerKeyType keyType{};
+  };
   // For calls to a program of this process.
   static RpcBinding* GetLocalBindingTo(RpcProgram* program);
 
@@ -401,6 +408,7 @@ class RpcBinding {
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<TicketAndKey> prevTicket_;  // an answer to it may be on its way
   std::unique_ptr<Ticket> ticketObtained_;
+  ServerKeyType obtainedKeyType_{};
   bool isServer_ = false;                        // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
   bool impersonationScoped_ = false;
@@ -432,9 +440,12 @@ class RpcBinding {
 
  private:
   friend class RpcConnection;
+  friend class RpcBindingInstance;
 
   static RpcBinding* MakeLocal(RpcServer& server, int qid);
-  bool MayBeFrom(const Ticket* ticket, ServerKeyType keyType) const;
+  static RpcBinding* Find(const RpcBindingRequest& request, const Asker& asker);
+  bool MayBeFor(const Asker& asker) const;
+  bool IsServersTicket(const Asker& asker) const;
   RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
   RpcConnection* FindPlace(const IpAddr& peerIp);
   int OpenConnections();
@@ -446,6 +457,10 @@ class RpcBinding {
   RpcConnection* FindConnection(ConnectState state);
   // A connection that is added can be used at once.
   bool isProven() const { return !secure_ || (isConnected() && !authenticating_); }
+
+  // The first one who came to us on this binding with a ticket. Guarded by wkBindingMtx.
+  enum class Caller : uint8_t { None, User, Server } firstCaller_ = Caller::None;
+  uint32_t firstCallersUid_ = 0;
 
   RpcConnection* authenticating_ = nullptr;  // carries the exchange that the others wait for
 };
@@ -471,10 +486,11 @@ class RpcBindingInstance {
   const char* GetClusterName(const char* name) VEXA_REQUIRES(wkBindingMtx);
   RpcBinding* LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps, uint16_t port,
                                             const IpAddr& natIp, uint16_t listenPort,
-                                            uint32_t flags) VEXA_REQUIRES(wkBindingMtx);
-  RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
-                              uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon)
+                                            uint32_t flags, const RpcBinding::Asker& asker)
       VEXA_REQUIRES(wkBindingMtx);
+  RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
+                              uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon,
+                              const RpcBinding::Asker& asker) VEXA_REQUIRES(wkBindingMtx);
   std::vector<RpcConnection*> WellKnownConnections();
   std::vector<RpcBinding*> WellKnownBindings();
   void AddToWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);

@@ -226,6 +226,45 @@ TEST_F(RpcSecureTest, UsersAreNotTakenForServers) {
   RpcThr::CloseBinding(user);
 }
 
+// Not even before we have reached the server. What the binding would give a server isn't his,
+// either.
+TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
+  IpAddr ip;
+  if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
+  const auto bindingOfClient = [](uint16_t port) {
+    RpcBindingRequest request;
+    IpAddr ip;
+    RpcThr::GetLocalIpAddresses(&ip, 1);
+    ip.toIPAddress(request.add_ip());
+    request.set_port(port);
+    request.set_serverid(kClient);
+    request.set_clustername(kCluster);
+    request.set_issecure(true);
+    request.set_keytype(ClusterKey);
+    return RpcBinding::GetBindingTo(request);
+  };
+  const auto joined = [](const RpcBinding* binding) {
+    return binding->conn(0)->socket_ != nullptr;
+  };
+  for (const bool userIsFirst : {false, true}) {
+    SCOPED_TRACE(userIsFirst);
+    // Nobody listens there; each round has its own.
+    const uint16_t port = userIsFirst ? 7 : 9;
+    RpcBinding* server = userIsFirst ? nullptr : bindingOfClient(port);
+    UseTicketOf(4711);
+    RpcBinding* const user = Between(kOther, kClient, port, 1);
+    RpcThr::CloseBinding(user);
+    RefreshTickets();
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(user, &uid));
+    EXPECT_EQ(4711u, uid);
+    if (!server) server = bindingOfClient(port);
+    EXPECT_FALSE(joined(server));
+    EXPECT_FALSE(server->allowImpersonation_);
+    RpcThr::CloseBinding(user);
+  }
+}
+
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   UseTicketOf(getuid());
   RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
