@@ -108,7 +108,8 @@ class RpcConnection {
   RpcSocket* socket_ = nullptr;  // null: closed
   uint32_t myConnId_ = 0;        // what each side calls the connection
   uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;        // peerConnId_ is set
+  bool knowPeerId_ = false;        // peerConnId_ is set,
+  bool tookPeerId_ = false;        // and is this connection's alone: it came under the session key
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
@@ -133,6 +134,31 @@ class RpcConnection {
   void FrameWritten(RpcWorkArea* wa);
   bool CanRdmaConnect(const RpcWorkArea& wa);
   void ReturnFrames(int err);
+};
+
+// The connection ids that a peer has used: the highest, and which of the 64 below it. Older ones
+// count as used.
+class UsedIds {
+ public:
+  bool Contains(uint32_t id) const {
+    if (id > highest_) return false;
+    const uint32_t below = highest_ - id;
+    return below == 0 || below > 64 || (below_ >> (below - 1) & 1);
+  }
+  void Add(uint32_t id) {
+    if (id > highest_) {
+      const uint32_t step = id - highest_;
+      below_ = step < 64 ? below_ << step : 0;
+      if (step <= 64) below_ |= uint64_t{1} << (step - 1);
+      highest_ = id;
+    } else if (id < highest_ && highest_ - id <= 64) {
+      below_ |= uint64_t{1} << (highest_ - id - 1);
+    }
+  }
+
+ private:
+  uint32_t highest_ = 0;  // no connection has this id
+  uint64_t below_ = 0;
 };
 
 class RpcBinding {
@@ -420,6 +446,7 @@ class RpcBinding {
   std::unique_ptr<Key> nextSessionKey_;    // announced
   std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
   uint32_t keyNum_ = 0;
+  UsedIds usedConnIds_;  // under these keys: what was sent there can't be sent again
   uint64_t renewalEra_ = 0;
 
   bool handshake_ = false;  // peerCapabilities_ holds for all connections
