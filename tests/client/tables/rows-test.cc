@@ -132,6 +132,41 @@ TEST_F(RowsTest, ArePutAndRead) {
   EXPECT_EQ(Get({"buffered"}).rows, Model({{"buffered", "1"}}));
 }
 
+// The puts of a mutation go together or not at all; those that buffers would destroy end with it.
+TEST_F(RowsTest, AreMutatedTogether) {
+  MakeTable();
+  struct LargePut : VexaCPut {
+    LargePut(size_t size, bool isOurs, int* destroyed)
+        : VexaCPut("r", TYPE_DELETE_ROW), size_(size), isOurs_(isOurs), destroyed_(destroyed) {}
+    ~LargePut() override { ++*destroyed_; }
+    size_t getRowSize() override { return size_; }
+    bool shouldBeFreedDuringFlush() override { return isOurs_; }
+
+    const size_t size_;
+    const bool isOurs_;
+    int* const destroyed_;
+  };
+  constexpr PutOptions kTogether{.shouldFlush = true, .shouldBlock = true, .isRowMut = true};
+  int destroyed = 0;
+  {
+    LargePut kept(1000, false, &destroyed), last(INT32_MAX - 2000, false, &destroyed);
+    std::vector<ApiCommonPut*> list = {new LargePut(1000, true, &destroyed), &kept, &last};
+    EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), kTogether), E2BIG);
+    EXPECT_EQ(destroyed, 1);
+    EXPECT_EQ(list, std::vector<ApiCommonPut*>({nullptr, &kept, &last}));
+    EXPECT_EQ(Requests(PutProc), 0u);
+  }
+  destroyed = 0;
+  std::vector<ApiCommonPut*> list = {new LargePut(9, true, &destroyed),
+                                     new LargePut(9, true, &destroyed)};
+  EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), kTogether), 0);
+  EXPECT_EQ(list, std::vector<ApiCommonPut*>(2));
+  EXPECT_EQ(destroyed, 2);
+  EXPECT_EQ(Requests(PutProc), 1u);
+  list.clear();
+  EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), kTogether), 0);
+}
+
 // What servers say of single rows, and of requests, decides what is sent again.
 TEST_F(RowsTest, AreReadAgainWhenTheyWereRefused) {
   MakeTable({"k"});

@@ -13,6 +13,7 @@ int ScanOp::Prepare(VexClient& client) {
   payload_.emplace(arena);
   auto& sent = Messages<ScanRequest, ScanResponse>();
   sent.Swap(request);
+  Reply<ScanResponse>().Swap(response);  // its memory serves again
   tablet.CopyTo(sent.mutable_tablet());
   sent.clear_creds();
   return client.AddCredentials(sent.mutable_creds());

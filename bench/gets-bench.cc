@@ -1,0 +1,146 @@
+// Reads of rows by key beside the same requests sent bare, as many at a time.
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <deque>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "bench/ratio.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/tables/api_common/get.h"
+#include "fs/client/fileclient/cc/tables/api_common/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/create.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/dbserver_procs.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpcthr.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr size_t kRows = 10'000, kRowSize = 100;
+
+const std::vector<std::string>& Keys() {
+  static const auto& keys = *[] {
+    auto* const made = new std::vector<std::string>;
+    for (size_t i = 0; i < kRows; ++i) made->push_back("key" + std::to_string(100000 + i));
+    return made;
+  }();
+  return keys;
+}
+
+InodeRef MakeTable(VexClient& client) {
+  Fid fid;
+  CreateTableRPC(client, {.name = "t", .parent = client.GetRootFid(), .mode = 0644}, &fid, nullptr);
+  CreateColumnFamily(client, fid, "f", {}, nullptr);
+  int err = 0;
+  InodeRef table = OpenTableWithFid(client, fid, nullptr, true, &err);
+  if (!table) return {};
+  const int id = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
+  const std::string value(kRowSize, 'v');
+  std::deque<VexaCPut> own;
+  std::vector<ApiCommonPut*> puts;
+  for (const std::string& key : Keys()) {
+    VexaCPut& put = own.emplace_back(key, TYPE_PUT_ROW);
+    put.addCell("f", "q", value, kRowColDefaultVersion, false);
+    put.rc.columnFamilies[0].id = id;
+    puts.push_back(&put);
+  }
+  err = apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true});
+  if (err) printf("the rows weren't put: %d\n", err);
+  return table;
+}
+
+void Get(Inode* table, size_t first, size_t count) {
+  std::deque<VexaCGet> own;
+  std::vector<ApiCommonGet*> gets;
+  for (size_t i = first; i < first + count; ++i) gets.push_back(&own.emplace_back(Keys()[i]));
+  const int err = apiCommonGet(gets, table, {});
+  if (err || own.back().result->cells().empty()) printf("rows are missing, error %d\n", err);
+}
+
+struct Bare {
+  explicit Bare(VexClient& client, Inode* table) {
+    TabletRef found;
+    Table::Of(*table).tablets().GetTabletEntry("", &found);
+    tablet = found->fid_;
+    server = client.cidCache().GetBinding(tablet.cid, true).binding;
+    client.AddCredentials(&creds);
+  }
+  void Get(size_t first, size_t count) const {
+    GetRequest request;
+    tablet.CopyTo(request.mutable_tablet());
+    *request.mutable_creds() = creds;
+    for (size_t i = first; i < first + count; ++i) {
+      GetRequest_Row* const row = request.add_keys();
+      row->set_key(Keys()[i]);
+      row->mutable_constraint()->set_maxversions(1);
+    }
+    GetResponse reply;
+    thread_local std::vector<char> buffer(64 << 10);
+    iovec iov = {buffer.data(), buffer.size()};
+    const int err = RpcThr::SendRequest(server, {.program = DBServerProgramId,
+                                                 .procedure = GetProc,
+                                                 .request = {.msg = &request},
+                                                 .reply = &reply,
+                                                 .iov = &iov,
+                                                 .iovlen = 1});
+    if (err || reply.rows_size() != static_cast<int>(count)) printf("bare get: error %d\n", err);
+  }
+
+  Fid tablet;
+  RpcBinding* server;
+  CredentialsMsg creds;
+};
+
+// Calls get(i) for each i, from several threads.
+template <typename F>
+void InThreads(int numThreads, size_t count, F get) {
+  std::atomic<size_t> next{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < numThreads; ++t) {
+    threads.emplace_back([&] {
+      for (size_t i; (i = next++) < count;) get(i);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+void Run() {
+  test::LocalCluster cluster;
+  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  if (!client) return;
+  const InodeRef table = MakeTable(*client);
+  if (!table) return;
+  const Bare bare(*client, table.get());
+  bench::Compare(
+      "10,000 rows by one get", "bare requests", kRows * kRowSize,
+      [&] { Get(table.get(), 0, kRows); },
+      [&] { InThreads(16, kRows / 100, [&](size_t i) { bare.Get(i * 100, 100); }); });
+  bench::Compare(
+      "single gets, 8 threads", "bare requests", kRows * kRowSize,
+      [&] { InThreads(8, kRows, [&](size_t i) { Get(table.get(), i, 1); }); },
+      [&] { InThreads(8, kRows, [&](size_t i) { bare.Get(i, 1); }); });
+}
+
+}  // namespace
+}  // namespace vexa::fs
+
+int main() {
+  vexa::fs::Run();
+  fflush(stdout);
+  _exit(0);
+}
