@@ -206,7 +206,10 @@ int PutSender::Send(BatchedPutOp op) {
   PutResponse reply;
   const int err = DBPutRPC(buffer_->inode.get(), op.tablet->fid_, request, &reply,
                            static_cast<int>(iov.size()), iov.data());
-  if (reply.schemaversionold()) schemaVersionOld_ = true;
+  // Another buffer may have brought the new one since.
+  if (reply.schemaversionold() && request->schemaversion() == table_.schema().version()) {
+    schemaVersionOld_ = true;
+  }
   if (err == 0) return TakeReply(op, reply);
   const TabletVerdict verdict = JudgeTabletReply(err, isHard_, clk::MonoMs(), &op.tries);
   if (verdict.step == TabletStep::kDone) TraceFailure(op, reply, err);
