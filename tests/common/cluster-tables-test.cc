@@ -21,8 +21,8 @@
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "fs/server/db/spill.h"
-#include "fs/server/db/spillwriter.h"
+#include "fs/server/db/ldb/spill.h"
+#include "fs/server/db/ldb/spillwriter.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 

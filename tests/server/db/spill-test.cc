@@ -1,6 +1,6 @@
 // Spills as they are built, laid out and read. The local cluster's own reader proves whole files
 // (cluster-tables-test).
-#include "fs/server/db/spill.h"
+#include "fs/server/db/ldb/spill.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,9 @@
 #include "fs/common/rowfmt/document.h"
 #include "fs/common/rowfmt/rowindex.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/server/db/ldb/spillreader.h"
+#include "fs/server/db/ldb/spillwriter.h"
 #include "fs/server/db/ldb/tablebuilder.h"
-#include "fs/server/db/spillreader.h"
-#include "fs/server/db/spillwriter.h"
 
 namespace vexa::fs {
 namespace {

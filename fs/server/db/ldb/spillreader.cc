@@ -1,4 +1,4 @@
-#include "fs/server/db/spillreader.h"
+#include "fs/server/db/ldb/spillreader.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "fs/server/db/spill.h"
+#include "fs/server/db/ldb/spill.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,10 +1,10 @@
-#include "fs/server/db/spillwriter.h"
+#include "fs/server/db/ldb/spillwriter.h"
 
 #include <algorithm>
 #include <cerrno>
 
 #include "fs/server/common/murmur.h"
-#include "fs/server/db/spill.h"
+#include "fs/server/db/ldb/spill.h"
 
 namespace vexa::fs {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "fs/common/rowfmt/rowreducer.h"
 #include "fs/proto/dbserver.pb.h"
-#include "fs/server/db/spill.h"
+#include "fs/server/db/ldb/spill.h"
 
 namespace vexa::fs {
 
