@@ -624,9 +624,6 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
 // The peer's host may vanish without a word: then the connection breaks after a while.
 void StartKeepalive(int sock);
 
-// What both sides add to a challenge to answer it.
-constexpr uint64_t kHandshakeAddend = 0x5eed;
-
 // The other end of a socket; false when it has none.
 bool GetPeer(int sock, IpAddr* ip, uint16_t* port);
 

@@ -123,7 +123,7 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
   auto answer = std::make_unique<Answer<AuthenticationResp>>();
   answer->binding = binding;
   answer->message.set_status(0);
-  answer->message.set_challengeresponse(request.challenge() + kHandshakeAddend);
+  answer->message.set_challengeresponse(request.challenge() + Security::HandshakeAddend());
   answer->message.set_exchangeresponse(!binding->sessionKeyServer_);
   *answer->message.mutable_sessionkey() = *binding->sessionKey_;
   binding->gaveKeyOn_ = context->conn;

@@ -289,6 +289,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
 | `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
 | `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
+| `VEXA_HANDSHAKE_ADDEND` | what servers add to the number in an authentication; otherwise it stands in `conf/handshakeaddend`, else 24301 |
 | `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | files with the user's web tokens, which bring him tickets |
 | `VEXA_SSO_LIB_DEBUG` | when set, more lines on standard error about that |
 | `VEXA_HSM_PASSPHRASE` | 16 characters that open the configuration of the key store; otherwise they stand in `conf/hsmpassphrase` |
