@@ -69,8 +69,10 @@ void RdmaServer::Start(int iid, int serverId, uint64_t hostId, const uint32_t* i
     if (!running->isServer && attrs.rdmaPort != 0) running->Listen(attrs.rdmaPort);
     return;
   }
-  // What an unfinished server has opened stays open: that is rare, and the process has few.
-  auto* const server = new RdmaServer(iid, serverId, hostId, attrs);
+  // Servers live as long as the process, and so does what an unfinished one has opened: that is
+  // rare, and the process has few.
+  static auto& all = *new std::vector<RdmaServer*>;
+  auto* const server = all.emplace_back(new RdmaServer(iid, serverId, hostId, attrs));
   if (!server->OpenDevices(ips, numIps)) return;
   const Memory& memory = g_RdmaMemory[iid];
   if (memory.start) server->RegisterMemory(memory.start, memory.len);
