@@ -147,6 +147,14 @@ TEST_P(ReplyPolicyTest, Judges) {
 }
 INSTANTIATE_TEST_SUITE_P(Table, ReplyPolicyTest, testing::ValuesIn(kRows));
 
+// A client that can't seal gets the same answer each time.
+TEST(ReplyPolicy, PlainTextIsNotSentForEver) {
+  Tries tries = Hard(9);  // what has gone wrong before doesn't count
+  int sent = 1;
+  while (sent < 100 && JudgeReply(PlainText(true), &tries).again) ++sent;
+  EXPECT_EQ(sent, kHardTries);
+}
+
 TEST(Backoff, GrowsToALimit) {
   std::string gateway, zuve;
   for (int n = 0; n <= 12; ++n) gateway += std::to_string(GatewayBackoffSecs(n)) + ' ';

@@ -373,6 +373,25 @@ TEST_F(RowsTest, DocumentsChangeUnderCondition) {
     EXPECT_EQ(object.condStatus == 0, c.held);
     cluster_->Heal(id);
   }
+
+  // Refused while the row was busy, then applied: only the last answer counts.
+  struct : ApiCommonUpdateAndGet {
+    void setStatus(int) override {}
+    void setConditionSuccess(bool success) override { held = success; }
+    void processResponse(const UpdateAndGetResponse&) override {}
+    bool held = true;
+  } told;
+  UpdateAndGetResponse busy;
+  busy.add_rows()->set_condition_status(EINVAL);
+  busy.mutable_rows(0)->set_update_status(EAGAIN);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .apply = false,
+                    .body = busy.SerializeAsString()});
+  cluster_->Log();
+  EXPECT_EQ(apiCommonUpdateAndGetRPC(&told, table_.get(), true, change), 0);
+  EXPECT_EQ(Requests(JsonUpdateAndGetProc), 2u);
+  EXPECT_TRUE(told.held);
 }
 
 // ---- All together

@@ -276,6 +276,17 @@ TEST_P(ScannerTest, ReportsErrors) {
   EXPECT_EQ(scan(status(ESTALE, 1)), 0);
   EXPECT_EQ(scan(status(ESTALE, -1)), ESTALE);  // the tablet is still the same one
 
+  // A refusal can tell of a newer schema: whoever tries again has it.
+  ScanResponse old;
+  old.set_schemaversionold(true);
+  test::Fault refusal = status(EINVAL);
+  cluster_->Log();
+  EXPECT_EQ(scan(refusal), -EINVAL);
+  EXPECT_EQ(Requests(ColumnFamilyScanProc), 0u);
+  refusal.merge = old.SerializeAsString();
+  EXPECT_EQ(scan(refusal), -EINVAL);
+  EXPECT_EQ(Requests(ColumnFamilyScanProc), 1u);
+
   // Replies that can't be.
   const auto merged = [](const ScanResponse& part) {
     return test::Fault{

@@ -65,6 +65,14 @@ TEST(SealedTables, ArePutInto) {
   for (size_t i = 0; i < sent.size(); ++i) EXPECT_EQ(sent[i].dataLen, i < 2 ? 10'000u : 10'032u);
   ASSERT_EQ(reply.row_status_size(), 2);
   EXPECT_EQ(reply.row_status(1), 0);
+
+  // And back: the request is still that of a sealed try.
+  ASSERT_TRUE(request.has_putkey());
+  attr.set_wiresecurityenabledfrompolicies(false);
+  ASSERT_EQ(ModifyTableAttr(*client, fid, {.attr = &attr}, &vn, nullptr), 0);
+  Table::Of(*table).schema().setTableAttr(attr);
+  EXPECT_EQ(put(), 0);
+  EXPECT_FALSE(request.has_putkey() || request.has_encryptedlength());
   table.reset();
   ReleaseClient(client, WhenUnused::kPurge);
 }

@@ -247,9 +247,14 @@ TEST_F(TableAdminTest, RemembersIndexesByWhoMaySeeThem) {
   EXPECT_FALSE(synced);
   EXPECT_EQ(wait, 20);
 
-  // A newer schema may come with other indexes.
+  // A newer schema may come with other indexes. A list that was asked for before isn't kept.
+  IndexInfoCache& cache = Table::Of(*inode).indexes();
+  const int clears = cache.numClears();
+  const TableReplicaListResponse former = indexes;
   ASSERT_EQ(RemoveTableReplica(*client_, fid, index), 0);
   ASSERT_EQ(Table::Of(*inode).schema().UpdateSchema(), 0);
+  cache.UpdateIndexInfoCache({.skipFieldsReadPermCheck = true}, former, clears);
+  EXPECT_FALSE(cache.GetCachedIndexInfo({.skipFieldsReadPermCheck = true}, &indexes));
   EXPECT_EQ(GetTableIndices(inode.get(), &indexes), 0);
   EXPECT_EQ(indexes.replicas_size(), 0);
 }

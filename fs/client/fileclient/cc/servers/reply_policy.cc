@@ -126,7 +126,8 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
 
     case EILSEQ:  // plain text, although the table has been changed to encryption
       if (!reply.hasTableInode) return Done(EILSEQ);
-      if (!CountTry(tries, kRestart)) return Done(EILSEQ);
+      // A client that can't seal is refused for ever: even a hard mount gives up.
+      if (++tries->unsealed == kHardTries || !CountTry(tries, kRestart)) return Done(EILSEQ);
       return Again(EILSEQ, Seconds(tries->count > 1 ? 1 : 0), Repair::kRefreshTable);
 
     default:

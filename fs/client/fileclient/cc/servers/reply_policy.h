@@ -25,6 +25,7 @@ struct ServerReply {
 struct Tries {
   int count = 0;
   int fallbacks = 0;  // tries after which something older was to be used
+  int unsealed = 0;   // tries refused as plain text
   bool hard = false;  // the mount mode, and false for a request that forces soft tries
 
   int Max() const { return MaxTries(hard); }

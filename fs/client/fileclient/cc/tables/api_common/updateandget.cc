@@ -151,7 +151,8 @@ int UpdateDocument(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush
               table->name()->c_str(), reply.rows_size());
         return {.err = EINVAL};
       }
-      if (reply.rows(0).condition_status() != 0) object->setConditionSuccess(false);
+      // Also when it held: a former try may have told otherwise.
+      object->setConditionSuccess(reply.rows(0).condition_status() == 0);
       return {.status = JudgeDocument(reply.rows(0))};
     });
   });

@@ -18,7 +18,7 @@ IndexInfoCache::IndexInfoCache(Inode* inode) : inode_(inode) {}
 IndexInfoCache::~IndexInfoCache() = default;
 
 void IndexInfoCache::UpdateIndexInfoCache(const IndexListKey& key,
-                                          const TableReplicaListResponse& reply) {
+                                          const TableReplicaListResponse& reply, int clears) {
   if (inode_->client()->itab().TableCacheCheckMax()) {
     const Fid& fid = inode_->primaryFid();
     TRACE(Client, ERROR,
@@ -34,6 +34,7 @@ void IndexInfoCache::UpdateIndexInfoCache(const IndexListKey& key,
       return static_cast<uint32_t>(index.ByteSizeLong()) + kOverhead;
     };
     MutexLock lock(mtx_);
+    if (clears != numClears_) return;
     std::vector<uint32_t>& list = lists_[key];
     list.clear();
     for (const TableReplicaDesc& index : reply.replicas()) {
@@ -61,12 +62,18 @@ bool IndexInfoCache::GetCachedIndexInfo(const IndexListKey& key, TableReplicaLis
 void IndexInfoCache::ClearCachedIndexInfo() {
   {
     MutexLock lock(mtx_);
+    ++numClears_;
     if (lists_.empty()) return;
     lists_.clear();
     indexes_.clear();
     bytes_ = 0;
   }
   Table::Of(*inode_).CachesChanged();
+}
+
+int IndexInfoCache::numClears() {
+  MutexLock lock(mtx_);
+  return numClears_;
 }
 
 uint32_t IndexInfoCache::cachedBytes() {

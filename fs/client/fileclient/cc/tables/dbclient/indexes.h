@@ -31,12 +31,15 @@ class IndexInfoCache {
   explicit IndexInfoCache(Inode* inode);
   ~IndexInfoCache();
 
-  // Takes the indexes from a reply, and leaves replicas out.
-  void UpdateIndexInfoCache(const IndexListKey& key, const TableReplicaListResponse& reply);
+  // Takes the indexes from a reply, and leaves replicas out. `clears` is what numClears() gave
+  // before the request: a list that was asked for before a clear may be older than the schema.
+  void UpdateIndexInfoCache(const IndexListKey& key, const TableReplicaListResponse& reply,
+                            int clears);
   // False when the list isn't known. It comes without statistics.
   bool GetCachedIndexInfo(const IndexListKey& key, TableReplicaListResponse* reply);
   void ClearCachedIndexInfo();
 
+  int numClears();
   uint32_t cachedBytes();
 
  private:
@@ -45,6 +48,7 @@ class IndexInfoCache {
   std::map<IndexListKey, std::vector<uint32_t>> lists_ VEXA_GUARDED_BY(mtx_);  // ids, in order
   std::map<uint32_t, TableReplicaDesc> indexes_ VEXA_GUARDED_BY(mtx_);         // by id, of all
   uint32_t bytes_ VEXA_GUARDED_BY(mtx_) = 0;
+  int numClears_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 
 // The functions below wait and act for the thread's user. They return 0 or an error; a failed

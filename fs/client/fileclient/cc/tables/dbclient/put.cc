@@ -29,6 +29,9 @@ class PutOp : public FileServerOp {
       route.progId = MSIServerProgramId;
       route.procId = MSIPutProc;
     }
+    // A former try may have been sealed.
+    request_->clear_putkey();
+    request_->clear_encryptedlength();
     Messages<PutRequest, PutResponse>().Swap(request_);  // there may be thousands of rows
     return 0;
   }

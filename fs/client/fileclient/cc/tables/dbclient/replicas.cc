@@ -148,6 +148,7 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
       return 0;
     }
   }
+  const int clears = inode ? Table::Of(*inode).indexes().numClears() : 0;
   TableReplicaListRequest request;
   table.CopyTo(request.mutable_tablefid());
   if (options.wantStats) request.set_wantstats(true);
@@ -159,7 +160,7 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
   int err = CallTableServer(
       client, MasterFirst(TableReplicaListProc, table, "TableReplicaListProc"), &request, reply);
   if (err) return Failed(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", err);
-  if (inode) Table::Of(*inode).indexes().UpdateIndexInfoCache(user, *reply);
+  if (inode) Table::Of(*inode).indexes().UpdateIndexInfoCache(user, *reply, clears);
   if (!options.refreshNow || !options.wantStats || client.cidCache().IsSnapOrMirror(table.cid)) {
     return 0;
   }

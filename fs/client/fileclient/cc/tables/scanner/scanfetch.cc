@@ -151,7 +151,7 @@ void ScanFetch::LookedUp(int err) {
     TRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%d).",
           table_->name()->c_str(), STRERROR(std::abs(err)), err);
     isFinished_ = true;
-    return Complete(err);
+    return Finish(err);
   }
   tablet_ = std::move(lookup_->tablet);
   Table::Of(*table_).tablets().AddTabletEntry(tablet_);
@@ -166,6 +166,7 @@ void ScanFetch::Ask() {
   request_.set_schemaversion(schema_->version);
   request_.set_schemaversionpri(schema_->versionPri);
   if (schema_->ondrel) request_.set_ondrelcompactedrowok(true);
+  response_.Clear();  // there may be no answer
   scan_.table = table_.get();
   scan_.tablet = tablet_->fid_;
   scan_.request = &request_;
@@ -176,6 +177,7 @@ void ScanFetch::Ask() {
 
 void ScanFetch::Answered(int err) {
   const bool hard = client().mountMode().IsHard();
+  isSchemaOld_ |= response_.schemaversionold();  // refusals tell it, too
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, hard, clk::MonoMs(), &tries_);
     if (verdict.step == TabletStep::kLookUp) {
@@ -203,7 +205,6 @@ void ScanFetch::TryAgain(const TabletVerdict& verdict) {
 }
 
 int ScanFetch::MoveOn(const ScanResponse& reply) {
-  isSchemaOld_ |= reply.schemaversionold();
   if (reply.has_filter()) request_.mutable_filter()->MergeFrom(reply.filter());
   if (!reply.has_nextkey()) {
     isFinished_ = !follower_;
@@ -249,13 +250,13 @@ void ScanFetch::Fail(int err) {
               "Invalid Scan Request for table %s. Terminating Scan on tablet %u.%u.%u",
               table->c_str(), fid.cid, fid.cinum, fid.uniq);
       }
-      return Complete(-err);
+      return Finish(-err);
     case EFBIG:
-      return Complete(-err);
+      return Finish(-err);
     case EOPNOTSUPP:
       TRACE(Client, ERROR,
             "Scanner initialization failed since bulkload attribute is set on the table");
-      return Complete(-err);
+      return Finish(-err);
     case EACCES:
       err = -err;
       break;
@@ -263,7 +264,7 @@ void ScanFetch::Fail(int err) {
   TRACE(Client, ERROR,
         "Failed scanner initialization for table %s, Unexpected error: %s(%d) for fid %u.%u.%u",
         table->c_str(), STRERROR(std::abs(err)), err, fid.cid, fid.cinum, fid.uniq);
-  Complete(err);
+  Finish(err);
 }
 
 // That of a stream is only the end of what is there so far.
@@ -280,11 +281,16 @@ void ScanFetch::End() {
     TRACE(Client, ERROR, "Scanner FetchData for table %s tablet %u.%u.%u took %ld ms",
           table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, tookMs);
   }
-  if (!isSchemaOld_) return Complete(0);
+  Finish(0);
+}
+
+void ScanFetch::Finish(int err) {
+  if (!isSchemaOld_) return Complete(err);
+  result_ = err;
   DoWaiting<&ScanFetch::Refreshed>([this] { return Table::Of(*table_).schema().UpdateSchema(); });
 }
 
 // Whoever needs a family that is missing still asks for it.
-void ScanFetch::Refreshed(int) { Complete(0); }
+void ScanFetch::Refreshed(int) { Complete(result_); }
 
 }  // namespace vexa::fs

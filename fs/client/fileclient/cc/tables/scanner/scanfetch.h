@@ -92,6 +92,8 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   void Fail(int err);
   void ReachedEnd();
   void End();
+  // Completes with `err`, after getting a newer schema if a reply told of one.
+  void Finish(int err);
   void Refreshed(int);
 
   void PrepareRequest();
@@ -122,6 +124,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   ScanBufferRef filling_;
   SchemaRef schema_;
   bool isSchemaOld_ = false;
+  int result_ = 0;
   TabletRef tablet_;
   TabletTries tries_;
   TabletVerdict verdict_;  // why it is tried again
