@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/docwriter.h"
@@ -10,13 +11,19 @@
 
 namespace vexa::fs {
 
-// While it lasts, the elements at the families' paths are left out of what encloses them.
+// While it lasts, the elements at the families' paths are left out of what encloses them, and the
+// document has no row time: that of a record that was read isn't the time of the new write.
 class FamilySplit {
  public:
-  explicit FamilySplit(std::vector<SerFamInfo>* families) : families_(*families) {}
+  FamilySplit(Document* doc, std::vector<SerFamInfo>* families)
+      : doc_(doc),
+        rowTime_(std::exchange(doc->RootTimes().timeStamp_, TimeAndUniq())),
+        families_(*families) {}
   ~FamilySplit() {
-    for (const SerFamInfo& f : families_) {
+    doc_->RootTimes().timeStamp_ = rowTime_;
+    for (SerFamInfo& f : families_) {
       if (f.cfRootKeyValue) f.cfRootKeyValue->leftOut_ = false;
+      f.cfRootKeyValue = nullptr;  // the families may outlast the document
     }
   }
 
@@ -29,6 +36,14 @@ class FamilySplit {
     return std::any_of(doc->begin(), doc->end(), isOwn);
   }
 
+  // Does the family's share take the place of all that the row held there? Else it is merged.
+  static bool ReplacesFamily(const Document* doc, const SerFamInfo& family) {
+    return doc->Times().GetDeleteTime()->IsValid() ||
+           family.cfRootKeyValue->Times().GetDeleteTime()->IsValid();
+  }
+
+  Document* const doc_;
+  const TimeAndUniq rowTime_;
   std::vector<SerFamInfo>& families_;
 };
 
@@ -73,10 +88,12 @@ uint32_t FamilySplit::Write(Arena* arena, Document* doc, SerFamInfo* family) {
   Document* share = doc;
   if (!isDefaultPath(family->jsonPath)) {
     share = Document::Alloc(arena, true, false);
-    share->Times().SetUpdateTime(&kPlaceholderTime);
-    share->Times().SetDeleteTime(&kPlaceholderTime);
     if (family->action == SerAction::SetBuffer) {
       share->set(kdummyKeyName, family->cfRootKeyValue->GetValue());
+      if (!ReplacesFamily(doc, *family)) share->Times().ResetDeleteTime();
+    } else {
+      share->Times().SetUpdateTime(&kPlaceholderTime);
+      share->Times().SetDeleteTime(&kPlaceholderTime);
     }
   } else if (!HasElements(doc)) {
     return 0;
@@ -92,7 +109,7 @@ uint32_t FamilySplit::Write(Arena* arena, Document* doc, SerFamInfo* family) {
 
 uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamInfo>* families) {
   if (const uint32_t err = doc->EnsureFullyDecoded()) return err;
-  FamilySplit split(families);
+  FamilySplit split(doc, families);
   for (SerFamInfo& f : *families) {
     if (const uint32_t err = split.SetUp(doc, &f)) return err;
   }

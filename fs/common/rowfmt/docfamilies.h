@@ -24,7 +24,7 @@ struct SerFamInfo {
 
   SerAction action = SerAction::Unknown;
   StringRef serBuf;  // the serialized share; null when the document has nothing for the family
-  DocKeyValue* cfRootKeyValue = nullptr;  // the element at the path
+  DocKeyValue* cfRootKeyValue = nullptr;  // the element at the path, during the split
 };
 
 // The buffer of a family other than the default one is a document whose single element has this

@@ -1,7 +1,6 @@
 #include "fs/common/rowfmt/fieldpath.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/document.h"
@@ -65,8 +64,11 @@ uint32_t JsonFieldNameParser::NextIndex(StringRef* segment, JsonFieldNameParserF
 
 uint32_t ArrayIndexOf(const StringRef& segment) {
   uint32_t index = 0;
-  const std::errc err = std::from_chars(segment.data(), segment.data() + segment.size(), index).ec;
-  return err == std::errc::result_out_of_range ? UINT32_MAX : index;
+  for (const char c : segment.view()) {
+    if (c < '0' || c > '9') break;
+    index = index * 10 + static_cast<uint32_t>(c - '0');
+  }
+  return index;
 }
 
 uint32_t JsonFieldNameComparator::Compare(const StringRef& a, const StringRef& b,

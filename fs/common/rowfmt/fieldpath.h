@@ -29,8 +29,6 @@ class JsonFieldNameParser {
   // The next segment, without its delimiters: a name, the digits of an index, or an empty one for
   // []. The empty path has one empty segment. EINVAL when the path is malformed.
   uint32_t GetNextField(StringRef* segment, JsonFieldNameParserFieldType* type);
-  // The same; the next call returns the segment again.
-  uint32_t PeekNextField(StringRef* segment, JsonFieldNameParserFieldType* type);
 
   bool HasMoreFields() const { return hasMoreFields_; }
 

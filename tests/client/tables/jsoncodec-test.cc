@@ -5,10 +5,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <vector>
 
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/common/arena.h"
+#include "fs/common/rowfmt/jsonreducer.h"
+#include "fs/common/rowfmt/rowcoltime.h"
 
 namespace vexa::fs {
 namespace {
@@ -17,7 +21,10 @@ class JsonCodecTest : public testing::Test {
  protected:
   // The codec tells standard output about faults.
   void SetUp() override { testing::internal::CaptureStdout(); }
-  void TearDown() override { testing::internal::GetCapturedStdout(); }
+  void TearDown() override {
+    const std::string said = testing::internal::GetCapturedStdout();
+    if (HasFailure()) fputs(said.c_str(), stdout);
+  }
 
   void AddFamily(uint32_t id, const char* path, uint32_t compression = 31) {
     SerFamInfo& f = families_.emplace_back();
@@ -40,11 +47,14 @@ class JsonCodecTest : public testing::Test {
     doc->set(field, value);
     doc->RootTimes().timeStamp_ = {time, 0};
     for (int i = 0; i < TimeStampTypeMax; ++i) doc->GetChild(0)->Times().Times()[i] = {time, 0};
+    return {id, WithTimes(doc)};
+  }
+  StringRef WithTimes(Document* doc) {
     const size_t size = doc->GetRowColSerializedSize(true);
     char* const bytes = arena_.Allocate(size);
     ByteWriter w(bytes, size);
     EXPECT_EQ(doc->RowColSerialize(&w, true), 0u);
-    return {id, {bytes, size}};
+    return {bytes, size};
   }
   JsonRecord Decode(const std::vector<PerCFRowCol>& buffers, uint64_t rowTime = 0, int err = 0) {
     JsonRecord rec(StringRef("key"), &arena_);
@@ -126,6 +136,97 @@ TEST_F(JsonCodecTest, TheLastChangeOfAFieldCounts) {
   ASSERT_TRUE(mark);
   EXPECT_TRUE(mark->IsDeleteMarker());
   EXPECT_EQ(mark->Times().GetDeleteTime()->Time(), 13u);
+}
+
+TEST_F(JsonCodecTest, MapsAboveADeletedFamilyAreNotCreated) {
+  AddFamily(1, "");
+  AddFamily(2, "a.b");
+  JsonRecord rec = NewRecord();
+  rec.set("x", int64_t{1});
+  const JsonRecord decoded = Decode({Encode(rec)[0], {2, jsondeleteCFBuf()}}, 13);
+  const DocKeyValue* const map = decoded.getDocument()->GetKeyValueAtPath("a");
+  ASSERT_TRUE(map);
+  EXPECT_FALSE(map->Times().GetCreateTime()->IsValid());
+  EXPECT_EQ(map->Times().GetUpdateTime()->Time(), 13u);
+  EXPECT_EQ(map->Times().GetDeleteTime()->Time(), 13u);
+}
+
+// A server keeps each family's versions of the row, and merges them for a reader.
+class StoredRowTest : public JsonCodecTest {
+ protected:
+  void Put(const JsonRecord& rec, int64_t time) {
+    for (const PerCFRowCol& b : Encode(rec)) {
+      Versions& family = row_[b.cfid];
+      family.bytes.push_back(b.cfRowCol);
+      family.times.emplace_back().Init(time, 0, 0, 0);
+    }
+  }
+  JsonRecord Read() {
+    std::vector<PerCFRowCol> merged;
+    for (const auto& [id, family] : row_) {
+      JsonReduceOptions options;
+      options.isFinalReduce = true;
+      Document* doc = nullptr;
+      EXPECT_EQ(
+          JsonRCRV2(options).ReduceJson(&arena_, family.bytes, family.times.data(), nullptr, &doc),
+          0);
+      if (doc) merged.push_back({id, WithTimes(doc)});
+    }
+    return Decode(merged);
+  }
+
+ private:
+  struct Versions {
+    std::vector<StringRef> bytes;
+    std::vector<RowColTime> times;
+  };
+  std::map<uint32_t, Versions> row_;
+};
+
+TEST_F(StoredRowTest, ARecordThatWasReadAndChangedIsNewer) {
+  AddFamily(1, "");
+  AddFamily(2, "a");
+  JsonRecord rec = NewRecord();
+  rec.set("n", int64_t{5});
+  rec.set("a.n", int64_t{5});
+  Put(rec, 1000);
+  JsonRecord changed = Read();
+  changed.set("n", int64_t{3});
+  changed.set("a.n", int64_t{3});
+  Put(changed, 2000);
+  EXPECT_EQ(changed.getDocument()->RootTimes().timeStamp_.Time(), 1000u);
+  EXPECT_EQ(Long(Read(), "n"), 3);
+  EXPECT_EQ(Long(Read(), "a.n"), 3);
+}
+
+TEST_F(StoredRowTest, ChangesInAFamilyLeaveItsOtherFields) {
+  AddFamily(1, "");
+  AddFamily(2, "a");
+  JsonRecord rec = NewRecord();
+  DocValue* const one = DocValue::Alloc(&arena_);
+  one->SetInt64(1);
+  rec.set("a.gone", int64_t{1});
+  rec.set("a.stays", int64_t{2});
+  rec.setArray("a.list", &one, 1);
+  Put(rec, 1000);
+
+  const JsonRecord shorter = NewRecord(), longer = NewRecord();
+  shorter.getDocument()->setDelete("a.gone");
+  Put(shorter, 2000);
+  longer.getDocument()->appendArray("a.list", &one, 1);
+  Put(longer, 3000);
+  JsonRecord row = Read();
+  EXPECT_FALSE(row.getValue("a.gone"));
+  EXPECT_EQ(Long(row, "a.stays"), 2);
+  int count = 0;
+  EXPECT_EQ(row.getDocument()->getArraySize("a.list", &count), 0);
+  EXPECT_EQ(count, 2);
+
+  // What was read replaces the row, also without fields in the default family.
+  row.deleteField("a.stays");
+  Put(row, 4000);
+  EXPECT_FALSE(Read().getValue("a.stays"));
+  EXPECT_TRUE(Read().getValue("a.list"));
 }
 
 TEST_F(JsonCodecTest, RefusesWhatItCannotJoin) {

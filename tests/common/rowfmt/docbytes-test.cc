@@ -493,6 +493,12 @@ TEST_F(FamiliesTest, SharesReplaceWhatTheRowHeld) {
   families[0].jsonPath = "a";
   ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
   EXPECT_EQ(Hex(families[0].serBuf.view()), "00 15 10 61 05 00 76 02 81 05 00 63 00 00");
+  // The families are used again when this document is gone.
+  EXPECT_EQ(families[0].cfRootKeyValue, nullptr);
+  // A change of the row isn't a new row.
+  doc->Times().ResetDeleteTime();
+  ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
+  EXPECT_EQ(Hex(families[0].serBuf.view()), "00 05 10 61 05 00 76 02 81 05 00 63 00 00");
   doc->setDelete("a");
   ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
   EXPECT_EQ(Hex(families[0].serBuf.view()), "00 14 00");

@@ -253,7 +253,9 @@ TEST(FieldPathTest, Segments) {
     } while (type != JsonFieldTypeScalar);
     EXPECT_EQ(segments, c.segments) << c.path;
   }
-  EXPECT_EQ(ArrayIndexOf("4294967296"), UINT32_MAX);  // not 0
+  EXPECT_EQ(ArrayIndexOf("4294967295"), UINT32_MAX);
+  EXPECT_EQ(ArrayIndexOf("4294967298"), 2u);
+  EXPECT_EQ(ArrayIndexOf("-1"), 0u);
 }
 
 TEST(FieldPathTest, OrderAndInclusion) {

@@ -53,10 +53,15 @@ void Join(Document* doc, DocKeyValue* element) {
   }
 }
 
-Document* AddMap(Arena* arena, Document* doc, const StringRef& name) {
+// A map that only leads to a delete wasn't created.
+Document* AddMap(Arena* arena, Document* doc, const StringRef& name, bool isDelete) {
   Document* const map = Document::Alloc(arena, false, false);
-  map->Times().SetCreateTime(doc->Times().GetCreateTime());
   map->Times().SetUpdateTime(doc->Times().GetUpdateTime());
+  if (isDelete) {
+    map->Times().SetDeleteTime(doc->Times().GetDeleteTime());
+  } else {
+    map->Times().SetCreateTime(doc->Times().GetCreateTime());
+  }
   DocKeyValue* const element = DocKeyValue::Alloc(arena, false);
   element->SetKey(name);
   element->SetDocument(map);
@@ -94,7 +99,7 @@ uint32_t appendCFKV(Arena* arena, Document* doc, const StringRef& path, DocKeyVa
       if (isDelete || LastChange(*element).Cmp(&LastChange(*next)) <= 0) return 0;
       doc->RemoveChild(static_cast<uint32_t>(slot));
     }
-    doc = AddMap(arena, doc, name);
+    doc = AddMap(arena, doc, name, isDelete);
     RaiseUpdateTime(&doc->Times(), updated);
   }
 }
