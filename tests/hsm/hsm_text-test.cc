@@ -180,7 +180,10 @@ TEST(HsmTextTest, ExistingKeyFiles) {
   EXPECT_EQ(key, std::string(32, '\xAA'));
   std::ofstream(home + "/conf/vexa-clusters.conf") << "word\nother 1.2.3.4\n";
   EXPECT_EQ(get_current_cluster_name(&name), EIO);
-  std::ofstream(home + "/conf/vexa-clusters.conf") << "prod secure=true 1.2.3.4:7222\n";
+  std::ofstream(home + "/conf/vexa-clusters.conf") << "# all of ours\n";
+  EXPECT_EQ(get_current_cluster_name(&name), EIO);
+  std::ofstream(home + "/conf/vexa-clusters.conf")
+      << "# all of ours\n\n prod secure=true 1.2.3.4:7222\nother 1.2.3.5\n";
   EXPECT_EQ(get_current_cluster_name(&name), 0);
   EXPECT_EQ(name, "prod");
 }

@@ -22,7 +22,8 @@ void RdmaEndPoint::Announce(const RdmaConn& conn, const RdmaDevice& device) {
   entry->set_devid(device.devId);
   entry->set_rkey(memory.rkey);
   entry->set_baseaddr(reinterpret_cast<uint64_t>(memory.addr));
-  entry->set_sessionid(conn.myInfo.sessionid());
+  // Connections may be made in another order than they were begun.
+  entry->set_sessionid(std::max(entry->sessionid(), conn.myInfo.sessionid()));
   sendAccessInfo_.store(kRepeats, std::memory_order_relaxed);
 }
 

@@ -3,7 +3,9 @@
 #include <string.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <string_view>
 
 #include "fs/common/security.h"
 #include "fs/common/util.h"
@@ -83,17 +85,27 @@ int getExistingDAREKey(std::string* key) {
 
 int get_current_cluster_name(std::string* cluster_name) {
   const std::string path = VexaHome() + "/conf/vexa-clusters.conf";
-  std::string line;
-  if (const int err = ReadFileHead(path, 4095, &line)) {
+  std::string text;
+  if (const int err = ReadFileHead(path, 1 << 16, &text)) {
     HSM_LOG(kHsmError, "Cannot open %s for reading. Error: %s", path.c_str(), strerror(err));
     return ENOENT;
   }
+  // The first line that is neither empty nor a comment. Keys are found by this name, so it must not
+  // change with a comment.
+  std::string_view line, rest = text;
+  while (!rest.empty() && (line.empty() || line[0] == '#')) {
+    const size_t end = rest.find('\n');
+    line = rest.substr(0, end);
+    rest.remove_prefix(end == std::string_view::npos ? rest.size() : end + 1);
+    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+  }
+  if (!line.empty() && line[0] == '#') line = {};
   if (line.empty()) {
     HSM_LOG(kHsmError, "Cannot read cluster name from %s. Error: %s", path.c_str(), strerror(EIO));
     return EIO;
   }
-  const size_t end = line.find_first_of(" \n");
-  if (end == std::string::npos || line[end] != ' ') {
+  const size_t end = line.find_first_of(" \t");
+  if (end == std::string_view::npos) {
     HSM_LOG(kHsmError, "Invalid format for %s", path.c_str());
     return EIO;
   }

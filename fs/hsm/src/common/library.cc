@@ -30,7 +30,9 @@ static std::vector<stdfs::path> Entries(const stdfs::path& directory) {
 static bool IsLibrary(const stdfs::path& path) {
   const std::string name = path.filename();
   std::error_code ignored;
-  return name.size() > 6 && name.starts_with("lib") && stdfs::is_regular_file(path, ignored);
+  const size_t suffix = name.find(".so");  // a version may follow
+  return name.starts_with("lib") && suffix != std::string::npos && suffix > 3 &&
+         stdfs::is_regular_file(path, ignored);
 }
 
 std::string find_pkcs11_library() {

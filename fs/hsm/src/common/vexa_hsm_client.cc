@@ -25,9 +25,12 @@ static const char* BackendOf(hsm_key_src source) {
 // ---- Which configuration -----------------------------------------------------------------------
 
 VexaHSMClient::VexaHSMClient() {
-  Module::i()->Acquire();
   std::string log, serial;
-  if (OsslDyn::getInstance()->init(&log) != 0) {
+  // First: the module may use the same library, which has to be told before its first use that
+  // nothing is cleaned up at exit.
+  const int err = OsslDyn::getInstance()->init(&log);
+  Module::i()->Acquire();
+  if (err != 0) {
     HSM_LOG(kHsmError, "%s", log.c_str());
   } else if (findToken(&serial)) {
     initStoreConfiguration(serial);

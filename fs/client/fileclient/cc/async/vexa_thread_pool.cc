@@ -141,10 +141,12 @@ bool RunsCallbacks::Here() { return runsCallbacks; }
 
 int VexaThreadPool::Init() {
   const VexClientInitParams& params = *clientInitParams;
-  int err = NormalPool().Start(params.numThreadPoolThreads, params.maxThreadPoolQueueSize,
-                               params.maxThreadPoolBatchSize);
+  // Without a thread no request would ever end.
+  const auto atLeastOne = [](auto threads) { return std::max(static_cast<int>(threads), 1); };
+  int err = NormalPool().Start(atLeastOne(params.numThreadPoolThreads),
+                               params.maxThreadPoolQueueSize, params.maxThreadPoolBatchSize);
   if (!err) {
-    err = HighPriPool().Start(static_cast<int>(params.highPriThreadPoolThreads), 0,
+    err = HighPriPool().Start(atLeastOne(params.highPriThreadPoolThreads), 0,
                               params.maxThreadPoolBatchSize);
   }
   if (!err) err = ServeAllQueues("DBAsyncWork");

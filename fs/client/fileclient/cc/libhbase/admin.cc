@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -242,8 +243,9 @@ int32_t vexa::db::vdb_admin_table_disable(hb_admin_t admin, const char*, const c
 
 int32_t vexa::db::vdb_admin_table_isolt(hb_admin_t admin, const char*, const char* table_name) {
   return OnOpenTable(admin, table_name, [](Table& table) {
-    const SchemaRef schema = table.schema().Get();
-    return schema && schema->isOLT ? 0 : kNo;
+    SchemaRef schema;
+    if (const int err = GetSchema(&table, &schema)) return err;
+    return schema->isOLT ? 0 : kNo;
   });
 }
 

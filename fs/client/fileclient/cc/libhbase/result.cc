@@ -61,7 +61,8 @@ int MakeResult(const TableRef& table, const StringRef& tableName, const StringRe
   if (!err) err = row->populateFamilyNames(schema);
   if (err == ENOMEM) {  // a family may be newer than the schema
     err = inode.schema().UpdateSchema();
-    if (!err) err = row->populateFamilyNames(inode.schema().Get());
+    if (!err) err = GetSchema(&inode, &schema);
+    if (!err) err = row->populateFamilyNames(schema);
   }
   if (err) {
     TRACE(LibHbaseApi, ERROR, "Could not populateFamilyNames on table %s: err = %d",

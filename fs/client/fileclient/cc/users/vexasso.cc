@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -158,7 +159,10 @@ int SignOn::WriteTickets(const char* path) const {
   if (err && err != ENOENT) return err;
   for (std::string_view text = old; !text.empty();) {
     const std::string_view line = NextLine(&text);
-    if (line.empty() || clusters.contains(std::string(ClusterNameOf(line)))) continue;
+    // Whatever ends the name for those who read the file ends it here.
+    std::string_view name = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
+    name = name.substr(0, name.find_first_of(" \t"));
+    if (name.empty() || clusters.contains(std::string(name))) continue;
     content += line;
     content += '\n';
   }

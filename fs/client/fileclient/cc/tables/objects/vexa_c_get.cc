@@ -23,7 +23,8 @@ int VexaCRead::setFilter(const StringRef& text) {
 
 int VexaCGet::setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) {
-  if (!result) result = std::make_unique<VexaCResult>(rowKey, schemaVn);
+  // A get that is sent again may ask for another row.
+  result = std::make_unique<VexaCResult>(rowKey, schemaVn);
   return result->extractResult(payload, row, isJson, arena, work);
 }
 
