@@ -1,0 +1,24 @@
+// The names of topics among all streams: the stream's path, a colon and the topic's own name, as in
+// /apps/s1:orders. Check a name after its cluster's path has been removed.
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+namespace vexa::fs {
+
+// How many bytes to leave out at the front: those of `clusterPath`, such as /vexa/alpha for the
+// default cluster, if `name` lies below it, or 0.
+size_t GetNormalizedStreamName(std::string_view name, std::string_view clusterPath);
+
+// Splits a full name; `topic` may be anything yet, such as a pattern. False for a name without a
+// stream in it.
+bool CheckStreamPathIsValid(std::string_view fullName, std::string_view* stream,
+                            std::string_view* topic);
+// 1 to 255 letters, digits, '_', '-' and '.', but neither "." nor "..".
+bool CheckTopicNameIsValid(std::string_view topic);
+// Both.
+bool CheckFullPathIsValid(std::string_view fullName, std::string_view* stream,
+                          std::string_view* topic);
+
+}  // namespace vexa::fs
