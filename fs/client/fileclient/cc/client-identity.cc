@@ -118,7 +118,7 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
 
 int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   creds->Clear();
-  if (options_.setSeperateAuditPath) creds->set_loginseperateauditpath(true);
+  if (setSeperateAuditPath.load(std::memory_order_relaxed)) creds->set_loginseperateauditpath(true);
   if (isSornGateway.load(std::memory_order_relaxed)) creds->set_fromsorngateway(true);
   if (g_clientSettings.isPrivilegedProcess.load(std::memory_order_relaxed)) {
     creds->set_isprivilegedprocess(true);
