@@ -151,6 +151,10 @@ class Security {
   static int EncodeDataForWritingToKeyFile(const std::string& data, std::string* text);
   static int DecodeDataFromKeyFile(std::string_view text, std::string* data);
 
+  // What whoever answers an authentication adds to the number in it. Each deployment has a value of
+  // its own: the setting VEXA_HANDSHAKE_ADDEND or VEXA_HOME/conf/handshakeaddend, else 0x5eed.
+  static uint64_t HandshakeAddend();
+
   // Loads a ticket file, which from now on is watched for changes in place of the user's.
   int SetTicketAndKeyFile(const char* path);
   // Loads one beside it.

@@ -64,16 +64,22 @@ std::string_view NextEntry(std::string_view* text, std::string_view* rest) {
 
 // ---- The key that all key and ticket files are sealed with -----------------------------------
 
+// A setting of the deployment: from the environment, else from a file below VexaHome()/conf.
+std::string DeploymentSetting(const char* variable, const char* file, size_t maxLen) {
+  std::string text;
+  if (const char* value = getenv(variable)) {
+    text = value;
+  } else {
+    ReadFileHead(VexaHome() + "/conf/" + file, maxLen, &text);
+  }
+  while (!text.empty() && isspace(static_cast<uint8_t>(text.back()))) text.pop_back();
+  return text;
+}
+
 class KeyFileKey {
  public:
   KeyFileKey() {
-    std::string text;
-    if (const char* value = getenv("VEXA_KEYFILE_KEY")) {
-      text = value;
-    } else {
-      ReadFileHead(VexaHome() + "/conf/keyfilekey", 2 * sizeof(bytes_) + 1, &text);
-    }
-    while (!text.empty() && isspace(static_cast<uint8_t>(text.back()))) text.pop_back();
+    std::string text = DeploymentSetting("VEXA_KEYFILE_KEY", "keyfilekey", 2 * sizeof(bytes_) + 1);
     if (text.size() == sizeof(bytes_)) text += text;
     ok_ = text.size() == 2 * sizeof(bytes_) &&
           text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
@@ -95,7 +101,24 @@ class KeyFileKey {
   bool ok_;
 };
 
+uint64_t ReadHandshakeAddend() {
+  constexpr uint64_t kDefault = 0x5eed;
+  const std::string text = DeploymentSetting("VEXA_HANDSHAKE_ADDEND", "handshakeaddend", 32);
+  if (text.empty()) return kDefault;
+  char* end;
+  errno = 0;
+  const uint64_t value = strtoull(text.c_str(), &end, 0);
+  if (errno == 0 && *end == 0) return value;
+  SecurityLog(0, "The setting VEXA_HANDSHAKE_ADDEND is not a number\n");
+  return kDefault;
+}
+
 }  // namespace
+
+uint64_t Security::HandshakeAddend() {
+  static const uint64_t value = ReadHandshakeAddend();
+  return value;
+}
 
 int Security::EncodeDataForWritingToKeyFile(const std::string& data, std::string* text) {
   text->clear();

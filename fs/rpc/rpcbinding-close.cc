@@ -47,6 +47,7 @@ void RpcConnection::CloseConnection(int err) {
   myConnId_ = 0;
   peerConnId_ = 0;
   knowPeerId_ = false;
+  tookPeerId_ = false;
   sequence_ = 0;
   lastSeenSequence_ = 0;
   sentRequest_ = false;
@@ -113,6 +114,7 @@ void RpcBinding::DeInit() {
   nextSessionKey_.reset();
   unusedSessionKey_.reset();
   keyNum_ = 0;
+  usedConnIds_ = {};
 }
 
 void RpcBinding::CloseBinding(int err) {

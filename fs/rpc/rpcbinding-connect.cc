@@ -299,7 +299,14 @@ int GetAuthenticationMessageError(const AuthenticationWA& awa) {
   if (response.status() != 0) return response.status();
   if (!response.has_challengeresponse()) return EINVAL;
   if (response.sessionkey().key().size() != Security::kKeyLen) return EINVAL;
-  return response.challengeresponse() == awa.request.challenge() + kHandshakeAddend ? 0 : EACCES;
+  const uint64_t addend = response.challengeresponse() - awa.request.challenge();
+  if (addend == Security::HandshakeAddend()) return 0;
+  RPCLOG(0,
+         "%s answers an authentication with the number in it plus %llu, and not plus %llu: the "
+         "setting VEXA_HANDSHAKE_ADDEND has to be what its deployment uses\n",
+         awa.conn->binding_->GetPeerSockAddr().c_str(), static_cast<unsigned long long>(addend),
+         static_cast<unsigned long long>(Security::HandshakeAddend()));
+  return EACCES;
 }
 
 }  // namespace

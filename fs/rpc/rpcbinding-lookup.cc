@@ -137,8 +137,11 @@ RpcBinding* RpcBindingInstance::FindWellKnown(const IpAddr& ip, uint16_t port, c
 
 RpcBinding* RpcBindingInstance::LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps,
                                                               uint16_t port, const IpAddr& natIp,
-                                                              uint16_t listenPort, uint32_t flags) {
-  const auto unknownPeer = [](const RpcBinding& binding) { return binding.peerId_ == 0; };
+                                                              uint16_t listenPort, uint32_t flags,
+                                                              const RpcBinding::Asker& asker) {
+  const auto unknownPeer = [&asker](const RpcBinding& binding) {
+    return binding.peerId_ == 0 && binding.MayBeFor(asker);
+  };
   for (int i = 0; i < numIps; ++i) {
     RpcBinding* const found = FindWellKnown(ips[i], port, natIp, listenPort, flags, unknownPeer);
     if (found) return found;
@@ -148,9 +151,11 @@ RpcBinding* RpcBindingInstance::LookupWKBindingWithZeroPeerId(const IpAddr* ips,
 
 RpcBinding* RpcBindingInstance::LookupWKBinding(const IpAddr& ip, uint16_t port,
                                                 const IpAddr& natIp, uint16_t listenPort,
-                                                uint32_t flags, uint64_t peerId, bool isAnon) {
+                                                uint32_t flags, uint64_t peerId, bool isAnon,
+                                                const RpcBinding::Asker& asker) {
   // Several clients on one host share its addresses: only the process id tells them apart.
-  const auto samePeer = [=](const RpcBinding& binding) {
+  const auto samePeer = [=, &asker](const RpcBinding& binding) {
+    if (!binding.MayBeFor(asker)) return false;
     if (peerId == 0 && isAnon) return true;
     if (!(flags & (kRpcClient | kRpcMatchPeerId))) return true;
     if (binding.peerId_ == peerId) return true;
@@ -190,6 +195,10 @@ const char* RpcBindingInstance::GetClusterName(const char* name) {
 // ================ Bindings that are asked for
 
 RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
+  return Find(request, {.byName = request.has_clustername()});
+}
+
+RpcBinding* RpcBinding::Find(const RpcBindingRequest& request, const Asker& asker) {
   const int serverIndex = request.serverid();
   RpcBindingInstance& rbi = *RpcBindingInstance::Get(MyInstance(), serverIndex);
   RpcServer& server = *RpcServer::Get(MyInstance(), serverIndex);
@@ -225,14 +234,15 @@ RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
 
   const auto lookup = [&](const IpAddr& ip) VEXA_REQUIRES(rbi.wkBindingMtx) {
     return rbi.LookupWKBinding(ip, peer.port, peer.natIp, peer.listenPort, peer.flags, peer.peerId,
-                               peer.isAnon);
+                               peer.isAnon, asker);
   };
   MutexLock lock(rbi.wkBindingMtx);
-  RpcBinding* binding = rbi.LookupWKBindingWithZeroPeerId(peer.list.ips, peer.list.count, peer.port,
-                                                          peer.natIp, peer.listenPort, peer.flags);
+  RpcBinding* binding = rbi.LookupWKBindingWithZeroPeerId(
+      peer.list.ips, peer.list.count, peer.port, peer.natIp, peer.listenPort, peer.flags, asker);
   for (int i = 0; i < peer.list.count && !binding; ++i) binding = lookup(peer.list.ips[i]);
 
-  if (!binding) {
+  const bool known = binding != nullptr;
+  if (!known) {
     binding = rbi.AllocRpcBinding();
     binding->anon_ = peer.isAnon;
     binding->port_ = peer.port;
@@ -256,8 +266,12 @@ RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
       binding->keyType_ = peer.keyType;
       binding->clusterName_ = rbi.GetClusterName(peer.clusterName);
     }
-    if (peer.isAnon && (peer.flags & kRpcAnonDontGrow)) return binding;
   }
+  if (asker.isCaller && asker.ticket && binding->firstCaller_ == Caller::None) {
+    binding->firstCaller_ = binding->IsServersTicket(asker) ? Caller::Server : Caller::User;
+    binding->firstCallersUid_ = asker.ticket->usercreds().uid();
+  }
+  if (known && peer.isAnon && (peer.flags & kRpcAnonDontGrow)) return binding;
   // An address that has a binding already keeps that.
   if (binding->numIps_.load(std::memory_order_relaxed) < peer.list.count) {
     for (int i = 0; i < peer.list.count; ++i) {
@@ -294,14 +308,22 @@ RpcBinding* RpcBinding::MakeLocal(RpcServer& server, int qid) {
 
 // ================ Bindings for those who call us
 
-// Anybody can name a server's addresses, and who joins its binding gets the session key. So once we
-// have talked to the server, only servers may: their tickets are of other types than those of
-// users, or for the user that servers run as.
-bool RpcBinding::MayBeFrom(const Ticket* ticket, ServerKeyType keyType) const {
-  if (!isServer_) return true;
-  if (!ticket) return false;
-  const uint32_t uid = ticket->usercreds().uid();
-  return keyType != ServerKey || uid == getuid() || uid == ticketAndKeyToUse_->usercreds().uid();
+// Servers show tickets of other types than users, or one for the user that servers run as.
+bool RpcBinding::IsServersTicket(const Asker& asker) const {
+  const uint32_t uid = asker.ticket->usercreds().uid();
+  return asker.keyType != ServerKey || uid == getuid() ||
+         (ticketAndKeyToUse_ && uid == ticketAndKeyToUse_->usercreds().uid());
+}
+
+// Anybody can name a server's addresses, and who joins its binding gets the session key and our
+// calls. So bindings to the servers of a cluster are shared with servers only, whoever came first,
+// and all others with callers who have the first one's ticket.
+bool RpcBinding::MayBeFor(const Asker& asker) const {
+  if (!asker.isCaller) return !asker.byName || firstCaller_ != Caller::User;
+  if (!secure_) return !asker.ticket;
+  if (!asker.ticket) return false;
+  if (clusterName() || isServer_) return IsServersTicket(asker);
+  return firstCaller_ == Caller::None || firstCallersUid_ == asker.ticket->usercreds().uid();
 }
 
 RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
@@ -310,7 +332,9 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   IpAddr peerIp;
   uint16_t peerPort = 0;
   if (!GetPeer(socket->fd, &peerIp, &peerPort)) return nullptr;
-  if (peerIp.isLoopBack()) return CreateAnon(socket, peerIp, false);
+  // Who has no ticket can't prove anything.
+  const bool stranger = !ticket && RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
+  if (stranger || peerIp.isLoopBack()) return CreateAnon(socket, peerIp, false);
 
   IpList advertised;
   for (const uint32_t ip : hdr.ipaddr()) advertised.Add(IpAddr(ip));
@@ -347,14 +371,13 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   request.set_serverid(server.moduleIdx());
   request.set_flags(flags | kRpcMatchPeerId);
   request.set_peerid(hdr.myid());
-  RpcBinding* binding = GetBindingTo(request);
-  if (binding->isLocal() || !binding->MayBeFrom(ticket, keyType)) {
-    return CreateAnon(socket, peerIp, false);
-  }
+  const Asker caller = {.isCaller = true, .ticket = ticket, .keyType = keyType};
+  RpcBinding* binding = Find(request, caller);
+  if (binding->isLocal()) return CreateAnon(socket, peerIp, false);
   RpcConnection* conn = binding->Accept(socket, peerIp);
   if (binding->connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
     // Making room was the end of it: the peer gets a new one.
-    binding = GetBindingTo(request);
+    binding = Find(request, caller);
     conn = binding->Accept(socket, peerIp);
   }
   binding->SetRdmaPort(static_cast<uint16_t>(hdr.rdmaport()));

@@ -84,14 +84,25 @@ class RefreshTicketWA {
       self->Send();
       return;
     }
-    const std::unique_ptr<RefreshTicketWA> owned(self);
     // A peer that has refused the ticket won't take it the next time.
-    if (!err) err = self->response_.status();
+    const bool isRefused = !err && self->response_.status() != 0;
+    if (isRefused) err = self->response_.status();
     if (err) {
       RPCLOG(0, "Failed to update ticket to %s error %d\n",
              self->binding_->GetPeerSockAddr().c_str(), err);
       self->parent_->err = err;
     }
+    // Requests name the user of the new ticket already, and the connection is the former one's. The
+    // next call authenticates anew.
+    if (isRefused) {
+      self->binding_->CloseBinding(&Ended, self, &self->rpcWA_);
+    } else {
+      Ended(self, 0);
+    }
+  }
+
+  static void Ended(void* arg, int) {
+    const std::unique_ptr<RefreshTicketWA> self(static_cast<RefreshTicketWA*>(arg));
     self->parent_->Done();
   }
 

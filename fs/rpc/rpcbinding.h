@@ -108,7 +108,8 @@ class RpcConnection {
   RpcSocket* socket_ = nullptr;  // null: closed
   uint32_t myConnId_ = 0;        // what each side calls the connection
   uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;        // peerConnId_ is set
+  bool knowPeerId_ = false;        // peerConnId_ is set,
+  bool tookPeerId_ = false;        // and is this connection's alone: it came under the session key
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
@@ -135,6 +136,31 @@ class RpcConnection {
   void ReturnFrames(int err);
 };
 
+// The connection ids that a peer has used: the highest, and which of the 64 below it. Older ones
+// count as used.
+class UsedIds {
+ public:
+  bool Contains(uint32_t id) const {
+    if (id > highest_) return false;
+    const uint32_t below = highest_ - id;
+    return below == 0 || below > 64 || (below_ >> (below - 1) & 1);
+  }
+  void Add(uint32_t id) {
+    if (id > highest_) {
+      const uint32_t step = id - highest_;
+      below_ = step < 64 ? below_ << step : 0;
+      if (step <= 64) below_ |= uint64_t{1} << (step - 1);
+      highest_ = id;
+    } else if (id < highest_ && highest_ - id <= 64) {
+      below_ |= uint64_t{1} << (highest_ - id - 1);
+    }
+  }
+
+ private:
+  uint32_t highest_ = 0;  // no connection has this id
+  uint64_t below_ = 0;
+};
+
 class RpcBinding {
  public:
   using Connection = RpcConnection;
@@ -157,6 +183,13 @@ class RpcBinding {
   // The binding for that peer: the one there is, with the request's addresses added to it, or a new
   // one. Never null. The request has at least one address.
   static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
+  // Who looks for a binding: somebody here, or a caller, who may have shown a ticket.
+  struct Asker {
+    bool byName = false;  // with the name of a cluster
+    bool isCaller = false;
+    const Ticket* ticket = nullptr;
+    ServerKeyType keyType{};
+  };
   // For calls to a program of this process.
   static RpcBinding* GetLocalBindingTo(RpcProgram* program);
 
@@ -401,6 +434,7 @@ class RpcBinding {
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<TicketAndKey> prevTicket_;  // an answer to it may be on its way
   std::unique_ptr<Ticket> ticketObtained_;
+  ServerKeyType obtainedKeyType_{};
   bool isServer_ = false;                        // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
   bool impersonationScoped_ = false;
@@ -412,6 +446,7 @@ class RpcBinding {
   std::unique_ptr<Key> nextSessionKey_;    // announced
   std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
   uint32_t keyNum_ = 0;
+  UsedIds usedConnIds_;  // under these keys: what was sent there can't be sent again
   uint64_t renewalEra_ = 0;
 
   bool handshake_ = false;  // peerCapabilities_ holds for all connections
@@ -432,9 +467,12 @@ class RpcBinding {
 
  private:
   friend class RpcConnection;
+  friend class RpcBindingInstance;
 
   static RpcBinding* MakeLocal(RpcServer& server, int qid);
-  bool MayBeFrom(const Ticket* ticket, ServerKeyType keyType) const;
+  static RpcBinding* Find(const RpcBindingRequest& request, const Asker& asker);
+  bool MayBeFor(const Asker& asker) const;
+  bool IsServersTicket(const Asker& asker) const;
   RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
   RpcConnection* FindPlace(const IpAddr& peerIp);
   int OpenConnections();
@@ -446,6 +484,10 @@ class RpcBinding {
   RpcConnection* FindConnection(ConnectState state);
   // A connection that is added can be used at once.
   bool isProven() const { return !secure_ || (isConnected() && !authenticating_); }
+
+  // The first one who came to us on this binding with a ticket. Guarded by wkBindingMtx.
+  enum class Caller : uint8_t { None, User, Server } firstCaller_ = Caller::None;
+  uint32_t firstCallersUid_ = 0;
 
   RpcConnection* authenticating_ = nullptr;  // carries the exchange that the others wait for
 };
@@ -471,10 +513,11 @@ class RpcBindingInstance {
   const char* GetClusterName(const char* name) VEXA_REQUIRES(wkBindingMtx);
   RpcBinding* LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps, uint16_t port,
                                             const IpAddr& natIp, uint16_t listenPort,
-                                            uint32_t flags) VEXA_REQUIRES(wkBindingMtx);
-  RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
-                              uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon)
+                                            uint32_t flags, const RpcBinding::Asker& asker)
       VEXA_REQUIRES(wkBindingMtx);
+  RpcBinding* LookupWKBinding(const IpAddr& ip, uint16_t port, const IpAddr& natIp,
+                              uint16_t listenPort, uint32_t flags, uint64_t peerId, bool isAnon,
+                              const RpcBinding::Asker& asker) VEXA_REQUIRES(wkBindingMtx);
   std::vector<RpcConnection*> WellKnownConnections();
   std::vector<RpcBinding*> WellKnownBindings();
   void AddToWKConnections(RpcConnection* conn) VEXA_REQUIRES(wkBindingMtx);
@@ -580,9 +623,6 @@ class RpcBindingInstance {
 int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock);
 // The peer's host may vanish without a word: then the connection breaks after a while.
 void StartKeepalive(int sock);
-
-// What both sides add to a challenge to answer it.
-constexpr uint64_t kHandshakeAddend = 0x5eed;
 
 // The other end of a socket; false when it has none.
 bool GetPeer(int sock, IpAddr* ip, uint16_t* port);

@@ -331,6 +331,7 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   context->doNotTimeout = hdr_.donottimeout();
   context->isAuthRequest = IsAuthRequest();
   context->knowsSessionKey = knowsSessionKey_;
+  context->keyType = ticket_ ? keyType_ : binding->obtainedKeyType_;
   context->ticket = std::move(ticket_);
 
   if (hdr_.hasrdmapayload()) {

@@ -84,7 +84,6 @@ void RpcServer::DispatchNewCall(RpcCallContext* context) {
   context->allowImpersonation = !binding.secure_ || binding.allowImpersonation_;
   context->impersonationScoped = binding.secure_ && binding.impersonationScoped_;
   context->isTenantUser = binding.isTenantUser_;
-  context->keyType = binding.keyType_;
   context->arrTime_ = clk::MonoMs();
   context->peerIp_ = context->conn->ip_;
   context->peerPort_ = binding.port_;

@@ -210,18 +210,24 @@ bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
          SameKey(key, binding.unusedSessionKey_.get());
 }
 
+// A recording of a connection can be sent on another one, also when the first is closed. Its id
+// gives it away. Ids count as used from the first request under the session key: what comes before
+// anybody may have sent, who would use up the peer's ids.
 bool FrameReader::IsReplay(RpcConnection* conn) {
   if (!hdr_.has_connid()) return true;
   if (!conn->knowPeerId_) {
-    const RpcBinding& binding = *conn->binding_;
-    for (int i = 0; i < binding.numIps_.load(std::memory_order_acquire); ++i) {
-      const RpcConnection& other = *binding.conn(i);
-      if (&other != conn && other.knowPeerId_ && other.peerConnId_ == hdr_.connid()) return true;
-    }
     conn->knowPeerId_ = true;
     conn->peerConnId_ = hdr_.connid();
   }
   if (conn->peerConnId_ != hdr_.connid() || hdr_.sequence() <= conn->lastSeenSequence_) return true;
+  if (!conn->tookPeerId_) {
+    UsedIds& used = conn->binding_->usedConnIds_;
+    if (used.Contains(hdr_.connid())) return true;
+    if (ticket_ ? !IsAuthRequest() : knowsSessionKey_) {
+      used.Add(hdr_.connid());
+      conn->tookPeerId_ = true;
+    }
+  }
   conn->lastSeenSequence_ = hdr_.sequence();
   return false;
 }

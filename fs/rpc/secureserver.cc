@@ -75,15 +75,16 @@ bool BelongsToAnother(const RpcBinding& binding, const Ticket& ticket) {
          binding.ticketObtained_->usercreds().uid() != ticket.usercreds().uid();
 }
 
-int AcceptTicket(RpcBinding* binding, const RpcCallContext& context, const Ticket& ticket) {
+int AcceptTicket(RpcBinding* binding, const Ticket& ticket, ServerKeyType keyType) {
   if (Security::GetSecurityInstance()->IsTicketBlacklisted(ticket)) {
     RPCLOG(0, "SecureServer: Ticket from %s for %u has been blacklisted\n",
            binding->GetPeerSockAddr().c_str(), ticket.usercreds().uid());
     return EINVAL;
   }
   binding->ticketObtained_ = std::make_unique<Ticket>(ticket);
-  const bool may = ticket.usercreds().uid() == getuid() || ticket.canuserimpersonate() ||
-                   context.keyType == ClusterKey;
+  binding->obtainedKeyType_ = keyType;
+  const bool may =
+      ticket.usercreds().uid() == getuid() || ticket.canuserimpersonate() || keyType == ClusterKey;
   binding->allowImpersonation_ = may;
   binding->impersonationScoped_ =
       may && (ticket.impersonateduids_size() > 0 || ticket.impersonatedgids_size() > 0);
@@ -103,7 +104,7 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
     wrong = "Missing ticket in authentication request";
   } else if (BelongsToAnother(*binding, *context->ticket)) {
     wrong = "Authentication as another user than before";
-  } else if (AcceptTicket(binding, *context, *context->ticket) != 0) {
+  } else if (AcceptTicket(binding, *context->ticket, context->keyType) != 0) {
     wrong = "Ticket refused";
   }
   if (wrong) {
@@ -122,7 +123,7 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
   auto answer = std::make_unique<Answer<AuthenticationResp>>();
   answer->binding = binding;
   answer->message.set_status(0);
-  answer->message.set_challengeresponse(request.challenge() + kHandshakeAddend);
+  answer->message.set_challengeresponse(request.challenge() + Security::HandshakeAddend());
   answer->message.set_exchangeresponse(!binding->sessionKeyServer_);
   *answer->message.mutable_sessionkey() = *binding->sessionKey_;
   binding->gaveKeyOn_ = context->conn;
@@ -135,10 +136,13 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
   answer->binding = binding;
   RefreshTicketReq request;
   Ticket ticket;
+  ServerKeyType keyType = ServerKey;
   int err = EINVAL;
   if (!request.ParseFromArray(msg, static_cast<int>(msgLen)) || !request.has_encryptedticket()) {
     RPCLOG(1, "SecureServer: missing ticket in refreshTicket request\n");
   } else if (const std::string& sealed = request.encryptedticket();
+             Security::GetTicketKeyType(reinterpret_cast<const uint8_t*>(sealed.data()),
+                                        static_cast<int>(sealed.size()), &keyType) != 0 ||
              Security::GetSecurityInstance()->DecryptTicket(
                  reinterpret_cast<const uint8_t*>(sealed.data()), static_cast<int>(sealed.size()),
                  &ticket, &context->peerIp_) != 0) {
@@ -148,7 +152,7 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
            binding->GetPeerSockAddr().c_str());
     answer->closeBinding = true;
   } else {
-    err = AcceptTicket(binding, *context, ticket);
+    err = AcceptTicket(binding, ticket, keyType);
   }
   if (!err) {
     RPCLOG(1, "Secureserver: Updated ticket for %s\n", binding->GetPeerSockAddr().c_str());

@@ -63,7 +63,8 @@ TEST(FileAttr, RequestsCarryWhatTheMaskSelects) {
     uint32_t mask;
     void (*expected)(SetattrMsg* m);
   } rows[] = {
-      {ReplBit | ServerAtimeBit, [](SetattrMsg*) {}},
+      {ReplBit, [](SetattrMsg*) {}},
+      {ServerAtimeBit, [](SetattrMsg* m) { m->set_setserveratime(true); }},
       {UserBit, [](SetattrMsg* m) { m->set_uid(7); }},
       {MtimeBit | ServerMtimeBit,
        [](SetattrMsg* m) {

@@ -356,9 +356,6 @@ TEST_F(ClusterFilesTest, SnapshotsKeepWhatWas) {
   request.set_verifier(5);
   ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), 0);
   ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), EEXIST);  // it came twice
-  EXPECT_EQ(response.snapshotinfo().verifier(), request.verifier());
-  request.set_verifier(6);
-  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), EEXIST);
   ASSERT_EQ(Write(file, 0, "after!"), 0);
 
   const fs::PathWalkPlusResponse walk = Walk(root_, {".snapshot", "snap", "file"});

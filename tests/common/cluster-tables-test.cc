@@ -21,6 +21,8 @@
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "fs/server/db/ldb/spill.h"
+#include "fs/server/db/ldb/spillwriter.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
 
@@ -662,6 +664,104 @@ TEST_F(TablesTest, TakeOverSpillFiles) {
   string splitKey;
   EXPECT_EQ(import("SPIL", &splitKey), EBADFD);
   EXPECT_EQ(splitKey, "k2");
+}
+
+// What the library's writer makes is read by the cluster's own reader.
+TEST_F(TablesTest, ReadTheSpillFilesOfBulkLoads) {
+  Create("t");
+  for (const char* name : {"f", "g", "h"}) ASSERT_EQ(AddFamily(name), 0);
+  std::vector<fs::SpillFamily> families;
+  for (int i = 0; i < 3; ++i) {
+    families.push_back({static_cast<int>(Schema().cfattrlist(i).schfamily().id()), i == 1});
+  }
+  for (const bool isSortedBucket : {false, true}) {
+    fs::Spill spill(families, false);
+    std::map<string, Row> rows;
+    std::mt19937 random(1);
+    for (int i = 0; i < 2000; ++i) {
+      char key[16];
+      snprintf(key, sizeof key, "%c%05d", isSortedBucket ? 's' : 'k', i);
+      spill.StartRow(key);
+      Row& row = rows[key];
+      for (const fs::SpillFamily& f : families) {
+        if (random() % 4 == 0) continue;
+        const size_t size = 1 + random() % (random() % 2 ? 20 : 250);
+        const string value = Family(Value("c", string(size, static_cast<char>('a' + i % 26)), 1));
+        EXPECT_EQ(spill.AddData(f.id, value, {1, 1}, nullptr), 0);
+        EXPECT_EQ(spill.AddData(f.id, value, {1, 1}, nullptr), EINVAL);
+        row[f.id] = value;
+      }
+      EXPECT_EQ(spill.AddData(12345, "value", {}, nullptr), EINVAL);
+      spill.FinishRow({});
+      if (row.empty()) rows.erase(key);
+    }
+
+    fs::CreateDanglingWithTimeoutRequest create;
+    fs::CreateDanglingWithTimeoutResponse created;
+    create.set_cid(root_.cid);
+    create.mutable_sattr()->set_chunksize(0);
+    ASSERT_EQ(Ask(root_.cid, fs::CreateDanglingWithTimeoutProc, create, &created, {}, nullptr,
+                  fs::FileServerProgramId),
+              0);
+    fs::SpillWriter writer(spill, isSortedBucket, "load");
+    ASSERT_EQ(writer.UpdateSpillFid(created.child()), 0);
+    string bytes;
+    for (const auto regions : {writer.families(), writer.index()}) {
+      for (const fs::SpillWriteRegion& region : regions) {
+        bytes.resize(std::max<size_t>(bytes.size(), region.offset + region.len));
+        size_t at = region.offset;
+        for (const iovec& v : region.iovs) {
+          memcpy(&bytes[at], v.iov_base, v.iov_len);
+          at += v.iov_len;
+        }
+        EXPECT_EQ(at, region.offset + region.len);
+      }
+    }
+    for (size_t at = 0; at < bytes.size(); at += 65536) {
+      const string part = bytes.substr(at, 65536);
+      fs::WriteFileRequest write;
+      fs::WriteFileResponse written;
+      *write.mutable_fid() = created.child();
+      write.set_offset(at);
+      write.set_count(static_cast<uint32_t>(part.size()));
+      write.set_isremote(true);
+      for (size_t i = 0; i < part.size(); i += 8192) {
+        const string block = part.substr(i, 8192);
+        fs::WriteRequestBlockInfo* const info = write.add_blockinfo();
+        info->set_length(static_cast<uint32_t>(block.size()));
+        info->set_crc(fs::XorCrc32::Compute(block.data(), block.size()));
+      }
+      ASSERT_EQ(Ask(root_.cid, fs::FileWriteMCProc, write, &written, part, nullptr,
+                    fs::FileServerProgramId),
+                0);
+    }
+
+    const fs::FidMsg tablet = Lookup("k").fid();
+    const string &first = rows.begin()->first, &last = rows.rbegin()->first;
+    if (isSortedBucket) {  // the server reads the file's own map entry
+      fs::ImportBucketRequest request;
+      fs::ImportBucketResponse response;
+      *request.mutable_tablet() = tablet;
+      *request.mutable_bucketfid() = created.child();
+      request.set_startkey(first);
+      request.set_endkey(last);
+      ASSERT_EQ(Ask(tablet.cid(), fs::ImportBucketProc, request, &response), 0);
+    } else {
+      fs::ImportSegmentRequest request;
+      fs::ImportSegmentResponse response;
+      *request.mutable_tablet() = tablet;
+      fs::ImportSegment* const segment = request.add_segments();
+      *segment->mutable_smentry() = writer.GetSpillMapEntry(1);
+      segment->set_startkey(first);
+      segment->set_endkey(last);
+      ASSERT_EQ(Ask(tablet.cid(), fs::ImportSegmentProc, request, &response), 0);
+      ASSERT_EQ(response.segments(0).status(), 0);
+    }
+    for (int i = 0; i < 2000; i += 37) {
+      const auto row = std::next(rows.begin(), i % static_cast<int>(rows.size()));
+      EXPECT_EQ(Get(row->first), row->second) << row->first;
+    }
+  }
 }
 
 }  // namespace

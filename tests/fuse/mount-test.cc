@@ -223,6 +223,39 @@ TEST_P(MountTest, NamesAndOpenFiles) {
   EXPECT_EQ(getxattr(Path("d").c_str(), "user.color", value, sizeof value), 4);
   EXPECT_EQ(getxattr(Path("d").c_str(), "user.size", value, sizeof value), -1);
   EXPECT_EQ(errno, ENODATA);
+  EXPECT_EQ(setxattr(Path("d").c_str(), "user.color", "red", 3, XATTR_CREATE), -1);
+  EXPECT_EQ(errno, EEXIST);
+  EXPECT_EQ(setxattr(Path("d").c_str(), "user.size", "1", 1, XATTR_REPLACE), -1);
+  EXPECT_EQ(errno, ENODATA);
+  EXPECT_EQ(setxattr(Path("d").c_str(), "user.size", "1", 1, XATTR_CREATE), 0);
+  EXPECT_EQ(setxattr(Path("d").c_str(), "user.color", "red", 3, XATTR_REPLACE), 0);
+  EXPECT_EQ(getxattr(Path("d").c_str(), "user.color", value, sizeof value), 3);
+}
+
+// Somebody who may write to a file that isn't his.
+TEST_P(MountTest, WritersWhoDoNotOwnTheFile) {
+  const int fd = open(Path("shared").c_str(), O_CREAT | O_RDWR, 0644);
+  ASSERT_GE(fd, 0);
+  const timespec old[2] = {{1000, 0}, {1000, 0}};
+  ASSERT_EQ(futimens(fd, old), 0);
+  ASSERT_EQ(fchmod(fd, 04777), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    if (setgid(1234) != 0 || setuid(1234) != 0) _exit(1);
+    if (futimens(fd, nullptr) != 0) _exit(2);
+    if (write(fd, "text", 4) != 4) _exit(3);
+    if (futimens(fd, old) == 0 || fchmod(fd, 0777) == 0) _exit(4);
+    _exit(0);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(WEXITSTATUS(status), 0);
+  struct stat st;
+  ASSERT_EQ(fstat(fd, &st), 0);
+  EXPECT_EQ(st.st_mode & 07777, 0777u);
+  EXPECT_GT(st.st_atim.tv_sec, 1000);
+  EXPECT_GT(st.st_mtim.tv_sec, 1000);
+  close(fd);
 }
 
 TEST_P(MountTest, MemoryMaps) {

@@ -86,11 +86,10 @@ struct Mount {
 };
 extern Mount g_mount;
 
-// Makes a call for the user of a request, in the mount's form: `then` gets 0 or the errno. What the
-// arguments point to has to last until then; `then` itself is a good place for it.
+// Makes a call for a user, in the mount's form: `then` gets 0 or the errno. What the arguments
+// point to has to last until then; `then` itself is a good place for it.
 template <typename Blocking, typename Async, typename Then, typename... Args>
-void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... args) {
-  const fuse_ctx* const ctx = fuse_req_ctx(req);
+void CallFor(const fuse_ctx* ctx, Blocking blocking, Async async, Then then, Args... args) {
   if (!g_mount.isAsync) {
     fusePopulateUserInfo(g_mount.fs, ctx->uid, ctx->gid, 0);
     then(blocking(g_mount.fs, args...) ? errno : 0);
@@ -105,6 +104,12 @@ void Call(fuse_req_t req, Blocking blocking, Async async, Then then, Args... arg
         g_mount.Ended();
       },
       new Then(std::move(then)), nullptr);
+}
+
+// For the user of a request.
+template <typename... Args>
+void Call(fuse_req_t req, Args... args) {
+  CallFor(fuse_req_ctx(req), std::move(args)...);
 }
 
 // Bytes in a read of the kernel's. The library recognises readers by blocks of this size.

@@ -1,6 +1,7 @@
 // What the kernel asks for.
 
 #include <fcntl.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <chrono>
@@ -88,24 +89,62 @@ void Getattr(fuse_req_t req, fuse_ino_t ino, fuse_file_info*) {
        static_cast<int*>(nullptr), DEFAULT);
 }
 
+// Whether a change of mode only takes the set-uid and set-gid bits away.
+bool OnlyClearsSetId(mode_t before, mode_t after) {
+  constexpr mode_t kSetId = 06000;
+  return (before & kSetId) != (after & kSetId) && (before & ~kSetId & 07777) == (after & ~kSetId) &&
+         (after & ~before & kSetId) == 0;
+}
+
 void Setattr(fuse_req_t req, fuse_ino_t ino, struct stat* attr, int toSet, fuse_file_info*) {
-  enum { kUser = 1, kGroup = 2, kMtime = 4, kAtime = 8, kMode = 16, kSize = 256 };
+  enum {
+    kUser = 1,
+    kGroup = 2,
+    kMtime = 4,
+    kAtime = 8,
+    kMode = 16,
+    kSize = 256,
+    kServerMtime = 0x400,
+    kServerAtime = 0x8000
+  };
   const TaskRef task = NewTask(req, ino);
   task->attr.stbuf = *attr;
-  timespec now;
-  clock_gettime(CLOCK_REALTIME, &now);
   int mask = 0;
   if (toSet & FUSE_SET_ATTR_UID) mask |= kUser;
   if (toSet & FUSE_SET_ATTR_GID) mask |= kGroup;
   if (toSet & FUSE_SET_ATTR_MODE) mask |= kMode;
   if (toSet & FUSE_SET_ATTR_SIZE) mask |= kSize;
-  if (toSet & (FUSE_SET_ATTR_MTIME | FUSE_SET_ATTR_MTIME_NOW)) mask |= kMtime;
-  if (toSet & (FUSE_SET_ATTR_ATIME | FUSE_SET_ATTR_ATIME_NOW)) mask |= kAtime;
-  if (toSet & FUSE_SET_ATTR_MTIME_NOW) task->attr.stbuf.st_mtim = now;
-  if (toSet & FUSE_SET_ATTR_ATIME_NOW) task->attr.stbuf.st_atim = now;
+  // Whoever may write may set the present time, which is the server's; others take the owner.
+  if (toSet & FUSE_SET_ATTR_MTIME_NOW) {
+    mask |= kServerMtime;
+  } else if (toSet & FUSE_SET_ATTR_MTIME) {
+    mask |= kMtime;
+  }
+  if (toSet & FUSE_SET_ATTR_ATIME_NOW) {
+    mask |= kServerAtime;
+  } else if (toSet & FUSE_SET_ATTR_ATIME) {
+    mask |= kAtime;
+  }
   task->attr.stbuf.st_mode &= 07777;
-  Call(req, setattr_ll, setattr_async_ll, ThenAttr(task), &task->fid, mask, &task->attr, short{0},
-       &task->attr, false);
+  const auto change = [task, mask](const fuse_ctx* who) {
+    CallFor(who, setattr_ll, setattr_async_ll, ThenAttr(task), &task->fid, mask, &task->attr,
+            short{0}, &task->attr, false);
+  };
+  if (mask != kMode || fuse_req_ctx(req)->uid == 0) {
+    change(fuse_req_ctx(req));
+    return;
+  }
+  // When somebody writes to another's set-uid file, the kernel takes the bit away in his name. It
+  // has checked all other changes of modes itself.
+  const TaskRef present = NewTask(req, ino);
+  const auto look = [present, task, change](int err) {
+    const fuse_ctx daemon = {};
+    const bool isKernels =
+        !err && OnlyClearsSetId(present->attr.stbuf.st_mode, task->attr.stbuf.st_mode);
+    change(isKernels ? &daemon : fuse_req_ctx(task->req));
+  };
+  Call(req, getattr_ll, getattr_async_ll, look, &present->fid, &present->attr,
+       static_cast<int*>(nullptr), DEFAULT);
 }
 
 void Readlink(fuse_req_t req, fuse_ino_t ino) {
@@ -484,15 +523,30 @@ void Getxattr(fuse_req_t req, fuse_ino_t ino, const char* name, size_t size) {
 void Listxattr(fuse_req_t req, fuse_ino_t ino, size_t size) { ReadXAttr(req, ino, "", size, true); }
 
 void Setxattr(fuse_req_t req, fuse_ino_t ino, const char* name, const char* value, size_t size,
-              int) {
+              int flags) {
   if (RefusesAcl(req, name)) return;
   const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name, {value, size}});
-  const auto then = [x, ino](int err) {
-    capabilities.Forget(ino);
-    fuse_reply_err(x->req, err);
+  const auto set = [x, ino] {
+    const auto then = [x, ino](int err) {
+      capabilities.Forget(ino);
+      fuse_reply_err(x->req, err);
+    };
+    Call(x->req, setxattr_ll, setxattr_async_ll, then, &x->fid, x->name.c_str(),
+         static_cast<const char*>(x->value.data()), x->value.size());
   };
-  Call(req, setxattr_ll, setxattr_async_ll, then, &x->fid, x->name.c_str(),
-       static_cast<const char*>(x->value.data()), size);
+  if (!(flags & (XATTR_CREATE | XATTR_REPLACE))) {
+    set();
+    return;
+  }
+  // The library's call doesn't take the flags.
+  const auto look = [x, set, flags](int err) {
+    free(x->data);
+    if (!err && flags & XATTR_CREATE) err = EEXIST;
+    if (err == ENODATA && !(flags & XATTR_REPLACE)) err = 0;
+    err ? static_cast<void>(fuse_reply_err(x->req, err)) : set();
+  };
+  Call(req, getxattr_ll, getxattr_async_ll, look, &x->fid, x->name.c_str(), &x->data, &x->length,
+       size_t{0}, false);
 }
 void Removexattr(fuse_req_t req, fuse_ino_t ino, const char* name) {
   const auto x = std::make_shared<XAttrReply>(XAttrReply{req, FidOf(ino), 0, name});

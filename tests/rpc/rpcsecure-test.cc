@@ -1,6 +1,8 @@
 // Sealed calls between two servers of this process, as between a client and a server.
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -33,6 +35,7 @@ class WhoAmI : public RpcProgram {
   void RequestArrived(RpcBinding*, RpcCallContext* context, uint16_t, uint32_t,
                       const void*) override {
     EXPECT_TRUE(context->isSecure);
+    ++calls;
     CredentialsMsg reply;
     if (context->validCreds) reply = *context->creds;
     std::string data(context->dataLen, '\0');
@@ -40,13 +43,73 @@ class WhoAmI : public RpcProgram {
     EXPECT_EQ(0, RpcThr::GetData(context, &iov, 1));
     RpcThr::SendReply(context, {.msg = &reply, .iov = &iov, .iovlen = 1});
   }
+  static inline std::atomic<int> calls{0};
 };
 
-void UseTicketOf(uint32_t uid) {
+// Listens to what a client says to a server.
+class Wiretap {
+ public:
+  Wiretap(const IpAddr& ip, uint16_t server) : ip_(ip), server_(server) {
+    listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in addr = Address(0);
+    socklen_t len = sizeof(addr);
+    EXPECT_EQ(0, bind(listener_, reinterpret_cast<sockaddr*>(&addr), len));
+    EXPECT_EQ(0, listen(listener_, 1));
+    EXPECT_EQ(0, getsockname(listener_, reinterpret_cast<sockaddr*>(&addr), &len));
+    port_ = ntohs(addr.sin_port);
+    thread_ = std::thread([this] { Forward(); });
+  }
+  uint16_t port() const { return port_; }
+  // What one connection said, after its end.
+  std::string Recorded() {
+    thread_.join();
+    close(listener_);
+    return recorded_;
+  }
+  int ConnectToServer() const {
+    const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in addr = Address(server_);
+    EXPECT_EQ(0, connect(sock, reinterpret_cast<const sockaddr*>(&addr), sizeof(addr)));
+    return sock;
+  }
+
+ private:
+  sockaddr_in Address(uint16_t port) const {
+    sockaddr_in addr = {};
+    addr.sin_family = AF_INET;
+    addr.sin_addr.s_addr = htonl(ip_.ipv4());
+    addr.sin_port = htons(port);
+    return addr;
+  }
+  void Forward() {
+    pollfd ends[] = {{accept(listener_, nullptr, nullptr), POLLIN, 0},
+                     {ConnectToServer(), POLLIN, 0}};
+    for (bool open = true; open && poll(ends, 2, -1) > 0;) {
+      for (int i = 0; i < 2 && open; ++i) {
+        if (!ends[i].revents) continue;
+        char bytes[4096];
+        const ssize_t got = recv(ends[i].fd, bytes, sizeof(bytes), 0);
+        open = got > 0 && send(ends[1 - i].fd, bytes, static_cast<size_t>(got), MSG_NOSIGNAL) > 0;
+        if (got > 0 && i == 0) recorded_.append(bytes, static_cast<size_t>(got));
+      }
+    }
+    for (const pollfd& end : ends) close(end.fd);
+  }
+
+  const IpAddr ip_;
+  const uint16_t server_;
+  int listener_;
+  uint16_t port_;
+  std::string recorded_;
+  std::thread thread_;
+};
+
+void UseTicketOf(uint32_t uid, bool isExternal = false) {
   Security& security = *Security::GetSecurityInstance();
   Security::TicketRequest request;
   request.uid = uid;
   request.gids = {uid};
+  request.params.isExternal = isExternal;
   request.expiryTime = static_cast<uint64_t>(clk::WallSec()) + 86400;
   TicketAndKey ticket;
   ASSERT_EQ(0, security.GenerateTicketAndKey(ServerKey, request, &ticket));
@@ -185,6 +248,24 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(2u, caller());
 }
 
+// Not every server does that itself.
+TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
+  RpcBinding* const binding = Server();
+  const uint32_t user = 4712;
+  uint32_t uid = 0;
+  Become(user, binding);
+  EXPECT_EQ(0, Call(binding, &uid));
+  UseTicketOf(user, true);
+  Security& security = *Security::GetSecurityInstance();
+  const auto time = static_cast<uint64_t>(clk::WallSec()) * 1000 + 1'000'000;
+  security.UpdateBlacklistedAe(&user, &time, 1, false);
+  EXPECT_EQ(EINVAL, RefreshTickets());
+  EXPECT_FALSE(binding->isConnected());
+  security.RemoveBlacklistedAe(&user, 1);
+  EXPECT_EQ(0, Call(binding, &uid));
+  EXPECT_EQ(user, uid);
+}
+
 TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {
   RpcBinding* const binding = Between(kClient, kOther, Port(kClient), 1);
   Become(4711, binding);
@@ -224,6 +305,82 @@ TEST_F(RpcSecureTest, UsersAreNotTakenForServers) {
   EXPECT_NE(user->sessionKey_->key(), server->sessionKey_->key());
   for (int i = 0; i < 20; ++i) EXPECT_EQ(0, Call(server, &uid));
   RpcThr::CloseBinding(user);
+}
+
+// Not even before we have reached the server. What the binding would give a server isn't his,
+// either.
+TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
+  IpAddr ip;
+  if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
+  const auto bindingOfClient = [](uint16_t port) {
+    RpcBindingRequest request;
+    IpAddr ip;
+    RpcThr::GetLocalIpAddresses(&ip, 1);
+    ip.toIPAddress(request.add_ip());
+    request.set_port(port);
+    request.set_serverid(kClient);
+    request.set_clustername(kCluster);
+    request.set_issecure(true);
+    request.set_keytype(ClusterKey);
+    return RpcBinding::GetBindingTo(request);
+  };
+  const auto joined = [](const RpcBinding* binding) {
+    return binding->conn(0)->socket_ != nullptr;
+  };
+  for (const bool userIsFirst : {false, true}) {
+    SCOPED_TRACE(userIsFirst);
+    // Nobody listens there; each round has its own.
+    const uint16_t port = userIsFirst ? 7 : 9;
+    RpcBinding* server = userIsFirst ? nullptr : bindingOfClient(port);
+    UseTicketOf(4711);
+    RpcBinding* const user = Between(kOther, kClient, port, 1);
+    RpcThr::CloseBinding(user);
+    RefreshTickets();
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(user, &uid));
+    EXPECT_EQ(4711u, uid);
+    if (!server) server = bindingOfClient(port);
+    EXPECT_FALSE(joined(server));
+    EXPECT_FALSE(server->allowImpersonation_);
+    RpcThr::CloseBinding(user);
+  }
+}
+
+// Of a client with two connections one has ended; the other keeps the session key.
+TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
+  IpAddr ips[RpcBinding::MaxIps];
+  if (RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps) < 2) GTEST_SKIP() << "needs addresses";
+  uint32_t uid = 0;
+  RpcBinding* const lasting = Between(kClient, kOther, Port(kClient), 1);
+  Become(4711, lasting);
+  ASSERT_EQ(0, Call(lasting, &uid));
+
+  Wiretap tap(ips[0], Port(kOther));
+  RpcBindingRequest request;
+  ips[0].toIPAddress(request.add_ip());
+  request.set_port(tap.port());
+  request.set_serverid(kClient);
+  request.set_clustername(kCluster);
+  request.set_issecure(true);
+  RpcBinding* const ended = RpcBinding::GetBindingTo(request);
+  ended->nextConnId_ = 100;  // as if it were the same binding's
+  ASSERT_EQ(0, Call(ended, &uid));
+  RpcThr::CloseBinding(ended);
+  const std::string recorded = tap.Recorded();
+  ASSERT_EQ(0, Call(lasting, &uid));
+
+  const int calls = WhoAmI::calls;
+  const int sock = tap.ConnectToServer();
+  ASSERT_EQ(static_cast<ssize_t>(recorded.size()),
+            send(sock, recorded.data(), recorded.size(), MSG_NOSIGNAL));
+  shutdown(sock, SHUT_WR);
+  char bytes[4096];
+  while (recv(sock, bytes, sizeof(bytes), 0) > 0) {
+  }
+  close(sock);
+  EXPECT_EQ(calls, WhoAmI::calls);
+  EXPECT_EQ(0, Call(lasting, &uid));
+  RpcThr::CloseBinding(lasting);
 }
 
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {

@@ -35,7 +35,7 @@ std::string Trim(std::string_view text) {
 bool IsNumber(const char* text) { return text[strspn(text, "0123456789")] == '\0'; }
 
 // Appends the stored form of one term.
-int ConvertTerm(const std::string& term, std::string* out) {
+int ConvertTerm(const std::string& term, const AceUtils::FindId& findId, std::string* out) {
   const char* exp = term.c_str();
   const char kind = exp[0];
   const char unit = term.back();
@@ -55,15 +55,14 @@ int ConvertTerm(const std::string& term, std::string* out) {
     case 'u':
     case 'g': {
       if (IsNumber(value)) break;
-      UnixUser user;
-      UnixGroup group;
-      if (kind == 'u' ? FindUnixUser(value, &user) : FindUnixGroup(value, &group)) {
+      uint32_t id = 0;
+      if (findId(kind == 'g', value, &id) != 0) {
         fprintf(stderr, "Failed to resolve %cid for %s: %s\n", kind, kind == 'u' ? "user" : "group",
                 value);
         return ENOENT;
       }
       *out += {' ', kind, ':'};
-      *out += std::to_string(kind == 'u' ? user.uid : group.gid);
+      *out += std::to_string(id);
       return 0;
     }
     case 'r':
@@ -133,7 +132,15 @@ std::string TokenText(const AceToken& token) {
 
 }  // namespace
 
-int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
+int AceUtils::FindUnixId(bool isGroup, const char* name, uint32_t* id) {
+  UnixUser user;
+  UnixGroup group;
+  const int err = isGroup ? FindUnixGroup(name, &group) : FindUnixUser(name, &user);
+  if (!err) *id = isGroup ? group.gid : user.uid;
+  return err;
+}
+
+int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix, const FindId& findId) {
   postFix->clear();
   if (inFix.empty()) return Malformed("Invalid inFix string\n");
   if (inFix[0] == 'p' && Trim(inFix) == "p") {
@@ -157,7 +164,7 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
       if (afterOperand) {
         return Malformed("Expected operator and got expression instead index %zu\n", i);
       }
-      if (const int err = ConvertTerm(term, postFix)) {
+      if (const int err = ConvertTerm(term, findId, postFix)) {
         fprintf(stderr, "checkExpression failed\n");
         return err;
       }

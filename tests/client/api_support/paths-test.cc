@@ -223,7 +223,9 @@ TEST_F(PathsTest, Remove) {
   EXPECT_EQ(remove(client_, At("/link/f"), false), 0);
   EXPECT_EQ(remove(client_, At("/none"), false), ENOENT);
   EXPECT_EQ(remove(client_, "/", true), EINVAL);
+  errno = 0;
   EXPECT_EQ(removeRecursive(client_, At("/h")), EINVAL);
+  EXPECT_EQ(errno, EINVAL);
   EXPECT_EQ(remove(client_, At("/link"), true), 0);
   EXPECT_EQ(Tree(), (TreeMap{{"/d", "dir"}, {"/d/sub", "dir"}, {"/d/sub/g", "2"}, {"/h", "3"}}));
   EXPECT_EQ(removeRecursive(client_, At("/d")), 0);
@@ -466,6 +468,7 @@ TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
       {[&] { return rename(client_, At("/d/x"), At("/z")); }},
       {[&] { return rename(client_, At("/d/sub"), At("/d/x")); }},
       {[&] { return truncate(client_, At("/d/x"), 0); }},
+      {[&] { return Resize("/d/x", 0); }},
       {[&] {
          int err = 0;
          const auto file = create(client_, At("/d/x"), {.overwrite = true}, &err);

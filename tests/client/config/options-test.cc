@@ -46,6 +46,20 @@ struct Case {
 #define FIELD(name) [](const VexClientInitParams& p) -> int64_t { return p.name; }
 #define SITE(name) [](const VexClientInitParams&) -> int64_t { return CoreSite().name; }
 
+// The file may be anybody's, and a program that reads it has to go on.
+TEST_F(OptionsTest, DamagedFiles) {
+  constexpr size_t kDepth = 200'000;
+  std::string nested;
+  for (size_t i = 0; i < kDepth; ++i) nested += "<a>";
+  const std::string begin = "<configuration><property><name>";
+  for (const std::string& text : {nested, begin + nested, begin + "\xe2", begin + "&#x", begin}) {
+    std::ofstream(home_ + "/site.xml") << text;
+    VexClientInitParams params;
+    EXPECT_EQ(ReadCoreSite(&params, "/site.xml"), 0);
+  }
+  EXPECT_TRUE(Read({"fs.vexa.io.remoteonly= \n true "}).disableLocalIO);
+}
+
 TEST_F(OptionsTest, Keys) {
   const Case cases[] = {
       {{"FS.Vexa.Aggregate.Writes=FALSE"}, FIELD(aggregateWrites), 0},

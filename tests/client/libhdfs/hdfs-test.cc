@@ -18,9 +18,11 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/common/clock.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/rpcbinding.h"
@@ -181,6 +183,73 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   EXPECT_EQ(ThreadUser(), nullptr);
   EXPECT_EQ(hdfsDisconnect(users[1].fs), 0);
   EXPECT_EQ(hdfsDisconnect(users[2].fs), 0);
+}
+
+// It may lead into another cluster, where the number of this process's user is somebody else's.
+TEST_F(HdfsTest, AHandleForNobodyInstallsNobody) {
+  SetThreadUser(std::make_shared<Identity>(Identity{.uid = 2001, .gids = {2001}}));
+  EXPECT_NE(GetVexClntFromFS(fs_), nullptr);
+  EXPECT_EQ(ThreadUser(), nullptr);
+}
+
+// As hdfsChown does.
+TEST_F(HdfsTest, ExpressionsNameUsersOfTheCluster) {
+  hdfsFile file = hdfsOpenFile(fs_, "/expressions", O_WRONLY, 0, 0, 0);
+  ASSERT_TRUE(file && hdfsCloseFile(fs_, file) == 0);
+  char expression[] = "u:alice";
+  hdfsFileAces aces = {};
+  aces.readAce = expression;
+  EXPECT_EQ(hdfsSetAces(fs_, "/expressions", &aces, 1, 0), 0);
+  char value[100];
+  const int size = hdfsGetXattr(fs_, "/expressions", "ace", value, sizeof value);
+  ASSERT_GT(size, 0);
+  EXPECT_NE(std::string(value, static_cast<size_t>(size)).find(" u:2001"), std::string::npos);
+}
+
+TEST_F(HdfsTest, PathOfAnIndexWithoutAName) {
+  ASSERT_EQ(hdfsCreateDirectory(fs_, "/table"), 0);
+  Fid fid;
+  ASSERT_EQ(lookupattr(fs_->clnt, "/table", nullptr, &fid), 0);
+  GetattrResponse index;
+  index.mutable_attr()->set_type(FTKvstore);
+  index.mutable_attr()->set_subtype(FSTKvIndexTable);
+  fid.CopyTo(index.mutable_attr()->mutable_parent());
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = GetattrProc,
+                    .merge = index.SerializeAsString()});
+  char path[PATH_MAX] = "";
+  EXPECT_NE(hdfsGetPathFromFid2(fs_, fid.cid, fid.cinum, fid.uniq, path), 0);
+  EXPECT_STREQ(path, "/table:????");
+}
+
+// ---- Files that are replaced
+
+// The name never fails, though its file goes between the lookup and the question for rights.
+TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
+  const auto make = [](const char* path, const char* text) {
+    const hdfsFile file = hdfsOpenFile(fs_, path, O_WRONLY, 0, 0, 0);
+    ASSERT_NE(file, nullptr);
+    EXPECT_EQ(hdfsWrite(fs_, file, text, 3), 3);
+    EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+  };
+  const hdfsFS other = hdfsConnectNewInstance("default", 0);
+  make("/replaced", "old");
+  make("/new", "new");
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = PermissionProc, .holdMs = 400});
+  std::thread replace([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    EXPECT_EQ(hdfsRename(other, "/new", "/replaced"), 0);
+  });
+  const hdfsFile file = hdfsOpenFile(fs_, "/replaced", O_RDONLY, 0, 0, 0);
+  const int err = errno;
+  replace.join();
+  ASSERT_NE(file, nullptr) << strerror(err);
+  char text[4] = "";
+  EXPECT_EQ(hdfsRead(fs_, file, text, 3), 3);
+  EXPECT_STREQ(text, "new");
+  EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 
 // ---- What calls cost

@@ -408,6 +408,29 @@ TEST_F(AsyncNamesTest, HiddenNames) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
+// Somebody else gives the name to another file between the lookup and the removal.
+TEST_F(AsyncNamesTest, AnotherFileGetsTheHiddenName) {
+  for (const bool isOpen : {false, true}) {
+    const InodeRef old = MakeFile(dir_, "file");
+    InodeRef file = MakeFile(dir_, "new");
+    const Fid fid = file->primaryFid();
+    ASSERT_EQ(Rename(*client_, dir_, "new", dir_, "file"), 0);
+    if (!isOpen) file.reset();
+    MakeHiddenWA hide;
+    hide.parent = dir_;
+    hide.name = "file";
+    hide.child = old->primaryFid();
+    EXPECT_EQ(Run(&hide), 0);
+    VexClntFileAttr attr;
+    if (isOpen) {
+      EXPECT_EQ(GetAttr(*client_, fid, &attr, true), 0);
+    }
+    file.reset();
+    client_->itab().WaitForUnlinks();
+    EXPECT_TRUE(Names(dir_).empty());
+  }
+}
+
 // Somebody else makes it after it wasn't found, and the servers say no more than that it exists.
 TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = true;

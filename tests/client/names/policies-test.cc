@@ -345,33 +345,15 @@ TEST_F(PoliciesTest, Snapshots) {
   EXPECT_EQ(createSnapshot(*client_, args), 0);
   EXPECT_EQ(createSnapshot(*client_, args), EEXIST);  // somebody else's, as far as this one knows
 
-  // The reply is lost; the second try finds the snapshot.
+  // Whatever a server tells of the one that exists, it isn't removed.
+  cluster_->Log();
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = SnapVolumeV2Proc,
+                    .merge = std::string("\x08\x11\x12\x04\x08\x05\x18\x01", 8)});
   args.snapshotName = "second";
-  cluster_->Log();
-  cluster_->Inject({.program = FileServerProgramId,
-                    .procedure = SnapVolumeV2Proc,
-                    .reply = false,
-                    .close = true});
-  EXPECT_EQ(createSnapshot(*client_, args), 0);
-  EXPECT_EQ(Asked(FileServerProgramId, SnapVolumeV2Proc), 2u);
-
-  // It is there, but half made: twice removed, with longer pauses, and made again.
-  args.snapshotName = "third";
-  SnapVolumeResponse half;
-  half.set_status(EEXIST);
-  half.mutable_snapshotinfo()->set_snapshotid(5);
-  half.mutable_snapshotinfo()->set_snapshotinprogress(true);
-  cluster_->Log();
-  cluster_->Inject({.program = FileServerProgramId,
-                    .procedure = SnapVolumeV2Proc,
-                    .times = 2,
-                    .merge = half.SerializeAsString()});
-  const int64_t start = clk::MonoMs();
-  EXPECT_EQ(createSnapshot(*client_, args), 0);
-  EXPECT_GE(clk::MonoMs() - start, 12000);
-  const auto removed = cluster_->Requests(ZuveProgramId, zuve::SnapshotRemoveProc);
-  ASSERT_EQ(removed.size(), 2u);
-  EXPECT_EQ(removed[0].As<zuve::SnapshotRemoveRequest>().snapshotid(), 5);
+  EXPECT_EQ(createSnapshot(*client_, args), EEXIST);
+  EXPECT_EQ(Asked(FileServerProgramId, SnapVolumeV2Proc), 1u);
+  EXPECT_EQ(Asked(ZuveProgramId, zuve::SnapshotRemoveProc), 0u);
 }
 
 }  // namespace

@@ -410,6 +410,14 @@ TEST_F(CidCacheTest, WritersFindMastersThatHaveMoved) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
 }
 
+// Only the connection broke, and that to the ZUVE, too.
+TEST_F(CidCacheTest, SoftMountsTryTheServerThatTheyTakeForDead) {
+  world.containers[9] = {.servers = {1, 2}, .master = 1};
+  cache.RemoveServer(9, cache.GetBinding(9, true).serverId, false);
+  world.zuveErr = ECONNRESET;
+  EXPECT_EQ(cache.ServerFor(9, true), 1);
+}
+
 TEST_F(CidCacheTest, SoftMountsGiveUp) {
   world.containers[9] = {.servers = {1}, .master = 1};
   const ServerChoice server = cache.GetBinding(9, true);

@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -196,8 +197,19 @@ TEST_F(GatewayTest, FindingTheGateway) {
   EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 1u);
   EXPECT_TRUE(TryGetVolumeTier(*other, file_, &tier));
 
+  // Only the master knows them all, and others have moved on to another node.
+  zuve::ClusterInfoResponse info;
+  EXPECT_EQ(GetClusterInfo(*other, true, &info), 0);
+  const std::string master = cluster_->Requests(ZuveProgramId, zuve::ClusterInfoProc).back().server;
+  cluster_->Inject({.server = master,
+                    .program = ZuveProgramId,
+                    .procedure = zuve::GetZkConnectStringProc,
+                    .status = ESRCH});
+  GetZkConnectString(*other);
+  cluster_->Log();
   std::vector<GatewayInfo> gateways;
   EXPECT_EQ(GetSornGatewayInfo(*other, file_.cid, &gateways), 0);
+  EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc).back().server, master);
   ASSERT_EQ(gateways.size(), 2u);  // of each replica's server
   EXPECT_EQ(GetBindingToSornGw(*other, gateways[0])[0], tier.gateway);
   ReleaseClient(other, WhenUnused::kPurge);

@@ -228,7 +228,7 @@ TEST_F(ZuveClientTest, ListsOfNodes) {
   add(reply.add_ipports(), 2, 7000);
   add(reply.add_ipports(), 3, 7000, 8003);
   add(reply.add_unreachableipports(), 3, 7000, 8003);
-  add(reply.add_externalipports(), 11, 9001);
+  add(reply.add_externalipports(), 11, 9001, 8001);  // the further port is an internal one
   add(reply.add_externalipports(), 12, 9002);
   add(reply.add_unreachableextipports(), 12, 9002);
   reply.add_externalipports()->set_port(9003);  // without addresses, and so of no use

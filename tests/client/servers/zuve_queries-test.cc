@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/diskstatus.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
@@ -54,6 +55,14 @@ clk::TestTime* ZuveQueriesTest::time = nullptr;
 
 constexpr int kLookup = zuve::ContainerRootLookupProc;
 constexpr char kRoot[] = "vexa.cluster.root";
+
+// The nodes are there, but none has begun to serve.
+TEST_F(ZuveQueriesTest, SoftMountsGiveUpWhileTheNodesStart) {
+  const SoftTries soft;
+  cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .times = -1, .status = ESRCH});
+  VolumeRoot root;
+  EXPECT_EQ(Find({.name = "starts", .type = VolLinkAttrTypeWritable}, &root), EAGAIN);
+}
 
 TEST_F(ZuveQueriesTest, VolumeIsAskedForOnceAtATime) {
   cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .delayMs = 50});

@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
@@ -88,13 +89,15 @@ using Model = std::map<string, string>;
 
 class PutsTest : public test::ClientTest {
  protected:
-  void SetUp() override {
+  void SetUp() override { Create({}); }
+  void Create(const TableAttr& attr) {
     static int number = 0;
     name_ = "puts" + std::to_string(++number);
     Fid fid;
     ASSERT_EQ(
-        CreateTableRPC(*client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777},
-                       &fid, nullptr),
+        CreateTableRPC(
+            *client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777, .attr = &attr},
+            &fid, nullptr),
         0);
     ColumnFamilyAttr family;
     family.mutable_schfamily()->set_maxversions(1);
@@ -110,7 +113,7 @@ class PutsTest : public test::ClientTest {
     puts().FlushPutBuffers();
     Table::Of(*table_).TakeFlushError();
     EXPECT_EQ(TestPut::alive, 0);
-    *clientInitParams = options_;
+    clientInitParams->dbPutBufSize = clientInitParams->dbPutThresholdMB = 0;
   }
 
   TablePuts& puts() { return Table::Of(*table_).puts(); }
@@ -167,7 +170,10 @@ class PutsTest : public test::ClientTest {
         VexaCResult result("", 0);
         ParsedRow work;
         EXPECT_EQ(result.parseScannedRow(scanned, &work, false), 0);
-        if (!result.cells().empty()) model[key] = string(result.cells()[0].value.view());
+        if (!result.cells().empty()) {
+          model[key] = string(result.cells()[0].value.view());
+          times_[key] = result.cells()[0].ts;
+        }
         at += family.length();
       }
       if (!reply.has_nextkey()) return model;
@@ -177,7 +183,7 @@ class PutsTest : public test::ClientTest {
 
   string name_;
   InodeRef table_;
-  const VexClientInitParams options_ = *clientInitParams;
+  std::map<string, int64_t> times_;  // of what is stored
 };
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
@@ -246,6 +252,170 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   Model expected;
   for (const Model& model : models) expected.insert(model.begin(), model.end());
   EXPECT_EQ(Stored(), expected);
+}
+
+// The messages of one feed arrive in the order in which they were put, whatever their keys are.
+TEST_F(PutsTest, MessagesOfAFeedKeepTheirOrder) {
+  TableAttr attr;
+  attr.set_isondreltable(true);
+  Create(attr);
+  // Some have to be sent twice.
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 3,
+                    .times = 6,
+                    .status = ERANGE});
+  constexpr int kMessages = 40;
+  for (int i = 0; i < kMessages; ++i) {
+    for (const char* feed : {"t1:", "t2:"}) {
+      EXPECT_EQ(Put(feed + std::to_string(100 + i), "m"), 0);
+    }
+    if (i % 3 == 0) puts().StartFlush();
+  }
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored().size(), 2u * kMessages);
+  string before;
+  for (const auto& [key, time] : times_) {
+    if (key.substr(0, 3) == before.substr(0, 3)) {
+      EXPECT_GE(time, times_[before]) << key;
+    }
+    before = key;
+  }
+}
+
+// What the callers of rows learn of a failure: each once, and nobody of somebody else's.
+TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
+  const auto refuse = [&] { cluster_->Order("rows 13 1 0"); };
+  Table& table = Table::Of(*table_);
+
+  refuse();
+  EXPECT_EQ(PutNow("a", "1"), EACCES);
+  EXPECT_EQ(table.flushError(), 0);  // he knows
+  EXPECT_EQ(PutNow("a", "2"), 0);
+
+  // Nobody waits for the row: the next who puts is told, and whoever flushes in between.
+  refuse();
+  EXPECT_EQ(Put("a", "3"), 0);
+  EXPECT_EQ(puts().FlushRange("a"), 0);
+  EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
+  EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
+  EXPECT_EQ(PutNow("a", "4"), EIO);
+  EXPECT_EQ(PutNow("a", "5"), 0);
+
+  // He doesn't wait after all, or only for some of the rows.
+  {
+    refuse();
+    PutBatch batch;
+    EXPECT_EQ(Put("a", "6", &batch), 0);
+    EXPECT_EQ(puts().FlushRange("a"), 0);
+    EXPECT_EQ(table.flushError(), 0);
+  }
+  EXPECT_EQ(table.TakeFlushError(), EACCES);
+  refuse();
+  EXPECT_EQ(Put("b", "7"), 0);
+  EXPECT_EQ(PutNow("a", "7"), EACCES);
+  EXPECT_EQ(table.TakeFlushError(), EACCES);
+
+  // A callback tells it.
+  refuse();
+  std::atomic<int> told{-1};
+  EXPECT_EQ(Put(new TestPut("a", "8", TYPE_PUT_ROW_ASYNC, [&](int status) { told = status; })), 0);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(told, EACCES);
+
+  // A reply that leaves rows out.
+  PutResponse none;
+  none.set_status(0);
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = PutProc, .body = none.SerializeAsString()});
+  EXPECT_EQ(PutNow("a", "9"), -EINVAL);
+
+  EXPECT_EQ(puts().PutRowMut("a", {}, {}, nullptr), 0);
+  TestPut large("a", "x", TYPE_PUT_ROW);
+  EXPECT_EQ(puts().PutRow(&large, INT32_MAX, nullptr), E2BIG);
+  EXPECT_EQ(Stored(), (Model{{"a", "9"}, {"b", "7"}}));  // the servers took these all the same
+}
+
+// They run when nobody needs the buffer any more, so they may do what other threads do.
+TEST_F(PutsTest, CallbacksMayPutAndFlush) {
+  clientInitParams->dbPutThresholdMB = 1;
+  std::atomic<int> calls{0};
+  const string value(100'000, 'v');
+  const auto again = [&](int status) {
+    const int call = ++calls;
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(Put("again" + std::to_string(call % 7), value), 0);
+    if (call % 3 == 0) {
+      EXPECT_EQ(puts().FlushPutBuffers(), 0);
+    } else {
+      EXPECT_EQ(PutNow("now" + std::to_string(call % 5), value), 0);
+    }
+  };
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .times = -1, .delayMs = 2});
+  for (int i = 0; i < 60; ++i) {
+    ASSERT_EQ(Put(new TestPut("k" + std::to_string(i), value, TYPE_PUT_ROW_ASYNC, again)), 0);
+  }
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(calls, 60);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored().size(), 60u + 7 + 5);
+}
+
+// The next buffers of a row wait; those of others don't, and a late tablet holds up no flusher.
+TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
+  cluster_->Order("split /" + name_ + " m");
+  cluster_->Log();
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .delayMs = 300});
+  EXPECT_EQ(Put("a", "old"), 0);
+  puts().StartFlush();
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  EXPECT_EQ(Put("a", "new"), 0);
+  puts().StartFlush();
+  EXPECT_EQ(PutNow("b", "1"), 0);
+  EXPECT_EQ(PutNow("x", "1"), 0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 3u);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 4u);
+  EXPECT_EQ(Stored(), (Model{{"a", "new"}, {"b", "1"}, {"x", "1"}}));
+}
+
+TEST_F(PutsTest, OldRowsLeaveByThemselves) {
+  clk::TestTime time;
+  EXPECT_EQ(Put("a", "1"), 0);
+  time.Advance(1500);
+  usleep(20'000);
+  EXPECT_EQ(TestPut::alive, 1);
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(100);
+    return TestPut::alive == 0;
+  }));
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
+}
+
+// The last user goes without a flush.
+TEST_F(PutsTest, AClosingClientSendsWhatIsLeft) {
+  int err = 0;
+  std::unique_ptr<VexClient> client = VexClient::GetClient(client_->options(), &err);
+  ASSERT_TRUE(client);
+  InodeRef table = OpenTable(*client, "/" + name_, nullptr, &err);
+  ASSERT_TRUE(table);
+  TestPut* const put = new TestPut("a", "1", TYPE_PUT_ROW);
+  put->acquireGlobalReference();
+  EXPECT_EQ(Table::Of(*table).puts().PutRow(put, 50, nullptr), 0);
+  table.reset();
+  client.reset();
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
+}
+
+TEST_F(PutsTest, ErrorsTellWhichRightWasMissing) {
+  EXPECT_EQ(ErrorString(table_.get(), "joe", -ESTALE, nullptr), "Stale File handle -116");
+  EXPECT_EQ(ErrorString(table_.get(), "joe", 0, nullptr), "Success 0");
+  AccessResponse access;
+  access.set_action(AccessResponse::WRITE);
+  access.set_family(TestPut::family);
+  access.set_qualifier("q");
+  EXPECT_EQ(ErrorString(table_.get(), "joe", EACCES, &access),
+            "Permission denied(13), action=WRITE, user=joe, family=f:q");
 }
 
 }  // namespace

@@ -122,9 +122,15 @@ TEST_F(IdentityTest, TicketDecidesOnSecureClusters) {
   ASSERT_EQ(client.UpdateCredentials(), 0);
   ActAs user(User({.uid = 600, .gids = {60}}));
   CredentialsMsg creds;
-  ASSERT_EQ(client.AddCredentials(&creds), 0);
-  EXPECT_EQ(creds.uid(), 500u);  // the ticket doesn't let it act for others
-  EXPECT_EQ(GidsOf(creds), Gids({50, 51}));
+  uint32_t uid = 0;
+  EXPECT_EQ(client.AddCredentials(&creds), EACCES);  // the ticket doesn't let it act for others
+  EXPECT_EQ(client.GetCallerUid(&uid), EACCES);
+  {
+    const ActAs nobody(nullptr);
+    ASSERT_EQ(client.AddCredentials(&creds), 0);
+    EXPECT_EQ(creds.uid(), 500u);
+    EXPECT_EQ(GidsOf(creds), Gids({50, 51}));
+  }
   ASSERT_EQ(client.AddCredentials(&creds, {.username = "user500"}), 0);
   EXPECT_EQ(creds.uid(), 500u);
 

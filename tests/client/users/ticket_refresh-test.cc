@@ -31,6 +31,7 @@ namespace {
 class TicketRefresh : public testing::Test {
  protected:
   static void SetUpTestSuite() {
+    setenv("VEXA_HANDSHAKE_ADDEND", "0x123456789", 1);  // the cluster's process heeds it, too
     cluster_ = new test::LocalCluster({"--secure"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_TICKETFILE_LOCATION", Ticket().c_str(), 1);

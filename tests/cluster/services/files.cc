@@ -109,14 +109,11 @@ int FileServer::ContainerStat(const Call&, const fs::ContainerStatRequest& reque
 }
 
 int FileServer::Snapshot(const Call&, const fs::SnapVolumeV2Request& request,
-                         fs::SnapVolumeResponse* response) {
+                         fs::SnapVolumeResponse*) {
   const std::optional<Volume> volume = places_.VolumeOf(request.rwrootcid());
   if (!volume || volume->root != request.rwrootcid()) return EINVAL;
   fs::MutexLock lock(tree_.mutex);
-  const auto [made, fresh] =
-      snapshots_.emplace(std::pair(volume->root, request.snapname()), request.verifier());
-  response->mutable_snapshotinfo()->set_verifier(made->second);
-  if (!fresh) return EEXIST;
+  if (!snapshots_.emplace(volume->root, request.snapname()).second) return EEXIST;
   tree_.TakeSnapshot(*volume, request.snapname());
   return 0;
 }

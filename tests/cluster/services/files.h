@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <set>
 #include <string>
 
 #include "fs/common/fid.h"
@@ -104,7 +105,7 @@ class FileServer : public StoreProgram {
   std::atomic<int> storeBatch_{1000};
   std::atomic<bool> storeTellsMore_{true}, storeTellsFull_{true};
   // Snapshots by root container and name: who made them.
-  std::map<std::pair<uint32_t, std::string>, uint64_t> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
+  std::set<std::pair<uint32_t, std::string>> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
 };
 
 }  // namespace vexa::cluster

@@ -1,6 +1,7 @@
 #include "tests/cluster/wire/session.h"
 
 #include <cerrno>
+#include <cstdlib>
 
 #include "fs/proto/programs.h"
 #include "tests/cluster/wire/seal.h"
@@ -8,8 +9,12 @@
 namespace vexa::cluster {
 namespace {
 
-// What both sides add to the challenge; the system leaves the value open.
-constexpr uint64_t kAddend = 0x5eed;
+// What the answer adds to the challenge. Each deployment has a value of its own.
+uint64_t Addend() {
+  const char* const text = getenv("VEXA_HANDSHAKE_ADDEND");
+  return text ? strtoull(text, nullptr, 0) : 0x5eed;
+}
+
 constexpr uint32_t kClearBody = 0x40;  // a flag of the header
 
 }  // namespace
@@ -85,7 +90,7 @@ int Session::Authenticate(const Call&, const fs::AuthenticationReq& request,
                           fs::AuthenticationResp* response) {
   if (!request.has_challenge()) return EINVAL;
   keys_ = secrets_->Begin(ticket_.usercreds().uid(), offeredKey_);
-  response->set_challengeresponse(request.challenge() + kAddend);
+  response->set_challengeresponse(request.challenge() + Addend());
   response->mutable_sessionkey()->set_key(keys_->current());
   response->set_exchangeresponse(false);  // the keys come from here
   return 0;

@@ -111,9 +111,14 @@ void VexClient::SetIdentity(ClientIdentityRef self) {
   identity_.swap(self);  // the old one goes after unlocking
 }
 
-// A ticket without the right to act for others makes all users of the process its own.
 bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) const {
-  return !user || user->uid == self.user->uid || (securityEnabled_ && !self.impersonationEnabled);
+  return !user || user->uid == self.user->uid;
+}
+
+// Without the right to act for others, a ticket serves nobody but its own user. They would get his
+// rights: by a link into a cluster where he has fewer, or when a new ticket has lost the right.
+static bool MayActForOthers(const VexClient& client, const ClientIdentity& self) {
+  return !client.securityEnabled() || self.impersonationEnabled;
 }
 
 int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
@@ -129,6 +134,7 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   const ClientIdentityRef self = identity();
   const IdentityRef user = who.user ? who.user : ThreadUser();
   if (!ActsForItself(*self, user.get())) {
+    if (!MayActForOthers(*this, *self)) return EACCES;
     return AddOtherUser(creds, *user, self->scopedImpersonation, who.owner);
   }
   creds->set_uid(self->user->uid);
@@ -140,7 +146,7 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
 
 bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
-  if (ActsForItself(*self, user)) return false;
+  if (ActsForItself(*self, user) || !MayActForOthers(*this, *self)) return false;
   const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
   if (!user->gids.empty() && !needsMessage) return false;
   return !uidCache_->Knows(user->uid, needsMessage);
@@ -200,7 +206,9 @@ int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
     return 0;
   }
   const ClientIdentityRef self = identity();
-  *uid = ActsForItself(*self, user.get()) ? self->user->uid : user->uid;
+  const bool isOwn = ActsForItself(*self, user.get());
+  if (!isOwn && !MayActForOthers(*this, *self)) return EACCES;
+  *uid = isOwn ? self->user->uid : user->uid;
   return 0;
 }
 

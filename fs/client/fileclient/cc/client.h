@@ -8,6 +8,7 @@
 //   InodePlus::streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_
 //   InodeWrites::mtx_, IdleFlusherList::idleListLock_
 //   a shard of InodeTab, Inode::sizeLock_
+//   TablePutsImpl::mtx_, PutFlusher::mtx_ or WriteQueue::qMtx_
 //   any of them, locks of the page pools (pagepool.h)
 // None is held during a request, a sleep, a callback, or the release of somebody else's object.
 #pragma once

@@ -95,7 +95,11 @@ int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg) {
   } else if (mask & ServerMtimeBit) {
     msg->set_setservermtime(true);
   }
-  if (mask & AtimeBit) SetFileTimeMsg(attr.atime, msg->mutable_atime());
+  if (mask & AtimeBit) {
+    SetFileTimeMsg(attr.atime, msg->mutable_atime());
+  } else if (mask & ServerAtimeBit) {
+    msg->set_setserveratime(true);
+  }
   if (mask & ServerCtimeBit) msg->set_setserverctime(true);
   if (mask & WireSecureBit) msg->set_wiresecurityenabled(attr.wireSecurityEnabled);
   if (mask & DiskFlushBit) msg->set_diskflushenabled(attr.diskFlushEnabled);

@@ -34,7 +34,7 @@ enum BitMask : uint32_t {
   WireSecureBit = 0x1000,
   AuditBit = 0x2000,
   DiskFlushBit = 0x4000,
-  ServerAtimeBit = 0x8000,
+  ServerAtimeBit = 0x8000,  // as ServerMtimeBit
   CompositePolicyIdBit = 0x10000,
 };
 
@@ -102,7 +102,7 @@ void GetEntryFromMsg(const AttrMsg& msg, int64_t asOfNs, const Fid& fid, VexClnt
 constexpr uint64_t kLatestTime = UINT32_MAX * 1000ull + 999;  // in milliseconds
 
 // Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones, and
-// for times that messages have no room for. ReplBit and ServerAtimeBit send nothing.
+// for times that messages have no room for. ReplBit sends nothing.
 int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg);
 
 }  // namespace vexa::fs

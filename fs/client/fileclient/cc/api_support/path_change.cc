@@ -43,14 +43,20 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
   });
 }
 
-int removeRecursive(VexClient* client, std::string_view path) {
+static int RemoveContents(VexClient& client, std::string_view path) {
   if (path.empty()) return EINVAL;
   WalkResult found;
   const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
-  if (const int err = LookupFid(*client, path, options, &found)) return err;
+  if (const int err = LookupFid(client, path, options, &found)) return err;
   if (!found.attr.isDirectory()) return EINVAL;
-  const int err = RmdirsBatched(*client, found.fid, nullptr);
-  ForgetPath(*client, path);
+  const int err = RmdirsBatched(client, found.fid, nullptr);
+  ForgetPath(client, path);
+  return err;
+}
+
+int removeRecursive(VexClient* client, std::string_view path) {
+  const int err = RemoveContents(*client, path);
+  if (err) errno = err;
   return err;
 }
 
@@ -212,7 +218,9 @@ int truncate(VexClient* client, std::string_view path, uint64_t size) {
 int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& attr) {
   return RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
-    if (const int err = at.Lookup({.resolveLast = (attr.mask & ModeBit) != 0}, &found)) return err;
+    // As for truncate.
+    const LookupOptions options = {.resolveLast = (attr.mask & ModeBit) != 0, .skipCache = true};
+    if (const int err = at.Lookup(options, &found)) return err;
     return SetAttr(at.client, found.fid, attr, true, true, nullptr);
   });
 }

@@ -73,7 +73,9 @@ class Pool {
       {
         MutexLock lock(mtx_);
         while (queue_.empty()) handleAvailable_.Wait(mtx_);
-        const size_t count = std::min(queue_.size(), static_cast<size_t>(batch_));
+        // Its share only: handles may take long, and others have nothing to do.
+        const size_t share = queue_.size() / static_cast<size_t>(threads_) + 1;
+        const size_t count = std::min({queue_.size(), share, static_cast<size_t>(batch_)});
         batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
         queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
         (clientStats.load()->*queued_).fetch_sub(count, std::memory_order_relaxed);

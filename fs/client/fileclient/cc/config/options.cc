@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 
 #include <strings.h>
-#include <tinyxml.h>
+#include <tinyxml2.h>
 
 #include <algorithm>
 #include <atomic>
@@ -155,7 +155,7 @@ void ApplyToParams(VexClientInitParams* params, const char* key, const char* val
   }
 }
 
-const char* TextOf(const TiXmlElement* element) {
+const char* TextOf(const tinyxml2::XMLElement* element) {
   const char* text = element ? element->GetText() : nullptr;
   return text ? text : "";
 }
@@ -174,11 +174,11 @@ const CoreSiteSettings& CoreSite() { return *coreSite.load(std::memory_order_acq
 int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
   std::string path;
   if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return -1;
-  TiXmlDocument document;
-  const bool loaded = document.LoadFile(path.c_str());
-  const TiXmlElement* root = loaded ? document.RootElement() : nullptr;
+  tinyxml2::XMLDocument document(true, tinyxml2::COLLAPSE_WHITESPACE);
+  const bool loaded = document.LoadFile(path.c_str()) == tinyxml2::XML_SUCCESS;
+  const tinyxml2::XMLElement* root = loaded ? document.RootElement() : nullptr;
   auto* settings = new CoreSiteSettings;
-  for (const TiXmlElement* property = root ? root->FirstChildElement() : nullptr; property;
+  for (const tinyxml2::XMLElement* property = root ? root->FirstChildElement() : nullptr; property;
        property = property->NextSiblingElement()) {
     const char* key = TextOf(property->FirstChildElement("name"));
     const char* value = TextOf(property->FirstChildElement("value"));
@@ -289,6 +289,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
 | `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
 | `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
+| `VEXA_HANDSHAKE_ADDEND` | what servers add to the number in an authentication; otherwise it stands in `conf/handshakeaddend`, else 24301 |
 | `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | files with the user's web tokens, which bring him tickets |
 | `VEXA_SSO_LIB_DEBUG` | when set, more lines on standard error about that |
 | `VEXA_HSM_PASSPHRASE` | 16 characters that open the configuration of the key store; otherwise they stand in `conf/hsmpassphrase` |

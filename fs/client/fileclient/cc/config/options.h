@@ -92,7 +92,7 @@ namespace vexa::fs {
   /* Tables */                                                                                     \
   X(int, dbPutBufSize, 0, nullptr, Any, "bytes that a put buffer collects; 0 for the usual size")  \
   X(int, dbPutThresholdMB, 0, "db.vexa.putbuffer.threshold.mb", Any,                               \
-    "MiB that all put buffers may take; 0 for the usual size")                                     \
+    "MiB that a table's put buffers may take; 0 for the usual size")                                     \
   X(int, dbPutThresholdSec, 0, "db.vexa.putbuffer.threshold.sec", Any,                             \
     "seconds between flushes of put buffers; 0 for the usual time")                                \
   X(int, dbTableSchemaTTLMillis, 10000, "db.vexa.tableschema.ttl.millis", Any,                     \

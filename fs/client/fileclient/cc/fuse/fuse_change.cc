@@ -178,8 +178,9 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
     // It has to take its turn among the file's writes. And servers may have yet to be told of the
     // times of reads and writes.
     const InodeRef inode = client().itab().Lookup(op.fid);
+    const bool setsAtime = op.attr.mask & (AtimeBit | ServerAtimeBit);
     const bool takesTurn =
-        op.attr.mask & TruncateBit || (inode && (op.attr.mask & AtimeBit || inode->writesIfAny()));
+        op.attr.mask & TruncateBit || (inode && (setsAtime || inode->writesIfAny()));
     if (!takesTurn) return Do<&SetAttrCall::Changed>(&op);
     DoWaiting<&SetAttrCall::Read>([this] {
       return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);

@@ -98,15 +98,20 @@ constexpr struct {
     {AceReadDir, &hdfsFileAces::readDirAce},
 };
 
-int fillSetAces(const hdfsFileAces& faces, FileACEs* aces) {
+int fillSetAces(VexClient* client, const hdfsFileAces& faces, FileACEs* aces) {
   bool any = false;
   for (const auto& field : kFields) any |= faces.*field.text && *(faces.*field.text);
   if (!any) return 0;
+  // Where hdfsChown finds them.
+  const auto findId = [client](bool isGroup, const char* name, uint32_t* id) {
+    return client->GetUserCreds(isGroup ? nullptr : name, isGroup ? name : nullptr, id, id);
+  };
   for (const auto& field : kFields) {
     if (!(faces.*field.text)) continue;
     FileACE* const ace = aces->add_aces();
     ace->set_accesstype(field.type);
-    if (const int err = AceUtils::ToPostFix(faces.*field.text, ace->mutable_boolexp())) return err;
+    const int err = AceUtils::ToPostFix(faces.*field.text, ace->mutable_boolexp(), findId);
+    if (err) return err;
   }
   return 0;
 }
@@ -214,7 +219,7 @@ int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int
   if (!place.client || FromUri(path, &place.path) != 0) return errno;
   if (!faces) return Refuse("Ace list is NULL"), errno;
   FileACEs aces;
-  int err = fillSetAces(*faces, &aces);
+  int err = fillSetAces(place.client, *faces, &aces);
   if (!err && !isSet) {
     // Those of the file that will get them, rather than of a link to it.
     err = OnFile(&place, [](PathTry&, const WalkResult&) { return 0; });

@@ -216,7 +216,9 @@ int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* pat
   if (!path) return Refuse("NULL path");
   std::string found;
   const int err = GetPathFromFid(client, {c, i, u}, &found);
-  return err ? err : Copy(found, path, PATH_MAX);
+  if (err && found.empty()) return err;
+  const int tooLong = Copy(found, path, PATH_MAX);  // also of an index whose name isn't known
+  return err ? err : tooLong;
 }
 
 int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path) {

@@ -43,11 +43,8 @@ int Refuse(const char* why) {
 // ---- Whom a handle acts for
 
 static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
-  const ClientIdentityRef self = client.identity();
-  if (!self->impersonationEnabled || (!name && uid == kNoUid)) {
-    *user = self->user;
-    return 0;
-  }
+  // For nobody else: then each cluster's ticket says who it is.
+  if (!client.identity()->impersonationEnabled || (!name && uid == kNoUid)) return 0;
   if (name) {
     if (uid != kNoUid) return EINVAL;
     CredentialsMsg creds;

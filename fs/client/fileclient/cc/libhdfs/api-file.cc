@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/tracepoint.h"
@@ -18,6 +19,7 @@ using namespace vexa::fs;
 namespace {
 
 constexpr int kBlockSizeUnit = 65536;
+constexpr int kOpenTries = 10;
 
 using Stream = std::unique_ptr<InodePlus>;
 
@@ -48,6 +50,22 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
   return nullptr;
 }
 
+Stream OpenWithRights(VexClient* client, const std::string& path, int flags, const CreateArgs& args,
+                      int* err) {
+  Stream stream = (flags & O_ACCMODE) == O_RDONLY ? vexa::fs::open(client, INPUT_STREAM, path, err)
+                                                  : OpenToWrite(client, path, flags, args, err);
+  if (!stream) return nullptr;
+  // The file may lie in another cluster.
+  const Inode& inode = *stream->inode();
+  VexClient& cluster = *inode.client();
+  *err = hasAccess(cluster, inode.primaryFid(), getVexaAccessBits(flags));
+  if (!*err) return stream;
+  TRACE_FAILURE(LibHdfsApi, *err, "Open failed for file %s, err %d", path.c_str(), *err);
+  if (*err == ESTALE) cluster.names().ForgetAll();  // links may lead there, too
+  stream->closeFile(false);
+  return nullptr;
+}
+
 }  // namespace
 
 int getVexaAccessBits(int flags) {
@@ -67,29 +85,22 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
   }
   if (FromUri(path, &full) != 0) return nullptr;
 
-  int err = 0;
+  uint64_t nameSize = 0;
+  CreateArgs args = {.type = getFileTypeFromFlags(flags),
+                     .nameSizeInBytes = nameSizeInBytes ? &nameSize : nullptr};
+  args.attr.mode = getModeBits(0777);
+  args.attr.replication = replication;
+  args.attr.chunkSize = blocksize ? static_cast<uint64_t>(blocksize) : CoreSite().chunkSize();
+  if (args.attr.chunkSize) args.attr.mask = ChunkSizeBit;
+
+  // Others may replace the file while it is opened, and again; the name always leads to one.
+  int err = ESTALE;
   Stream stream;
-  if ((flags & O_ACCMODE) == O_RDONLY) {
-    stream = vexa::fs::open(client, INPUT_STREAM, full, &err);
-  } else {
-    uint64_t nameSize = 0;
-    CreateArgs args = {.type = flags & O_WRONLY ? OUTPUT_STREAM : READ_WRITE_STREAM,
-                       .nameSizeInBytes = nameSizeInBytes ? &nameSize : nullptr};
-    args.attr.mode = getModeBits(0777);
-    args.attr.replication = replication;
-    args.attr.chunkSize = blocksize ? static_cast<uint64_t>(blocksize) : CoreSite().chunkSize();
-    if (args.attr.chunkSize) args.attr.mask = ChunkSizeBit;
-    stream = OpenToWrite(client, full, flags, args, &err);
-    if (nameSizeInBytes) *nameSizeInBytes = static_cast<tSize>(nameSize);
+  for (int tries = 0; err == ESTALE && tries < kOpenTries; ++tries) {
+    stream = OpenWithRights(client, full, flags, args, &err);
   }
-  if (stream) {
-    // The file may lie in another cluster.
-    const Inode& inode = *stream->inode();
-    err = hasAccess(*inode.client(), inode.primaryFid(), getVexaAccessBits(flags));
-    if (!err) return new hdfsFile_internal{.file = std::move(stream)};
-    TRACE_FAILURE(LibHdfsApi, err, "Open failed for file %s, err %d", path, err);
-    stream->closeFile(false);
-  }
+  if (nameSizeInBytes && args.type != INPUT_STREAM) *nameSizeInBytes = static_cast<tSize>(nameSize);
+  if (stream) return new hdfsFile_internal{.file = std::move(stream)};
   errno = err;
   return nullptr;
 }

@@ -20,7 +20,7 @@ enum hdfsHandleType : int { C_CLIENT = 0, FUSE = 1 };
 // A connection. Any thread may use it; each call installs its user on the calling thread.
 struct hdfs_internal {
   vexa::fs::VexClient* clnt = nullptr;  // one of its users: see ReleaseClient
-  vexa::fs::IdentityRef user = {};      // the client's own, or whom the connection acts for
+  vexa::fs::IdentityRef user = {};      // whom the connection acts for; null: each client's own
   vexa::fs::hdfsHandleType type =
       vexa::fs::C_CLIENT;  // a mount installs each request's user itself
 };

@@ -14,7 +14,9 @@
  *   ENOENT        nothing is there; ENOTDIR: a file is, where the path needs a directory
  *   EACCES, EPERM the handle's user may not do this
  *   EIO, ETIMEDOUT, EHOSTDOWN and the like: no server could serve the request
- *   20020, 20021  the user has no ticket for the cluster, or one that isn't valid (any more)
+ *   127           the user's ticket for the cluster has expired
+ *   20020, 20021  he has none, or one that isn't valid
+ *   ESTALE        the open file has been removed or replaced
  * Only further ones are named below.
  *
  * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
@@ -25,6 +27,15 @@
  * After fork(), only the parent may go on: in the child, calls that need a handle and new
  * connections fail with ESTALE. A child that wants to use a cluster is forked before the first
  * connect, or runs a program of its own.
+ *
+ * What other hosts do shows late:
+ *   - Names are remembered for up to 5 seconds. A file or directory that another host has moved is
+ *     still found under its old name meanwhile, and new files go there. The option
+ *     "fs.vexa.disable.namecache" ends that, for more requests.
+ *   - Who reads a file knows the size that it had when he opened it.
+ *   - Two who append to a file at the same time write over each other.
+ *
+ * When memory runs out, the program ends.
  */
 #ifndef VEXA_HDFS_H
 #define VEXA_HDFS_H

@@ -104,15 +104,20 @@ void MakeHiddenWA::DirFound(int err) {
 void MakeHiddenWA::Renamed(int err) {
   // ENOTDIR: somebody has given a file that name.
   if ((err == EXDEV || err == ENOTDIR) && rename_.dstParent != parent) return DirFound(err);
-  if (err != ENOENT) return Hidden(err);
-  // The answer to an earlier try may have been lost.
+  if (err && err != ENOENT) return Hidden(err);
+  // Somebody else may just have put another file in its place. Or the name has gone, as the answer
+  // to an earlier try was lost.
+  wasRenamed_ = !err;
   lookup_.path = rename_.dstName;
   lookup_.options = {.startFid = &rename_.dstParent, .resolveLast = false, .skipCache = true};
   Do<&MakeHiddenWA::FoundHidden>(&lookup_);
 }
 
 void MakeHiddenWA::FoundHidden(int err) {
-  Hidden(!err && lookup_.result.fid == child ? 0 : ENOENT);
+  const bool isChild = !err && lookup_.result.fid == child;
+  if (!isChild && !wasRenamed_) return Hidden(ENOENT);
+  hidden_ = err ? child : lookup_.result.fid;
+  Hidden(0);
 }
 
 void MakeHiddenWA::Hidden(int err) {
@@ -121,7 +126,8 @@ void MakeHiddenWA::Hidden(int err) {
                   name.c_str(), parent.cid, parent.cinum, parent.uniq, err);
     return Complete(err);
   }
-  client().itab().SetHiddenName({child, rename_.dstParent, rename_.dstName, user()});
+  // A file that isn't open here goes at once.
+  client().itab().SetHiddenName({hidden_, rename_.dstParent, rename_.dstName, user()});
   Complete(0);
 }
 

@@ -69,7 +69,9 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
 
   GetPhantomFilesDirFidWA phantomDir_;
   RenameOp rename_;
+  bool wasRenamed_ = false;
   LookupFidWA lookup_;
+  Fid hidden_;  // what the name led to: `child`, or what has replaced it
 };
 
 // A directory with all that is in it: see Rmdirs in remove.h.

@@ -82,7 +82,7 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
   std::optional<InodeWrites::Cut> cut;
   if (flush || cuts) inode = client.itab().Lookup(fid);
   Flush(inode);
-  if (inode && attr.mask & AtimeBit) {
+  if (inode && attr.mask & (AtimeBit | ServerAtimeBit)) {
     client.idleFlusher().RunInodeDeferredOp(inode.get(), SETATIME);  // of reads before this
   }
   if (cuts && inode) cut.emplace(&inode->writes(), attr.fileSize);

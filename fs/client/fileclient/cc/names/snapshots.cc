@@ -6,7 +6,6 @@
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -22,8 +21,6 @@ static uint64_t NewVerifier() {
 }
 
 int createSnapshot(VexClient& client, const SnapshotArgs& args) {
-  constexpr int kRounds = 20;
-  constexpr int64_t kPauseMs = 4000;  // longer in each round
   SnapVolumeV2Request request;
   request.set_snapname(args.snapshotName);
   request.set_volid(args.volId);
@@ -40,28 +37,14 @@ int createSnapshot(VexClient& client, const SnapshotArgs& args) {
     return err;
   }
 
-  int err = 0;
-  for (int round = 1; round <= kRounds; ++round) {
-    SnapVolumeResponse reply;
-    err = CallFileServer(client,
-                         {.procId = SnapVolumeV2Proc,
-                          .fid = {args.rootCid, 0, 0},
-                          .isUpdate = true,
-                          .name = "SnapVolumeV2Proc"},
-                         request, &reply);
-    // When a reply was lost, the snapshot that exists is this one.
-    const zuve::SnapshotInfo& existing = reply.snapshotinfo();
-    const bool isOurs = existing.has_verifier() && existing.verifier() == request.verifier();
-    if (err != EEXIST || !isOurs) break;
-    if (!existing.snapshotinprogress()) return 0;
-    TRACE(Client, INFO,
-          "createSnapshot volume %s snapshot %s : failed with EEXIST, and verifier matches, but "
-          "snapshot create is incomplete. Deleting snapshot and retrying",
-          args.volName.c_str(), args.snapshotName.c_str());
-    const int deleteErr = DeleteSnapshot(client, existing.snapshotid(), request.creds());
-    if (deleteErr && deleteErr != ENOENT) break;
-    clk::SleepMs(round * kPauseMs);
-  }
+  // One that exists counts as somebody else's: what the answer tells of it isn't read.
+  SnapVolumeResponse reply;
+  const int err = CallFileServer(client,
+                                 {.procId = SnapVolumeV2Proc,
+                                  .fid = {args.rootCid, 0, 0},
+                                  .isUpdate = true,
+                                  .name = "SnapVolumeV2Proc"},
+                                 request, &reply);
   if (err) {
     TRACE_FAILURE(Client, err, "Snapshot create failed for Volume %s, snapshot %s, error %d",
                   args.volName.c_str(), args.snapshotName.c_str(), err);

@@ -171,6 +171,9 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
         choice.markedDown = true;
         return choice;
       }
+      // It may be only this client that takes the server for dead, after a broken connection.
+      const bool isLastTry = !hard && tries + 1 == kSoftTries;
+      if (isLastTry && master && servers_[master].valid) return BindingAt(master, cid);
       if (isUpdate && master) {
         deadMaster = BindingAt(master, cid);
       } else {

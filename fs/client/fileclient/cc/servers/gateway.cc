@@ -193,8 +193,8 @@ int GetSornGatewayInfo(VexClient& client, uint32_t cid, std::vector<GatewayInfo>
   request.set_iptype(IPTypeOf(client.clientClass()));
   request.set_ipv6support(true);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  if (const int err =
-          client.zuve().Call(zuve::ContainerLookupProc, request, &reply, {.tellWhy = true})) {
+  if (const int err = client.zuve().Call(zuve::ContainerLookupProc, request, &reply,
+                                         {.needsMaster = true, .tellWhy = true})) {
     return err;
   }
   for (const zuve::ContainerInfo& container : reply.containers()) {

@@ -127,6 +127,7 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   request.set_ipv6support(true);
   int err = client_->AddCredentials(request.mutable_creds());
   if (!err) err = zuve_->Call(zuve::ContainerRootLookupProc, request, &reply, {.tellWhy = true});
+  if (err == ESRCH) err = EAGAIN;  // all nodes are there, but only just starting
   if (err) {
     TRACE(Volcache, DEBUG, "Lookup of volume %s failed, error %d, mirror %d", link.name.c_str(),
           err, wanted.mirror);

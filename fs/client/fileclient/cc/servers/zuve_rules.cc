@@ -103,7 +103,8 @@ namespace {
 
 using IPPorts = google::protobuf::RepeatedPtrField<IPPort>;
 
-void Append(const IPPort& server, uint32_t node, bool reachable, std::vector<ZuveAddress>* out) {
+void Append(const IPPort& server, uint32_t node, bool reachable, bool isExternal,
+            std::vector<ZuveAddress>* out) {
   ZuveAddress zuve{.node = node, .reachable = reachable};
   for (const int32_t ip : server.hosts()) zuve.ips.emplace_back(static_cast<uint32_t>(ip));
   for (const IpAddrMsg& msg : server.hostipaddrs()) {
@@ -117,7 +118,9 @@ void Append(const IPPort& server, uint32_t node, bool reachable, std::vector<Zuv
     zuve.port = static_cast<uint16_t>(port);
     out->push_back(zuve);
   };
-  for (const int32_t port : server.additionalports()) append(port);
+  if (!isExternal) {  // the further ports are internal ones
+    for (const int32_t port : server.additionalports()) append(port);
+  }
   append(server.port());
 }
 
@@ -131,7 +134,8 @@ std::vector<ZuveAddress> ZuveAddressesOf(const zuve::ContainerRootLookupResponse
     const int numReachable = std::max(servers.size() - unreachable.size(), 0);
     const int begin = reachable ? 0 : numReachable;
     const int end = reachable ? numReachable : servers.size();
-    for (int i = begin; i < end; ++i) Append(servers[i], node++, reachable, &zuves);
+    const bool isExternal = &servers == &reply.externalipports();
+    for (int i = begin; i < end; ++i) Append(servers[i], node++, reachable, isExternal, &zuves);
   };
   for (const bool reachable : {true, false}) {
     if (clientClass & kInternalAddresses) {

@@ -44,6 +44,9 @@ class Table final : public InodeExtension {
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
   int flushError() const { return flushError_.load(std::memory_order_relaxed); }
 
+  // A mark that programs can set and ask for. It hinders nobody.
+  std::atomic<bool> isEnabled{true};
+
   // After those of tabletMap or indexes have grown or shrunk.
   void CachesChanged();
   void DropCaches() override;

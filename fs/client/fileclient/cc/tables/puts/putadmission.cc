@@ -22,7 +22,7 @@ std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode) {
   return std::make_unique<TablePutsImpl>(inode);
 }
 
-static size_t MemoryThreshold() {
+size_t TablePutsImpl::MemoryThreshold() {
   constexpr size_t PUT_BUFFER_MEMORY_THRESHOLD = 32;
   const int wanted = clientInitParams->dbPutThresholdMB;
   return (wanted > 0 ? static_cast<size_t>(wanted) : PUT_BUFFER_MEMORY_THRESHOLD) << 20;

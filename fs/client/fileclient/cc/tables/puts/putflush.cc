@@ -105,7 +105,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
     buffer->flushError = err;
     if (err && buffer->unwatchedRows > 0) table.SetFlushError(err);
     flushedPutBytes_ -= buffer->bytesUsed;
-    if (memFullWaiters_ > 0) memFullCv_.NotifyAll();
+    if (memFullWaiters_ > 0 && flushedPutBytes_ <= MemoryThreshold()) memFullCv_.NotifyAll();
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cinttypes>
 #include <numeric>
 #include <utility>
 
@@ -15,6 +16,7 @@
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -66,10 +68,25 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
 
 // ---- The request
 
+// A message with many rows is many small allocations. Each thread keeps one for its next buffer.
+static thread_local std::unique_ptr<PutRequest> spareRequest;
+
+static std::unique_ptr<PutRequest> TakeRequest() {
+  return spareRequest ? std::move(spareRequest) : std::make_unique<PutRequest>();
+}
+
+static void GiveRequestBack(std::unique_ptr<PutRequest> request) {
+  constexpr int kMostRows = 2048;
+  if (!request || spareRequest || request->compressedrows_size() > kMostRows) return;
+  request->Clear();
+  spareRequest = std::move(request);
+}
+
 PutSender::PutSender(DbClntPutBuffer* buffer)
     : buffer_(buffer),
       table_(Table::Of(*buffer->inode)),
-      isHard_(buffer->inode->client()->mountMode().IsHard()) {}
+      isHard_(buffer->inode->client()->mountMode().IsHard()),
+      beganMs_(clk::MonoMs()) {}
 
 PutSender::~PutSender() = default;
 
@@ -82,7 +99,7 @@ int PutSender::Prepare() {
   std::stable_sort(rows.begin(), rows.end(),
                    [](const BufferedRow& a, const BufferedRow& b) { return a.key.lt(b.key); });
   RowWriter writer(IovBuffer::CopyBytesToIovBuffer, &pages_, buffer_->isJson);
-  allRows_ = std::make_unique<PutRequest>();
+  allRows_ = TakeRequest();
   bool isReplOp = false;
   offsets_.reserve(rows.size() + 1);
   for (const BufferedRow& row : rows) {
@@ -152,7 +169,14 @@ int64_t PutSender::Run(int* err) {
   if (*err == ESTALE) {
     buffer_->inode->client()->pathCache().DeletePathCacheEntry(buffer_->inode->primaryFid());
   }
+  const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
+  if (const int64_t ms = clk::MonoMs() - beganMs_; *err == 0 && slowMs > 0 && ms >= slowMs) {
+    const Fid& fid = buffer_->inode->primaryFid();
+    TRACE(Client, ERROR, "FlushPut for table %s with fid %u.%u.%u took %" PRId64 " ms",
+          buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
+  }
   pages_.Reset();
+  GiveRequestBack(std::move(allRows_));
   return 0;
 }
 
@@ -182,7 +206,10 @@ int PutSender::Send(BatchedPutOp op) {
   PutResponse reply;
   const int err = DBPutRPC(buffer_->inode.get(), op.tablet->fid_, request, &reply,
                            static_cast<int>(iov.size()), iov.data());
-  if (reply.schemaversionold()) schemaVersionOld_ = true;
+  // Another buffer may have brought the new one since.
+  if (reply.schemaversionold() && request->schemaversion() == table_.schema().version()) {
+    schemaVersionOld_ = true;
+  }
   if (err == 0) return TakeReply(op, reply);
   const TabletVerdict verdict = JudgeTabletReply(err, isHard_, clk::MonoMs(), &op.tries);
   if (verdict.step == TabletStep::kDone) TraceFailure(op, reply, err);

@@ -77,6 +77,7 @@ class PutSender {
   DbClntPutBuffer* const buffer_;
   Table& table_;
   const bool isHard_;
+  const int64_t beganMs_;
   IovBuffer pages_;
   std::vector<size_t> offsets_;          // in the pages: of each row, then the end
   std::unique_ptr<PutRequest> allRows_;  // as they are described to servers

@@ -60,7 +60,7 @@ void RowIndex::Remove(uint64_t hash, const DbClntPutBuffer* buffer) {
     hole = at;
   }
   slots_[hole].buffer = nullptr;
-  constexpr size_t kKept = 4096;
+  constexpr size_t kKept = 16384;
   if (--count_ == 0 && slots_.size() > kKept) slots_ = {};
 }
 

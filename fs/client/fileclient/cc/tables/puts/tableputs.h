@@ -58,6 +58,7 @@ class TablePutsImpl final : public TablePuts {
       VEXA_REQUIRES(mtx_);
   int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
   void Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key) VEXA_REQUIRES(mtx_);
+  static size_t MemoryThreshold();
   // Makes the largest buffer leave when too many bytes wait, and waits while too many are on their
   // way.
   void CheckMemoryLimits() VEXA_REQUIRES(mtx_);

@@ -1,0 +1,133 @@
+// Clients of the C table API: what they count, and how flushes and destroys complete.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+VexaDBClientHandle::VexaDBClientHandle(ConnectionRef connection)
+    : vdbConn(std::move(connection)), flushCalls_(1) {
+  ++vdbConn->numClients;
+}
+
+void VexaDBClientHandle::BeginOperation() {
+  MutexLock lock(mtx_);
+  ++numOutstanding_;
+}
+
+VexaDBClientHandle::FlushCallRecord* VexaDBClientHandle::BeginMutation() {
+  MutexLock lock(mtx_);
+  ++numOutstanding_;
+  FlushCallRecord& record = flushCalls_.back();
+  ++record.numMutations;
+  ++record.numEnqueuedMutations;
+  return &record;
+}
+
+void VexaDBClientHandle::dequeueMutation(FlushCallRecord* record) {
+  {
+    MutexLock lock(mtx_);
+    if (--record->numEnqueuedMutations > 0 || (!record->flushCb && !disconnectCb_)) return;
+  }
+  // Somebody waits for rows that would lie in the buffers for a while.
+  vdbConn->tables.flushInodes();
+}
+
+void VexaDBClientHandle::operationFlushed(FlushCallRecord* record) {
+  std::list<FlushCallRecord> flushed;
+  if (record) {
+    MutexLock lock(mtx_);
+    --record->numMutations;
+    auto end = flushCalls_.begin();
+    while (end->flushCb && end->numMutations == 0) ++end;
+    flushed.splice(flushed.begin(), flushCalls_, flushCalls_.begin(), end);
+  }
+  for (const FlushCallRecord& call : flushed) call.flushCb(0, this, call.userContext);
+  End();
+}
+
+void VexaDBClientHandle::Flush(hb_client_flush_cb cb, void* userContext) {
+  bool isIdle;
+  {
+    MutexLock lock(mtx_);
+    ++numOutstanding_;  // this call
+    FlushCallRecord& last = flushCalls_.back();
+    isIdle = flushCalls_.size() == 1 && last.numMutations == 0;
+    if (!isIdle) {
+      last.flushCb = cb;
+      last.userContext = userContext;
+      flushCalls_.emplace_back();
+    }
+  }
+  if (isIdle) {
+    cb(0, this, userContext);
+  } else {
+    vdbConn->tables.flushInodes();
+  }
+  End();
+}
+
+void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContext) {
+  {
+    MutexLock lock(mtx_);
+    disconnectCb_ = cb;
+    disconnectContext_ = userContext;
+  }
+  vdbConn->tables.flushInodes();
+  End();
+}
+
+void VexaDBClientHandle::End() {
+  hb_client_disconnection_cb cb;
+  void* userContext;
+  {
+    MutexLock lock(mtx_);
+    if (--numOutstanding_ > 0) return;
+    cb = disconnectCb_;
+    userContext = disconnectContext_;
+  }
+  --vdbConn->numClients;
+  cb(0, this, userContext);
+  delete this;
+}
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+
+int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* client_ptr) {
+  if (const int err = Refuse({{!connection, "connection handle is NULL"},
+                              {!client_ptr, "client handle pointer is NULL"}})) {
+    return err;
+  }
+  *client_ptr = new VexaDBClientHandle(*static_cast<ConnectionRef*>(connection));
+  return 0;
+}
+
+int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
+  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = Refuse({{!client, "client handle is NULL"}})) {
+    cb(err, nullptr, extra);
+  } else {
+    static_cast<VexaDBClientHandle*>(client)->Flush(cb, extra);
+  }
+  return 0;
+}
+
+int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
+                                     void* extra) {
+  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = Refuse({{!client, "client handle is NULL"}})) {
+    cb(err, nullptr, extra);
+  } else {
+    static_cast<VexaDBClientHandle*>(client)->Destroy(cb, extra);
+  }
+  return 0;
+}
+
+VEXA_PUBLIC(client_create)
+VEXA_PUBLIC(client_flush)
+VEXA_PUBLIC(client_destroy)

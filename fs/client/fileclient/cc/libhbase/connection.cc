@@ -1,0 +1,114 @@
+// Connections of the C table API.
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+int Refuse(std::initializer_list<Fault> faults) {
+  for (const Fault& fault : faults) {
+    if (!fault.isFault) continue;
+    TRACE(LibHbaseApi, ERROR, "%s", fault.text);
+    return EINVAL;
+  }
+  return 0;
+}
+
+AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection)
+    : scope_(ThreadUser()),
+      err_(apiCommonSetThreadUser(connection.vexClient.get(), connection.vexaUserInfo.get())) {
+  if (err_) {
+    TRACE(LibHbaseApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(std::abs(err_)),
+          err_);
+  }
+}
+
+static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
+  if (!client->identity()->impersonationEnabled) {
+    TRACE(LibHbaseApi, WARN,
+          "Impersonation is disabled; all attempts at impersonation will use the process user");
+  }
+  uint32_t uid;
+  if (const int err = GetUid(name, &uid)) {
+    TRACE(LibHbaseApi, ERROR, "Unable to get user id for the user %s", name);
+    return err;
+  }
+  auto found = std::make_unique<VexaCUserInfo>(name, uid != getuid());
+  if (const int err = apiCommonGetUserInfo(client, found.get())) {
+    TRACE(LibHbaseApi, ERROR, "Unable to get user info for user %s", name);
+    return err;
+  }
+  *user = std::move(found);
+  return 0;
+}
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+using namespace vexa::fs;
+
+int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
+                                        hb_connection_t* conn_ptr, const char* user) {
+  if (const int err = Refuse({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
+  int err = 0;
+  const std::shared_ptr<VexClient> client(connectVexaDBCluster(hosts ? hosts : "default", &err),
+                                          [](VexClient* c) {
+                                            if (c) ReleaseClient(c);
+                                          });
+  if (!client) {
+    TRACE(LibHbaseApi, ERROR, "Failed to connect to VexaDB");
+    *conn_ptr = nullptr;
+    return 1;
+  }
+  std::unique_ptr<VexaCUserInfo> info;
+  if (user && (err = FindUser(client.get(), user, &info))) return err;
+  if ((err = VexaThreadPool::Init())) {
+    *conn_ptr = nullptr;
+    TRACE(LibHbaseApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)",
+          STRERROR(std::abs(err)), err);
+    return err;
+  }
+  *conn_ptr = new ConnectionRef(std::make_shared<VexaDBConnectionHandle>(client, std::move(info)));
+  return 0;
+}
+
+uint64_t vexa::db::vdb_connection_get_client(hb_connection_t connection) {
+  if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
+  return reinterpret_cast<uint64_t>((*static_cast<ConnectionRef*>(connection))->vexClient.get());
+}
+
+int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
+  if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
+  const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));
+  VexaDBConnectionHandle& conn = **handle;
+  if (const int clients = conn.numClients) {
+    TRACE(LibHbaseApi, WARN, "There are still %d outstanding clients for this connection", clients);
+  }
+  if (const int admins = conn.numAdmins) {
+    TRACE(LibHbaseApi, WARN, "There are still %d outstanding admins for this connection", admins);
+  }
+  conn.tables.shutdown();
+  return 0;
+}
+
+int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
+                             hb_connection_t* connection_ptr) {
+  return vdb_connection_create(zk_quorum, zk_root, connection_ptr, nullptr);
+}
+int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
+                                     hb_connection_t* connection_ptr) {
+  return vdb_connection_create(zk_quorum, zk_root, connection_ptr, user);
+}
+VEXA_PUBLIC(connection_destroy)

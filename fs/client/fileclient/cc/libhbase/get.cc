@@ -1,0 +1,319 @@
+// Reads of single rows, and of many at a time, of the C table API.
+
+#include "fs/client/fileclient/cc/tables/api_common/get.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <deque>
+#include <vector>
+
+#include "fs/client/fileclient/cc/libhbase/operation.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+namespace {
+
+// A get has one row, a multi-get any number.
+class VexaDBGetHandle final : public VexaDBOpHandle {
+ public:
+  void Send(VexaDBClientHandle* client, hb_get_cb one, hb_multiget_cb many, void* userContext);
+  void doWork() override;
+
+  std::deque<VexaCGet> rows;
+
+ private:
+  int PrepareColumns() override;
+  int Read(std::vector<hb_result_t>* results);
+  void Complete(int err, std::vector<hb_result_t>* results);
+
+  VexaDBClientHandle* vdbClient_ = nullptr;
+  hb_get_cb getSendCb_ = nullptr;  // or the other one
+  hb_multiget_cb multiGetSendCb_ = nullptr;
+  void* userContext_ = nullptr;
+};
+
+void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multiget_cb many,
+                           void* userContext) {
+  if (!Take()) {
+    const int err = Refuse({{true, "An asynchronous operation is already in progress."}});
+    if (one)
+      one(err, client, this, nullptr, userContext);
+    else
+      many(err, client, this, nullptr, userContext);
+    return;
+  }
+  vdbClient_ = client;
+  getSendCb_ = one;
+  multiGetSendCb_ = many;
+  userContext_ = userContext;
+  client->BeginOperation();
+  int err = OpenTable(*client, rows.empty() ? StringRef() : rows.front().tableName);
+  if (!err && !VexaThreadPool::EnqueueHandle(this, true)) err = ENOBUFS;
+  if (err) Complete(err, nullptr);
+}
+
+int VexaDBGetHandle::PrepareColumns() {
+  for (VexaCGet& row : rows) {
+    if (const int err = populate_family_ids(vdbInode_->inode.get(), &row.rc)) return err;
+  }
+  return 0;
+}
+
+int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
+  const AsUserOf user(*vdbClient_->vdbConn);
+  if (user.err()) return user.err();
+  std::vector<ApiCommonGet*> gets;
+  gets.reserve(rows.size());
+  for (VexaCGet& row : rows) gets.push_back(&row);
+  if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {})) {
+    TRACE(LibHbaseApi, ERROR, "Could not perform GET operation on table %s: err = %s(%d)",
+          vdbInode_->path.c_str(), STRERROR(std::abs(err)), err);
+    return err;
+  }
+  results->resize(rows.size());
+  for (size_t i = 0; i < rows.size(); ++i) {
+    VexaCGet& row = rows[i];
+    if (!row.result) continue;
+    const int err =
+        MakeResult(vdbInode_, row.tableName, row.nsName, std::move(row.result), &(*results)[i]);
+    if (err) return err;
+  }
+  return 0;
+}
+
+void VexaDBGetHandle::doWork() {
+  std::vector<hb_result_t> results;
+  int err = Read(&results);
+  if (err) {
+    for (const hb_result_t result : results) {
+      if (result) vdb_result_destroy(result);
+    }
+    if (Reopen(*vdbClient_, &err)) {
+      VexaThreadPool::EnqueueHandle(this, false);
+      return;
+    }
+  }
+  Complete(err, err ? nullptr : &results);
+}
+
+void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
+  VexaDBClientHandle* const client = vdbClient_;
+  const auto one = getSendCb_;
+  const auto many = multiGetSendCb_;
+  void* const userContext = userContext_;
+  GiveBack();
+  if (one) {
+    one(err, client, this, results ? results->front() : nullptr, userContext);
+  } else {
+    many(err, client, this, results ? results->data() : nullptr, userContext);
+  }
+  client->operationFlushed(nullptr);
+}
+
+VexaDBGetHandle* Of(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }
+
+// One row of a handle; null, with a trace, when there is none.
+VexaCGet* Row(hb_get_t get, uint32_t index) {
+  if (Refuse({{!get, "get handle is NULL"}})) return nullptr;
+  if (Refuse({{index >= Of(get)->rows.size(), "index out of bounds"}})) return nullptr;
+  return &Of(get)->rows[index];
+}
+
+}  // namespace
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+using namespace vexa::fs;
+
+// ---- Many rows
+
+int32_t vexa::db::vdb_multiget_create(const byte_t** rks, const size_t* rk_lens,
+                                      uint32_t batch_size, hb_multiget_t* get_ptr) {
+  if (const int err = Refuse({{!get_ptr, "get pointer is NULL"},
+                              {!rks, "rks pointer is NULL"},
+                              {!rk_lens, "rk_lens pointer is NULL"}})) {
+    return err;
+  }
+  auto get = std::make_unique<VexaDBGetHandle>();
+  for (uint32_t i = 0; i < batch_size; ++i) {
+    if (!rks[i] || !rk_lens[i]) {
+      TRACE(LibHbaseApi, ERROR, "row key at idx %u is NULL or empty", i);
+      return EINVAL;
+    }
+    get->rows.emplace_back(Ref(rks[i], rk_lens[i]));
+  }
+  *get_ptr = get.release();
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_destroy(hb_multiget_t get) {
+  if (const int err = Refuse({{!get, "get handle is NULL"}})) return err;
+  delete Of(get);
+  return 0;
+}
+
+uint32_t vexa::db::vdb_multiget_get_batch_size(hb_multiget_t get) {
+  return get ? static_cast<uint32_t>(Of(get)->rows.size()) : 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_table(hb_multiget_t get, const char* table_name,
+                                         size_t table_name_len) {
+  if (const int err = Refuse({{!get, "get handle is NULL"},
+                              {!table_name, "table name is NULL"},
+                              {!table_name_len, "table name len is 0"}})) {
+    return err;
+  }
+  for (VexaCGet& row : Of(get)->rows) row.tableName = Ref(table_name, table_name_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_namespace(hb_multiget_t get, const char* name_space,
+                                             size_t name_space_len) {
+  if (const int err = Refuse({{!get, "get handle is NULL"},
+                              {!name_space, "namespace is NULL"},
+                              {!name_space_len, "namespace len is 0"}})) {
+    return err;
+  }
+  for (VexaCGet& row : Of(get)->rows) row.nsName = Ref(name_space, name_space_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_row(hb_multiget_t get, uint32_t index, const byte_t* rk,
+                                       size_t rk_len) {
+  if (const int err = Refuse({{!rk, "row key is NULL"}, {!rk_len, "row key len is 0"}})) return err;
+  VexaCGet* const row = Row(get, index);
+  if (!row) return EINVAL;
+  row->rowKey = Ref(rk, rk_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_add_column(hb_multiget_t get, uint32_t index, const byte_t* family,
+                                          size_t family_len, const byte_t* qualifier,
+                                          size_t qualifier_len) {
+  if (const int err = Refuse({{!family, "family is NULL"}, {!family_len, "family len is 0"}})) {
+    return err;
+  }
+  VexaCGet* const row = Row(get, index);
+  if (!row) return EINVAL;
+  row->rc.addColumn(Ref(family, family_len), Ref(qualifier, qualifier ? qualifier_len : 0));
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_filter(hb_multiget_t get, uint32_t index, const byte_t* filter,
+                                          int32_t filterLen) {
+  VexaCGet* const row = Row(get, index);
+  if (!row) return EINVAL;
+  const bool isText = filter && filterLen >= 0;
+  const int err =
+      row->setFilter(isText ? Ref(filter, static_cast<size_t>(filterLen)) : StringRef());
+  return Refuse({{!isText || err, "Could not serialize filter string"}});
+}
+
+int32_t vexa::db::vdb_multiget_set_num_versions(hb_multiget_t get, uint32_t index,
+                                                int32_t num_versions) {
+  VexaCGet* const row = Row(get, index);
+  if (!row) return EINVAL;
+  row->rc.numVersions = num_versions;
+  row->rc.setMaxVersions = true;
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_timerange(hb_multiget_t get, uint32_t index, int64_t min_ts,
+                                             int64_t max_ts) {
+  if (const int err = Refuse({{min_ts < 0 || max_ts < 0, "timestamp cannot be negative"}})) {
+    return err;
+  }
+  VexaCGet* const row = Row(get, index);
+  if (!row) return EINVAL;
+  row->rc.minStamp = min_ts;
+  row->rc.maxStamp = max_ts;
+  return 0;
+}
+
+int32_t vexa::db::vdb_multiget_set_timestamp(hb_multiget_t get, uint32_t index, int64_t ts) {
+  return vdb_multiget_set_timerange(get, index, ts, ts < INT64_MAX ? ts + 1 : ts);
+}
+
+int32_t vexa::db::vdb_multiget_send(hb_client_t client, hb_multiget_t get, hb_multiget_cb cb,
+                                    void* extra) {
+  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
+    cb(err, client, get, nullptr, extra);
+  } else {
+    Of(get)->Send(static_cast<VexaDBClientHandle*>(client), nullptr, cb, extra);
+  }
+  return 0;
+}
+
+// ---- One row
+
+int32_t vexa::db::vdb_get_create(const byte_t* rk, size_t rk_len, hb_get_t* get_ptr) {
+  return vdb_multiget_create(&rk, &rk_len, 1, get_ptr);
+}
+int32_t vexa::db::vdb_get_destroy(hb_get_t get) { return vdb_multiget_destroy(get); }
+int32_t vexa::db::vdb_get_set_table(hb_get_t get, const char* table_name, size_t table_name_len) {
+  return vdb_multiget_set_table(get, table_name, table_name_len);
+}
+int32_t vexa::db::vdb_get_set_namespace(hb_get_t get, const char* name_space,
+                                        size_t name_space_len) {
+  return vdb_multiget_set_namespace(get, name_space, name_space_len);
+}
+int32_t vexa::db::vdb_get_set_row(hb_get_t get, const byte_t* rk, size_t rk_len) {
+  return vdb_multiget_set_row(get, 0, rk, rk_len);
+}
+int32_t vexa::db::vdb_get_add_column(hb_get_t get, const byte_t* family, size_t family_len,
+                                     const byte_t* qualifier, size_t qualifier_len) {
+  return vdb_multiget_add_column(get, 0, family, family_len, qualifier, qualifier_len);
+}
+int32_t vexa::db::vdb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filterLen) {
+  return vdb_multiget_set_filter(get, 0, filter, filterLen);
+}
+int32_t vexa::db::vdb_get_set_num_versions(hb_get_t get, int32_t num_versions) {
+  return vdb_multiget_set_num_versions(get, 0, num_versions);
+}
+int32_t vexa::db::vdb_get_set_timestamp(hb_get_t get, int64_t ts) {
+  return vdb_multiget_set_timestamp(get, 0, ts);
+}
+int32_t vexa::db::vdb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts) {
+  return vdb_multiget_set_timerange(get, 0, min_ts, max_ts);
+}
+
+int32_t vexa::db::vdb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra) {
+  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
+    cb(err, client, get, nullptr, extra);
+  } else {
+    Of(get)->Send(static_cast<VexaDBClientHandle*>(client), cb, nullptr, extra);
+  }
+  return 0;
+}
+
+VEXA_PUBLIC(get_create)
+VEXA_PUBLIC(get_destroy)
+VEXA_PUBLIC(get_set_table)
+VEXA_PUBLIC(get_set_namespace)
+VEXA_PUBLIC(get_set_row)
+VEXA_PUBLIC(get_add_column)
+VEXA_PUBLIC(get_set_filter)
+VEXA_PUBLIC(get_set_num_versions)
+VEXA_PUBLIC(get_set_timestamp)
+VEXA_PUBLIC(get_set_timerange)
+VEXA_PUBLIC(get_send)
+VEXA_PUBLIC(multiget_create)
+VEXA_PUBLIC(multiget_destroy)
+VEXA_PUBLIC(multiget_set_table)
+VEXA_PUBLIC(multiget_set_namespace)
+VEXA_PUBLIC(multiget_set_row)
+VEXA_PUBLIC(multiget_add_column)
+VEXA_PUBLIC(multiget_set_filter)
+VEXA_PUBLIC(multiget_set_num_versions)
+VEXA_PUBLIC(multiget_set_timestamp)
+VEXA_PUBLIC(multiget_set_timerange)
+VEXA_PUBLIC(multiget_send)

@@ -1,0 +1,100 @@
+// Connections and clients of the C table API, and what all of its functions share.
+#pragma once
+
+#include <atomic>
+#include <initializer_list>
+#include <list>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/libhbase/tablecache.h"
+#include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_user_info.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+class ClientAsyncHandle;
+}
+
+namespace vexa::db {
+
+// ---- Arguments
+
+struct Fault {
+  bool isFault;
+  const char* text;
+};
+// Traces the first fault: then EINVAL, else 0.
+int Refuse(std::initializer_list<Fault> faults);
+
+inline fs::StringRef Ref(const void* data, size_t size) {
+  return {static_cast<const char*>(data), size};
+}
+
+// ---- Handles
+
+// Lives until its clients, admins and their requests have gone, also after the program has
+// destroyed it.
+class VexaDBConnectionHandle {
+ public:
+  VexaDBConnectionHandle(std::shared_ptr<fs::VexClient> client,
+                         std::unique_ptr<fs::VexaCUserInfo> user)
+      : vexClient(std::move(client)), vexaUserInfo(std::move(user)), tables(vexClient) {}
+
+  const std::shared_ptr<fs::VexClient> vexClient;
+  const std::unique_ptr<fs::VexaCUserInfo> vexaUserInfo;  // null: the client's own
+  VexaDBTableCache tables;
+  std::atomic<int> numClients{0};
+  std::atomic<int> numAdmins{0};
+};
+using ConnectionRef = std::shared_ptr<VexaDBConnectionHandle>;
+
+// Makes the thread act for the connection's user, while it lives.
+class AsUserOf {
+ public:
+  explicit AsUserOf(const VexaDBConnectionHandle& connection);
+  int err() const { return err_; }  // he may not use it; 0 or negative
+
+ private:
+  const fs::ActAs scope_;
+  int err_;
+};
+
+// Counts its requests, so that it can tell when those before a flush have ended. Whatever has begun
+// keeps it alive.
+class VexaDBClientHandle {
+ public:
+  explicit VexaDBClientHandle(ConnectionRef connection);
+
+  const ConnectionRef vdbConn;
+
+  // Mutations between two flushes.
+  struct FlushCallRecord {
+    size_t numMutations = 0;               // that haven't ended
+    size_t numEnqueuedMutations = 0;       // of those, not yet with the put buffers
+    hb_client_flush_cb flushCb = nullptr;  // null for the last record, which takes new ones
+    void* userContext = nullptr;
+  };
+
+  // Each request begins and ends once; between that, a mutation reaches the buffers.
+  void BeginOperation();
+  FlushCallRecord* BeginMutation();
+  void dequeueMutation(FlushCallRecord* record);
+  void operationFlushed(FlushCallRecord* record);  // after its callback; null for reads
+
+  void Flush(hb_client_flush_cb cb, void* userContext);
+  void Destroy(hb_client_disconnection_cb cb, void* userContext);
+
+ private:
+  ~VexaDBClientHandle() = default;
+  void End();
+
+  fs::Mutex mtx_;
+  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;  // with one for the program
+  std::list<FlushCallRecord> flushCalls_ VEXA_GUARDED_BY(mtx_);
+  hb_client_disconnection_cb disconnectCb_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  void* disconnectContext_ VEXA_GUARDED_BY(mtx_) = nullptr;
+};
+
+}  // namespace vexa::db

@@ -1,0 +1,290 @@
+/*
+ * The C table API of the Vexa platform: rows of a cluster's tables from C programs.
+ *
+ *   hb_connection_create(NULL, NULL, &connection);
+ *   hb_client_create(connection, &client);
+ *   hb_put_create(key, keyLength, &put);
+ *   hb_mutation_set_table(put, "/tables/t", 9);
+ *   hb_put_add_column(put, family, familyLength, qualifier, qualifierLength, value, valueLength);
+ *   hb_mutation_send(client, put, WhenPut, NULL);
+ *   hb_client_flush(client, WhenFlushed, NULL);
+ *
+ * Calls return 0 or an error: EINVAL for a null handle or an empty argument. The calls that take a
+ * callback return EINVAL only when that is missing. Everything else the callback tells: it runs
+ * once, on a thread of the library or, when the request is refused, before the call returns.
+ * ENOBUFS: too many requests wait; try again later.
+ *
+ * Who owns what:
+ * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the
+ *   caller's; they have to last until the handle is destroyed, table and name space also until its
+ *   results are. Filter texts and the names of column families of hb_coldesc_create are copied.
+ * - A handle that was sent may be sent again, changed or destroyed once its callback has begun,
+ * also in there. It stays the caller's after a refused request, too.
+ * - Results belong to the caller, who destroys each when he likes: also after get, scanner, client
+ *   and connection have gone. An array of results is gone when the callback returns.
+ *
+ * A callback may make any call, but must not wait for another callback: that may be the next one of
+ * its thread.
+ *
+ * A table is named by its path; other names need mapping rules. Name spaces don't matter. Any
+ * thread may use connections, clients and admins; everything else serves one thread at a time.
+ */
+#ifndef VEXA_HBASE_H
+#define VEXA_HBASE_H
+
+#include <stdbool.h>
+#include <stddef.h>
+#include <stdint.h>
+#include <stdio.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef uint8_t byte_t;
+
+typedef void* hb_connection_t; /* to a cluster, as some user */
+typedef void* hb_client_t;     /* sends requests, and knows when they have ended */
+typedef void* hb_admin_t;      /* creates and deletes tables */
+typedef void* hb_columndesc;   /* a column family to be */
+typedef void* hb_get_t;
+typedef void* hb_multiget_t;
+typedef void* hb_scanner_t;
+typedef void* hb_result_t; /* one row */
+
+typedef void* hb_mutation_t; /* any of the following */
+typedef hb_mutation_t hb_put_t;
+typedef hb_mutation_t hb_delete_t;
+typedef hb_mutation_t hb_increment_t;
+typedef hb_mutation_t hb_append_t;
+
+typedef enum {
+  DURABILITY_USE_DEFAULT = 0,
+  DURABILITY_SKIP_WAL = 1,
+  DURABILITY_ASYNC_WAL = 2,
+  DURABILITY_SYNC_WAL = 3,
+  DURABILITY_FSYNC_WAL = 4
+} hb_durability_t;
+
+typedef struct hb_cell_type {
+  byte_t* row;
+  size_t row_len;
+  byte_t* family;
+  size_t family_len;
+  byte_t* qualifier;
+  size_t qualifier_len;
+  byte_t* value;
+  size_t value_len;
+  int64_t ts;     /* ms since 1970; INT64_MAX in a new cell: the server's time */
+  int64_t flags_; /* reserved, like the next one */
+  void* private_;
+} hb_cell_t;
+
+/* ---- Connections and clients */
+
+/* `zk_quorum`: "host:port,host,..." of the cluster; null or "default" for the first one of the
+ * cluster list. `zk_root` is not read. 1 when the cluster can't be reached. */
+int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
+                             hb_connection_t* connection_ptr);
+int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
+                                     hb_connection_t* connection_ptr);
+/* Sends what is still buffered. Destroy clients and admins first. */
+int32_t hb_connection_destroy(hb_connection_t connection);
+
+typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra);
+typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void* extra);
+
+int32_t hb_client_create(hb_connection_t connection, hb_client_t* client_ptr);
+/* Calls back when all mutations that were sent before have called back; theirs are the errors. */
+int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
+/* Calls back when all requests have ended. The client is gone when the callback returns; destroy its
+ * scanners first. */
+int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
+
+/* ---- Tables. These calls wait for servers. */
+
+typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* extra);
+
+int32_t hb_admin_create(hb_connection_t connection, hb_admin_t* admin_ptr);
+int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra);
+
+/* 0 when there is something at the path. */
+int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table_name);
+/* Adds families that an existing table lacks; then EEXIST when it had the last of them. */
+int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table_name,
+                              const hb_columndesc families[], size_t num_families);
+int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table_name);
+int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_space,
+                                         const char* table_name, hb_columndesc family);
+int32_t hb_admin_table_modify_column_family(hb_admin_t admin, const char* name_space,
+                                            const char* table_name, hb_columndesc family);
+/* A mark that only this process sees, and that hinders nobody. 0: enabled; -10001: disabled. */
+int32_t hb_admin_table_enabled(hb_admin_t admin, const char* name_space, const char* table_name);
+int32_t hb_admin_table_enable(hb_admin_t admin, const char* name_space, const char* table_name);
+int32_t hb_admin_table_disable(hb_admin_t admin, const char* name_space, const char* table_name);
+
+int32_t hb_coldesc_create(const byte_t* family, size_t family_len, hb_columndesc* col_desc);
+int32_t hb_coldesc_destroy(hb_columndesc col_desc);
+int32_t hb_coldesc_set_maxversions(hb_columndesc col_desc, int32_t max_versions);
+int32_t hb_coldesc_set_minversions(hb_columndesc col_desc, int32_t min_versions);
+int32_t hb_coldesc_set_ttl(hb_columndesc col_desc, int32_t ttl); /* seconds */
+int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
+
+/* ---- Changes of rows */
+
+/* `result`: the new cells after an append or increment, else null. */
+typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mutation,
+                               hb_result_t result, void* extra);
+
+int32_t hb_put_create(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr);
+/* Of the whole row, until columns are added. */
+int32_t hb_delete_create(const byte_t* rowkey, size_t rowkey_len, hb_delete_t* delete_ptr);
+int32_t hb_increment_create(const byte_t* rowkey, size_t rowkey_len, hb_increment_t* increment_ptr);
+int32_t hb_append_create(const byte_t* rowkey, size_t rowkey_len, hb_append_t* append_ptr);
+int32_t hb_mutation_destroy(hb_mutation_t mutation);
+
+int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
+                                  size_t name_space_len);
+int32_t hb_mutation_set_table(hb_mutation_t mutation, const char* table, size_t table_len);
+int32_t hb_mutation_set_row(hb_mutation_t mutation, const byte_t* rowkey, size_t rowkey_len);
+/* Whether a put or delete may wait for others, so that they leave together: true at first. */
+int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
+/* EOPNOTSUPP: all that calls back without an error is durable. */
+int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
+
+int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell); /* its row doesn't matter */
+int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
+                          const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
+                          size_t value_len);
+int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
+                             const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
+                             size_t value_len, int64_t timestamp);
+/* All versions up to the time, or only the one of that time: a delete has columns of one kind. */
+int32_t hb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
+                             const byte_t* qualifier, size_t qualifier_len, int64_t timestamp);
+int32_t hb_delete_add_column_exact(hb_delete_t del, const byte_t* family, size_t family_len,
+                                   const byte_t* qualifier, size_t qualifier_len,
+                                   int64_t timestamp);
+int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t timestamp); /* of a whole row */
+int32_t hb_increment_add_column(hb_increment_t incr, const hb_cell_t* cell, int64_t amount);
+int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
+
+int32_t hb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
+                         void* extra);
+
+/* ---- Reading rows by their keys. Without columns: all of the row; one version of each cell. */
+
+/* A row that isn't there is a result without cells. */
+typedef void (*hb_get_cb)(int32_t err, hb_client_t client, hb_get_t get, hb_result_t result,
+                          void* extra);
+
+int32_t hb_get_create(const byte_t* rk, size_t rk_len, hb_get_t* get_ptr);
+int32_t hb_get_destroy(hb_get_t get);
+int32_t hb_get_set_table(hb_get_t get, const char* table_name, size_t table_name_len);
+int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
+int32_t hb_get_set_row(hb_get_t get, const byte_t* rk, size_t rk_len);
+int32_t hb_get_add_column(hb_get_t get, const byte_t* family, size_t family_len,
+                          const byte_t* qualifier, size_t qualifier_len);
+int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filterLen);
+int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
+int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
+int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts); /* without the last */
+int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
+
+/* `results`: as many as keys, in their order; null after an error. */
+typedef void (*hb_multiget_cb)(int32_t err, hb_client_t client, hb_multiget_t get,
+                               hb_result_t* results, void* extra);
+
+int32_t hb_multiget_create(const byte_t** rks, const size_t* rk_lens, uint32_t batch_size,
+                           hb_multiget_t* get_ptr);
+int32_t hb_multiget_destroy(hb_multiget_t get);
+int32_t hb_multiget_set_table(hb_multiget_t get, const char* table_name, size_t table_name_len);
+int32_t hb_multiget_set_namespace(hb_multiget_t get, const char* name_space, size_t name_space_len);
+int32_t hb_multiget_set_row(hb_multiget_t get, uint32_t index, const byte_t* rk, size_t rk_len);
+int32_t hb_multiget_add_column(hb_multiget_t get, uint32_t index, const byte_t* family,
+                               size_t family_len, const byte_t* qualifier, size_t qualifier_len);
+int32_t hb_multiget_set_filter(hb_multiget_t get, uint32_t index, const byte_t* filter,
+                               int32_t filterLen);
+int32_t hb_multiget_set_num_versions(hb_multiget_t get, uint32_t index, int32_t num_versions);
+int32_t hb_multiget_set_timestamp(hb_multiget_t get, uint32_t index, int64_t ts);
+int32_t hb_multiget_set_timerange(hb_multiget_t get, uint32_t index, int64_t min_ts,
+                                  int64_t max_ts);
+int32_t hb_multiget_send(hb_client_t client, hb_multiget_t get, hb_multiget_cb cb, void* extra);
+
+/* ---- Results. What they give out is theirs. */
+
+int32_t hb_result_destroy(hb_result_t result);
+int32_t hb_result_get_key(hb_result_t result, const byte_t** key_ptr, size_t* key_length_ptr);
+int32_t hb_result_get_table(hb_result_t result, const char** table_ptr, size_t* table_length_ptr);
+int32_t hb_result_get_namespace(hb_result_t result, const char** namespace_ptr,
+                                size_t* namespace_length_ptr);
+int32_t hb_result_get_cell_count(hb_result_t result, size_t* cell_count_ptr);
+/* The newest version; ENOENT. */
+int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
+                           const byte_t* qualifier, size_t qualifier_len,
+                           const hb_cell_t** cell_ptr);
+int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t** cell_ptr);
+int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells_ptr,
+                            size_t* num_cells_ptr);
+
+/* ---- Scans: rows in the order of their keys, up to a hundred at a time */
+
+/* No results and no error: the end of the range. */
+typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
+                              size_t num_results, void* extra);
+typedef void (*hb_scanner_destroy_cb)(int32_t err, hb_scanner_t scanner, void* extra);
+
+int32_t hb_scanner_create(hb_client_t client, hb_scanner_t* scanner_ptr);
+/* One request at a time: the next one from its callback on. */
+int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
+/* Not while hb_scanner_next is under way, but from its callback on. `cb` may be null. */
+int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
+
+/* These fail once rows have been asked for. */
+int32_t hb_scanner_set_table(hb_scanner_t scanner, const char* table, size_t table_length);
+int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
+                                 size_t name_space_length);
+int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* start_row,
+                                 size_t start_row_length);
+int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* end_row,
+                               size_t end_row_length); /* isn't returned itself */
+int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
+int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, size_t cache_size); /* at a time */
+int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filterLen);
+int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t familyLen,
+                              const byte_t* qualifier, size_t qualLen);
+int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
+int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
+
+/* ---- The log, which the library and the program share */
+
+typedef enum {
+  HBASE_LOG_LEVEL_INVALID = 0,
+  HBASE_LOG_LEVEL_FATAL = 1,
+  HBASE_LOG_LEVEL_ERROR = 2,
+  HBASE_LOG_LEVEL_WARN = 3,
+  HBASE_LOG_LEVEL_INFO = 4,
+  HBASE_LOG_LEVEL_DEBUG = 5,
+  HBASE_LOG_LEVEL_TRACE = 6
+} HBaseLogLevel;
+
+/* Of all threads. The stream has to stay open until another is set. */
+void hb_log_set_stream(FILE* stream);
+/* For callers, who ask before they log: hb_log_message takes every line. */
+void hb_log_set_level(HBaseLogLevel level);
+HBaseLogLevel hb_log_get_level(void);
+/* Long lines are cut, to 255 characters as a rule. */
+void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, const char* funcName,
+                    const char* message);
+/* As printf; good until the thread's next call. */
+const char* hb_format_log_message(const char* format, ...)
+#ifdef __GNUC__
+    __attribute__((format(printf, 1, 2)))
+#endif
+    ;
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,430 @@
+// Puts, deletes, appends and increments of the C table API.
+//
+// A row that the put buffers have taken ends twice: when the worker has handed it over, and when
+// the buffers call back, in any order. The later one completes the request.
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/libhbase/operation.h"
+#include "fs/client/fileclient/cc/tables/api_common/put.h"
+#include "fs/client/fileclient/cc/tables/api_common/row.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+namespace {
+
+class VexaDBMutationHandle final : public VexaDBOpHandle {
+ public:
+  VexaDBMutationHandle(const StringRef& key, PutType type)
+      : put(new VexaCPut(key, type)), row(put) {}
+  explicit VexaDBMutationHandle(const StringRef& key)
+      : increment(new VexaCIncrement(key)), row(increment) {}
+
+  bool IsAppend() const { return put && put->type == TYPE_PUT_ROW; }
+  // A put or delete.
+  bool IsBuffered() const { return put && !IsAppend(); }
+
+  void Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext);
+  void doWork() override;
+
+  // One of them is null.
+  VexaCPut* const put = nullptr;
+  VexaCIncrement* const increment = nullptr;
+  const std::unique_ptr<VexaCMutation> row;
+  bool bufferable = true;
+
+ private:
+  int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &row->rc); }
+  // False: the buffers have the row, and will call back.
+  bool HandOver(int* err);
+  static void PutOrDeleteCallBack(int err, void* handle);
+  void Complete(int err);
+
+  VexaDBClientHandle* vdbClient_ = nullptr;
+  VexaDBClientHandle::FlushCallRecord* record_ = nullptr;
+  hb_mutation_cb mutCb_ = nullptr;
+  void* userContext_ = nullptr;
+  bool isRetry_ = false;
+  bool isFlushed_ = false;  // doWork completes the request
+  int flushErr_ = 0;
+  std::atomic<int> numEvents_{0};
+};
+
+void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext) {
+  if (!Take()) {
+    cb(Refuse({{true, "An asynchronous operation is already in progress."}}), client, this, nullptr,
+       userContext);
+    return;
+  }
+  vdbClient_ = client;
+  record_ = client->BeginMutation();
+  mutCb_ = cb;
+  userContext_ = userContext;
+  isRetry_ = isFlushed_ = false;
+  int err = OpenTable(*client, row->tableName);
+  if (!err && !VexaThreadPool::EnqueueHandle(this, true)) err = ENOBUFS;
+  if (!err) return;
+  client->dequeueMutation(record_);
+  Complete(err);
+}
+
+void VexaDBMutationHandle::doWork() {
+  if (isFlushed_) return Complete(flushErr_);
+  int err = 0;
+  numEvents_ = 0;
+  const bool isRetry = isRetry_;
+  VexaDBClientHandle* const client = vdbClient_;
+  const TableRef table = vdbInode_;
+  const bool hasEnded = HandOver(&err);
+  // From here on the request may complete on another thread as soon as both events are counted.
+  if (!isRetry) client->dequeueMutation(record_);
+  if (isRetry && !hasEnded) Table::Of(*table->inode).puts().StartFlush();  // somebody may wait
+  if (hasEnded) return Complete(err);
+  if (++numEvents_ == 2) Complete(flushErr_);
+}
+
+bool VexaDBMutationHandle::HandOver(int* err) {
+  const AsUserOf user(*vdbClient_->vdbConn);
+  *err = user.err();
+  if (*err) return true;
+  Inode* const table = vdbInode_->inode.get();
+  if (increment) {
+    *err = apiCommonIncrement(increment, table, false);
+    return true;
+  }
+  if (IsAppend()) {
+    put->needResult = true;
+    *err = apiCommonAppend(put, table, false, true);
+    return true;
+  }
+  put->vdbCb = &PutOrDeleteCallBack;
+  put->cbParam = this;
+  std::vector<ApiCommonPut*> puts = {put};
+  *err = apiCommonPutOrDelete(&puts, table, {.shouldFlush = !bufferable});
+  return puts[0] != nullptr;  // refused, or there was nothing to put
+}
+
+void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
+  auto* const mutation = static_cast<VexaDBMutationHandle*>(handle);
+  mutation->flushErr_ = std::abs(err);
+  if (++mutation->numEvents_ < 2) return;
+  // Flushes wait for this thread, and the program's callback may wait for flushes.
+  mutation->isFlushed_ = true;
+  VexaThreadPool::EnqueueHighPriHandle(mutation);
+}
+
+void VexaDBMutationHandle::Complete(int err) {
+  VexaDBClientHandle* const client = vdbClient_;
+  if (vdbInode_ && Reopen(*client, &err)) {
+    isRetry_ = true;
+    isFlushed_ = false;
+    VexaThreadPool::EnqueueHandle(this, false);
+    return;
+  }
+  hb_result_t result = nullptr;
+  if (row->result && vdbInode_) {
+    const int wrong =
+        MakeResult(vdbInode_, row->tableName, row->nsName, std::move(row->result), &result);
+    if (!err) err = wrong;
+  }
+  const auto cb = mutCb_;
+  void* const userContext = userContext_;
+  VexaDBClientHandle::FlushCallRecord* const record = record_;
+  GiveBack();
+  cb(err, client, this, result, userContext);
+  client->operationFlushed(record);
+}
+
+VexaDBMutationHandle* Of(hb_mutation_t mutation) {
+  return static_cast<VexaDBMutationHandle*>(mutation);
+}
+
+int Create(const byte_t* key, size_t keyLen, hb_mutation_t* mutation, const char* missing,
+           PutType type) {
+  if (const int err = Refuse(
+          {{!key, "row key is NULL"}, {!keyLen, "row key len is 0"}, {!mutation, missing}})) {
+    return err;
+  }
+  *mutation = new VexaDBMutationHandle(Ref(key, keyLen), type);
+  return 0;
+}
+
+struct NewCell {
+  StringRef family;
+  StringRef qualifier;
+  StringRef value = {};
+  int64_t ts;
+  bool deleteColumn = false;
+};
+// For handles of the right kind.
+int AddCell(bool isRightKind, VexaDBMutationHandle* mutation, const NewCell& cell) {
+  if (const int err =
+          Refuse({{!isRightKind, "The mutation is of another type"},
+                  {!cell.family.data(), "family name is NULL"},
+                  {cell.family.empty(), "family name len is 0"},
+                  {!cell.qualifier.data() && cell.qualifier.size(), "qualifier name is NULL"},
+                  {!cell.value.data() && cell.value.size(), "value is NULL"},
+                  {cell.ts < 0, "timestamp cannot be negative"}})) {
+    return err;
+  }
+  return mutation->put->addCell(cell.family, cell.qualifier, cell.value, cell.ts,
+                                cell.deleteColumn);
+}
+
+NewCell FromCell(const hb_cell_t& cell) {
+  return {.family = Ref(cell.family, cell.family_len),
+          .qualifier = Ref(cell.qualifier, cell.qualifier_len),
+          .value = Ref(cell.value, cell.value_len),
+          .ts = cell.ts};
+}
+
+bool IsPut(const VexaDBMutationHandle* m) { return m->put && m->put->type == TYPE_PUT_ROW_ASYNC; }
+bool IsDeletion(const VexaDBMutationHandle* m) { return m->put && IsDelete(m->put->type); }
+
+}  // namespace
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+using namespace vexa::fs;
+
+// ---- Life and settings
+
+int32_t vexa::db::vdb_put_create(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr) {
+  return Create(rowkey, rowkey_len, put_ptr, "put pointer is NULL", TYPE_PUT_ROW_ASYNC);
+}
+
+int32_t vexa::db::vdb_delete_create(const byte_t* rowkey, size_t rowkey_len,
+                                    hb_delete_t* delete_ptr) {
+  return Create(rowkey, rowkey_len, delete_ptr, "delete pointer is NULL", TYPE_DELETE_ROW_ASYNC);
+}
+
+int32_t vexa::db::vdb_append_create(const byte_t* rowkey, size_t rowkey_len,
+                                    hb_append_t* append_ptr) {
+  return Create(rowkey, rowkey_len, append_ptr, "append pointer is NULL", TYPE_PUT_ROW);
+}
+
+int32_t vexa::db::vdb_increment_create(const byte_t* rowkey, size_t rowkey_len,
+                                       hb_increment_t* increment_ptr) {
+  if (const int err = Refuse({{!rowkey, "row key is NULL"},
+                              {!rowkey_len, "row key len is 0"},
+                              {!increment_ptr, "increment pointer is NULL"}})) {
+    return err;
+  }
+  *increment_ptr = new VexaDBMutationHandle(Ref(rowkey, rowkey_len));
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_destroy(hb_mutation_t mutation) {
+  if (const int err = Refuse({{!mutation, "mutation handle is NULL"}})) return err;
+  delete Of(mutation);
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_set_table(hb_mutation_t mutation, const char* table,
+                                         size_t table_len) {
+  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
+                              {!table, "table name is NULL"},
+                              {!table_len, "table name len is 0"}})) {
+    return err;
+  }
+  Of(mutation)->row->tableName = Ref(table, table_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
+                                             size_t name_space_len) {
+  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
+                              {!name_space, "namespace name is NULL"},
+                              {!name_space_len, "namespace name len is 0"}})) {
+    return err;
+  }
+  Of(mutation)->row->nsName = Ref(name_space, name_space_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_set_row(hb_mutation_t mutation, const byte_t* rowkey,
+                                       size_t rowkey_len) {
+  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
+                              {!rowkey, "row key is NULL"},
+                              {!rowkey_len, "row key len is 0"}})) {
+    return err;
+  }
+  Of(mutation)->row->rowKey = Ref(rowkey, rowkey_len);
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable) {
+  if (const int err = Refuse({{!mutation, "mutation handle is NULL"}})) return err;
+  if (const int err = Refuse({{!Of(mutation)->IsBuffered(),
+                               "Cannot set bufferable property on this mutation type"}})) {
+    return err;
+  }
+  Of(mutation)->bufferable = bufferable;
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_set_durability(hb_mutation_t, bool) { return EOPNOTSUPP; }
+
+// ---- Cells
+
+int32_t vexa::db::vdb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
+                                        const byte_t* qualifier, size_t qualifier_len,
+                                        const byte_t* value, size_t value_len, int64_t timestamp) {
+  if (const int err = Refuse({{!put, "put handle is NULL"},
+                              {!qualifier, "qualifier name is NULL"},
+                              {!qualifier_len, "qualifier name len is 0"},
+                              {!value, "value is NULL"},
+                              {!value_len, "value len is 0"}})) {
+    return err;
+  }
+  return AddCell(IsPut(Of(put)), Of(put),
+                 {.family = Ref(family, family_len),
+                  .qualifier = Ref(qualifier, qualifier_len),
+                  .value = Ref(value, value_len),
+                  .ts = timestamp});
+}
+
+int32_t vexa::db::vdb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
+                                     const byte_t* qualifier, size_t qualifier_len,
+                                     const byte_t* value, size_t value_len) {
+  return vdb_put_add_ts_column(put, family, family_len, qualifier, qualifier_len, value, value_len,
+                               INT64_MAX);
+}
+
+int32_t vexa::db::vdb_put_add_delete_column(hb_put_t put, const byte_t* family, size_t family_len,
+                                            const byte_t* qualifier, size_t qualifier_len,
+                                            int64_t timestamp) {
+  if (const int err = Refuse({{!put, "put handle is NULL"}})) return err;
+  return AddCell(IsPut(Of(put)), Of(put),
+                 {.family = Ref(family, family_len),
+                  .qualifier = Ref(qualifier, qualifier_len),
+                  .ts = timestamp,
+                  .deleteColumn = true});
+}
+
+int32_t vexa::db::vdb_put_add_cell(hb_put_t put, const hb_cell_t* cell) {
+  if (const int err = Refuse({{!put, "put handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+    return err;
+  }
+  return AddCell(IsPut(Of(put)), Of(put), FromCell(*cell));
+}
+
+int32_t vexa::db::vdb_append_add_column(hb_append_t append, const hb_cell_t* cell) {
+  if (const int err =
+          Refuse({{!append, "append handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+    return err;
+  }
+  return AddCell(Of(append)->IsAppend(), Of(append), FromCell(*cell));
+}
+
+static int AddDeletion(hb_delete_t del, PutType type, PutType other, const char* mixed,
+                       const NewCell& cell) {
+  if (const int err = Refuse({{!del, "delete handle is NULL"}})) return err;
+  const bool isDeletion = IsDeletion(Of(del));
+  if (const int err = Refuse({{isDeletion && Of(del)->put->type == other, mixed}})) return err;
+  const int err = AddCell(isDeletion, Of(del), cell);
+  if (!err) Of(del)->put->type = type;
+  return err;
+}
+
+int32_t vexa::db::vdb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
+                                        const byte_t* qualifier, size_t qualifier_len,
+                                        int64_t timestamp) {
+  return AddDeletion(del, TYPE_DELETE_COLUMN_ASYNC, TYPE_DELETE_EXACT_ASYNC,
+                     "delete handle has cells with specific timestamp marked for deletion",
+                     {.family = Ref(family, family_len),
+                      .qualifier = Ref(qualifier, qualifier_len),
+                      .ts = timestamp,
+                      .deleteColumn = true});
+}
+
+int32_t vexa::db::vdb_delete_add_column_exact(hb_delete_t del, const byte_t* family,
+                                              size_t family_len, const byte_t* qualifier,
+                                              size_t qualifier_len, int64_t timestamp) {
+  if (const int err = Refuse(
+          {{!qualifier, "qualifier name is NULL"}, {!qualifier_len, "qualifier name len is 0"}})) {
+    return err;
+  }
+  return AddDeletion(del, TYPE_DELETE_EXACT_ASYNC, TYPE_DELETE_COLUMN_ASYNC,
+                     "delete handle has cells <= specific timestamp marked for deletion",
+                     {.family = Ref(family, family_len),
+                      .qualifier = Ref(qualifier, qualifier_len),
+                      .ts = timestamp,
+                      .deleteColumn = true});
+}
+
+int32_t vexa::db::vdb_delete_set_timestamp(hb_delete_t del, int64_t timestamp) {
+  if (const int err = Refuse(
+          {{!del, "delete handle is NULL"}, {timestamp < 0, "timestamp cannot be negative"}})) {
+    return err;
+  }
+  if (const int err = Refuse({{!Of(del)->put, "The mutation is of another type"}})) return err;
+  Of(del)->put->timestamp = timestamp;
+  return 0;
+}
+
+int32_t vexa::db::vdb_delete_set_minsnapid(hb_delete_t del, uint64_t minsnapid) {
+  if (const int err = Refuse({{!del, "delete handle is NULL"}})) return err;
+  if (Of(del)->put) Of(del)->put->minSnapId = minsnapid;
+  return 0;
+}
+
+int32_t vexa::db::vdb_increment_add_column(hb_increment_t incr, const hb_cell_t* cell,
+                                           int64_t amount) {
+  if (const int err =
+          Refuse({{!incr, "increment handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+    return err;
+  }
+  if (const int err = Refuse({{!Of(incr)->increment, "The mutation is of another type"},
+                              {!cell->family || !cell->family_len, "family name is NULL"},
+                              {!cell->qualifier && cell->qualifier_len, "qualifier name is NULL"},
+                              {cell->ts < 0, "cell timestamp cannot be negative"}})) {
+    return err;
+  }
+  Of(incr)->increment->addAmount(Ref(cell->family, cell->family_len),
+                                 Ref(cell->qualifier, cell->qualifier_len), amount);
+  return 0;
+}
+
+int32_t vexa::db::vdb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
+                                    void* extra) {
+  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err =
+          Refuse({{!client, "client handle is NULL"}, {!mutation, "mutation handle is NULL"}})) {
+    cb(err, client, mutation, nullptr, extra);
+  } else {
+    Of(mutation)->Send(static_cast<VexaDBClientHandle*>(client), cb, extra);
+  }
+  return 0;
+}
+
+int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability) {
+  return vdb_mutation_set_durability(mutation, durability != DURABILITY_USE_DEFAULT);
+}
+VEXA_PUBLIC(put_create)
+VEXA_PUBLIC(delete_create)
+VEXA_PUBLIC(append_create)
+VEXA_PUBLIC(increment_create)
+VEXA_PUBLIC(mutation_destroy)
+VEXA_PUBLIC(mutation_set_table)
+VEXA_PUBLIC(mutation_set_namespace)
+VEXA_PUBLIC(mutation_set_row)
+VEXA_PUBLIC(mutation_set_bufferable)
+VEXA_PUBLIC(put_add_column)
+VEXA_PUBLIC(put_add_ts_column)
+VEXA_PUBLIC(put_add_cell)
+VEXA_PUBLIC(append_add_column)
+VEXA_PUBLIC(delete_add_column)
+VEXA_PUBLIC(delete_add_column_exact)
+VEXA_PUBLIC(delete_set_timestamp)
+VEXA_PUBLIC(increment_add_column)
+VEXA_PUBLIC(mutation_send)

@@ -1,0 +1,61 @@
+#include "fs/client/fileclient/cc/libhbase/operation.h"
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/config/table_mapping.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+int populate_family_ids(Inode* table, VexaCRowConstraint* columns) {
+  SchemaCache& schemas = Table::Of(*table).schema();
+  for (VexaCColumnFamily& column : columns->columnFamilies) {
+    SchemaRef schema;
+    const TableSchema::Family* family = nullptr;
+    if (const int err = schemas.GetFamily(column.family.view(), &schema, &family)) {
+      TRACE(LibHbaseApi, ERROR, "Could not get column family id for %.*s, err = %s(%d)",
+            static_cast<int>(column.family.size()), column.family.data(), STRERROR(std::abs(err)),
+            err);
+      return err;
+    }
+    column.id = static_cast<int32_t>(family->id);
+  }
+  columns->Sort();
+  return 0;
+}
+
+int VexaDBOpHandle::OpenPath(const VexaDBClientHandle& client, const std::string& path) {
+  const AsUserOf user(*client.vdbConn);
+  if (user.err()) return user.err();
+  TableRef table;
+  if (const int err = client.vdbConn->tables.getVexaTableInode(path, &table)) return err;
+  vdbInode_ = std::move(table);
+  return PrepareColumns();
+}
+
+int VexaDBOpHandle::OpenTable(const VexaDBClientHandle& client, const StringRef& name) {
+  const std::optional<std::string> path = name.empty() ? std::nullopt : getTablePath(name.view());
+  if (!path) {
+    TRACE(LibHbaseApi, ERROR, "Table %.*s could not be interpretted as Vexa Table",
+          static_cast<int>(name.size()), name.data());
+    return EINVAL;
+  }
+  return OpenPath(client, *path);
+}
+
+bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err) {
+  if (std::abs(*err) != ESTALE || hasRetried_) return false;
+  hasRetried_ = true;
+  const TableRef stale = vdbInode_;
+  client.vdbConn->tables.expireInode(stale);
+  *err = OpenPath(client, stale->path);
+  return *err == 0;
+}
+
+}  // namespace vexa::db

@@ -1,0 +1,54 @@
+// What all requests of the C table API for rows have in common.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+
+namespace vexa::fs {
+class VexaCResult;
+class VexaCRowConstraint;
+}  // namespace vexa::fs
+
+namespace vexa::db {
+
+// Looks up the ids of the families by their names. May wait for servers.
+int populate_family_ids(fs::Inode* table, fs::VexaCRowConstraint* columns);
+
+// For the program; 0 or an error, when the table doesn't know a family of the row any more.
+int MakeResult(const TableRef& table, const fs::StringRef& tableName, const fs::StringRef& nsName,
+               std::unique_ptr<fs::VexaCResult> row, hb_result_t* result);
+
+// Belongs to the program, but for the time between a send and its callback. What differs is done by
+// doWork, on the pool's threads.
+class VexaDBOpHandle : public fs::ClientAsyncHandle {
+ public:
+  virtual ~VexaDBOpHandle() = default;
+
+ protected:
+  // False while a request is under way.
+  bool Take() { return !isSent_.exchange(true); }
+  void GiveBack() {
+    vdbInode_.reset();
+    isSent_ = false;
+  }
+
+  // Opens the table; as the connection's user, like all that follows. 0 or an error.
+  int OpenTable(const VexaDBClientHandle& client, const fs::StringRef& name);
+  // Once in the life of a handle: true when the table proved to be stale and has been opened anew.
+  bool Reopen(const VexaDBClientHandle& client, int* err);
+  // The columns by which this request names families, with the ids of the open table.
+  virtual int PrepareColumns() = 0;
+
+  TableRef vdbInode_;  // while a request is under way
+
+ private:
+  int OpenPath(const VexaDBClientHandle& client, const std::string& path);
+
+  std::atomic<bool> isSent_{false};
+  bool hasRetried_ = false;
+};
+
+}  // namespace vexa::db

@@ -1,0 +1,208 @@
+// Rows for the programs that use the C table API.
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <vector>
+
+#include "fs/client/fileclient/cc/libhbase/operation.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+namespace {
+
+struct VexaDBResultHandle {
+  TableRef vdbInode;  // goes last
+  StringRef tableName;
+  StringRef nsName;
+  std::unique_ptr<VexaCResult> result;
+  // Made when somebody asks for a cell.
+  std::vector<hb_cell_t> cells;
+  std::vector<const hb_cell_t*> cellPointers;
+
+  const std::vector<hb_cell_t>& Cells();
+};
+
+byte_t* Bytes(const StringRef& text) {
+  return reinterpret_cast<byte_t*>(const_cast<char*>(text.data()));
+}
+
+const std::vector<hb_cell_t>& VexaDBResultHandle::Cells() {
+  if (!cells.empty()) return cells;
+  cells.reserve(result->cells().size());
+  VexaCCell cell;
+  for (uint32_t i = 0; i < result->cells().size() && result->getCellAt(i, &cell) == 0; ++i) {
+    cells.push_back({Bytes(cell.row), cell.row.size(), Bytes(cell.family), cell.family.size(),
+                     Bytes(cell.qualifier), cell.qualifier.size(), Bytes(cell.value),
+                     cell.value.size(), cell.ts, 0, nullptr});
+  }
+  return cells;
+}
+
+VexaDBResultHandle* Of(hb_result_t result) { return static_cast<VexaDBResultHandle*>(result); }
+
+bool IsText(const byte_t* data, size_t size, const byte_t* text, size_t length) {
+  return size == length && memcmp(data, text, length) == 0;
+}
+
+}  // namespace
+
+int MakeResult(const TableRef& table, const StringRef& tableName, const StringRef& nsName,
+               std::unique_ptr<VexaCResult> row, hb_result_t* result) {
+  fs::Table& inode = Table::Of(*table->inode);
+  SchemaRef schema;
+  int err = GetSchema(&inode, &schema);
+  if (!err) err = row->populateFamilyNames(schema);
+  if (err == ENOMEM) {  // a family may be newer than the schema
+    err = inode.schema().UpdateSchema();
+    if (!err) err = row->populateFamilyNames(inode.schema().Get());
+  }
+  if (err) {
+    TRACE(LibHbaseApi, ERROR, "Could not populateFamilyNames on table %s: err = %d",
+          table->path.c_str(), err);
+    return err;
+  }
+  *result = new VexaDBResultHandle{table, tableName, nsName, std::move(row), {}, {}};
+  return 0;
+}
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+
+int32_t vexa::db::vdb_result_destroy(hb_result_t result) {
+  if (const int err = Refuse({{!result, "result handle is NULL"}})) return err;
+  delete Of(result);
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_key(hb_result_t result, const byte_t** key_ptr,
+                                     size_t* key_length_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!key_ptr, "row key pointer is NULL"},
+                              {!key_length_ptr, "row key len pointer is NULL"}})) {
+    return err;
+  }
+  const StringRef& key = Of(result)->result->rowKey();
+  *key_ptr = Bytes(key);
+  *key_length_ptr = key.size();
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_table(hb_result_t result, const char** table_ptr,
+                                       size_t* table_length_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!table_ptr, "table name pointer is NULL"},
+                              {!table_length_ptr, "table name len pointer is NULL"}})) {
+    return err;
+  }
+  *table_ptr = Of(result)->tableName.data();
+  *table_length_ptr = Of(result)->tableName.size();
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_namespace(hb_result_t result, const char** namespace_ptr,
+                                           size_t* namespace_length_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!namespace_ptr, "namespace pointer is NULL"},
+                              {!namespace_length_ptr, "namespace len pointer is NULL"}})) {
+    return err;
+  }
+  *namespace_ptr = Of(result)->nsName.data();
+  *namespace_length_ptr = Of(result)->nsName.size();
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_cell_count(hb_result_t result, size_t* cell_count_ptr) {
+  if (const int err = Refuse(
+          {{!result, "result handle is NULL"}, {!cell_count_ptr, "cell count pointer is NULL"}})) {
+    return err;
+  }
+  *cell_count_ptr = Of(result)->result->cells().size();
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_versionid(hb_result_t result, const char** id_ptr,
+                                           size_t* id_length_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!id_ptr, "versionId pointer is NULL"},
+                              {!id_length_ptr, "versionId length pointer is NULL"}})) {
+    return err;
+  }
+  const std::string& id = Of(result)->result->msiVersionId;
+  *id_ptr = id.empty() ? nullptr : id.data();
+  *id_length_ptr = id.size();
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn) {
+  if (const int err =
+          Refuse({{!result, "result handle is NULL"}, {!schemavn, "schemaVn ptr is NULL"}})) {
+    return err;
+  }
+  *schemavn = Of(result)->result->schemaVn;
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
+                                      const byte_t* qualifier, size_t qualifier_len,
+                                      const hb_cell_t** cell_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!family, "family name is NULL"},
+                              {!family_len, "family name len is 0"},
+                              {!qualifier, "qualifier is NULL"},
+                              {!qualifier_len, "qualifier name len is 0"},
+                              {!cell_ptr, "cell handle pointer is NULL"}})) {
+    return err;
+  }
+  const std::vector<hb_cell_t>& cells = Of(result)->Cells();
+  const auto found = std::find_if(cells.begin(), cells.end(), [&](const hb_cell_t& cell) {
+    return IsText(cell.qualifier, cell.qualifier_len, qualifier, qualifier_len) &&
+           IsText(cell.family, cell.family_len, family, family_len);
+  });
+  *cell_ptr = found == cells.end() ? nullptr : &*found;
+  return *cell_ptr ? 0 : ENOENT;
+}
+
+int32_t vexa::db::vdb_result_get_cell_at(hb_result_t result, size_t index,
+                                         const hb_cell_t** cell_ptr) {
+  if (const int err = Refuse(
+          {{!result, "result handle is NULL"}, {!cell_ptr, "cell handle pointer is NULL"}})) {
+    return err;
+  }
+  const std::vector<hb_cell_t>& cells = Of(result)->Cells();
+  if (index >= cells.size()) return ERANGE;
+  *cell_ptr = &cells[index];
+  return 0;
+}
+
+int32_t vexa::db::vdb_result_get_cells(hb_result_t result, const hb_cell_t*** cells_ptr,
+                                       size_t* num_cells_ptr) {
+  if (const int err = Refuse({{!result, "result handle is NULL"},
+                              {!cells_ptr, "cells pointer is NULL"},
+                              {!num_cells_ptr, "number of cells pointer is NULL"}})) {
+    return err;
+  }
+  std::vector<const hb_cell_t*>& pointers = Of(result)->cellPointers;
+  if (pointers.empty()) {
+    for (const hb_cell_t& cell : Of(result)->Cells()) pointers.push_back(&cell);
+  }
+  *cells_ptr = pointers.data();
+  *num_cells_ptr = pointers.size();
+  return 0;
+}
+
+VEXA_PUBLIC(result_destroy)
+VEXA_PUBLIC(result_get_key)
+VEXA_PUBLIC(result_get_table)
+VEXA_PUBLIC(result_get_namespace)
+VEXA_PUBLIC(result_get_cell_count)
+VEXA_PUBLIC(result_get_cell)
+VEXA_PUBLIC(result_get_cell_at)
+VEXA_PUBLIC(result_get_cells)

@@ -1,0 +1,59 @@
+// The tables that a connection of the C table API has open.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::db {
+
+// Requests and results share it: whoever holds one can use the table, whatever became of the
+// connection.
+struct VexaDBTableInode {
+  std::shared_ptr<fs::VexClient> client;  // has to go last
+  std::string path;
+  fs::InodeRef inode;  // null until it is open
+  int64_t openedMs = 0;
+  int64_t usedMs = 0;
+};
+using TableRef = std::shared_ptr<VexaDBTableInode>;
+
+// A table stays open for an hour and is then opened afresh, whoever uses it; it goes early when
+// there are too many. Any thread may call it.
+class VexaDBTableCache {
+ public:
+  explicit VexaDBTableCache(std::shared_ptr<fs::VexClient> client) : client_(std::move(client)) {}
+
+  // Waits for servers, for the thread's user. Others who want the same table wait, too: ETIMEDOUT
+  // when that takes long.
+  int getVexaTableInode(const std::string& path, TableRef* table);
+  // The next one who wants it opens it afresh.
+  void expireTable(const std::string& path);
+  void expireInode(const TableRef& table);
+
+  // Sends the buffered rows of all tables that are in use. Doesn't wait.
+  void flushInodes();
+  // Sends them and waits. The cache is empty then.
+  void shutdown();
+
+ private:
+  using Tables = std::map<std::string, TableRef, std::less<>>;
+
+  void Expire(Tables::iterator it) VEXA_REQUIRES(mtx_);
+  void DropUnused() VEXA_REQUIRES(mtx_);
+  std::vector<TableRef> AllInUse() VEXA_EXCLUDES(mtx_);
+
+  const std::shared_ptr<fs::VexClient> client_;
+  fs::Mutex mtx_;
+  fs::CondVar opened_;  // or not: somebody has ended trying
+  Tables tables_ VEXA_GUARDED_BY(mtx_);
+  // Replaced, but requests may still use them and have rows in their buffers.
+  std::vector<std::weak_ptr<VexaDBTableInode>> expired_ VEXA_GUARDED_BY(mtx_);
+};
+
+}  // namespace vexa::db

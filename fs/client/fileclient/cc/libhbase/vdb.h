@@ -1,0 +1,112 @@
+// The functions behind hbase.h, for other faces of this library: the same arguments in the same
+// order, but where something else is said. Some have no public form.
+#pragma once
+
+#include "fs/client/fileclient/cc/libhbase/hbase.h"
+
+// Defines the public function of a name as another name of the one behind it.
+#define VEXA_PUBLIC(name) \
+  extern "C" __attribute__((alias("vdb_" #name))) decltype(hb_##name) hb_##name;
+
+namespace vexa::db {
+
+extern "C" {
+
+// `hosts` as `zk_quorum`; `user` may be null.
+int32_t vdb_connection_create(const char* hosts, const char* dummy, hb_connection_t* conn_ptr,
+                              const char* user);
+// The address of the cluster's client, which the connection keeps; EINVAL without a connection.
+uint64_t vdb_connection_get_client(hb_connection_t connection);
+decltype(hb_connection_destroy) vdb_connection_destroy;
+decltype(hb_client_create) vdb_client_create;
+decltype(hb_client_flush) vdb_client_flush;
+decltype(hb_client_destroy) vdb_client_destroy;
+
+decltype(hb_admin_create) vdb_admin_create;
+decltype(hb_admin_destroy) vdb_admin_destroy;
+decltype(hb_admin_table_exists) vdb_admin_table_exists, vdb_admin_table_delete,
+    vdb_admin_table_enabled, vdb_admin_table_enable, vdb_admin_table_disable;
+decltype(hb_admin_table_create) vdb_admin_table_create;
+decltype(hb_admin_table_add_column_family) vdb_admin_table_add_column_family,
+    vdb_admin_table_modify_column_family;
+// The connection's next call opens the table afresh.
+int32_t vdb_admin_table_expire(hb_admin_t admin, const char* name_space, const char* table_name);
+// 0: the table holds objects of the object store; -10001: another table.
+int32_t vdb_admin_table_isolt(hb_admin_t admin, const char* name_space, const char* table_name);
+
+decltype(hb_coldesc_create) vdb_coldesc_create;
+decltype(hb_coldesc_destroy) vdb_coldesc_destroy;
+decltype(hb_coldesc_set_ttl) vdb_coldesc_set_maxversions, vdb_coldesc_set_minversions,
+    vdb_coldesc_set_ttl, vdb_coldesc_set_inmemory;
+
+decltype(hb_put_create) vdb_put_create, vdb_delete_create, vdb_increment_create, vdb_append_create;
+decltype(hb_mutation_destroy) vdb_mutation_destroy;
+decltype(hb_mutation_set_table) vdb_mutation_set_table, vdb_mutation_set_namespace;
+decltype(hb_mutation_set_row) vdb_mutation_set_row;
+decltype(hb_mutation_set_bufferable) vdb_mutation_set_bufferable;
+int32_t vdb_mutation_set_durability(hb_mutation_t mutation, bool durable);
+decltype(hb_put_add_cell) vdb_put_add_cell, vdb_append_add_column;
+decltype(hb_put_add_column) vdb_put_add_column;
+decltype(hb_put_add_ts_column) vdb_put_add_ts_column;
+// Deletes the column's versions up to the time along with the put.
+int32_t vdb_put_add_delete_column(hb_put_t put, const byte_t* family, size_t family_len,
+                                  const byte_t* qualifier, size_t qualifier_len, int64_t timestamp);
+decltype(hb_delete_add_column) vdb_delete_add_column, vdb_delete_add_column_exact;
+decltype(hb_delete_set_timestamp) vdb_delete_set_timestamp;
+// The row is deleted only if it is newer than the snapshot.
+int32_t vdb_delete_set_minsnapid(hb_delete_t del, uint64_t minsnapid);
+decltype(hb_increment_add_column) vdb_increment_add_column;
+decltype(hb_mutation_send) vdb_mutation_send;
+
+decltype(hb_get_create) vdb_get_create;
+decltype(hb_get_destroy) vdb_get_destroy, vdb_multiget_destroy;
+decltype(hb_get_set_table) vdb_get_set_table, vdb_get_set_namespace, vdb_multiget_set_table,
+    vdb_multiget_set_namespace;
+decltype(hb_get_set_row) vdb_get_set_row;
+decltype(hb_get_add_column) vdb_get_add_column;
+decltype(hb_get_set_filter) vdb_get_set_filter;
+decltype(hb_get_set_num_versions) vdb_get_set_num_versions;
+decltype(hb_get_set_timestamp) vdb_get_set_timestamp;
+decltype(hb_get_set_timerange) vdb_get_set_timerange;
+decltype(hb_get_send) vdb_get_send;
+decltype(hb_multiget_create) vdb_multiget_create;
+uint32_t vdb_multiget_get_batch_size(hb_multiget_t get);  // 0 without a handle
+decltype(hb_multiget_set_row) vdb_multiget_set_row;
+decltype(hb_multiget_add_column) vdb_multiget_add_column;
+decltype(hb_multiget_set_filter) vdb_multiget_set_filter;
+decltype(hb_multiget_set_num_versions) vdb_multiget_set_num_versions;
+decltype(hb_multiget_set_timestamp) vdb_multiget_set_timestamp;
+decltype(hb_multiget_set_timerange) vdb_multiget_set_timerange;
+decltype(hb_multiget_send) vdb_multiget_send;
+
+decltype(hb_result_destroy) vdb_result_destroy;
+decltype(hb_result_get_key) vdb_result_get_key;
+decltype(hb_result_get_table) vdb_result_get_table, vdb_result_get_namespace;
+decltype(hb_result_get_cell_count) vdb_result_get_cell_count;
+decltype(hb_result_get_cell) vdb_result_get_cell;
+decltype(hb_result_get_cell_at) vdb_result_get_cell_at;
+decltype(hb_result_get_cells) vdb_result_get_cells;
+// The version that the server gave to an object's row; null and 0 for none.
+int32_t vdb_result_get_versionid(hb_result_t result, const char** id_ptr, size_t* id_length_ptr);
+int32_t vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn);
+
+decltype(hb_scanner_create) vdb_scanner_create;
+decltype(hb_scanner_next) vdb_scanner_next;
+decltype(hb_scanner_destroy) vdb_scanner_destroy;
+decltype(hb_scanner_set_table) vdb_scanner_set_table, vdb_scanner_set_namespace;
+decltype(hb_scanner_set_start_row) vdb_scanner_set_start_row, vdb_scanner_set_end_row;
+int32_t vdb_scanner_set_num_versions(hb_scanner_t scanner, uint32_t num_versions);
+int32_t vdb_scanner_set_num_max_rows(hb_scanner_t scanner, uint32_t max_rows);
+decltype(hb_scanner_set_filter) vdb_scanner_set_filter;
+decltype(hb_scanner_add_column) vdb_scanner_add_column;
+decltype(hb_scanner_set_timestamp) vdb_scanner_set_timestamp;
+decltype(hb_scanner_set_timerange) vdb_scanner_set_timerange;
+// Skips the rows before this key, if it lies ahead. Only once rows have been asked for.
+int32_t vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* next_row,
+                                 size_t next_row_length);
+
+decltype(hb_log_set_stream) vdb_log_set_stream;
+void vdb_log_message(const char* message);  // as it is
+}
+
+}  // namespace vexa::db

@@ -1,0 +1,54 @@
+#include "fs/server/common/coding.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace vexa::fs {
+
+static_assert(std::endian::native == std::endian::little);
+
+void FixedIOVWriter::CopyIn(const void* bytes, size_t len) {
+  const auto* from = static_cast<const char*>(bytes);
+  while (len > 0) {
+    if (vecs_.empty() || vecs_.back().iov_len == allocSz_) {
+      vecs_.push_back({});
+      vecs_.back().iov_base = new char[allocSz_];
+    }
+    iovec& page = vecs_.back();
+    const size_t n = std::min(len, allocSz_ - page.iov_len);
+    memcpy(static_cast<char*>(page.iov_base) + page.iov_len, from, n);
+    page.iov_len += n;
+    from += n;
+    len -= n;
+  }
+}
+
+void FixedIOVWriter::CopyOut(void* dst, uint64_t offset, size_t len) const {
+  auto* to = static_cast<char*>(dst);
+  while (len > 0) {
+    const iovec& page = vecs_[offset / allocSz_];
+    const size_t start = offset % allocSz_, n = std::min(len, page.iov_len - start);
+    memcpy(to, static_cast<const char*>(page.iov_base) + start, n);
+    to += n;
+    offset += n;
+    len -= n;
+  }
+}
+
+void FixedIOVWriter::ReleaseMem() {
+  for (const iovec& page : vecs_) delete[] static_cast<char*>(page.iov_base);
+  vecs_.clear();
+}
+
+void PutFixed32(FixedIOVWriter* out, uint32_t value) { out->CopyIn(&value, sizeof value); }
+
+void PutVarint32(FixedIOVWriter* out, uint32_t value) {
+  uint8_t bytes[5];
+  size_t n = 0;
+  for (; value >= 0x80; value >>= 7) bytes[n++] = static_cast<uint8_t>(value | 0x80);
+  bytes[n++] = static_cast<uint8_t>(value);
+  out->CopyIn(bytes, n);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,134 @@
+// Sorted rows on their way into a spill file, the form in which tables store rows and take over
+// those of bulk loads. Each row has a key entry, which tells where its values lie:
+//
+//   number of values, length of the inline area: 10 bits each, in 4 bytes
+//   values: SpillFamilyValue
+//   inline area: small values
+//   for each value with an index of its document: length 4; the indexes
+//   for each value what is known of the document as a whole: length 4; then these
+//
+// The last part is missing until one row has it. Other values lie in the data of their families.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs/common/arena.h"
+#include "fs/common/rowfmt/rowreducer.h"
+#include "fs/server/common/coding.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class RowIndexHeader;
+class RowIndexInfo;
+
+struct SpillFamilyValue {
+  uint32_t id : 30;
+  uint32_t hasRowIndex : 1;
+  uint32_t inlined : 1;
+  uint32_t offset;  // in the inline area or the family's data
+  uint32_t length;
+};
+static_assert(sizeof(SpillFamilyValue) == 12);
+
+constexpr uint32_t kMaxSpillInline = 160;
+
+struct SpillFamily {
+  int id = 0;
+  bool inMemory = false;        // its values are kept with the keys if they fit
+  uint8_t compressorType = 31;  // CompressionType; 31 also when the values are compressed already
+};
+
+// Belongs to one thread at a time.
+class Spill {
+ public:
+  // What table servers accept.
+  static constexpr size_t kMaxFamilies = 64;
+
+  struct FamilyWriter {
+    explicit FamilyWriter(const SpillFamily& f) : family(f) {}
+
+    const SpillFamily family;
+    FixedIOVWriter data{8192};
+    uint64_t size = 0;      // of all values, those inline as well
+    DBTimeRange timeRange;  // of all cells, unless
+    bool anyTime = false;   // one's time isn't known
+    int lastValue = -1;     // of the row: which of its values is this family's
+    int stagedOffset = -1;  // in staged_
+  };
+  struct Row {
+    StringRef key, data;
+  };
+
+  Spill(std::span<const SpillFamily> families, bool isJson);
+
+  // Keys ascend. With the number of the message, for streams.
+  void StartRow(const StringRef& key, int64_t ondrelSeq = -1);
+  // An encoded value and the times of its cells: an empty range when they aren't known. `index` may
+  // be null. Empty values are left out. EINVAL for a family that the spill doesn't have, or that
+  // has a value already.
+  int AddData(int family, const StringRef& value, const DBTimeRange& times,
+              const RowIndexInfo* index);
+  // Rows without values are left out.
+  void FinishRow(const RowMeta& meta);
+
+  std::span<const Row> rows() const { return rows_; }
+  const std::deque<FamilyWriter>& families() const { return families_; }
+  int64_t nKeysWithDelete() const { return nKeysWithDelete_; }
+  int64_t nKeysWithHasDeletes() const { return nKeysWithHasDeletes_; }
+  // What the rows take, keys included.
+  uint64_t size() const { return totCFSize_ + totKeySize_; }
+  int64_t maxOndrelSeq() const { return maxOndrelSeq_; }  // -1: none
+  bool hasRowMetaInfo() const { return hasRowMetaInfo_; }
+  uint64_t baseTime() const { return baseTime_; }
+
+ private:
+  void Place(FamilyWriter* family, const StringRef& value, const RowIndexInfo* index);
+  void PutInline(SpillFamilyValue* value, const StringRef& bytes);
+  static void PutIntoData(FamilyWriter* family, SpillFamilyValue* value, const StringRef& bytes);
+  void AddRowIndex(const RowIndexInfo& index);
+  void AddRowMetaInfo(const StringRef& value, const RowIndexInfo* index);
+  StringRef KeyEntry();
+
+  const bool isJson_;
+  const uint64_t baseTime_;  // row times are stored as their distance from it
+  Arena arena_{ArenaDbg::TagSpill};
+  std::deque<FamilyWriter> families_;
+  std::vector<Row> rows_;
+  int64_t nKeysWithDelete_ = 0, nKeysWithHasDeletes_ = 0;
+  uint64_t totCFSize_ = 0, totKeySize_ = 0;
+  int64_t maxOndrelSeq_ = -1;
+  bool hasRowMetaInfo_ = false;
+
+  // The row that is being built.
+  StringRef key_;
+  std::vector<SpillFamilyValue> values_;
+  std::string inline_;
+  std::string staged_;  // small values: they go inline if there is room when the row is complete
+  FixedIOVWriter rowIndexes_{512};
+  std::vector<uint32_t> rowIndexSizes_;
+  std::string rowMetaInfos_;
+  std::vector<uint32_t> rowMetaInfoSizes_;
+};
+
+// Goes through the values of a row, for example to give them to another spill.
+class SpillKeyFamilyDataIterator {
+ public:
+  SpillKeyFamilyDataIterator(const Spill& spill, const Spill::Row& row)
+      : spill_(spill), entry_(row.data) {}
+
+  // False: that was all. The value lasts until the next call.
+  bool GetNext(int* family, StringRef* value);
+
+ private:
+  const Spill& spill_;
+  const StringRef entry_;
+  uint32_t familyIndex_ = 0;
+  std::string buf_;
+};
+
+}  // namespace vexa::fs

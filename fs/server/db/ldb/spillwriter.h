@@ -1,0 +1,71 @@
+// Lays out the rows of a spill as a file, and describes it for the table's server:
+//
+//   header 12 | key index: a sorted table of key entries | map entry | filter | data of families
+//
+// The file's own map entry lacks what is only known once all is written. Only incremental loads
+// have the filter in the file.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs/proto/dbserver.pb.h"
+#include "fs/server/db/ldb/tablebuilder.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class Spill;
+
+// Bytes for one place of the file.
+struct SpillWriteRegion {
+  uint64_t offset = 0;
+  uint32_t len = 0;
+  uint32_t padLen = 0;          // zeros behind them, up to the end of a compressed block
+  uint8_t compressorType = 31;  // CompressionType; 31: must be written as they are
+  std::span<const iovec> iovs;  // belong to the writer and the spill
+};
+
+// Does no I/O: the caller makes the file, writes families() and, when these are there, index(), and
+// sends GetSpillMapEntry to the server. The spill has to last as long. One thread at a time.
+class SpillWriter {
+ public:
+  // `isSortedBucket`: of an incremental load. `uuid` is the load's and may be empty.
+  SpillWriter(const Spill& spill, bool isSortedBucket, const StringRef& uuid);
+  SpillWriter(const SpillWriter&) = delete;
+  SpillWriter& operator=(const SpillWriter&) = delete;
+
+  // Once, for a new file. EFBIG when the rows don't fit into one.
+  int UpdateSpillFid(const FidMsg& fid);
+  std::span<const SpillWriteRegion> families() const { return families_; }
+  std::span<const SpillWriteRegion> index() const { return index_; }
+
+  // `numPhysicalBlocks`: what the file takes.
+  SpillMapEntry GetSpillMapEntry(int64_t numPhysicalBlocks) const;
+
+ private:
+  void BuildKeyIndex();
+  int PlaceFamilies();
+  int SerializeMapEntry();
+  void AddIndexRegion(std::span<const iovec> iovs);
+  void AddIndexRegion(const std::string& bytes, iovec* iov);
+
+  const Spill& spill_;
+  const bool isSortedBucket_;
+  LDBTableBuilder ldbTable_;
+  std::string bloom_;
+  SpillMapEntry spillEntry_;
+  std::string spillHdr_, sme_;  // sme_: the map entry in the file
+  iovec shIov_ = {}, smeIov_ = {}, bloomIov_ = {};
+  std::vector<SpillWriteRegion> families_, index_;
+  uint64_t indexEnd_ = 0;
+};
+
+// Marks a key in the filter. A reader looks at the same bits.
+void AddToBloomFilter(const StringRef& key, uint32_t bitsPerKey, std::string* filter);
+
+}  // namespace vexa::fs

@@ -1,0 +1,263 @@
+// The C table API where more than one thing happens at a time: many threads, tablets that split and
+// move, tables that are replaced. hbase_calls-test.c has the single calls.
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <map>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/dbserver_procs.h"
+#include "tests/support/clienttest.h"
+
+namespace vexa::db {
+namespace {
+
+using std::string;
+using Model = std::map<string, string>;
+
+const string family = "f", column = "q";
+
+const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>(text.data()); }
+
+class TableApiTest : public test::ClientTest {
+ protected:
+  // This process may act for others.
+  static void SetUpTestSuite() {
+    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
+    const string proxies = cluster_->home() + "/conf/proxy";
+    std::filesystem::create_directories(proxies);
+    chmod(proxies.c_str(), 0755);
+    std::ofstream(proxies + "/root") << "";
+    client_ = fs::connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
+  void SetUp() override {
+    table_ = string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
+    ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection_), 0);
+    ASSERT_EQ(hb_admin_create(connection_, &admin_), 0);
+    Create();
+  }
+  void TearDown() override {
+    ClientTest::TearDown();
+    std::promise<int> gone;
+    hb_admin_destroy(admin_, &Done, &gone);
+    gone.get_future().get();
+    EXPECT_EQ(hb_connection_destroy(connection_), 0);
+  }
+
+  void Create() {
+    hb_columndesc made;
+    ASSERT_EQ(hb_coldesc_create(Bytes(family), 1, &made), 0);
+    EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table_.c_str(), &made, 1), 0);
+    hb_coldesc_destroy(made);
+  }
+
+  hb_client_t Client() {
+    hb_client_t client = nullptr;
+    EXPECT_EQ(hb_client_create(connection_, &client), 0);
+    return client;
+  }
+
+  static void Done(int32_t err, void*, void* promise) {
+    static_cast<std::promise<int>*>(promise)->set_value(err);
+  }
+  static void Flush(hb_client_t client) {
+    std::promise<int> flushed;
+    EXPECT_EQ(hb_client_flush(client, &Done, &flushed), 0);
+    EXPECT_EQ(flushed.get_future().get(), 0);
+  }
+  static void Destroy(hb_client_t client) {
+    std::promise<int> gone;
+    EXPECT_EQ(hb_client_destroy(client, &Done, &gone), 0);
+    EXPECT_EQ(gone.get_future().get(), 0);
+  }
+
+  // A row on its way; its texts last until the callback.
+  struct Change {
+    string key, value;
+    std::atomic<int>* ended;
+    std::atomic<int>* failed;
+  };
+  // An empty value deletes the row.
+  void Put(hb_client_t client, Change* change) {
+    hb_mutation_t mutation;
+    if (change->value.empty()) {
+      hb_delete_create(Bytes(change->key), change->key.size(), &mutation);
+    } else {
+      hb_put_create(Bytes(change->key), change->key.size(), &mutation);
+      hb_put_add_column(mutation, Bytes(family), 1, Bytes(column), 1, Bytes(change->value),
+                        change->value.size());
+    }
+    hb_mutation_set_table(mutation, table_.data(), table_.size());
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t, void* extra) {
+      auto* const c = static_cast<Change*>(extra);
+      hb_mutation_destroy(m);
+      if (err) ++*c->failed;
+      ++*c->ended;
+      delete c;
+    };
+    EXPECT_EQ(hb_mutation_send(client, mutation, cb, change), 0);
+  }
+
+  Model Scan(hb_client_t client) {
+    struct Batch {
+      std::promise<int> done;
+      std::vector<hb_result_t> rows;
+    };
+    Model model;
+    hb_scanner_t scanner;
+    EXPECT_EQ(hb_scanner_create(client, &scanner), 0);
+    EXPECT_EQ(hb_scanner_set_table(scanner, table_.data(), table_.size()), 0);
+    for (;;) {
+      Batch batch;
+      const auto cb = [](int32_t err, hb_scanner_t, hb_result_t* rows, size_t count, void* extra) {
+        auto* const b = static_cast<Batch*>(extra);
+        b->rows.assign(rows, rows + count);
+        b->done.set_value(err);
+      };
+      EXPECT_EQ(hb_scanner_next(scanner, cb, &batch), 0);
+      EXPECT_EQ(batch.done.get_future().get(), 0);
+      if (batch.rows.empty()) break;
+      for (const hb_result_t row : batch.rows) {
+        const hb_cell_t* cell = nullptr;
+        EXPECT_EQ(hb_result_get_cell_at(row, 0, &cell), 0);
+        if (cell) {
+          model[string(reinterpret_cast<char*>(cell->row), cell->row_len)] =
+              string(reinterpret_cast<char*>(cell->value), cell->value_len);
+        }
+        hb_result_destroy(row);
+      }
+    }
+    std::promise<int> closed;
+    EXPECT_EQ(hb_scanner_destroy(scanner, &Done, &closed), 0);
+    EXPECT_EQ(closed.get_future().get(), 0);
+    return model;
+  }
+
+  string table_;
+  hb_connection_t connection_ = nullptr;
+  hb_admin_t admin_ = nullptr;
+};
+
+// Each thread has rows of its own, and writes them again only after a flush.
+TEST_F(TableApiTest, AgreesWithAModelWhileTabletsSplitAndMove) {
+  constexpr int kThreads = 8, kRounds = 6, kRows = 50;
+  std::atomic<int> failed{0};
+  Model models[kThreads];
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      std::mt19937 random(static_cast<uint32_t>(t));
+      hb_client_t client = Client();
+      std::atomic<int> ended{0};
+      int sent = 0;
+      for (int round = 0; round < kRounds; ++round) {
+        for (int i = 0; i < kRows; ++i) {
+          const string key = std::to_string(i) + "-" + std::to_string(t);
+          const string value = random() % 4 ? std::to_string(random()) : "";
+          models[t].erase(key);
+          if (!value.empty()) models[t][key] = value;
+          ++sent;
+          Put(client, new Change{key, value, &ended, &failed});
+        }
+        Flush(client);
+        EXPECT_EQ(ended, sent) << "each has called back once, before the flush";
+      }
+      Destroy(client);
+    });
+  }
+  const char* const orders[] = {"split", "split", "move", "merge", "move"};
+  for (int i = 0; i < 20; ++i) {
+    cluster_->Order(string(orders[i % 5]) + " " + table_ + " " + std::to_string(i * 7 % 50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(failed, 0);
+
+  Model all;
+  for (const Model& model : models) all.insert(model.begin(), model.end());
+  hb_client_t client = Client();
+  EXPECT_EQ(Scan(client), all);
+  Destroy(client);
+}
+
+// Another program replaces the table under its name. What this one had open is of no use then.
+TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"old", "1", &ended, &failed});
+  Flush(client);
+
+  // Past the connection, which forgets what it deletes itself.
+  EXPECT_EQ(fs::remove(client_, table_, false), 0);
+  Create();
+
+  for (int i = 0; i < 20; ++i) {
+    Put(client, new Change{"new" + std::to_string(i), "2", &ended, &failed});
+  }
+  Flush(client);
+  EXPECT_EQ(ended, 21);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client).size(), 20u);
+  Destroy(client);
+}
+
+// Requests go out on threads that serve all connections.
+TEST_F(TableApiTest, EachConnectionActsForItsUser) {
+  hb_connection_t connection;
+  hb_client_t others, ours = Client();
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &others), 0);
+  std::atomic<int> ended{0}, failed{0};
+  cluster_->Log();
+  for (int i = 0; i < 20; ++i) {
+    Put(i % 2 ? others : ours, new Change{std::to_string(i), "1", &ended, &failed});
+  }
+  Flush(ours);
+  Flush(others);
+  EXPECT_EQ(failed, 0);
+  std::map<uint32_t, int> rows;  // by user
+  for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, fs::PutProc)) {
+    const auto put = request.As<fs::PutRequest>();
+    rows[put.creds().uid()] += put.compressedrows_size();
+  }
+  EXPECT_EQ(rows, (std::map<uint32_t, int>{{getuid(), 10}, {2001, 10}}));
+  EXPECT_EQ(fs::ThreadUser(), nullptr) << "the caller's thread stays as it was";
+  Destroy(ours);
+  Destroy(others);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// Whoever destroys things in the wrong order gets no crash: what has begun ends.
+TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
+  hb_connection_t connection;
+  hb_client_t client;
+  ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
+  std::atomic<int> ended{0}, failed{0};
+  for (int i = 0; i < 100; ++i) {
+    Put(client, new Change{std::to_string(i), "1", &ended, &failed});
+  }
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+  Destroy(client);
+  EXPECT_EQ(ended, 100);
+  EXPECT_EQ(failed, 0);
+}
+
+}  // namespace
+}  // namespace vexa::db

@@ -1,0 +1,253 @@
+// Spills as they are built, laid out and read. The local cluster's own reader proves whole files
+// (cluster-tables-test).
+#include "fs/server/db/ldb/spill.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+
+#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/rowindex.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/server/db/ldb/spillreader.h"
+#include "fs/server/db/ldb/spillwriter.h"
+#include "fs/server/db/ldb/tablebuilder.h"
+
+namespace vexa::fs {
+namespace {
+
+using std::string;
+
+string Bytes(const FixedIOVWriter& w) {
+  string s(w.CurrentOffset(), '\0');
+  w.CopyOut(s.data(), 0, s.size());
+  return s;
+}
+
+TEST(SpillTest, Blocks) {
+  FixedIOVWriter out(16);  // entries go across pages
+  LDBBlockBuilder block(&out);
+  block.Add("apple", "1");
+  block.Add("applesauce", "2");
+  block.Add("apply", string(300, 'v'));
+  const BlockHandle handle = block.Finish();
+  EXPECT_EQ(Bytes(out), string("\0\5\1apple1\5\5\1sauce2\4\1\xac\2y", 23) + string(300, 'v') +
+                            string("\0\0\0\0\1\0\0\0", 8));
+  EXPECT_EQ(handle.size_, out.CurrentOffset());
+
+  const auto separator = [](string start, const char* limit) {
+    FindShortestSeparator(&start, limit);
+    return start;
+  };
+  EXPECT_EQ(separator("abcdefg", "abzz"), "abd");
+  EXPECT_EQ(separator("abcdefg", "abcdefh"), "abcdefg");
+  EXPECT_EQ(separator("abc", "abcd"), "abc");
+  EXPECT_EQ(separator("a\x7f", "a\xff"), "a\x80");
+  string key =
+      "\xff\xff"
+      "a";
+  FindShortSuccessor(&key);
+  EXPECT_EQ(key,
+            "\xff\xff"
+            "b");
+
+  LDBTableBuilder table;
+  for (char c = 'a'; c < 'a' + 20; ++c) table.Add(string(1, c), string(1000, c));
+  table.Finish();
+  // Blocks of 10 entries, however large, and an empty one.
+  EXPECT_EQ(table.data().CurrentOffset(), 2 * (10 * 1005 + 12) + 8u);
+  LDBTableBuilder empty;
+  empty.Finish();
+  EXPECT_EQ(empty.index().CurrentOffset() + empty.data().CurrentOffset(), 16u);
+}
+
+class SpillRows : public testing::Test {
+ protected:
+  static constexpr SpillFamily kFamilies[] = {{3, true}, {5, false, 2}, {7}};
+
+  void Add(Spill* spill, const char* key, const std::vector<string>& values) {
+    spill->StartRow(key);
+    for (size_t i = 0; i < values.size(); ++i) {
+      EXPECT_EQ(spill->AddData(kFamilies[i].id, values[i], {100, 200}, nullptr), 0);
+    }
+    spill->FinishRow({});
+  }
+};
+
+TEST_F(SpillRows, SmallValuesLieWithTheKeys) {
+  Spill spill(kFamilies, false);
+  const struct {
+    std::vector<size_t> sizes;
+    const char* inlined;
+  } rows[] = {
+      {{20, 20, 40}, "yyn"}, {{160, 20, 20}, "ynn"}, {{161, 32, 32}, "nyy"},
+      {{140, 20, 1}, "yyn"}, {{5, 33, 0}, "yn"},
+  };
+  char key[] = "a";
+  for (const auto& row : rows) {
+    std::vector<string> values;
+    for (const size_t size : row.sizes) values.emplace_back(size, key[0]);
+    Add(&spill, key, values);
+    SpillKeyEntryDesc entry;
+    ASSERT_TRUE(ParseKeyEntry(2, spill.rows().back().data, &entry));
+    string inlined;
+    for (const SpillFamilyValue& v : entry.values) inlined += v.inlined ? 'y' : 'n';
+    EXPECT_EQ(inlined, row.inlined);
+    SpillKeyFamilyDataIterator it(spill, spill.rows().back());
+    int family;
+    StringRef value;
+    for (size_t i = 0; i < inlined.size(); ++i) {
+      ASSERT_TRUE(it.GetNext(&family, &value));
+      EXPECT_EQ(family, kFamilies[i].id);
+      EXPECT_EQ(value.view(), values[i]);
+    }
+    EXPECT_FALSE(it.GetNext(&family, &value));
+    ++key[0];
+  }
+  Add(&spill, "z", {"", ""});
+  EXPECT_EQ(spill.rows().size(), std::size(rows));
+}
+
+TEST_F(SpillRows, DocumentsBringTheirIndexAndTimes) {
+  Arena arena(ArenaDbg::TagMisc);
+  Document* const doc = Document::Alloc(&arena, true, false);
+  const string large(kRowIndexInterval + 1, 'x');
+  for (const char* name : {"a", "b", "c"}) doc->set(name, large);
+  doc->RootTimes().timeStamp_ = {1000, 7};
+  RowIndexInfo index;
+  string bytes(doc->GetRowColSerializedSize(true), '\0');
+  ByteWriter w(bytes.data(), bytes.size());
+  ASSERT_EQ(doc->RowColSerialize(&w, true, &index), 0u);
+  ASSERT_FALSE(index.rowIdxKeys_.empty());
+
+  Spill spill(kFamilies, true);
+  spill.StartRow("k", 9);
+  EXPECT_EQ(spill.AddData(5, "?", {}, nullptr), 0);  // not a document: nothing is known of it
+  EXPECT_EQ(spill.AddData(3, bytes, {}, &index), 0);
+  spill.FinishRow({});
+  spill.StartRow("l", 7);
+  EXPECT_EQ(spill.maxOndrelSeq(), 9);
+
+  const StringRef data = spill.rows()[0].data;
+  SpillKeyEntryDesc entry;
+  ASSERT_TRUE(ParseKeyEntry(2, data, &entry));
+  EXPECT_TRUE(entry.rowIndexes[0].empty());
+  uint32_t headerSize;
+  memcpy(&headerSize, entry.rowIndexes[1].data(), 4);
+  EXPECT_EQ(entry.rowIndexes[1].view().substr(4, headerSize),
+            index.rowIdxHeader.SerializeAsString());
+  RowMetaInfo info;
+  ASSERT_TRUE(RowMetaInfoRead(entry.rowMetaInfos[1], spill.baseTime(), &info));
+  EXPECT_EQ(info.rih().baserowtime().time(), index.rowIdxHeader.baserowtime().time());
+  EXPECT_EQ(info.rih().baserowtime().uniq(), index.rowIdxHeader.baserowtime().uniq());
+  for (const auto time : {&RowIndexNodeInfo::createtime, &RowIndexNodeInfo::updatetime,
+                          &RowIndexNodeInfo::deletetime}) {
+    const RowTime &is = (info.rih().rootinfo().*time)(),
+                  &was = (index.rowIdxHeader.rootinfo().*time)();
+    EXPECT_EQ(is.time(), was.time());
+    EXPECT_EQ(is.uniq(), was.uniq());
+  }
+
+  // Cut anywhere, it is refused, except where the last part is missing as a whole.
+  int accepted = 0;
+  for (size_t size = 0; size < data.size(); ++size) {
+    const string cut(data.data(), size);  // of its own, for the sanitizer
+    accepted += ParseKeyEntry(2, cut, &entry);
+  }
+  EXPECT_EQ(accepted, 1);
+  EXPECT_FALSE(ParseKeyEntry(3, data, &entry));
+}
+
+TEST_F(SpillRows, PlacesInTheFile) {
+  Spill spill(kFamilies, false);
+  Add(&spill, "a", {"in", string(70000, 'x'), string(70000, 'y')});
+  FidMsg fid;
+  fid.set_cid(5);
+  SpillWriter writer(spill, false, "load");
+  ASSERT_EQ(writer.UpdateSpillFid(fid), 0);
+  ASSERT_EQ(writer.families().size(), 2u);
+  EXPECT_EQ(writer.families()[0].offset, 524288u);
+  EXPECT_EQ(writer.families()[0].padLen, 61072u);
+  EXPECT_EQ(writer.families()[0].compressorType, 2);
+  EXPECT_EQ(writer.families()[1].offset, 655360u);
+  EXPECT_EQ(writer.families()[1].padLen, 0u);
+  const SpillMapEntry entry = writer.GetSpillMapEntry(4);
+  EXPECT_EQ(entry.fid().cid(), 5u);
+  EXPECT_EQ(entry.bloombitsperkey(), 8000u);
+  EXPECT_EQ(entry.usage().numphysicalblocks(), 4);
+  ASSERT_EQ(entry.families_size(), 3);
+  EXPECT_FALSE(entry.families(0).has_offset());
+  EXPECT_EQ(entry.families(0).timerange().maxts(), 200);
+
+  // So many families that their times don't fit into the file.
+  std::vector<SpillFamily> many;
+  for (int i = 0; i < 64; ++i) many.push_back({1000000 + i});
+  Spill wide(many, false);
+  wide.StartRow("k");
+  for (const SpillFamily& f : many) {
+    EXPECT_EQ(wide.AddData(f.id, string(200, 'v'), {int64_t{1} << 60, int64_t{1} << 61}, nullptr),
+              0);
+  }
+  wide.FinishRow({});
+  SpillWriter wideWriter(wide, true, "load");
+  ASSERT_EQ(wideWriter.UpdateSpillFid(fid), 0);
+  const SpillWriteRegion& sme = wideWriter.index()[3];
+  SpillMapEntry stored;
+  ASSERT_TRUE(stored.ParseFromArray(sme.iovs[0].iov_base, static_cast<int>(sme.len)));
+  EXPECT_FALSE(stored.families(0).has_timerange());
+  EXPECT_EQ(stored.bloomoffset(), static_cast<int32_t>(wideWriter.index()[4].offset));
+  EXPECT_TRUE(wideWriter.GetSpillMapEntry(1).families(0).has_timerange());
+}
+
+TEST(SpillMapTest, TimesDecideWhatIsRead) {
+  SpillMapEntry sme;
+  for (const int id : {3, 5}) sme.add_families()->set_id(id);
+  sme.mutable_families(0)->mutable_timerange()->set_mints(100);
+  sme.mutable_families(0)->mutable_timerange()->set_maxts(200);
+  const int read[] = {3, 5};
+  const auto overlaps = [&](int family, int64_t from, int64_t to) {
+    TimeConstraint c{{{family, {from, to}}}};
+    const bool result = CheckOverlapAndUpdateTimeConstraint(read, sme, &c);
+    EXPECT_EQ(c.families[0].timeRange.maxts_, result ? INT64_MAX : to);
+    return result;
+  };
+  EXPECT_FALSE(overlaps(3, 201, 300));
+  EXPECT_FALSE(overlaps(3, 0, 99));
+  EXPECT_TRUE(overlaps(3, 150, 160));
+  EXPECT_TRUE(overlaps(5, 1, 2));  // its times aren't known
+  EXPECT_FALSE(overlaps(7, 100, 200));
+  EXPECT_TRUE(CheckExpired(read, sme, {{{3, {201, 300}}}}));
+  EXPECT_FALSE(CheckExpired(read, sme, {{{3, {200, 300}}}}));
+  EXPECT_FALSE(CheckExpired(read, sme, {{{5, {200, 300}}}}));
+  EXPECT_EQ(ComputeTimeRangeForSpillEntries({}).mints_, INT64_MAX);
+  EXPECT_EQ(ComputeTimeRangeForSpillEntries({&sme, 1}).maxts_, INT64_MAX);
+}
+
+TEST(SpillMapTest, EntriesInTwoParts) {
+  SpillMapEntry first, second, e;
+  first.mutable_fid()->set_uniq(4);
+  first.add_families()->set_id(3);
+  second.mutable_fid()->set_uniq(4);
+  const auto fill = [&](uint32_t key, const SpillMapEntry& part) {
+    KvMsg kv;
+    kv.mutable_key()->set_intkey(key);
+    kv.set_value(part.SerializeAsString());
+    return FillSpillMapEntry(kv, 6, &e);
+  };
+  constexpr uint32_t kSecond = 1u << 31 | 6;
+  EXPECT_FALSE(fill(kSecond, second));
+  EXPECT_FALSE(fill(7, first));
+  EXPECT_TRUE(fill(6, first));
+  EXPECT_FALSE(fill(kSecond, second));  // without a filter
+  second.set_bloom("bits");
+  EXPECT_TRUE(fill(kSecond, second));
+  EXPECT_EQ(e.bloom(), "bits");
+  EXPECT_TRUE(e.has_isspillempty() && !e.isspillempty());
+  second.mutable_fid()->set_uniq(5);
+  EXPECT_FALSE(fill(kSecond, second));
+  first.add_families();
+  EXPECT_FALSE(fill(6, first));
+}
+
+}  // namespace
+}  // namespace vexa::fs
