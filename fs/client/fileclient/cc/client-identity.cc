@@ -123,7 +123,7 @@ static bool MayActForOthers(const VexClient& client, const ClientIdentity& self)
 
 int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   creds->Clear();
-  if (options_.setSeperateAuditPath) creds->set_loginseperateauditpath(true);
+  if (setSeperateAuditPath.load(std::memory_order_relaxed)) creds->set_loginseperateauditpath(true);
   if (isSornGateway.load(std::memory_order_relaxed)) creds->set_fromsorngateway(true);
   if (g_clientSettings.isPrivilegedProcess.load(std::memory_order_relaxed)) {
     creds->set_isprivilegedprocess(true);

@@ -43,6 +43,7 @@ VexClient::VexClient(const Options& options)
     : options_(options),
       uidCache_(std::make_shared<UidCache>()),
       threads_(std::make_unique<ClientThreads>(this)) {
+  setSeperateAuditPath = options_.setSeperateAuditPath;
   const std::string& name = options_.clusterName;
   std::shared_ptr<ClientIdentity> self = ProcessIdentity();
   if (!name.empty()) {
@@ -200,6 +201,16 @@ std::string VexClient::zkConnectString() {
 void VexClient::SetZkConnectString(std::string text) {
   MutexLock lock(mtx_);
   zkConnectString_ = std::move(text);
+}
+
+std::string VexClient::authority() {
+  MutexLock lock(mtx_);
+  return authority_;
+}
+
+void VexClient::SetAuthority(std::string text) {
+  MutexLock lock(mtx_);
+  if (authority_.empty()) authority_ = std::move(text);
 }
 
 bool VexClient::UseMCProc() {

@@ -172,6 +172,13 @@ class VexClient {
 
   // ---- What it serves
 
+  // Each open from Java sets these two anew.
+  std::atomic<bool> setSeperateAuditPath{false};  // see Options
+  std::atomic<bool> asyncSubscriptionCallbackEnabled{false};
+  // The server part of the URIs that Java makes for its files. The first text stays.
+  std::string authority();
+  void SetAuthority(std::string text);
+
   std::atomic<bool> isFuseClient{false};
   std::atomic<bool> isSornGateway{false};
   std::atomic<bool> isHostStats{false};           // this machine's host-statistics service itself
@@ -212,6 +219,7 @@ class VexClient {
   ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
   int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string zkConnectString_ VEXA_GUARDED_BY(mtx_);
+  std::string authority_ VEXA_GUARDED_BY(mtx_);
 
   // Each uses those above it, so they go in reverse order. The threads are joined first.
   std::unique_ptr<ZuveClient> zuve_;

@@ -90,7 +90,7 @@ void ClientRegistry::Release(VexClient* client, WhenUnused what) {
   if (!entry) return;
   if (entry->numConnected > 0 && --entry->numConnected > 0) return;
   entry->idleSinceMs = clk::MonoMs();
-  if (what != WhenUnused::kPurge) return;
+  if (what == WhenUnused::kKeep || (what == WhenUnused::kKeepShared && entry->shared)) return;
   unused = Remove(entry);
   while (unused->visitors > 0) changed_.Wait(mtx_);
 }

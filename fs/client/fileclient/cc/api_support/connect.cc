@@ -46,17 +46,21 @@ VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int
 
 }  // namespace
 
-VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
-  const VexClientInitParams& params = *clientInitParams;
+VexClient::Options ClientOptions(const VexClientInitParams& params) {
   const char* const token = getenv("VEXA_JWT_TOKEN_LOCATION");
   VexClient::Options options;
-  options.clusterName = cluster.name;
-  options.zuves = ZuveAddressesOf(cluster);
   options.tokenPath = token ? token : params.ssoTokenPath;
-  options.dontCache = CoreSite().disableNameCache;
   options.disableDirentCache = params.disableDirentCache;
   options.useSingleBrennPort = params.useSingleBrennPort;
   options.setSeperateAuditPath = params.setSeperateAuditPath;
+  return options;
+}
+
+VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
+  VexClient::Options options = ClientOptions(*clientInitParams);
+  options.clusterName = cluster.name;
+  options.zuves = ZuveAddressesOf(cluster);
+  options.dontCache = CoreSite().disableNameCache;
   return options;
 }
 
@@ -102,6 +106,17 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   const ClusterConfEntry* cluster = FindOrLearn(host, true, lookup);
   if (!cluster && port != 0) cluster = clusters.AddCluster(host, port);
   return Connect(cluster, args, err);
+}
+
+VexClient* connectWithOptions(VexClient::Options options, int* err) {
+  const std::string name = options.clusterName;
+  const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(name.c_str()); };
+  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), true, lookup);
+  if (cluster) {
+    options.clusterName = cluster->name;
+    if (options.zuves.empty()) options.zuves = ZuveAddressesOf(*cluster);
+  }
+  return ClientRegistry::Get().Acquire(options, !cluster, err);
 }
 
 VexClient* connectVexaDBCluster(const char* hosts, int* err) {

@@ -12,6 +12,8 @@
 
 namespace vexa::fs {
 
+struct VexClientInitParams;  // options.h
+
 struct ConnectArgs {
   const char* coreSitePath = nullptr;
   int numRpcThreads = 1;
@@ -26,6 +28,10 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
 // name, and "default" the first cluster of the list.
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err);
 
+// For hosts that have started the library with options of their own, and know servers of the
+// cluster. One that no list knows gets a client of the caller's own: see kKeepShared.
+VexClient* connectWithOptions(VexClient::Options options, int* err);
+
 // Has the default cluster tell the clusters of its group: they are found once the cluster list is
 // read again. 0, -1 without a default cluster that can be asked, or an errno. The library has to
 // have started.
@@ -36,11 +42,17 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err);
 
 // One user less. When he was the last, the client is destroyed, or kept for the next connect until
 // it has been idle for an hour.
-enum class WhenUnused { kKeep, kPurge };
+enum class WhenUnused {
+  kKeep,
+  kKeepShared,  // but destroyed when it was somebody's own
+  kPurge
+};
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
 
 // For a cluster of the list, with the settings of this process.
 VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
+// Only what the settings say.
+VexClient::Options ClientOptions(const VexClientInitParams& params);
 
 // All clients of the process. Any thread may call it.
 class ClientRegistry {

@@ -37,6 +37,9 @@ int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* byt
 // A mode with the bits of the client's umask cleared.
 uint32_t getModeBits(uint32_t mode);
 
+// The object that has a path of its own: this one, or the one that it is a part of. EINVAL without
+// either.
+int FindNamed(const VexClntFileAttr& attr, Fid* fid);
 // The path of a file. What belongs to a table or bucket has that one's path; for a table's index
 // the index name follows.
 int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path);

@@ -19,9 +19,6 @@ int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* byt
   });
 }
 
-namespace {
-
-// The object that has a path of its own: this one, or the one that it is a part of.
 int FindNamed(const VexClntFileAttr& attr, Fid* fid) {
   *fid = attr.fid;
   bool isPart = false;
@@ -69,8 +66,6 @@ int FindNamed(const VexClntFileAttr& attr, Fid* fid) {
   if (fid->cid == ~0u) fid->cid = attr.fid.cid;  // in the same container
   return 0;
 }
-
-}  // namespace
 
 int GetSiNameFromFids(VexClient*, const Fid& table, const Fid&, std::string*) {
   TRACE(LibHdfsApiSupport, ERROR, "Tables aren't supported: no index names for %u.%u.%u", table.cid,

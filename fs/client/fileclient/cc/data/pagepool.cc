@@ -190,6 +190,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
   }
   shmSize_ = size;
   numTotalPages_ = numTotalPages - largePagePoolPages;
+  numRAPages_ = numRAPages;
   {
     MutexLock lock(mtx_);
     avail_ = new uint32_t[static_cast<size_t>(numTotalPages_)];
@@ -233,6 +234,11 @@ void Shmem::FreeRAPage(uint8_t* page) {
   MutexLock lock(mtx_);
   Give(page);
   ++availRAPages_;
+}
+
+int Shmem::AvailRAPages() {
+  MutexLock lock(mtx_);
+  return availRAPages_;
 }
 
 bool Shmem::HasPlenty() {

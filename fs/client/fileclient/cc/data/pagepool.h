@@ -46,6 +46,8 @@ class Shmem {
   void FreePage(uint8_t* page);
   uint8_t* AllocRAPage();  // for read-ahead, which may take a part of them only
   void FreeRAPage(uint8_t* page);
+  int AvailRAPages();
+  int NumRAPages() const { return numRAPages_; }
   bool HasPlenty();                      // to leave pages with those who read from them
   bool AllocIov(iovec* iov, int count);  // all or none
   void FreeIov(iovec* iov, int count);
@@ -68,6 +70,7 @@ class Shmem {
   uint8_t* base_ = nullptr;
   size_t shmSize_ = 0;
   int numTotalPages_ = 0;
+  int numRAPages_ = 0;
 
   Mutex mtx_;  // innermost
   // Free pages. Outside of the segment, for others write there, too; those that were never used

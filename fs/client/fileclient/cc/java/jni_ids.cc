@@ -249,6 +249,16 @@ const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject e
                                         fill);
 }
 
+const PageFieldsInfo* PageFieldsInfo::GetInfo(JNIEnv* env, jobject page) {
+  const auto fill = [](Lookup& in, PageFieldsInfo& ids) {
+    in.Field(&ids.FID_bbuf, "bbuf", "Ljava/nio/ByteBuffer;");
+    in.Field(&ids.FID_validStart, "validStart", "I");
+    in.Field(&ids.FID_validLen, "validLen", "I");
+    in.Field(&ids.FID_pageId, "pageId", "J");
+  };
+  return BySample<PageFieldsInfo>(env, "PageFieldsInfo", "Page", page, fill);
+}
+
 const IPPortFieldsInfo* IPPortFieldsInfo::GetInfo(JNIEnv* env) {
   const auto fill = [](Lookup& in, IPPortFieldsInfo& ids) {
     in.Method(&ids.JMID_Ctor, "<init>", "()V");

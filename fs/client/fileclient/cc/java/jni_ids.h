@@ -73,6 +73,14 @@ struct IndexSyncStateTrackerFieldsInfo : JavaIds {
   static const IndexSyncStateTrackerFieldsInfo* GetInfo(JNIEnv* env, jobject tracker);
 };
 
+// ---- Pages of files
+
+// com/vexa/fs/jni/Page
+struct PageFieldsInfo : JavaIds {
+  jfieldID FID_bbuf, FID_validStart, FID_validLen, FID_pageId;
+  static const PageFieldsInfo* GetInfo(JNIEnv* env, jobject page);
+};
+
 // ---- Users and errors
 
 struct UGIFieldsInfo : JavaIds {

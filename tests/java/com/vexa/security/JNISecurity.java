@@ -26,7 +26,7 @@ public class JNISecurity {
 
   static native void SetParsingDone();
 
-  static native int SetClusterOption(String cluster, String key, String value);
+  public static native int SetClusterOption(String cluster, String key, String value);
 
   static native String GetClusterOption(String cluster, String key);
 

@@ -1,0 +1,68 @@
+// Natives of com.vexa.fs.jni.VexaClient that connect the ids of files with their paths.
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/java/jni_call.h"
+#include "fs/client/fileclient/cc/names/lru_caches.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+static Fid MakeFid(jint cid, jint cinum, jint uniq) {
+  return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
+}
+
+VEXA_CLIENT_NATIVE(jint, NewFidPath)
+(JNIEnv* env, jobject, jlong handle, jstring /*user*/, jint pCid, jint pCinum, jint pUniq,
+ jobject userInfo, jstring path, jboolean forceUpdate) {
+  const Fid fid = MakeFid(pCid, pCinum, pUniq);
+  TRACE(JniCommon, DEBUG, " -- Enter JNI NewFidPath -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  VexClient* const client = ClientOf(handle);
+  if (!client) return EINVAL;
+  if (const int err = SetThreadUser(env, client, userInfo)) return err;
+  const JavaText text(env, path);
+  if (!text) {
+    TRACE(JniCommon, ERROR, "NewFidPath failed for fid: %u.%u.%u, path: **NULL PATH**", fid.cid,
+          fid.cinum, fid.uniq);
+    return EINVAL;
+  }
+  NewFidPath(*client, fid, text.get(), forceUpdate);
+  TRACE(JniCommon, DEBUG, " -- Exit JNI NewFidPath -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  return 0;
+}
+
+// Empty when it is unknown.
+static std::string FindPath(VexClient& client, const Fid& fid, const char* user, bool useCache,
+                            bool skipFSCall) {
+  std::string path;
+  VexClntFileAttr attr;
+  if (const int err = GetAttr(client, fid, &attr)) {
+    TRACE(JniCommon, ERROR, "getAttr failed for fid:%u.%u.%u, rpc error:%d", fid.cid, fid.cinum,
+          fid.uniq, err);
+    return path;
+  }
+  Fid named;
+  if (FindNamed(attr, &named) != 0) return path;
+  if (!skipFSCall) {
+    GetMountPath(client, named, user, useCache, &path);
+  } else if (useCache) {
+    client.pathCache().GetPathFromCache(named, &path);
+  }
+  return path;
+}
+
+// With `skipFSCall` no server is asked for the path.
+VEXA_CLIENT_NATIVE(jstring, getPathFromFid)
+(JNIEnv* env, jobject, jlong handle, jstring user, jint pCid, jint pCinum, jint pUniq,
+ jobject userInfo, jboolean useCache, jboolean skipFSCall) {
+  const Fid fid = MakeFid(pCid, pCinum, pUniq);
+  TRACE(JniCommon, DEBUG, " -- Enter JNI getPathFromFid -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  VexClient* const client = ClientOf(handle);
+  if (!client || SetThreadUser(env, client, userInfo) != 0) return nullptr;
+  const std::string path = FindPath(*client, fid, JavaText(env, user).get(), useCache, skipFSCall);
+  TRACE(JniCommon, DEBUG, " -- Exit JNI getPathFromFid -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  return path.empty() ? nullptr : ToJava(env, path.c_str());
+}
