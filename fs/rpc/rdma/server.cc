@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 #include "fs/common/cpuq.h"
 #include "fs/common/mutex.h"
