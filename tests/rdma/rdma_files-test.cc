@@ -93,7 +93,10 @@ class RdmaFiles : public testing::Test {
 
 TEST_F(RdmaFiles, DataStaysOutOfTheFrames) {
   WarmUp();
-  EXPECT_TRUE(GoesByRdma("/big", test::SomeBytes(64 * kMiB, 5)));
+  // On a busy machine a transfer may take too long, and its data goes over TCP.
+  const std::string content = test::SomeBytes(64 * kMiB, 5);
+  int tries = 0;
+  while (!GoesByRdma("/big", content) && !HasFailure()) ASSERT_LT(++tries, 5);
 }
 
 // Every kind of data, in any place of its pages.

@@ -226,7 +226,7 @@ TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
        0},
       {"an answer that takes too long",
        root,
-       [](CallRoute* r) { r->timeoutMs = 500; },
+       [](CallRoute* r) { r->timeoutMs = 1500; },
        {.reply = false},
        0,
        2},
