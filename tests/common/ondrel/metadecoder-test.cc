@@ -120,7 +120,8 @@ TEST_F(MetaDecoder, RowsThatMakeNoSense) {
     EXPECT_EQ(read.has_tag(), c.left == kTag);
   }
 
-  Document* const row = TopicMetaEntryToJsonRec(ChangeTopic(), &arena_);
+  const OndrelTopicMetaEntry entry = ChangeTopic();
+  Document* const row = TopicMetaEntryToJsonRec(entry, &arena_);
   row->set("topicMeta.ttype", int64_t{4});
   row->set("topicMeta.topicUniq", int64_t{1} << 31);
   row->set("topicMeta.tag.upstreamDesc.multiversion", int64_t{1});
