@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/common/clock.h"
+#include "fs/common/security.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
 #include "tests/support/network.h"
@@ -112,8 +113,10 @@ TEST_F(SignOnTest, TicketsOfAllClusters) {
 
 TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   ASSERT_EQ(SignOn(), 0);
-  const std::string line = "elsewhere abc\n";
-  std::ofstream(ticket_, std::ios::app) << line;
+  // A cluster that isn't in the list, behind lines at which readers would stop.
+  const std::string elsewhere = TicketOf("one");
+  std::ofstream(ticket_, std::ios::app)
+      << "cut " << elsewhere.substr(0, 60) << "\nempty\nelsewhere " << elsewhere << "\n";
   const size_t files = FilesInHome();
   for (const char* fault : {"status", "http", "cut", "authority", "host"}) {
     const std::string one = TicketOf("one"), two = TicketOf("two");
@@ -121,7 +124,8 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     ASSERT_EQ(SignOn(), 0) << fault;
     EXPECT_NE(TicketOf("one"), one) << fault;
     EXPECT_EQ(TicketOf("two"), two) << fault;
-    EXPECT_EQ(TicketOf("elsewhere"), "abc") << fault;
+    EXPECT_EQ(TicketOf("elsewhere"), elsewhere) << fault;
+    EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKeyFile(ticket_.c_str()), 0) << fault;
     // Nobody gives one: the file isn't touched.
     const std::string before = test::ReadFile(ticket_);
     SetFault(0, fault);
