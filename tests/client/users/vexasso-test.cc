@@ -1,6 +1,7 @@
 // A user with a web token, and two clusters that give tickets for it.
 #include "fs/client/fileclient/cc/users/vexasso.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,8 +14,8 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "tests/support/cluster.h"
@@ -156,6 +157,24 @@ TEST_F(SignOnTest, UnusableFiles) {
   EXPECT_EQ(SignOn(), 0);
 }
 
+// What a file holds that this writes first, or that was there.
+std::string WriteAndRead(const char* cluster, const std::string& text) {
+  const hdfsFS fs = hdfsConnect(cluster, 0);
+  if (!fs) return "no connection";
+  if (!text.empty()) {
+    const hdfsFile out = hdfsOpenFile(fs, "/file", O_WRONLY, 0, 0, 0);
+    if (!out) return "can't be made";
+    hdfsWrite(fs, out, text.data(), static_cast<tSize>(text.size()));
+    hdfsCloseFile(fs, out);
+  }
+  char bytes[100];
+  const hdfsFile in = hdfsOpenFile(fs, "/file", O_RDONLY, 0, 0, 0);
+  const tSize length = in ? hdfsRead(fs, in, bytes, sizeof bytes) : -1;
+  if (in) hdfsCloseFile(fs, in);
+  hdfsDisconnect(fs);
+  return length < 0 ? "can't be read" : std::string(bytes, static_cast<size_t>(length));
+}
+
 // As a program uses it that has no ticket yet.
 TEST_F(SignOnTest, ClientsOfTwoClusters) {
   setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
@@ -179,7 +198,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
   SetFault(1, "");
   clients[1] = connectCluster("two", {}, &err);
   ASSERT_TRUE(clients[1]) << err;
-  for (VexClient* client : clients) EXPECT_EQ(lookupattr(client, "/", nullptr, nullptr), 0);
+  for (const char* name : kNames) EXPECT_EQ(WriteAndRead(name, name), name);
 
   // Tickets last for a day. They are renewed before, also while one cluster gives none.
   const std::string one = TicketOf("one"), two = TicketOf("two");
@@ -190,6 +209,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
     return TicketOf("one") != one;
   }));
   EXPECT_EQ(TicketOf("two"), two);
+  for (const char* name : kNames) EXPECT_EQ(WriteAndRead(name, ""), name);
   for (VexClient* client : clients) ReleaseClient(client, WhenUnused::kPurge);
 }
 
