@@ -11,16 +11,6 @@ namespace {
 
 using namespace fs;
 
-class StreamClientTest : public StreamTest {
- protected:
-  void SetUp() override {
-    StreamTest::SetUp();
-    ASSERT_EQ(streams_.Connect(nullptr, nullptr), 0);
-  }
-
-  OndrelClient streams_{OndrelMagic::kNone, nullptr};
-};
-
 TEST_F(StreamClientTest, OpensStreams) {
   const Fid fid = CreateStream(name_);
   OndrelStreamRef full, shorter, alone, none;

@@ -1,10 +1,11 @@
-// For tests of streams: makes them as an administrator's tool does, and clients of them.
+// For tests of streams: makes them as an administrator's tool does, and a client of them.
 #pragma once
 
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
+#include "fs/client/ondrel/cc/client.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/ondrel.pb.h"
 #include "tests/support/tabletest.h"
@@ -47,6 +48,16 @@ class StreamTest : public TableTest {
     }
     return fid;
   }
+};
+
+class StreamClientTest : public StreamTest {
+ protected:
+  void SetUp() override {
+    StreamTest::SetUp();
+    ASSERT_EQ(streams_.Connect(nullptr, nullptr), 0);
+  }
+
+  fs::OndrelClient streams_{fs::OndrelMagic::kNone, nullptr};
 };
 
 }  // namespace vexa::test

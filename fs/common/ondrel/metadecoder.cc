@@ -93,11 +93,6 @@ void SetCdcInfo(Document* info, const CDCInfo& from) {
 
 // ---- Reading
 
-const DocValue* FieldOf(const Document& doc, const StringRef& name) {
-  const int slot = doc.FindElement(name);
-  return slot < 0 ? nullptr : doc.GetChild(static_cast<uint32_t>(slot))->GetValue();
-}
-
 const Document* MapOf(const DocValue* value) {
   return value && value->GetType() == FIELD_TYPE_DOCUMENT ? value->GetDocument() : nullptr;
 }
@@ -125,7 +120,7 @@ bool ReadInt(const DocValue* value, int64_t least, int64_t most, T* out) {
 }
 template <typename T>
 bool ReadLong(const Document& doc, const std::string& name, T* out) {
-  const DocValue* const value = FieldOf(doc, name);
+  const DocValue* const value = doc.getValue(name);
   return value && value->GetType() == FIELD_TYPE_INT64 &&
          ReadInt(value, std::numeric_limits<T>::min(),
                  static_cast<int64_t>(std::min<uint64_t>(std::numeric_limits<T>::max(),
@@ -144,7 +139,7 @@ void ReadUpstream(const Document& desc, TableUpstreamDesc* out) {
   const auto& names = Names();
   std::string text;
   const auto hasText = [&](const std::string& name) {
-    return ReadText(FieldOf(desc, name), &text) && !text.empty();
+    return ReadText(desc.getValue(name), &text) && !text.empty();
   };
   bool flag;
   uint32_t number;
@@ -163,8 +158,8 @@ void ReadUpstream(const Document& desc, TableUpstreamDesc* out) {
 
 // The lists run parallel. That of the paths may be missing.
 bool ReadFamilies(const Document& tag, const Document& ids, OndrelTopicMetaEntryTag* out) {
-  const Document* const names = ArrayOf(FieldOf(tag, Names().ftopictagcolumnfamilynames()));
-  const Document* const paths = ArrayOf(FieldOf(tag, Names().ftopictagcolumnfamilyjsonpaths()));
+  const Document* const names = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilynames()));
+  const Document* const paths = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilyjsonpaths()));
   if (!names) {
     TRACE(Ondrel, INFO, "json record->src column family err(0): has %u ids, but no cf names",
           ids.NumChild());
@@ -214,7 +209,7 @@ bool ReadIncludedField(const DocValue* value, CDCInfo* out) {
   }
   qualifier.set_family(family);
   const Document* const names =
-      ArrayOf(FieldOf(*field, Names().ftopictagcdcinfoincludefieldsqualifers()));
+      ArrayOf(field->getValue(Names().ftopictagcdcinfoincludefieldsqualifers()));
   return !names || ReadList(*names, [&](const DocValue* v) {
     return ReadText(v, qualifier.add_qualifiers());
   });
@@ -239,30 +234,30 @@ bool ReadCdcInfo(const DocValue* value, CDCInfo* out) {
   out->set_version(version);
   out->set_prevdatatype(prev);
   out->set_newdatatype(now);
-  const Document* const fields = ArrayOf(FieldOf(*info, Names().ftopictagcdcinfoincludefields()));
+  const Document* const fields = ArrayOf(info->getValue(Names().ftopictagcdcinfoincludefields()));
   return !fields || ReadList(*fields, [&](const DocValue* v) { return ReadIncludedField(v, out); });
 }
 
 bool ReadTag(const Document& tag, OndrelTopicMetaEntryTag* out) {
-  const DocValue* const upstream = FieldOf(tag, Names().ftopictagupstreamdesc());
+  const DocValue* const upstream = tag.getValue(Names().ftopictagupstreamdesc());
   if (upstream) {
     const Document* const desc = MapOf(upstream);
     if (!desc) return false;
     TableUpstreamDesc read;
     ReadUpstream(*desc, &read);
     if (read.ByteSizeLong() > 0) *out->mutable_upstreamdesc() = read;
-    const Document* const ids = ArrayOf(FieldOf(tag, Names().ftopictagcolumnfamilyids()));
+    const Document* const ids = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilyids()));
     if (!ids) return true;  // what else there is, belongs to them
     if (!ReadFamilies(tag, *ids, out)) return false;
   }
-  const DocValue* const cdcInfo = FieldOf(tag, Names().ftopictagcdcinfo());
+  const DocValue* const cdcInfo = tag.getValue(Names().ftopictagcdcinfo());
   return !cdcInfo || ReadCdcInfo(cdcInfo, out->mutable_cdcinfo());
 }
 
 bool ReadFeedProgress(const Document& stats, LcPartitionStatus* status) {
   const StringRef name = OndrelKeyFormat::EncodeFeedId(status->feedid());
   const std::unique_ptr<const char[]> owned(name.data());
-  const DocValue* const value = FieldOf(stats, name);
+  const DocValue* const value = stats.getValue(name);
   if (!value) return true;
   const Document* const feed = MapOf(value);
   if (!feed) return false;
@@ -315,7 +310,7 @@ Document* TopicMetaEntryToJsonRec(const OndrelTopicMetaEntry& entry, Arena* aren
 
 bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
   const auto& names = Names();
-  const Document* const topic = MapOf(FieldOf(row, names.cftopicmeta()));
+  const Document* const topic = MapOf(row.getValue(names.cftopicmeta()));
   if (!topic) return false;
   entry->Clear();
   int32_t number;
@@ -328,7 +323,7 @@ bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
       OndrelTimestampType_IsValid(number)) {
     entry->set_timestamptype(static_cast<OndrelTimestampType>(number));
   }
-  const Document* const feeds = ArrayOf(FieldOf(*topic, names.ftopicfeedids()));
+  const Document* const feeds = ArrayOf(topic->getValue(names.ftopicfeedids()));
   if (feeds && !ReadList(*feeds, [&](const DocValue* v) {
         int32_t id;
         if (!ReadInt(v, 0, names.maxfeedspertopic(), &id)) return false;
@@ -342,16 +337,16 @@ bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
 }
 
 bool ExtractOndrelTopicMetaEntryTag(const Document& topicMeta, OndrelTopicMetaEntryTag* tag) {
-  const Document* const from = MapOf(FieldOf(topicMeta, Names().ftopictag()));
+  const Document* const from = MapOf(topicMeta.getValue(Names().ftopictag()));
   if (!from) return false;
   tag->Clear();
   return ReadTag(*from, tag);
 }
 
 bool JsonRecToLcStats(const Document& row, LogCompactionProgress* progress) {
-  const Document* const assigns = MapOf(FieldOf(row, Names().cffeedassigns()));
+  const Document* const assigns = MapOf(row.getValue(Names().cffeedassigns()));
   if (!assigns) return false;
-  const DocValue* const value = FieldOf(*assigns, Names().fassignlcstats());
+  const DocValue* const value = assigns->getValue(Names().fassignlcstats());
   if (!value) return true;
   const Document* const stats = MapOf(value);
   if (!stats) return false;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
@@ -11,6 +12,11 @@
 #include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
+
+static constexpr RequestTrace kTrace{.name = "MessageFetchRPC",
+                                     .service = "fileserver",
+                                     .progId = OndrelServerProgramId,
+                                     .procId = MessageFetchProc};
 
 // What the response says that its rows take.
 static uint64_t BytesOf(const ScanResponse& response) {
@@ -25,7 +31,9 @@ static uint64_t BytesOf(const ScanResponse& response) {
 // The request while it is under way. Keeps the fetch.
 struct MessageFetch::Call {
   std::shared_ptr<MessageFetch> fetch;
+  RpcBinding* server;
   std::function<void(int err)> done;
+  int64_t sentNs = 0;                // see RequestTrace
   std::vector<iovec> payloads = {};  // of those responses that have rows
   std::unique_ptr<uint8_t[]> sealed = {};
   iovec sealedIov = {};
@@ -43,7 +51,10 @@ struct MessageFetch::Call {
 };
 
 void MessageFetch::Start(RpcBinding* server, std::function<void(int err)> done) {
-  auto* const call = new Call{.fetch = shared_from_this(), .done = std::move(done)};
+  auto* const call =
+      new Call{.fetch = shared_from_this(), .server = server, .done = std::move(done)};
+  call->sentNs = kTrace.Sent(server);
+  if (request.canwait()) call->sentNs = 0;  // nobody is to wonder that it takes long
   rows.clear();
   response.Clear();
   ClientStatsRpcStart(OndrelServerProgramId, MessageFetchProc);
@@ -97,6 +108,7 @@ void MessageFetch::Call::Finish(void* arg, int err) {
   MessageFetch& fetch = *call->fetch;
   ClientStatsRpcEnd(OndrelServerProgramId, MessageFetchProc);
   if (err == 0) err = fetch.response.status();
+  kTrace.Answered(call->server, call->sentNs, err);
   if (err == 0 && call->sealed) err = call->Open();
   // Responses without rows have none here, either.
   fetch.rows.resize(err ? 0 : fetch.response.responses_size());
