@@ -364,7 +364,8 @@ int32_t vexa::db::vdb_delete_add_column_exact(hb_delete_t del, const byte_t* fam
                      {.family = Ref(family, family_len),
                       .qualifier = Ref(qualifier, qualifier_len),
                       .ts = timestamp,
-                      .deleteColumn = true});
+                      .deleteColumn = true,
+                      .ifNegative = nullptr});
 }
 
 int32_t vexa::db::vdb_delete_set_timestamp(hb_delete_t del, int64_t timestamp) {
