@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
@@ -166,6 +167,20 @@ TEST_F(TopicsTest, TopicsComeAndGo) {
   ASSERT_EQ(LookupTopicMetaEntry(*stream, "t", &entry), 0);
   EXPECT_EQ(entry.updateseq(), 4);
   EXPECT_EQ(Names(entry.tag().srccolumnfamilymap()), "a1b2");
+}
+
+TEST_F(TopicsTest, StreamsOfTheSameNameOneAfterTheOther) {
+  CreateStream(name_, 1);
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {}, nullptr), 0);
+  OndrelStreamRef old, current;
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &old), 0);
+  ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
+  const Fid fid = CreateStream(name_, 2);
+  OndrelTopicMetaEntry entry;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {}, &entry), 0);
+  EXPECT_EQ(entry.feedids_size(), 2);
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &current), 0);
+  EXPECT_EQ(current->fid(), fid);
 }
 
 TEST_F(TopicsTest, OneOfManyCreatesATopic) {

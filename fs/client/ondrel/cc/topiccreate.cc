@@ -134,6 +134,45 @@ bool CDCInfoEquals(const CDCInfo& a, const CDCInfo& b) {
 
 // ----
 
+// Which of the stream's settings take the place of what isn't given, and whether the rest will do.
+static int Complete(const OndrelStreamDefaults& defaults, const std::string& topic,
+                    TopicArgs* args) {
+  // Nothing could be sent to a topic without partitions.
+  if (args->numFeeds == 0) args->numFeeds = std::max(defaults.numFeeds, 1);
+  if (args->timestampType == NoTimestampType) args->timestampType = defaults.timestampType;
+  if (args->numFeeds < 0 || args->numFeeds > MostFeeds()) {
+    TRACE(Ondrel, ERROR, "Topic %s cannot have more than %d partitions", topic.c_str(),
+          MostFeeds());
+    return EINVAL;
+  }
+  if (!CheckTopicNameIsValid(topic)) {
+    TRACE(Ondrel, ERROR, "Invalid topicName %s", topic.c_str());
+    return EINVAL;
+  }
+  return 0;
+}
+
+static int MatchOrCreate(const OndrelStreamInfo& stream, const std::string& topic,
+                         const TopicArgs& args, bool mayWrite, OndrelTopicMetaEntry* entry) {
+  for (Attempts attempts; attempts.Next();) {
+    OndrelTopicMetaEntry old;
+    int err = LookupTopicMetaEntry(stream, topic, &old);
+    if (err && err != ENOENT) return err;
+    const OndrelTopicMetaEntry* const present = err ? nullptr : &old;
+    const TopicPlan plan = PlanTopic(present, args);
+    if (plan.mustWrite && !mayWrite) return EPERM;
+    bool isDone = !plan.mustWrite;
+    if (plan.mustWrite) {
+      err = CheckAndPutTopicEntry(stream, topic, present, plan.entry, &isDone);
+      if (err) return err;
+    }
+    if (!isDone) continue;
+    if (entry) *entry = plan.entry;
+    return plan.result;
+  }
+  return EAGAIN;
+}
+
 int MatchOrCreateTopic(OndrelClient& client, std::string_view streamName,
                        std::string_view topicName, const TopicArgs& wanted,
                        OndrelTopicMetaEntry* entry) {
@@ -147,51 +186,20 @@ int MatchOrCreateTopic(OndrelClient& client, std::string_view streamName,
     return err;
   }
   TopicArgs args = wanted;
-  if (args.numFeeds == 0) args.numFeeds = defaults.numFeeds;
-  if (args.timestampType == NoTimestampType) args.timestampType = defaults.timestampType;
-  if (args.numFeeds < 0 || args.numFeeds > MostFeeds()) {
-    TRACE(Ondrel, ERROR, "Topic %s cannot have more than %d partitions", topic.c_str(),
-          MostFeeds());
-    return EINVAL;
+  if ((err = Complete(defaults, topic, &args))) return err;
+  const bool mayWrite = !args.isAutoCreate || defaults.autoCreateTopics;
+  err = MatchOrCreate(*sinfo, topic, args, mayWrite, entry);
+  client.CloseStream(sinfo, err);
+  if (err == EPERM && !mayWrite) {
+    TRACE(Ondrel, INFO, "Cannot create topic %s, Stream %s not configured for autoCreate",
+          topic.c_str(), stream.c_str());
+  } else if (err == EEXIST) {
+    TRACE(Ondrel, INFO, "topic %s already exists in stream %s", topic.c_str(), stream.c_str());
+  } else if (err) {
+    TRACE(Ondrel, ERROR, "Create topic %s, stream %s, partition %d failed with error %d",
+          topic.c_str(), stream.c_str(), args.numFeeds, err);
   }
-  if (!CheckTopicNameIsValid(topicName)) {
-    TRACE(Ondrel, ERROR, "Invalid topicName %s", topic.c_str());
-    return EINVAL;
-  }
-
-  for (Attempts attempts; attempts.Next();) {
-    OndrelTopicMetaEntry old;
-    err = LookupTopicMetaEntry(*sinfo, topicName, &old);
-    if (err && err != ENOENT) return err;
-    const OndrelTopicMetaEntry* const present = err ? nullptr : &old;
-    TopicPlan plan = PlanTopic(present, args);
-    if (!plan.mustWrite) {
-      if (plan.result == EEXIST) {
-        TRACE(Ondrel, INFO, "topic %s already exists in stream %s", topic.c_str(), stream.c_str());
-      }
-      if (entry) entry->Swap(&plan.entry);
-      return plan.result;
-    }
-    if (args.isAutoCreate && !defaults.autoCreateTopics) {
-      TRACE(Ondrel, INFO, "Cannot create topic %s, Stream %s not configured for autoCreate",
-            topic.c_str(), stream.c_str());
-      return EPERM;
-    }
-    bool hasWritten = false;
-    err = CheckAndPutTopicEntry(*sinfo, topicName, present, plan.entry, &hasWritten);
-    if (err) {
-      TRACE(Ondrel, ERROR, "Create topic %s, stream %s, partition %d failed with error %d",
-            topic.c_str(), stream.c_str(), args.numFeeds, err);
-      return err;
-    }
-    if (hasWritten) {
-      TRACE(Ondrel, INFO, "Created topic %s, stream %s, partition %d", topic.c_str(),
-            stream.c_str(), args.numFeeds);
-      if (entry) entry->Swap(&plan.entry);
-      return 0;
-    }
-  }
-  return EAGAIN;
+  return err;
 }
 
 int CreateNewTopicWithStreamFid(VexClient& client, const Fid& stream, std::string_view topicName,
