@@ -54,7 +54,7 @@ void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
   while (partBytes_ > kMaxPartBytes && parts_.Front() != socket) {
     RPCLOG_RARELY("Too many unfinished frames, closing the connection of %s",
                   PeerText(parts_.Front()->fd).c_str());
-    parts_.Front()->reader->Close(ENOMEM);
+    parts_.Front()->reader->Close(ECONNRESET);
   }
 }
 
@@ -232,7 +232,7 @@ bool FrameReader::ReadHeader() {
   program_ = hdr_.request() ? socket_.server.LookupProgram(program) : nullptr;
   if (hdr_.request() && !program_) {
     RPCLOG_RARELY("prog: %d, proc %d, RpcProgram not found", program, procedure);
-    Close(ENOSYS);
+    Close(EPROTO);  // and not what a server says that lacks the procedure of ours
     return false;
   }
   if (!CheckSender()) return false;
