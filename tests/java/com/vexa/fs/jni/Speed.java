@@ -34,7 +34,8 @@ class Speed {
   // 16 pages a call.
   static void write(String path, long size) {
     Page[] run = java.util.Arrays.copyOf(pages, 16);
-    long file = files.create(path, false, true);
+    long file = natives.create(files.client, path, 0, 0600, true, false, true, (short) 3, 0, true,
+        files.error, null);
     check(file != 0, "create");
     for (long at = 0; at < size; at += run.length * Files.PAGE) {
       place(run, at);
