@@ -1,5 +1,5 @@
-// Natives of com.vexa.fs.jni.RpcNative for programs that Java serves: its threads wait for calls and
-// answer them.
+// Natives of com.vexa.fs.jni.RpcNative for programs that Java serves: its threads wait for calls
+// and answer them.
 #include <atomic>
 #include <cerrno>
 #include <cstdio>

@@ -144,8 +144,8 @@ VEXA_RPC_NATIVE(jlong, createBindingOnServerFor)
 
 VEXA_RPC_NATIVE(jlong, createBindingFor2)
 (JNIEnv* env, jclass, jbyteArray address, jint port, jstring cluster, jint keyType, jint flags) {
-  return BindingFor(
-      env, address, {.port = port, .clusterName = cluster, .keyType = keyType, .flags = flags});
+  return BindingFor(env, address,
+                    {.port = port, .clusterName = cluster, .keyType = keyType, .flags = flags});
 }
 
 VEXA_RPC_NATIVE(jlong, createBindingForIps)
@@ -230,12 +230,12 @@ VEXA_RPC_NATIVE(jbyteArray, sendRequest)
     static_cast<std::string*>(arg)->assign(reinterpret_cast<const char*>(bytes), len);
   };
   const iovec iov = {request.data(), request.size()};
-  const int err = RpcThr::SendRequest(BindingOf(handle),
-                                      {.program = static_cast<uint16_t>(program),
-                                       .procedure = static_cast<uint16_t>(procedure),
-                                       .request = {.iov = &iov, .iovlen = 1},
-                                       .rawReply = take,
-                                       .rawReplyArg = &reply});
+  const int err =
+      RpcThr::SendRequest(BindingOf(handle), {.program = static_cast<uint16_t>(program),
+                                              .procedure = static_cast<uint16_t>(procedure),
+                                              .request = {.iov = &iov, .iovlen = 1},
+                                              .rawReply = take,
+                                              .rawReplyArg = &reply});
   if (err) {
     ThrowTicketError(env, err, *BindingOf(handle));
     return nullptr;

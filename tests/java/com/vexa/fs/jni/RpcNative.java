@@ -15,18 +15,17 @@ class RpcNative {
   static native void rejectCall(long binding, long context);
 
   static native long createBindingFor(byte[] address, int port, String cluster, int keyType);
-  static native long createBindingOnServerFor(byte[] address, int port, String cluster,
-      int keyType, int serverIndex);
-  static native long createBindingFor2(byte[] address, int port, String cluster, int keyType,
-      int flags);
-  static native long createBindingForIps(byte[][] addresses, int port, String cluster,
-      int keyType);
-  static native long createBindingForIps2(byte[][] addresses, int port, String cluster,
-      int keyType, int flags);
-  static native long createBindingForIpsWithSrcPort(byte[][] addresses, int port, int srcPort,
-      String cluster, int keyType);
-  static native long createBindingForIpsWithSrcPort2(byte[][] addresses, int port, int srcPort,
-      String cluster, int keyType, int flags);
+  static native long createBindingOnServerFor(
+      byte[] address, int port, String cluster, int keyType, int serverIndex);
+  static native long createBindingFor2(
+      byte[] address, int port, String cluster, int keyType, int flags);
+  static native long createBindingForIps(byte[][] addresses, int port, String cluster, int keyType);
+  static native long createBindingForIps2(
+      byte[][] addresses, int port, String cluster, int keyType, int flags);
+  static native long createBindingForIpsWithSrcPort(
+      byte[][] addresses, int port, int srcPort, String cluster, int keyType);
+  static native long createBindingForIpsWithSrcPort2(
+      byte[][] addresses, int port, int srcPort, String cluster, int keyType, int flags);
   static native byte[] sendRequest(long binding, int program, int procedure, byte[] request);
   static native byte[] getTicketFromContext(long binding);
   static native long getIpPortFromBinding(long binding);

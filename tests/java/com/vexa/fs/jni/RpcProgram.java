@@ -11,7 +11,8 @@ public class RpcProgram {
   static final byte[] HERE = {127, 0, 0, 1};
 
   static void check(boolean ok, Object what) {
-    if (!ok) System.out.println("failed: " + what);
+    if (!ok)
+      System.out.println("failed: " + what);
   }
 
   // Procedure 1 sends back the request, 2 the same without waiting, 3 rejects, 4 answers nothing,
@@ -32,8 +33,8 @@ public class RpcProgram {
           RpcNative.sendReply(call.binding, call.context, new byte[0]);
           break;
         case 5:
-          String text = call.programId + " " + (call.peerIp == null ? 0 : call.peerIp.length) + " " + call.isLocal + " "
-              + Arrays.toString(call.credsArray) + " " + call.serverIdx;
+          String text = call.programId + " " + (call.peerIp == null ? 0 : call.peerIp.length) + " "
+              + call.isLocal + " " + Arrays.toString(call.credsArray) + " " + call.serverIdx;
           RpcNative.sendReply(call.binding, call.context, text.getBytes());
           break;
         default:
@@ -121,7 +122,8 @@ public class RpcProgram {
     check(RpcNative.sendRequest(binding, MIRROR, 3, HERE) == null, "rejected");
     check(RpcNative.sendRequest(binding, MIRROR, 4, HERE) == null, "empty reply");
     byte[] who = RpcNative.sendRequest(binding, LATE, 5, HERE);
-    check(new String(who).equals((isLocal ? "5001 0 true" : "5001 4 false") + " null 0"), new String(who));
+    check(new String(who).equals((isLocal ? "5001 0 true" : "5001 4 false") + " null 0"),
+        new String(who));
 
     List<Thread> callers = new ArrayList<>();
     for (int i = 0; i < 8; i++) {
@@ -129,7 +131,8 @@ public class RpcProgram {
       callers.add(new Thread(() -> {
         for (int n = 0; n < 500; n++) {
           byte[] reply = RpcNative.sendRequest(binding, MIRROR, 1 + n % 2, request);
-          if (!Arrays.equals(request, reply)) check(false, "many calls");
+          if (!Arrays.equals(request, reply))
+            check(false, "many calls");
         }
       }));
     }
