@@ -26,9 +26,9 @@ std::vector<Piece> Expected(VexClient& client, Inode* file, const BlockRange& ra
     const uint64_t next = std::min(end, (at / kFirstPiece + 1) * kFirstPiece);
     ChunkFid chunk;
     const bool inFirst = at < kFirstPiece && !range.usePrimaryFid;
-    EXPECT_EQ(client.fidmap().GetFidForOffset(file, inFirst ? kFirstPiece : at, false, &chunk,
-                                              nullptr),
-              0);
+    EXPECT_EQ(
+        client.fidmap().GetFidForOffset(file, inFirst ? kFirstPiece : at, false, &chunk, nullptr),
+        0);
     if (!pieces.empty() && std::get<2>(pieces.back()) == chunk.fid) {
       std::get<1>(pieces.back()) += next - at;
     } else {

@@ -56,8 +56,8 @@ int FindBlocks(VexClient& client, Inode* file, const BlockRange& range,
   }
 
   FileBlock primary = {.offset = range.start, .inPrimaryFid = true};
-  if (const int err = GetFidMap(client, file, 0, true, &primary.fid, &primary.replicas,
-                                &primary.master)) {
+  if (const int err =
+          GetFidMap(client, file, 0, true, &primary.fid, &primary.replicas, &primary.master)) {
     return err;
   }
   std::vector<FileBlock> found;
