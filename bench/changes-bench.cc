@@ -1,4 +1,4 @@
-// The texts of changes beside the mere decoding of their rows.
+// The texts of changes beside the mere decoding of their messages.
 #include <string>
 #include <vector>
 
@@ -19,7 +19,8 @@ namespace {
 constexpr int kFields = 20;
 constexpr size_t kRows = 20000;
 
-RawChangeData NewChange(bool isJson, size_t rowSize) {
+// What stands before a message's row.
+std::string NewChange(bool isJson, size_t rowSize) {
   RawChangeData change;
   change.set_isjson(isJson);
   CompressedRow* const row = change.mutable_crow();
@@ -27,7 +28,7 @@ RawChangeData NewChange(bool isJson, size_t rowSize) {
   row->set_timestamp(1700000000000);
   row->add_families()->set_id(1);
   row->mutable_families(0)->set_length(static_cast<uint32_t>(rowSize));
-  return change;
+  return change.SerializeAsString();
 }
 
 // A document of texts, numbers and times.
@@ -74,14 +75,18 @@ int main() {
   Arena kept(ArenaDbg::TagMisc), arena(ArenaDbg::TagMisc);
 
   const std::string doc = MakeDocument(&kept), docRow = "\x03key" + doc;
-  const RawChangeData docChange = NewChange(true, doc.size());
+  const std::string docChange = NewChange(true, doc.size());
   const auto tellDocuments = [&] {
     for (size_t i = 0; i < kRows; ++i, arena.FreeMem()) {
-      bench::Keep(recAsJsonString(&arena, paths, docChange, docRow).size());
+      RawChangeData change;
+      change.ParseFromString(docChange);
+      bench::Keep(recAsJsonString(&arena, paths, change, docRow).size());
     }
   };
   const auto decodeDocuments = [&] {
     for (size_t i = 0; i < kRows; ++i, arena.FreeMem()) {
+      RawChangeData change;
+      change.ParseFromString(docChange);
       JsonRecord record("row1", &arena);
       const PerCFRowCol share = {1, doc};
       bench::Keep(JsonCoDec::decode(&arena, paths, {&share, 1}, &record, 1700000000000));
@@ -91,17 +96,21 @@ int main() {
                  decodeDocuments, "M/s");
 
   const std::string cells = MakeCells(), cellRow = "row1" + cells;
-  const RawChangeData cellChange = NewChange(false, cells.size());
+  const std::string cellChange = NewChange(false, cells.size());
   const auto tellCells = [&] {
     for (size_t i = 0; i < kRows; ++i, arena.FreeMem()) {
-      bench::Keep(recAsJsonString(&arena, names, cellChange, cellRow).size());
+      RawChangeData change;
+      change.ParseFromString(cellChange);
+      bench::Keep(recAsJsonString(&arena, names, change, cellRow).size());
     }
   };
   const auto decodeCells = [&] {
     for (size_t i = 0; i < kRows; ++i) {
+      RawChangeData change;
+      change.ParseFromString(cellChange);
       VexaCResult result("row1", 0);
       ParsedRow work;
-      bench::Keep(result.extractResult(cellRow, cellChange.crow(), &work));
+      bench::Keep(result.extractResult(cellRow, change.crow(), &work));
     }
   };
   bench::Compare("Changes of cells as text", "decoding them", kRows, tellCells, decodeCells, "M/s");

@@ -50,21 +50,33 @@ static bool MayNeedEscape(uint64_t eight) {
   return (low | ((quote - kOnes) & ~quote) | ((backslash - kOnes) & ~backslash)) & kHighBits;
 }
 
+// One to eight characters, some of them twice if need be.
+static uint64_t Pack(const char* text, size_t size) {
+  uint64_t eight;
+  if (size == sizeof eight) {
+    memcpy(&eight, text, sizeof eight);
+  } else if (size >= 4) {
+    uint32_t first, last;
+    memcpy(&first, text, sizeof first);
+    memcpy(&last, text + size - sizeof last, sizeof last);
+    eight = uint64_t{last} << 32 | first;
+  } else {
+    const auto at = [&](size_t i) { return uint64_t{static_cast<uint8_t>(text[i])}; };
+    eight = (at(0) | at(size / 2) << 8 | at(size - 1) << 16) + (uint64_t{0x6161616161} << 24);
+  }
+  return eight;
+}
+
 void CDCText::AddEscaped(const StringRef& text) {
   std::string_view rest = text.view();
-  while (!rest.empty()) {
-    uint64_t eight;
-    if (rest.size() >= sizeof eight) {
-      memcpy(&eight, rest.data(), sizeof eight);
-      if (!MayNeedEscape(eight)) {
-        Add(rest.substr(0, sizeof eight));
-        rest.remove_prefix(sizeof eight);
-        continue;
-      }
-    }
-    for (const char c : rest.substr(0, sizeof eight)) AddEscaped(c);
-    rest.remove_prefix(std::min(sizeof eight, rest.size()));
+  size_t plain = 0;
+  while (plain < rest.size()) {
+    const size_t size = std::min(rest.size() - plain, sizeof(uint64_t));
+    if (MayNeedEscape(Pack(rest.data() + plain, size))) break;
+    plain += size;
   }
+  Add(rest.substr(0, plain));
+  for (const char c : rest.substr(plain)) AddEscaped(c);
 }
 
 void CDCText::AddEscaped(char c) {
@@ -105,12 +117,6 @@ void CDCText::AddNumber(uint64_t number) {
   size_ += static_cast<size_t>(std::to_chars(begin, begin + kMaxNumber, number).ptr - begin);
 }
 
-void CDCText::AddDigits(uint64_t number, int width) {
-  char* const begin = Room(static_cast<size_t>(width));
-  for (int i = width; i-- > 0; number /= 10) begin[i] = static_cast<char>('0' + number % 10);
-  size_ += static_cast<size_t>(width);
-}
-
 // The shortest text that tells the number from all others, in the form of printf's "%g".
 template <typename Real>
 static void AddReal(Real number, CDCText* text) {
@@ -126,34 +132,41 @@ static void AddReal(Real number, CDCText* text) {
 
 // ---- Times --------------------------------------------------------------------------------------
 
+// Writes over two zeros.
+static void PutTwoDigits(uint32_t number, char* zeros) {
+  zeros[0] = static_cast<char>('0' + number / 10);
+  zeros[1] = static_cast<char>('0' + number % 10);
+}
+
 // By the number of days since 1970. The library's functions don't reach all years.
 void CDCText::AddDay(int64_t days) {
   // Years begin in March here, so that leap days come last, and eras of 400 years in the year 0.
-  constexpr int64_t kEra = 146097, kUntil1970 = 719468;
-  int64_t era = days / kEra, day = days % kEra + kUntil1970;
+  constexpr int kEra = 146097, kUntil1970 = 719468;
+  int64_t era = days / kEra;
+  int day = static_cast<int>(days % kEra) + kUntil1970;
   era += day / kEra;
   day %= kEra;
-  const int64_t year = (day - day / 1460 + day / 36524 - day / (kEra - 1)) / 365;
+  const int year = (day - day / 1460 + day / 36524 - day / (kEra - 1)) / 365;
   day -= 365 * year + year / 4 - year / 100;
-  const int64_t month = (5 * day + 2) / 153;  // 0 is March
+  const int month = (5 * day + 2) / 153;  // 0 is March
   AddNumber(400 * era + year + (month >= 10));
-  Add('-');
-  AddDigits(static_cast<uint64_t>(month < 10 ? month + 3 : month - 9), 2);
-  Add('-');
-  AddDigits(static_cast<uint64_t>(day - (153 * month + 2) / 5 + 1), 2);
+  char rest[] = "-00-00";
+  PutTwoDigits(static_cast<uint32_t>(month < 10 ? month + 3 : month - 9), rest + 1);
+  PutTwoDigits(static_cast<uint32_t>(day - (153 * month + 2) / 5 + 1), rest + 4);
+  Add({rest, sizeof rest - 1});
 }
 
 // From any day's midnight.
 void CDCText::AddTimeOfDay(int64_t ms) {
   ms %= kMsInDay;
-  const auto left = static_cast<uint64_t>(ms < 0 ? ms + kMsInDay : ms);
-  AddDigits(left / 3600000, 2);
-  Add(':');
-  AddDigits(left / 60000 % 60, 2);
-  Add(':');
-  AddDigits(left / 1000 % 60, 2);
-  Add('.');
-  AddDigits(left % 1000, 3);
+  const auto left = static_cast<uint32_t>(ms < 0 ? ms + kMsInDay : ms);
+  char text[] = "00:00:00.000";
+  PutTwoDigits(left / 3600000, text);
+  PutTwoDigits(left / 60000 % 60, text + 3);
+  PutTwoDigits(left / 1000 % 60, text + 6);
+  text[9] = static_cast<char>('0' + left % 1000 / 100);
+  PutTwoDigits(left % 100, text + 10);
+  Add({text, sizeof text - 1});
 }
 
 void CDCText::AddInterval(int64_t ms) {
@@ -170,42 +183,39 @@ void CDCText::AddInterval(int64_t ms) {
 
 // ---- Values -------------------------------------------------------------------------------------
 
-// The name that tells a value's type; null for the types of JSON itself.
-static const char* TagOf(FIELDTYPE type) {
+// What tells a value's type; nothing for the types of JSON itself.
+static std::string_view TagOf(FIELDTYPE type) {
   switch (type) {
     case FIELD_TYPE_INT8:
-      return "numberByte";
+      return R"({"$numberByte":)";
     case FIELD_TYPE_INT16:
-      return "numberShort";
+      return R"({"$numberShort":)";
     case FIELD_TYPE_INT32:
-      return "numberInt";
+      return R"({"$numberInt":)";
     case FIELD_TYPE_INT64:
-      return "numberLong";
+      return R"({"$numberLong":)";
     case FIELD_TYPE_FLOAT:
-      return "numberFloat";
+      return R"({"$numberFloat":)";
     case FIELD_TYPE_DECIMAL:
-      return "decimal";
+      return R"({"$decimal":)";
     case FIELD_TYPE_DATE:
-      return "dateDay";
+      return R"({"$dateDay":)";
     case FIELD_TYPE_TIME:
-      return "time";
+      return R"({"$time":)";
     case FIELD_TYPE_TIMESTAMP:
-      return "date";
+      return R"({"$date":)";
     case FIELD_TYPE_INTERVAL:
-      return "interval";
+      return R"({"$interval":)";
     default:
-      return nullptr;
+      return {};
   }
 }
 
 void CDCText::AddValue(const DocValue& value) {
-  const char* const tag = TagOf(value.GetType());
-  if (!tag) return AddUntagged(value);
-  Add("{\"$");
+  const std::string_view tag = TagOf(value.GetType());
   Add(tag);
-  Add("\":");
   AddUntagged(value);
-  Add('}');
+  if (!tag.empty()) Add('}');
 }
 
 void CDCText::AddUntagged(const DocValue& v) {

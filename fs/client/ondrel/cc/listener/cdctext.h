@@ -49,7 +49,6 @@ class CDCText {
   void AddEscaped(char c);
   void AddUntagged(const DocValue& value);
   void AddTime(const DocValue& value);
-  void AddDigits(uint64_t number, int width);  // with zeros in front
   void AddDay(int64_t days);
   void AddTimeOfDay(int64_t ms);
   void AddInterval(int64_t ms);
