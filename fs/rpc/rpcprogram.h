@@ -98,7 +98,8 @@ struct RpcCallInfo {
 
   RpcWorkArea* localWA = nullptr;  // a call from this process
 
-  // An ONC call that came over RDMA.
+  // An ONC call that came over RDMA. The head of the reply begins `rdmaHeaderSize` bytes into the
+  // buffer; `replyBufLen` counts those, too.
   void* rdmaWA = nullptr;
   uint8_t* replyBuf = nullptr;
   uint32_t replyBufLen = 0;

@@ -207,7 +207,7 @@ class RpcServer {
 
   int Listen(uint16_t port, RpcPortType type);
   void InitIPStats(void* mem, uint32_t size);
-  void StartRdma(uint16_t rdmaPort, RpcPortType type);
+  void StartRdma(uint16_t port, uint16_t rdmaPort, RpcPortType type);
 
   void HandleEvent(uint64_t word, uint32_t events);
   void AcceptConnections(const Listener& listener);

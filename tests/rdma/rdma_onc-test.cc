@@ -90,6 +90,10 @@ TEST(OncHeader, IsReadAsFarAsItGoes) {
   // Two write chunks
   const Words two = {1, 1, 1, 0, 0, 1, 1, 5, 10, 0, 0, 1, 1, 5, 10, 0, 0, 0, 0};
   EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(two), &header));
+  // As long as the message: where would the reply go?
+  Words longest = {77, 1, 32, 0, 0, 1, 250};
+  longest.resize(7 + 250 * 4 + 2);
+  EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(longest), &header));
 }
 
 // ================ Calls
@@ -146,7 +150,7 @@ class Program : public RpcProgram {
 
 class Client {
  public:
-  Client() {
+  explicit Client(size_t size = 2 * kMiB) : memory(size, '\0') {
     channel_ = rdma_create_event_channel();
     rdma_create_id(channel_, &id_, nullptr, RDMA_PS_TCP);
     sockaddr_in to = {};
@@ -162,7 +166,6 @@ class Client {
     attr.send_cq = attr.recv_cq = cq_;
     attr.cap = {64, 64, 1, 1, 0};
     rdma_create_qp(id_, id_->pd, &attr);
-    memory.resize(2 * kMiB);
     mr_ = (ibv_reg_mr)(id_->pd, memory.data(), memory.size(),
                        IBV_ACCESS_LOCAL_WRITE | IBV_ACCESS_REMOTE_READ | IBV_ACCESS_REMOTE_WRITE);
     messages_.resize(3 * 4096);
@@ -217,8 +220,8 @@ class Client {
     EXPECT_EQ(0, ibv_post_send(id_->qp, &send, &bad));
   }
 
-  bool connected = false;
   std::string memory;
+  bool connected = false;
 
  private:
   int Next() {
@@ -316,6 +319,17 @@ TEST_F(Onc, AnswersInEachForm) {
   EXPECT_EQ(kMiB - 4096 - 10, WordAt(reply, 12));
   EXPECT_EQ(0, memcmp(client.memory.data() + kMiB, pages, kMiB - 10));
 
+  // A chunk may be as long as the data is without what fills up its last word.
+  memcpy(pages, "12345\0\0\0", 8);
+  client.memory[5] = 'x';
+  const std::string call = Call(Join({{0, 1, 1}, client.Segment(0, 5), {0, 0}}), 0, 8);
+  reply = client.Call(call);
+  ASSERT_EQ(52u + 12, reply.size());
+  EXPECT_EQ(5u, WordAt(reply, 8));
+  EXPECT_EQ("12345x", client.memory.substr(0, 6));
+  pages[7] = '8';
+  EXPECT_EQ(uint32_t{RDMA_ERROR}, WordAt(client.Call(call), 3));
+
   // The whole reply to the reply chunk.
   reply = client.Call(Call(Join({{0, 0, 1, 3},
                                  client.Segment(0, 4096),
@@ -373,6 +387,30 @@ TEST_F(Onc, ClientsComeAndGo) {
   EXPECT_FALSE(Client().connected);
   sim::FailCalls("ibv_reg_mr", ENOMEM, 1, 2);
   EXPECT_FALSE(Client().connected);
+  // A device that doesn't tell of completions has to be asked for them.
+  sim::FailCalls("ibv_req_notify_cq", EIO, 3);
+  Client client;
+  usleep(20'000);
+  EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
+}
+
+// Each of them leaves 128 receives, and the completion queue has to take them all.
+TEST_F(Onc, AllClientsMayDropAtOnce) {
+  std::vector<std::unique_ptr<Client>> clients;
+  sim::FailCalls("ibv_resize_cq", ENOMEM);
+  int refused = 0;  // for want of room
+  for (int i = 0; i < 80; ++i) {
+    clients.push_back(std::make_unique<Client>(4096));
+    if (!clients.back()->connected) ++refused;
+  }
+  EXPECT_EQ(1, refused);
+  // Meanwhile the events of all pile up, before anybody looks for completions.
+  static GlobalDispatchWA wa;
+  const auto wait = [](void*, int) { usleep(300'000); };
+  GlobalDispatch::ExecuteAtInstance(0, GlobalDispatch::CpuQ_Rdma, wait, nullptr, 0, &wa);
+  sim::BreakConnections();
+  clients.clear();
+  EXPECT_EQ(140u, Client().Call(Call({0, 0, 0}, 0, 100)).size());
 }
 
 }  // namespace

@@ -19,6 +19,9 @@ int Prepare(RdmaQpContext* qp, RdmaDevice* device) {
     RDMATRACE(ERROR, "QP creation failed :%d errorno:%d ", -1, err);
     return err;
   }
+  // All clients may drop at once, and then each receive is reported.
+  if (!device->Reserve(kOncCredits)) return ENOMEM;
+  qp->reserved = kOncCredits;
   qp->rdmaBufferPool = qp->rdmaServer->GetRdmaBufferPool();
   if (!qp->rdmaBufferPool) {
     RDMATRACE(ERROR, "Failed to allocate rdmaBufferPool, ONC to recieve requests");
