@@ -6,8 +6,9 @@
 #include <clocale>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <limits>
-#include <random>
+#include <vector>
 
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
@@ -19,6 +20,7 @@
 #include "fs/common/rowfmt/rowcoltime.h"
 #include "fs/proto/dbserver.pb.h"
 #include "tests/support/changereader.h"
+#include "tests/support/randomdocuments.h"
 
 namespace vexa::fs {
 namespace {
@@ -279,127 +281,8 @@ TEST_F(ChangeTest, RowsCutAnywhere) {
   }
 }
 
-// A table of documents that is written at random, and a program that reads its changes.
-class RandomTable {
- public:
-  explicit RandomTable(Arena* arena) : arena_(*arena) {}
-
-  string Name() {
-    return string(1, static_cast<char>('a' + random_() % 5)) + (Odds(9) ? "\"\n" : "");
-  }
-  bool Odds(unsigned n) { return random_() % n == 0; }
-  unsigned Next() { return static_cast<unsigned>(random_()); }
-
-  DocValue* Value(int depth) {
-    DocValue* const v = DocValue::Alloc(&arena_);
-    const auto number = static_cast<int64_t>(random_()) >> random_() % 64;
-    switch (random_() % (depth < 3 ? 16 : 14)) {
-      case 0:
-        v->SetNull();
-        break;
-      case 1:
-        v->SetBool(number & 1);
-        break;
-      case 2:
-        v->SetUtf8(&arena_, Bytes(127));
-        break;
-      case 3:
-        v->SetInt8(static_cast<int8_t>(number));
-        break;
-      case 4:
-        v->SetInt16(static_cast<int16_t>(number));
-        break;
-      case 5:
-        v->SetInt32(static_cast<int32_t>(number));
-        break;
-      case 6:
-        v->SetInt64(number);
-        break;
-      case 7:
-        v->SetFloat(static_cast<float>(number) / 7);
-        break;
-      case 8: {
-        double any;
-        memcpy(&any, &number, sizeof any);
-        v->SetDouble(std::isfinite(any) ? any : 0.1);
-        break;
-      }
-      case 9: {
-        const StringRef digits = Bytes(255);
-        v->SetDecimal(arena_.New<DecimalValue>(DecimalValue{
-            static_cast<uint32_t>(random_() % 60) - 20, 0, static_cast<uint32_t>(digits.size()),
-            reinterpret_cast<const int8_t*>(digits.data())}));
-        break;
-      }
-      case 10:
-        v->SetDate(number % 1000000);
-        break;
-      case 11:
-        v->SetTime(static_cast<int64_t>(random_() % 86400000));
-        break;
-      case 12:
-        v->SetTimestamp(number % 100000000000000);
-        break;
-      case 13: {
-        const StringRef bytes = Bytes(255);
-        v->SetBinary(&arena_, bytes.data(), static_cast<uint32_t>(bytes.size()));
-        break;
-      }
-      case 14: {
-        std::vector<DocValue*> values;
-        while (!Odds(4)) values.push_back(Value(depth + 1));
-        Document holder(&arena_, false, false);
-        holder.setArray("a", values.data(), static_cast<int>(values.size()));
-        return holder.getValue("a");
-      }
-      default: {
-        Document* const map = Document::Alloc(&arena_, false, false);
-        do map->set(Copy(Name()), Value(depth + 1));
-        while (!Odds(3));
-        v->SetDocument(map);
-      }
-    }
-    return v;
-  }
-
-  StringRef Copy(const string& text) {
-    StringRef copy;
-    copy.CopyMem(text, &arena_);
-    return copy;
-  }
-
- private:
-  StringRef Bytes(unsigned most) {
-    string bytes(random_() % 30, '\0');
-    for (char& c : bytes) c = static_cast<char>(random_() % (most + 1));
-    return Copy(bytes);
-  }
-
-  Arena& arena_;
-  std::mt19937_64 random_{27};
-};
-
-// There is nothing to be deleted below a text or number.
-bool LeadsThroughValue(const Document* doc, const string& path) {
-  for (size_t end = path.find('.'); doc && end != string::npos; end = path.find('.', end + 1)) {
-    const DocKeyValue* const element = doc->GetKeyValueAtPath(StringRef(path.data(), end));
-    if (element && element->GetType() != FIELD_TYPE_DOCUMENT) return true;
-  }
-  return false;
-}
-
-// The text can't tell maps from which everything was deleted.
-void RemoveEmptyMaps(Document* doc) {
-  for (uint32_t i = 0; i < doc->NumChild(); ++i) {
-    DocKeyValue* const element = doc->GetChild(i);
-    if (!element || element->GetType() != FIELD_TYPE_DOCUMENT) continue;
-    RemoveEmptyMaps(element->GetDocument());
-    if (element->GetDocument()->NumNonNullChild() == 0) doc->RemoveChild(i);
-  }
-}
-
 TEST_F(ChangeTest, TellAllAboutDocuments) {
-  RandomTable random(&arena_);
+  test::RandomDocuments random(&arena_, true);
   test::ChangeReader reader;
   std::map<string, Document*> table;
   for (int64_t time = 1000; time < 6000; ++time) {
@@ -413,25 +296,8 @@ TEST_F(ChangeTest, TellAllAboutDocuments) {
       ASSERT_TRUE(reader.Take(Text()));
       continue;
     }
-    Document* const doc = NewDocument();
-    const bool isUpdate = !random.Odds(4);
-    do {
-      string path = random.Name();
-      while (random.Odds(2)) path += "." + random.Name();
-      if (isUpdate && random.Odds(4)) {
-        if (!LeadsThroughValue(reader.documents[key], path)) doc->setDelete(random.Copy(path));
-      } else {
-        const StringRef field = random.Copy(path);
-        doc->set(field, random.Value(0));
-        // Some replace what was there, others are merged into it. Arrays tell only the former.
-        DocKeyValue* const element = doc->GetKeyValueAtPath(field);
-        if (element->GetType() == FIELD_TYPE_ARRAY || random.Odds(3)) {
-          element->Times().SetDeleteTime(&kPlaceholderTime);
-        }
-      }
-    } while (!random.Odds(3));
-    if (doc->NumChild() == 0) continue;
-    if (isUpdate) doc->Times().ResetDeleteTime();
+    Document* const doc = random.Change(reader.documents[key]);
+    if (!doc) continue;
     SetDocument(key, doc, time);
     const string text = Text();
     ASSERT_TRUE(reader.Take(text)) << text;
@@ -461,11 +327,7 @@ TEST_F(ChangeTest, TellAllAboutDocuments) {
     }
     Document* const seen = reader.documents[key];
     if (!expected) expected = NewDocument();
-    for (Document* const one : {expected, seen}) {
-      RemoveEmptyMaps(one);
-      one->SortRecursive();
-    }
-    ASSERT_TRUE(expected->StronglyEquals(seen))
+    ASSERT_TRUE(test::SameButForEmptyMaps(expected, seen))
         << time << ": " << text << "\n"
         << expected->ToString(false) << seen->ToString(false);
   }

@@ -130,7 +130,9 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   const TimeDescriptor& times = doc.Times();
   const ChangeOp op = row.initialCopy ? COP_SET : getOpInfo(times, false);
   if (op == COP_NULL) return false;
-  const bool isInsert = op == COP_SET;
+  // A document that takes the place of another one, but has nothing for the default family, only
+  // deletes that.
+  const bool isInsert = op == COP_SET || op == COP_DELETE;
   const uint64_t time = times.GetUpdateTime()->time_;
   AddRowOp(row, isInsert ? "$RECORD_INSERT" : "$RECORD_UPDATE", time ? time : rowTime, text);
   text->Add(isInsert ? ",\"$$document\":" : ",\"$mutations\":");
