@@ -9,25 +9,66 @@
 
 namespace vexa::fs {
 
-static void AddCell(const VexaCResult::Cell& cell, const std::string& family, int64_t rowTime,
-                    CDCText* text) {
-  text->Add("{\"$fieldPath\":\"");
-  text->AddEscaped(family);
+namespace {
+
+// Writes what happened to the cells of a family. Most differ from the one before only by column and
+// value: the rest is copied.
+class CellWriter {
+ public:
+  CellWriter(const std::string& family, int64_t rowTime, CDCText* text)
+      : family_(family), rowTime_(rowTime), text_(*text) {}
+
+  void Add(const VexaCResult::Cell& cell);
+
+ private:
+  const std::string& family_;
+  const int64_t rowTime_;
+  CDCText& text_;
+  CDCText::Part path_;     // until the column
+  CDCText::Part version_;  // from there until the value
+  std::string_view op_;
+  int64_t time_ = 0;
+};
+
+void CellWriter::Add(const VexaCResult::Cell& cell) {
+  if (path_.size > 0) {
+    text_.Repeat(path_);
+  } else {
+    path_.start = text_.size();
+    text_.Add("{\"$fieldPath\":\"");
+    text_.AddEscaped(family_);
+    path_.size = text_.size() - path_.start;
+  }
   if (!cell.qualifier.empty()) {
-    text->Add('.');
-    text->AddEscaped(cell.qualifier);
+    text_.Add('.');
+    text_.AddEscaped(cell.qualifier);
   }
-  text->Add("\",\"$fieldOp\":\"");
   // A delete without a qualifier is one of the whole family.
-  text->Add(cell.isDeleteExact ? "$DELETE_EXACT" : cell.isDelete ? "$DELETE" : "$PUT");
-  text->Add("\",\"$fieldVersion\":");
-  text->AddNumber(static_cast<uint64_t>(cell.ts == kRowColDefaultVersion ? rowTime : cell.ts));
-  if (!cell.isDelete && !cell.isDeleteExact) {
-    text->Add(",\"$fieldValue\":");
-    text->AddBinary(cell.value);
+  const std::string_view op = cell.isDeleteExact ? "$DELETE_EXACT"
+                              : cell.isDelete    ? "$DELETE"
+                                                 : "$PUT";
+  const bool isPut = !cell.isDelete && !cell.isDeleteExact;
+  if (op == op_ && cell.ts == time_) {
+    text_.Repeat(version_);
+  } else {
+    op_ = op;
+    time_ = cell.ts;
+    version_.start = text_.size();
+    text_.Add("\",\"$fieldOp\":\"");
+    text_.Add(op);
+    text_.Add("\",\"$fieldVersion\":");
+    text_.AddNumber(static_cast<uint64_t>(cell.ts == kRowColDefaultVersion ? rowTime_ : cell.ts));
+    if (isPut) text_.Add(",\"$fieldValue\":{\"$binary\":\"");
+    version_.size = text_.size() - version_.start;
   }
-  text->Add('}');
+  if (isPut) {
+    text_.AddBase64(cell.value);
+    text_.Add("\"}");
+  }
+  text_.Add('}');
 }
+
+}  // namespace
 
 bool AddCellChanges(const CDCRow& row, CDCText* text) {
   VexaCResult result(row.key(), 0);
@@ -43,10 +84,11 @@ bool AddCellChanges(const CDCRow& row, CDCText* text) {
       TRACE(StreamsListener, ERROR, "A change has the unknown family %d", family.id);
       return false;
     }
+    CellWriter writer(*name, rowTime, text);
     for (uint32_t i = 0; i < family.numCells; ++i) {
       if (!isFirst) text->Add(',');
       isFirst = false;
-      AddCell(result.cells()[family.firstCell + i], *name, rowTime, text);
+      writer.Add(result.cells()[family.firstCell + i]);
     }
   }
   text->Add(']');

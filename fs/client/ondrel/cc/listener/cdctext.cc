@@ -96,13 +96,17 @@ void CDCText::AddString(const StringRef& text) {
   Add('"');
 }
 
-void CDCText::AddBinary(const StringRef& bytes) {
-  Add("{\"$binary\":\"");
+void CDCText::AddBase64(const StringRef& bytes) {
   const auto length = static_cast<uint32_t>(bytes.size());
   uint32_t textLength = getEncodedLength(length);
   encodeBase64(reinterpret_cast<const uint8_t*>(bytes.data()), length,
                reinterpret_cast<uint8_t*>(Room(textLength)), &textLength);
   size_ += textLength;
+}
+
+void CDCText::AddBinary(const StringRef& bytes) {
+  Add("{\"$binary\":\"");
+  AddBase64(bytes);
   Add("\"}");
 }
 

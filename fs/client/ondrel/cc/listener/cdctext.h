@@ -29,10 +29,21 @@ class CDCText {
   void AddString(const StringRef& text);
   // What stands between the quotes of a string.
   void AddEscaped(const StringRef& text);
+  void AddBase64(const StringRef& bytes);
   // {"$binary":"..."}
   void AddBinary(const StringRef& bytes);
   // Any value but maps and arrays.
   void AddValue(const DocValue& value);
+
+  // What stands at some place already.
+  struct Part {
+    size_t start = 0, size = 0;
+  };
+  void Repeat(const Part& part) {
+    char* const end = Room(part.size);
+    memcpy(end, data_ + part.start, part.size);
+    size_ += part.size;
+  }
 
   size_t size() const { return size_; }
   void CutTo(size_t size) { size_ = size; }
