@@ -322,16 +322,14 @@ uint32_t getDecodedLength(const uint8_t* text, uint32_t len) {
 int encodeBase64(const uint8_t* in, uint32_t len, uint8_t* text, uint32_t* textLen) {
   if (*textLen < getEncodedLength(len)) return EINVAL;
   *textLen = getEncodedLength(len);
-  const auto put = [&text](uint32_t bits) {
-    for (int shift = 18; shift >= 0; shift -= 6) {
-      *text++ = static_cast<uint8_t>(kBase64[bits >> shift & 63]);
-    }
+  const auto put = [](uint32_t bits, uint8_t* four) {
+    for (int i = 0; i < 4; ++i) four[i] = static_cast<uint8_t>(kBase64[bits >> (18 - 6 * i) & 63]);
   };
-  for (; len >= 3; in += 3, len -= 3) put(in[0] << 16 | in[1] << 8 | in[2]);
+  for (; len >= 3; in += 3, text += 4, len -= 3) put(in[0] << 16 | in[1] << 8 | in[2], text);
   if (len == 0) return 0;
-  put(in[0] << 16 | (len == 2 ? in[1] << 8 : 0));
-  text[-1] = '=';
-  if (len == 1) text[-2] = '=';
+  put(in[0] << 16 | (len == 2 ? in[1] << 8 : 0), text);
+  text[3] = '=';
+  if (len == 1) text[2] = '=';
   return 0;
 }
 

@@ -11,6 +11,8 @@ namespace vexa::fs {
 
 namespace {
 
+using namespace std::string_view_literals;
+
 // Writes what happened to the cells of a family. Most differ from the one before only by column and
 // value: the rest is copied.
 class CellWriter {
@@ -44,9 +46,9 @@ void CellWriter::Add(const VexaCResult::Cell& cell) {
     text_.AddEscaped(cell.qualifier);
   }
   // A delete without a qualifier is one of the whole family.
-  const std::string_view op = cell.isDeleteExact ? "$DELETE_EXACT"
-                              : cell.isDelete    ? "$DELETE"
-                                                 : "$PUT";
+  const std::string_view op = cell.isDeleteExact ? "$DELETE_EXACT"sv
+                              : cell.isDelete    ? "$DELETE"sv
+                                                 : "$PUT"sv;
   const bool isPut = !cell.isDelete && !cell.isDeleteExact;
   if (op == op_ && cell.ts == time_) {
     text_.Repeat(version_);
