@@ -1,7 +1,6 @@
 // Documents beside a Protocol Buffers message with the same names and values, made anew each time,
 // and their compression beside the bare codec.
 #include <lz4.h>
-#include <malloc.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -211,7 +210,6 @@ void Lz4(const Sample& s) {
 
 int main() {
   using namespace vexa::fs;
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);  // or giving memory back after each document outweighs all
   ParseAndEncode(20);
   ParseAndEncode(2000);
   const Sample large(4000);

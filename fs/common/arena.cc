@@ -4,6 +4,50 @@
 
 namespace vexa::fs {
 
+// Blocks of the usual size that this thread's arenas have given back. Large documents take hundreds
+// of them each: without these, the heap would give the pages back to the system and fetch them
+// again, for every document.
+class Arena::SpareBlocks {
+ public:
+  static Block* Take() {
+    Block* const block = first_;
+    if (!block) return nullptr;
+    first_ = block->prev;
+    --count_;
+    return block;
+  }
+  static bool Keep(Block* block) {
+    if (count_ >= most_) return false;
+    static thread_local const AtThreadEnd atThreadEnd;
+    block->prev = first_;
+    first_ = block;
+    ++count_;
+    return true;
+  }
+
+ private:
+  // Arenas may outlast it: the thread's other objects have some.
+  struct AtThreadEnd {
+    ~AtThreadEnd() {
+      most_ = 0;
+      while (Block* const block = Take()) ::operator delete(block);
+    }
+  };
+
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr int kMost = 0;  // it has to see what is used after its end
+#else
+  static constexpr int kMost = 256;  // 1 MiB
+#endif
+  static thread_local Block* first_;
+  static thread_local int count_;
+  static thread_local int most_;
+};
+
+constinit thread_local Arena::Block* Arena::SpareBlocks::first_ = nullptr;
+constinit thread_local int Arena::SpareBlocks::count_ = 0;
+constinit thread_local int Arena::SpareBlocks::most_ = kMost;
+
 bool ArenaDbg::MemDebugEnabled = false;
 ArenaDbg::MemoryUse ArenaDbg::AllocCnt[TagMax];
 #define VEXA_ARENA_TAG_NAME(tag) #tag,
@@ -32,8 +76,9 @@ char* Arena::AllocateFallback(size_t n) {
 char* Arena::AllocateNewBlock(size_t len) {
   // A length that wraps must fail as any other that cannot be had.
   const size_t total = len + sizeof(Block) < len ? SIZE_MAX : len + sizeof(Block);
-  Block* block = new (::operator new(total)) Block{blocks_, len};
-  blocks_ = block;
+  Block* block = len == kDefaultBlockSz ? SpareBlocks::Take() : nullptr;
+  if (!block) block = static_cast<Block*>(::operator new(total));
+  blocks_ = new (block) Block{blocks_, len};
   blocksMemSz_ += len;
   if (ArenaDbg::MemDebugEnabled) {
     ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
@@ -50,8 +95,8 @@ char* Arena::AllocateNewBlock(size_t len) {
 void Arena::FreeMem() {
   int64_t count = 0;
   for (Block* block = blocks_; block; ++count) {
-    Block* prev = block->prev;
-    ::operator delete(block);
+    Block* const prev = block->prev;
+    if (block->len != kDefaultBlockSz || !SpareBlocks::Keep(block)) ::operator delete(block);
     block = prev;
   }
   if (ArenaDbg::MemDebugEnabled) {

@@ -20,12 +20,13 @@ class ArenaDbg {
  public:
 #define VEXA_ARENA_TAGS(X)                                                                         \
   X(TagMisc)                                                                                       \
-  X(TagPut) X(TagLogWriter) X(TagMemIndex) X(TagBucketRec) X(TagSpill) X(TagPrefetchScanner) X(    \
-      TagColSet) X(TagValueCache) X(TagSpillGet) X(TagSpillScan) X(TagOndrel)                      \
-      X(TagBucketRowFetcher) X(TagJsonComparator) X(TagArAggregator) X(TagArSender) X(             \
-          TagInitPid1) X(TagInitPid2) X(TagTopicPurge) X(TagRowIndexInfo) X(TagFPTree)             \
-          X(TagArrayElementFilter) X(TagLcUserTopic) X(TagPartition) X(TagRowBuilder) X(           \
-              TagInitPidTGWA) X(TagOndrelRecoveryTGWA) X(TagTopicAsyncTGWA) X(TagMTGGetOneTGWA)    \
+  X(TagPut)                                                                                        \
+  X(TagLogWriter) X(TagMemIndex) X(TagBucketRec) X(TagSpill) X(TagPrefetchScanner) X(TagColSet) X( \
+      TagValueCache) X(TagSpillGet) X(TagSpillScan) X(TagOndrel) X(TagBucketRowFetcher)            \
+      X(TagJsonComparator) X(TagArAggregator) X(TagArSender) X(TagInitPid1) X(TagInitPid2) X(      \
+          TagTopicPurge) X(TagRowIndexInfo) X(TagFPTree) X(TagArrayElementFilter)                  \
+          X(TagLcUserTopic) X(TagPartition) X(TagRowBuilder) X(TagInitPidTGWA) X(                  \
+              TagOndrelRecoveryTGWA) X(TagTopicAsyncTGWA) X(TagMTGGetOneTGWA)                      \
               X(TagUpdateAndGetOneRowTGWA) X(TagGetOneTGWA) X(TagApplyFilterTGWA) X(               \
                   TagAtomicUpdateTGWA) X(TagTransformDeleteTopTGWA) X(TagStack) X(TagValueCache2)  \
                   X(TagSiDecoder) X(TagTopicMetaFetchTGWA) X(TagBucketRowFetcher2)                 \
@@ -110,6 +111,7 @@ class Arena {
     Block* prev;
     size_t len;
   };
+  class SpareBlocks;
 
   char* Take(size_t n) {
     char* p = allocPtr_;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
-#include <utility>
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/docwriter.h"
@@ -11,43 +10,62 @@
 
 namespace vexa::fs {
 
-// While it lasts, the elements at the families' paths are left out of what encloses them, and the
-// document has no row time: that of a record that was read isn't the time of the new write.
+// Takes the families' elements out of a copy of the document. Of the maps only those on the way to
+// them are copied, and no values.
 class FamilySplit {
  public:
-  FamilySplit(Document* doc, std::vector<SerFamInfo>* families)
-      : doc_(doc),
-        rowTime_(std::exchange(doc->RootTimes().timeStamp_, TimeAndUniq())),
-        families_(*families) {}
-  ~FamilySplit() {
-    doc_->RootTimes().timeStamp_ = rowTime_;
-    for (SerFamInfo& f : families_) {
-      if (f.cfRootKeyValue) f.cfRootKeyValue->leftOut_ = false;
-      f.cfRootKeyValue = nullptr;  // the families may outlast the document
-    }
+  FamilySplit(Arena* arena, Document* doc) : arena_(arena), rest_(Copy(doc)) {
+    // That of a record that was read isn't the time of the new write.
+    rest_->RootTimes().timeStamp_ = {};
   }
 
-  static uint32_t SetUp(const Document* doc, SerFamInfo* family);
-  static uint32_t Write(Arena* arena, Document* doc, SerFamInfo* family);
+  // Families inside another one come first.
+  uint32_t TakeOut(SerFamInfo* family);
+  // The family's share, or null when there is none.
+  Document* ShareOf(const SerFamInfo& family) const;
+
+  // The share that deletes all that the row held there.
+  static Document* Deletion(Arena* arena) {
+    Document* const share = Document::Alloc(arena, true, false);
+    share->Times().SetUpdateTime(&kPlaceholderTime);
+    share->Times().SetDeleteTime(&kPlaceholderTime);
+    return share;
+  }
+  static uint32_t Write(Arena* arena, Document* share, StringRef* bytes);
 
  private:
-  static bool HasElements(const Document* doc) {
-    const auto isOwn = [](const DocKeyValue* e) { return e && !e->leftOut_; };
-    return std::any_of(doc->begin(), doc->end(), isOwn);
-  }
+  Document* Copy(Document* doc) const;
+  // The map that an element of a copied one holds, copied as well.
+  Document* Enter(Document* doc, int slot);
+  Document* Wrap(const DocKeyValue& element) const;
 
-  // Does the family's share take the place of all that the row held there? Else it is merged.
-  static bool ReplacesFamily(const Document* doc, const SerFamInfo& family) {
-    return doc->Times().GetDeleteTime()->IsValid() ||
-           family.cfRootKeyValue->Times().GetDeleteTime()->IsValid();
-  }
-
-  Document* const doc_;
-  const TimeAndUniq rowTime_;
-  std::vector<SerFamInfo>& families_;
+  Arena* const arena_;
+  Document* const rest_;
+  std::vector<const DocKeyValue*> entered_;  // elements whose maps have been copied
 };
 
-uint32_t FamilySplit::SetUp(const Document* doc, SerFamInfo* family) {
+Document* FamilySplit::Copy(Document* doc) const {
+  doc->SortChildren();
+  Document* const copy = arena_->New<Document>(*doc);
+  copy->asDocValue_.value.v_doc = copy;
+  copy->numAllocChild_ = doc->numChild_;
+  copy->child_ = reinterpret_cast<DocKeyValue**>(
+      arena_->AllocateAligned(sizeof(DocKeyValue*) * doc->numChild_));
+  std::copy(doc->begin(), doc->end(), copy->child_);
+  return copy;
+}
+
+Document* FamilySplit::Enter(Document* doc, int slot) {
+  DocKeyValue*& element = doc->child_[slot];
+  if (std::find(entered_.begin(), entered_.end(), element) == entered_.end()) {
+    element = arena_->New<DocKeyValue>(*element);
+    element->SetValue(Copy(element->GetDocument())->AsDocValue());
+    entered_.push_back(element);
+  }
+  return element->GetDocument();
+}
+
+uint32_t FamilySplit::TakeOut(SerFamInfo* family) {
   family->action = SerAction::NoAction;
   family->serBuf = {};
   family->cfRootKeyValue = nullptr;
@@ -55,6 +73,7 @@ uint32_t FamilySplit::SetUp(const Document* doc, SerFamInfo* family) {
     family->action = SerAction::SetBuffer;
     return 0;
   }
+  Document* doc = rest_;
   JsonFieldNameParser path(family->jsonPath);
   for (;;) {
     StringRef name;
@@ -66,9 +85,10 @@ uint32_t FamilySplit::SetUp(const Document* doc, SerFamInfo* family) {
     }
     const int slot = doc->FindElement(name);
     if (slot < 0) return 0;
-    DocKeyValue* const element = doc->GetChild(static_cast<uint32_t>(slot));
+    DocKeyValue* const element = doc->child_[slot];
     if (type == JsonFieldTypeScalar) {
-      element->leftOut_ = true;
+      std::copy(doc->child_ + slot + 1, doc->child_ + doc->numChild_, doc->child_ + slot);
+      --doc->numChild_;
       family->cfRootKeyValue = element;
       family->action = element->IsDeleteMarker() ? SerAction::DeleteCF : SerAction::SetBuffer;
       return 0;
@@ -79,42 +99,66 @@ uint32_t FamilySplit::SetUp(const Document* doc, SerFamInfo* family) {
       family->action = SerAction::DeleteCF;
       return 0;
     }
-    doc = element->GetDocument();
+    if (const uint32_t err = element->GetDocument()->EnsureFullyDecoded()) return err;
+    doc = Enter(doc, slot);
   }
 }
 
-uint32_t FamilySplit::Write(Arena* arena, Document* doc, SerFamInfo* family) {
-  if (family->action == SerAction::NoAction) return 0;
-  Document* share = doc;
-  if (!isDefaultPath(family->jsonPath)) {
-    share = Document::Alloc(arena, true, false);
-    if (family->action == SerAction::SetBuffer) {
-      share->set(kdummyKeyName, family->cfRootKeyValue->GetValue());
-      if (!ReplacesFamily(doc, *family)) share->Times().ResetDeleteTime();
-    } else {
-      share->Times().SetUpdateTime(&kPlaceholderTime);
-      share->Times().SetDeleteTime(&kPlaceholderTime);
-    }
-  } else if (!HasElements(doc)) {
-    return 0;
+Document* FamilySplit::ShareOf(const SerFamInfo& family) const {
+  switch (family.action) {
+    case SerAction::SetBuffer:
+      if (!isDefaultPath(family.jsonPath)) return Wrap(*family.cfRootKeyValue);
+      return rest_->NumNonNullChild() > 0 ? rest_ : nullptr;
+    case SerAction::DeleteCF:
+      return Deletion(arena_);
+    default:
+      return nullptr;
   }
+}
+
+Document* FamilySplit::Wrap(const DocKeyValue& element) const {
+  Document* const share = Document::Alloc(arena_, true, false);
+  share->set(kdummyKeyName, element.GetValue());
+  const TimeDescriptor& times = element.Times();
+  // Does it take the place of all that the row held there? Else it is merged.
+  if (!rest_->Times().GetDeleteTime()->IsValid() && !times.GetDeleteTime()->IsValid()) {
+    share->Times().ResetDeleteTime();
+  }
+  // A map that only leads to deletes doesn't replace a scalar.
+  if (times.GetUpdateTime()->IsValid() && !times.GetCreateTime()->IsValid()) {
+    share->Times().ResetCreateTime();
+    share->GetChild(0)->Times().ResetCreateTime();
+  }
+  return share;
+}
+
+uint32_t FamilySplit::Write(Arena* arena, Document* share, StringRef* bytes) {
   DocumentWriter writer(share, false);
   const size_t size = writer.ComputeSize();
   if (size == 0) return kMalformed;
   char* const buf = arena->Allocate(size);
-  family->serBuf = {buf, size};
+  *bytes = {buf, size};
   ByteWriter w(buf, size);
   return writer.Write(&w);
 }
 
 uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamInfo>* families) {
   if (const uint32_t err = doc->EnsureFullyDecoded()) return err;
-  FamilySplit split(doc, families);
-  for (SerFamInfo& f : *families) {
-    if (const uint32_t err = split.SetUp(doc, &f)) return err;
+  std::vector<SerFamInfo*> innerFirst;
+  for (SerFamInfo& f : *families) innerFirst.push_back(&f);
+  std::sort(innerFirst.begin(), innerFirst.end(), [](const SerFamInfo* a, const SerFamInfo* b) {
+    return a->jsonPath.size() > b->jsonPath.size();
+  });
+  FamilySplit split(arena, doc);
+  for (SerFamInfo* const f : innerFirst) {
+    if (const uint32_t err = split.TakeOut(f)) return err;
   }
   for (SerFamInfo& f : *families) {
-    if (const uint32_t err = split.Write(arena, doc, &f)) return err;
+    Document* const share = split.ShareOf(f);
+    f.cfRootKeyValue = nullptr;  // the families may outlast the document
+    if (!share) continue;
+    if (const uint32_t err = FamilySplit::Write(arena, share, &f.serBuf)) return err;
+    if (isDefaultPath(f.jsonPath)) doc->RootTimes().hasDeletes_ |= share->RootTimes().hasDeletes_;
   }
   return 0;
 }
@@ -122,11 +166,9 @@ uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamI
 StringRef jsondeleteCFBuf() {
   static const auto& buf = *new std::string([] {
     Arena arena(ArenaDbg::TagMisc);
-    SerFamInfo family;
-    family.jsonPath = kdummyKeyName;
-    family.action = SerAction::DeleteCF;
-    FamilySplit::Write(&arena, nullptr, &family);
-    return std::string(family.serBuf.view());
+    StringRef bytes;
+    FamilySplit::Write(&arena, FamilySplit::Deletion(&arena), &bytes);
+    return std::string(bytes.view());
   }());
   return buf;
 }

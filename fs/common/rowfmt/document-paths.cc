@@ -20,46 +20,33 @@ void Document::set(const StringRef& field, DocValue* value) {
   createOrInsertElement(field, value, SET);
 }
 
+template <typename Fill>
+void Document::SetNew(const StringRef& field, Fill fill) {
+  DocValue* const value = DocValue::Alloc(arena_);
+  fill(value);
+  set(field, value);
+}
+
 void Document::set(const StringRef& field, const void* bytes, uint32_t len) {
-  DocValue* const v = NewValue();
-  v->SetBinary(arena_, bytes, len);
-  set(field, v);
+  SetNew(field, [&](DocValue* v) { v->SetBinary(arena_, bytes, len); });
 }
-
 void Document::set(const StringRef& field, int8_t value) {
-  DocValue* const v = NewValue();
-  v->SetInt8(value);
-  set(field, v);
+  SetNew(field, [=](DocValue* v) { v->SetInt8(value); });
 }
-
 void Document::set(const StringRef& field, int16_t value) {
-  DocValue* const v = NewValue();
-  v->SetInt16(value);
-  set(field, v);
+  SetNew(field, [=](DocValue* v) { v->SetInt16(value); });
 }
-
 void Document::set(const StringRef& field, int64_t value) {
-  DocValue* const v = NewValue();
-  v->SetInt64(value);
-  set(field, v);
+  SetNew(field, [=](DocValue* v) { v->SetInt64(value); });
 }
-
 void Document::set(const StringRef& field, bool value) {
-  DocValue* const v = NewValue();
-  v->SetBool(value);
-  set(field, v);
+  SetNew(field, [=](DocValue* v) { v->SetBool(value); });
 }
-
 void Document::set(const StringRef& field, const StringRef& text) {
-  DocValue* const v = NewValue();
-  v->SetUtf8(arena_, text);
-  set(field, v);
+  SetNew(field, [&](DocValue* v) { v->SetUtf8(arena_, text); });
 }
-
 void Document::set(const StringRef& field, Document* map) {
-  DocValue* const v = NewValue();
-  v->SetDocument(map);
-  set(field, v);
+  SetNew(field, [=](DocValue* v) { v->SetDocument(map); });
 }
 
 void Document::setArray(const StringRef& field, DocValue* const* values, int count) {
@@ -186,7 +173,7 @@ void Document::setDelete(const StringRef& field) {
                     : doc->AddContainer(nullptr, segment, type == JsonFieldTypeArray, {});
       continue;
     }
-    DocValue* const null = NewValue();
+    DocValue* const null = DocValue::Alloc(arena_);
     null->SetNull();
     if (element) {
       element->SetValue(null);

@@ -108,7 +108,6 @@ class DocKeyValue {
  private:
   friend class DocumentParser;
   friend class DocumentWriter;
-  friend class FamilySplit;
 
   Arena* const arena_;
   DocValue* value_ = nullptr;
@@ -120,7 +119,6 @@ class DocKeyValue {
   uint32_t orderOfField_ = 0;
   uint32_t valueSize_ = 0;  // from sizing to writing
   const bool isArrayElement_;
-  bool leftOut_ = false;  // while the document is split by families: another one has this element
   TimeDescriptor times_;
 };
 
@@ -241,10 +239,12 @@ class Document {
  private:
   friend class DocumentParser;
   friend class DocumentWriter;
+  friend class FamilySplit;
 
   enum SetOrAppend { SET, APPEND };  // SET replaces what the row held before
   void createOrInsertElement(const StringRef& field, DocValue* value, SetOrAppend mode);
-  DocValue* NewValue() const { return DocValue::Alloc(arena_); }
+  template <typename Fill>
+  void SetNew(const StringRef& field, Fill fill);
   DocKeyValue* ElementAt(int slot) const { return slot < 0 ? nullptr : child_[slot]; }
   DocKeyValue* AddNew(const StringRef& segment, DocValue* value);
   Document* AddContainer(DocKeyValue* element, const StringRef& segment, bool isArray,

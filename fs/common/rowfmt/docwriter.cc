@@ -73,7 +73,7 @@ size_t DocumentWriter::SizeOfLevel(Document* doc, const TimeAndUniq& parentTs) {
   ++depth_;
   size_t size = 1;  // the end
   for (DocKeyValue* const element : *doc) {
-    if (element && !element->leftOut_) size += SizeOfElement(element, parentTs, doc->NumChild());
+    if (element) size += SizeOfElement(element, parentTs, doc->NumChild());
   }
   --depth_;
   return size;
@@ -151,7 +151,7 @@ uint32_t DocumentWriter::WriteLevel(Document* doc, const TimeAndUniq& parentTs,
   doc->SortChildren();
   if (doc->IsArray()) index = nullptr;
   for (DocKeyValue* const element : *doc) {
-    if (!element || element->leftOut_) continue;
+    if (!element) continue;
     if (index) index->PushAndSave(element, static_cast<uint32_t>(w_->getWriterOffset() - start_));
     if (const uint32_t err = WriteElement(*element, parentTs, doc->NumChild(), index)) return err;
     if (index) index->Pop();

@@ -229,6 +229,17 @@ TEST_F(StoredRowTest, ChangesInAFamilyLeaveItsOtherFields) {
   EXPECT_TRUE(Read().getValue("a.list"));
 }
 
+TEST_F(StoredRowTest, DeletesBelowAScalarLeaveIt) {
+  AddFamily(1, "");
+  AddFamily(2, "a");
+  const JsonRecord rec = NewRecord(), change = NewRecord();
+  rec.getDocument()->set("a", int64_t{7});
+  Put(rec, 1000);
+  change.getDocument()->setDelete("a.c");
+  Put(change, 2000);
+  EXPECT_EQ(Long(Read(), "a"), 7);
+}
+
 TEST_F(JsonCodecTest, RefusesWhatItCannotJoin) {
   AddFamily(1, "");
   AddFamily(2, "a");

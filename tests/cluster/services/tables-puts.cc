@@ -1,4 +1,5 @@
 // Rows that clients put or delete.
+#include <algorithm>
 #include <cerrno>
 
 #include "tests/cluster/services/tables.h"
@@ -85,11 +86,15 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   }
   const Stamp now = tablet.Now();
   response->set_putts(static_cast<uint64_t>(now.time));
-  for (const fs::CompressedRow& row : request.compressedrows()) {
-    if (!row.has_msirowinfo()) continue;
+  const auto isObject = [](const fs::CompressedRow& row) { return row.has_msirowinfo(); };
+  const auto& rows = request.compressedrows();
+  if (std::none_of(rows.begin(), rows.end(), isObject)) return 0;
+  for (const fs::CompressedRow& row : rows) {
+    fs::MSIPutResponse* const told = response->add_msiresponses();
     // The versions of an object are told apart by when they were made.
-    response->add_msiresponses()->set_versionid(std::to_string(now.time) + "." +
-                                                std::to_string(now.uniq));
+    if (isObject(row)) {
+      told->set_versionid(std::to_string(now.time) + "." + std::to_string(now.uniq));
+    }
   }
   return 0;
 }

@@ -173,13 +173,15 @@ int TableServer::UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& want
       return EINVAL;
     }
     const std::string_view all = data->bytes.substr(0, change.payloadlength());
-    const std::string_view own = all.substr(0, all.size() - behind);
+    std::string_view own = all.substr(0, all.size() - behind);
     if (BlockSum(all, 0) != change.crc()) return EINVAL;
+    data->bytes.remove_prefix(own.size());
+    // A document that is deleted may come with what it held, which nobody needs.
+    if (documents && change.isdelete()) own = own.substr(0, change.compressedkeylength());
     change.set_crc(BlockSum(own, 0));
     if (const int error = Check(change, own, schema)) return error;
     if (!tablet->Holds(own.substr(0, change.compressedkeylength()))) return ERANGE;
     changes.push_back({data->owner, own});
-    data->bytes.remove_prefix(own.size());
   }
   if (changes.empty() || wanted.filtermsglength() > data->bytes.size()) return EINVAL;
   fs::FilterMsg filter;

@@ -486,6 +486,13 @@ TEST_F(FamiliesTest, Split) {
   }
 }
 
+TEST_F(FamiliesTest, OneMapAtTwoPaths) {
+  Document *const doc = NewRoot(), *const map = Document::Alloc(&arena_, false, false);
+  map->set("b", true), map->set("c", true);
+  doc->set("a", map), doc->set("x", map);
+  EXPECT_EQ(Split(doc), (std::vector<std::string>{"{x{b c}}", "{v{c}}", "{v}"}));
+}
+
 TEST_F(FamiliesTest, SharesReplaceWhatTheRowHeld) {
   Document* const doc = NewRoot();
   doc->set("a.c", true);

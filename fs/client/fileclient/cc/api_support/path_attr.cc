@@ -8,7 +8,6 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
-#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/readdir_async.h"
 #include "fs/common/trace.h"
@@ -18,11 +17,10 @@ namespace vexa::fs {
 
 int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, Fid* fid) {
   return RunOnPath(client, path, [&](PathTry& at) {
-    WalkResult found;
-    if (const int err = at.Lookup({.resolveLast = false, .needAttrs = true}, &found)) return err;
-    at.client.itab().FileSizeFromCache(&found.attr);
+    VexClntFileAttr found;
+    if (const int err = at.LookupAttr(&found)) return err;
     if (fid) *fid = found.fid;
-    if (attr) *attr = std::move(found.attr);
+    if (attr) *attr = std::move(found);
     return 0;
   });
 }

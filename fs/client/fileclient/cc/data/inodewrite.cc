@@ -260,14 +260,34 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
 
 // ---- The file's write error
 
-void InodeWrites::WriterCame() {
+void InodeWrites::WritersLeft() {
   MutexLock lock(mtx_);
-  ++numWriters_;
+  if (!inode_->hasWriters()) wbufErr_.store(0, std::memory_order_release);
 }
 
-void InodeWrites::WriterLeft() {
-  MutexLock lock(mtx_);
-  if (--numWriters_ == 0) wbufErr_.store(0, std::memory_order_release);
+void Inode::Opened(bool toWrite) {
+  ++opens_;
+  if (toWrite) ++writers_;
+}
+
+void Inode::Closed(bool toWrite) {
+  if (toWrite && --writers_ == 0) {
+    if (InodeWrites* const writes = writesIfAny()) writes->WritersLeft();
+  }
+  --opens_;
+}
+
+int FinishFile(Inode* inode, bool flush) {
+  int err = 0;
+  if (InodeWrites* const writes = inode->writesIfAny()) {
+    if (flush) {
+      err = writes->FlushBuffers();
+    } else {
+      writes->FlushBuffersNoWait();  // buffers hold the file themselves
+    }
+  }
+  inode->client()->idleFlusher().RunInodeDeferredOp(inode, SETATIME);
+  return err;
 }
 
 // ---- Waiting

@@ -70,9 +70,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The first failure of a flush that no writer was told of. It stays until all who have the file
   // open to write have closed it: later writes and flushes get it as well.
-  void WriterCame();
-  void WriterLeft();
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
+  void WritersLeft();
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
  private:
@@ -124,11 +123,14 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   LinkedList<VexClntWriteBuffer, &VexClntWriteBuffer::link_> buffers_ VEXA_GUARDED_BY(mtx_);
   VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one of them
   int numHeld_ VEXA_GUARDED_BY(mtx_) = 0;
-  int numWriters_ VEXA_GUARDED_BY(mtx_) = 0;  // streams
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // none of them reaches further
   WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has
 };
+
+// The end of an open file: sends what is written, and waits for it if `flush` is set; sees to the
+// times that are due. Returns the write error, if it has waited.
+int FinishFile(Inode* inode, bool flush);
 
 // ---- By id, for callers without an open file. Nothing to do, and 0, unless it is open here -----
 

@@ -28,6 +28,14 @@ bool FromJava(JNIEnv* env, jlongArray array, std::vector<uint64_t>* out) {
   return !ClearException(env);
 }
 
+bool AddressFromJava(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* ip) {
+  const auto element = static_cast<jbyteArray>(env->GetObjectArrayElement(addresses, index));
+  std::string bytes;
+  const bool read = FromJava(env, element, &bytes);
+  if (element) env->DeleteLocalRef(element);
+  return read && BytesToIpAddr(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), ip);
+}
+
 jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes) {
   const auto length = static_cast<jsize>(bytes.size());
   const jbyteArray array = env->NewByteArray(length);

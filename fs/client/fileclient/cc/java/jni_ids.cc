@@ -249,6 +249,31 @@ const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject e
                                         fill);
 }
 
+const InodeAttrFieldsInfo* InodeAttrFieldsInfo::GetInfo(JNIEnv* env, jobject inodeAttr) {
+  const auto fill = [](Lookup& in, InodeAttrFieldsInfo& ids) {
+    in.Field(&ids.FID_cid, "cid", "I");
+    in.Field(&ids.FID_cinum, "cinum", "I");
+    in.Field(&ids.FID_uniq, "uniq", "I");
+    in.Field(&ids.FID_filesize, "filesize", "J");
+    in.Field(&ids.FID_chunksize, "chunksize", "J");
+    in.Field(&ids.FID_compress, "compress", "Z");
+    in.Field(&ids.FID_filePtr, "filePtr", "J");
+  };
+  return BySample<InodeAttrFieldsInfo>(env, "InodeAttrFieldsInfo", "InodeAttributes", inodeAttr,
+                                       fill);
+}
+
+const SecondaryFidFieldsInfo* SecondaryFidFieldsInfo::GetInfo(JNIEnv* env, jobject secondaryFid) {
+  const auto fill = [](Lookup& in, SecondaryFidFieldsInfo& ids) {
+    in.Field(&ids.FID_cid, "cid", "I");
+    in.Field(&ids.FID_cinum, "cinum", "I");
+    in.Field(&ids.FID_uniq, "uniq", "I");
+    in.Field(&ids.FID_offset, "offset", "J");
+  };
+  return BySample<SecondaryFidFieldsInfo>(env, "SecondaryFidFieldsInfo", "secondary fid",
+                                          secondaryFid, fill);
+}
+
 const PageFieldsInfo* PageFieldsInfo::GetInfo(JNIEnv* env, jobject page) {
   const auto fill = [](Lookup& in, PageFieldsInfo& ids) {
     in.Field(&ids.FID_bbuf, "bbuf", "Ljava/nio/ByteBuffer;");
@@ -358,6 +383,12 @@ static bool FindClasses(JNIEnv* env, JavaClasses* classes) {
     TRACE(JniCommon, ERROR, "Could not find java ByteBuffer's %s() method.", m.name);
     return false;
   }
+  classes->JNIFileStatusCtor = FindMethod(
+      env, classes->JNIFileStatusClass, "<init>",
+      "(JZZZIJJJSLjava/lang/String;Ljava/lang/String;Ljava/lang/String;Ljava/lang/String;"
+      "Ljava/lang/String;ZLjava/lang/String;ZIIILjava/lang/String;IIIIZZILjava/lang/String;"
+      "Ljava/lang/String;IIIIIJJJZ)V");
+  classes->fsStatusCtor = FindMethod(env, classes->fsStatusClass, "<init>", "(JJJ)V");
   classes->inodeAttrCtor = FindMethod(env, classes->inodeAttrClass, "<init>", "(IIIJJZJ)V");
   classes->fileTierStatusCtor = FindMethod(env, classes->fileTierStatusClass, "<init>",
                                            "(ILjava/lang/String;JJJLjava/lang/String;IIII)V");

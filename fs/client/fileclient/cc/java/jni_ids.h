@@ -73,7 +73,19 @@ struct IndexSyncStateTrackerFieldsInfo : JavaIds {
   static const IndexSyncStateTrackerFieldsInfo* GetInfo(JNIEnv* env, jobject tracker);
 };
 
-// ---- Pages of files
+// ---- Files and their pages
+
+// com/vexa/fs/jni/InodeAttributes
+struct InodeAttrFieldsInfo : JavaIds {
+  jfieldID FID_cid, FID_cinum, FID_uniq, FID_filesize, FID_chunksize, FID_compress, FID_filePtr;
+  static const InodeAttrFieldsInfo* GetInfo(JNIEnv* env, jobject inodeAttr);
+};
+
+// The chunk where a reader was last.
+struct SecondaryFidFieldsInfo : JavaIds {
+  jfieldID FID_cid, FID_cinum, FID_uniq, FID_offset;
+  static const SecondaryFidFieldsInfo* GetInfo(JNIEnv* env, jobject secondaryFid);
+};
 
 // com/vexa/fs/jni/Page
 struct PageFieldsInfo : JavaIds {
@@ -147,6 +159,8 @@ struct JavaClasses {
   jmethodID bytebufferPositionMethod = nullptr;
   jmethodID bytebufferLimitMethod = nullptr;
   // Null when the class has another constructor, or is missing.
+  jmethodID JNIFileStatusCtor = nullptr;
+  jmethodID fsStatusCtor = nullptr;
   jmethodID inodeAttrCtor = nullptr;
   jmethodID fileTierStatusCtor = nullptr;
 

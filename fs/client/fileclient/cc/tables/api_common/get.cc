@@ -8,9 +8,9 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/api_common/getcall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
@@ -41,8 +41,6 @@ class BatchedGet {
   // Finds their tablets, and adds a request for each run of rows that are in the same one.
   int Group(const std::vector<uint32_t>& gets, const TabletTries& tries,
             std::vector<BatchedGetOp>* ops);
-  // Takes requests until there are none left.
-  void Work();
   int Finish(BatchedGetOp op);
   // Adds what has to be sent again to `todo`.
   int Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo);
@@ -53,8 +51,6 @@ class BatchedGet {
 
   GetCall* const call_;
   const bool isHard_, isChangelog_;
-  std::vector<BatchedGetOp> ops_;
-  std::atomic<size_t> nextOp_{0};
   std::atomic<int> error_{0};
 };
 
@@ -77,23 +73,13 @@ int BatchedGet::Group(const std::vector<uint32_t>& gets, const TabletTries& trie
 }
 
 int BatchedGet::Run(std::vector<uint32_t> gets) {
-  if (const int err = Group(gets, {}, &ops_)) return err;
-  constexpr size_t kMostAtATime = 16;
-  std::vector<std::shared_ptr<WriteQueue::Job>> helpers;
-  for (size_t i = 1; i < std::min(ops_.size(), kMostAtATime); ++i) {
-    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { Work(); }));
-  }
-  Work();
-  for (const auto& helper : helpers) helper->WaitOnCompletion();
+  std::vector<BatchedGetOp> ops;
+  if (const int err = Group(gets, {}, &ops)) return err;
+  AllAtOnce(&ops, [this](BatchedGetOp& op) {
+    const int err = error_ ? 0 : Finish(std::move(op));
+    if (err) error_ = err;
+  });
   return error_;
-}
-
-void BatchedGet::Work() {
-  while (error_ == 0) {
-    const size_t next = nextOp_.fetch_add(1, std::memory_order_relaxed);
-    if (next >= ops_.size()) return;
-    if (const int err = Finish(std::move(ops_[next]))) error_ = err;
-  }
 }
 
 int BatchedGet::Finish(BatchedGetOp op) {

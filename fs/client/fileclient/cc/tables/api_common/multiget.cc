@@ -172,11 +172,7 @@ std::vector<uint32_t> MultiTabletGet::Run() {
       failed.push_back(i);
     }
   }
-  if (ops_.size() == 1) {
-    Send(ops_.front().get());
-  } else {
-    AllAtOnce(&ops_, [this](const auto& op) { Send(op.get()); });
-  }
+  AllAtOnce(&ops_, [this](const auto& op) { Send(op.get()); });
   for (const auto& op : ops_) {
     failed.insert(failed.end(), op->failed.begin(), op->failed.end());
   }

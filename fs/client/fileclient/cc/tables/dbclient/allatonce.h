@@ -1,6 +1,8 @@
-// The same request to many servers.
+// Requests to many servers, or for many rows.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -8,15 +10,23 @@
 
 namespace vexa::fs {
 
-// Calls `ask` for each item, all at the same time on threads that may wait, as the thread's user.
-// Returns when all are done.
+// Calls `ask` for each item, as the thread's user: here, and at the same time on other threads that
+// may wait. Returns when all are done.
 template <typename Item, typename F>
 void AllAtOnce(std::vector<Item>* items, F ask) {
-  std::vector<std::shared_ptr<WriteQueue::Job>> jobs;
-  for (Item& item : *items) {
-    jobs.push_back(g_WriteQueue.ScheduleAsyncRequest([&](JNIEnv_*) { ask(item); }));
+  constexpr size_t kMostAtATime = 16;
+  std::atomic<size_t> nextItem{0};
+  const auto work = [&] {
+    for (size_t i; (i = nextItem.fetch_add(1, std::memory_order_relaxed)) < items->size();) {
+      ask((*items)[i]);
+    }
+  };
+  std::vector<std::shared_ptr<WriteQueue::Job>> helpers;
+  for (size_t i = 1; i < std::min(items->size(), kMostAtATime); ++i) {
+    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest([&work](JNIEnv_*) { work(); }));
   }
-  for (const auto& job : jobs) job->WaitOnCompletion();
+  work();
+  for (const auto& helper : helpers) helper->WaitOnCompletion();
 }
 
 }  // namespace vexa::fs

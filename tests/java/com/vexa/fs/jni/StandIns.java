@@ -96,19 +96,7 @@ class VexaDataMask {
   VexaDataMask(int id, String name, String descr, String[] app) {}
 }
 
-class JNIFileStatus {}
-
 class JNIBlockLocation {}
-
-class InodeAttributes {
-  String text;
-
-  InodeAttributes(int cid, int cinum, int uniq, long size, long chunkSize, boolean compress,
-      long inode) {
-    text = cid + "." + cinum + "." + uniq + " " + size + " " + chunkSize + " " + compress + " "
-        + inode;
-  }
-}
 
 class JNIFileTierStatus {
   String text;
