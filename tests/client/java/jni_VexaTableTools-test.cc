@@ -6,10 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/java_vm.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
-#include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
 #include "fs/client/fileclient/cc/names/open.h"
@@ -18,45 +16,8 @@
 #include "fs/common/rowfmt/docfamilies.h"
 #include "tests/support/jvm.h"
 #include "tests/support/storedrows.h"
+#include "tests/support/tablenatives.h"
 #include "tests/support/tabletest.h"
-
-// The natives of this program, which shares tables with them.
-#define NATIVES(DO)                                                                         \
-  DO(GetRPC, "(JJ[Lcom/vexa/fs/jni/VexaGet;ZZLjava/lang/Object;)I")                         \
-  DO(PutOrDeleteRPC, "(JJ[Lcom/vexa/fs/jni/VexaPut;ZZZLjava/lang/Object;)I")                \
-  DO(AppendRPC, "(JJLcom/vexa/fs/jni/VexaPut;ZZLjava/lang/Object;)I")                       \
-  DO(IncrementRPC, "(JJLjava/lang/Object;ZLjava/lang/Object;)I")                            \
-  DO(CheckAndPutOrDeleteRPC, "(JJ[BZI[B[BLcom/vexa/fs/jni/VexaPut;ZLjava/lang/Object;)I")   \
-  DO(UpdateAndGetRPC,                                                                       \
-     "(JJ[BZZLjava/lang/Object;[B[Lcom/vexa/fs/jni/VexaPut;ZLjava/lang/Object;)I")          \
-  DO(CheckAndMutateRPC,                                                                     \
-     "(JJLjava/lang/Object;[Ljava/lang/Object;[I[BLjava/lang/Object;ZLjava/lang/Object;"    \
-     "Ljava/lang/Object;)I")                                                                \
-  DO(CheckAndReplaceOrDeleteRPC,                                                            \
-     "(JJLjava/lang/Object;[Ljava/lang/Object;[I[BLjava/lang/Object;ZZLjava/lang/Object;"   \
-     "Ljava/lang/Object;)I")                                                                \
-  DO(UpdateRecordRPC,                                                                       \
-     "(JJLjava/lang/Object;[Ljava/lang/Object;[I[BZLjava/lang/Object;Ljava/lang/Object;)I") \
-  DO(GetScanner, "(JJLjava/lang/Object;Ljava/lang/Object;)J")                               \
-  DO(ScanNext, "(JJJI[Lcom/vexa/fs/jni/VexaResult;Ljava/lang/Object;)I")                    \
-  DO(ScannerClose, "(JJJ)I")                                                                \
-  DO(FreeArena, "(JJJ)I")                                                                   \
-  DO(FlushPuts, "(JJ)I")                                                                    \
-  DO(GetLastUpdateTime, "(J)J")                                                             \
-  DO(GetSchema, "(JJJ)[B")                                                                  \
-  DO(GetColumnFamilyName, "(JJILjava/lang/Object;)Ljava/lang/String;")                      \
-  DO(GetColumnFamilyId, "(JJLjava/lang/String;Ljava/lang/Object;)I")                        \
-  DO(GetBulkLoader, "(JJ[BLjava/lang/Object;)J")                                            \
-  DO(BulkLoaderAppend, "(JJJ[Lcom/vexa/fs/jni/VexaPut;Ljava/lang/Object;)I")                \
-  DO(BulkLoaderAppendEncoded, "(JJJ[Lcom/vexa/fs/jni/EncodedPut;)I")                        \
-  DO(BulkLoaderClose, "(JJJ)I")                                                             \
-  DO(CreateJNISyncStateTracker, "(JJLjava/lang/Object;[[B[[BJ)I")                           \
-  DO(CheckIndexSyncState, "(Ljava/lang/Object;J)I")                                         \
-  DO(ReleaseJNISyncStateTracker, "(J)I")                                                    \
-  DO(HasSecondaryIndex, "(JJ)Z")
-
-#define DECLARE(name, signature) extern "C" void Java_com_vexa_fs_jni_VexaTableTools_##name();
-NATIVES(DECLARE)
 
 namespace vexa::fs {
 namespace {
@@ -65,16 +26,7 @@ class JniTablesTest : public test::TableTest {
  protected:
   static void SetUpTestSuite() {
     TableTest::SetUpTestSuite();
-    JNIEnv* const env = test::TestJvm();
-    InitGlobalJVM(env);
-    ASSERT_EQ(CacheAndRefClass(env), 0);
-#define REGISTER(name, signature)                          \
-  {const_cast<char*>(#name), const_cast<char*>(signature), \
-   reinterpret_cast<void*>(&Java_com_vexa_fs_jni_VexaTableTools_##name)},
-    const JNINativeMethod natives[] = {NATIVES(REGISTER)};
-    ASSERT_EQ(env->RegisterNatives(env->FindClass("com/vexa/fs/jni/VexaTableTools"), natives,
-                                   std::size(natives)),
-              0);
+    test::RegisterTableNatives(test::TestJvm());
   }
   void SetUp() override {
     TableTest::SetUp();
@@ -281,6 +233,7 @@ TEST_F(JniTablesTest, CoveredFieldsAreLeftOut) {
       env_->GetStaticMethodID(rows, "columns",
                               "(I[Ljava/lang/String;)Lcom/vexa/fs/jni/VexaRowConstraint;"),
       jint{7}, names);
+  ASSERT_FALSE(env_->ExceptionCheck());
   VexaJniRowConstraint constraint;
   ASSERT_EQ(constraint.Read(env_, wanted, Table::Of(*table_), true), 0);
   RowConstraint message;
