@@ -8,12 +8,33 @@ namespace vexa::fs {
 
 static_assert(std::endian::native == std::endian::little);
 
+PageStock::~PageStock() {
+  for (char* const page : pages_) delete[] page;
+}
+
+char* PageStock::Take(size_t pageSize) {
+  {
+    MutexLock lock(mtx_);
+    if (!pages_.empty()) {
+      char* const page = pages_.back();
+      pages_.pop_back();
+      return page;
+    }
+  }
+  return new char[pageSize];
+}
+
+void PageStock::Give(std::span<const iovec> pages) {
+  MutexLock lock(mtx_);
+  for (const iovec& page : pages) pages_.push_back(static_cast<char*>(page.iov_base));
+}
+
 void FixedIOVWriter::CopyIn(const void* bytes, size_t len) {
   const auto* from = static_cast<const char*>(bytes);
   while (len > 0) {
     if (vecs_.empty() || vecs_.back().iov_len == allocSz_) {
       vecs_.push_back({});
-      vecs_.back().iov_base = new char[allocSz_];
+      vecs_.back().iov_base = stock_ ? stock_->Take(allocSz_) : new char[allocSz_];
     }
     iovec& page = vecs_.back();
     const size_t n = std::min(len, allocSz_ - page.iov_len);
@@ -37,7 +58,11 @@ void FixedIOVWriter::CopyOut(void* dst, uint64_t offset, size_t len) const {
 }
 
 void FixedIOVWriter::ReleaseMem() {
-  for (const iovec& page : vecs_) delete[] static_cast<char*>(page.iov_base);
+  if (stock_) {
+    stock_->Give(vecs_);
+  } else {
+    for (const iovec& page : vecs_) delete[] static_cast<char*>(page.iov_base);
+  }
   vecs_.clear();
 }
 

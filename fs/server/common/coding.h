@@ -8,13 +8,34 @@
 #include <span>
 #include <vector>
 
+#include "fs/common/mutex.h"
+
 namespace vexa::fs {
+
+// Pages of one size that somebody is done with, for whoever needs some next: fresh memory takes
+// longer to get than to fill. Any thread may use it.
+class PageStock {
+ public:
+  PageStock() = default;
+  ~PageStock();
+  PageStock(const PageStock&) = delete;
+  PageStock& operator=(const PageStock&) = delete;
+
+  char* Take(size_t pageSize) VEXA_EXCLUDES(mtx_);
+  void Give(std::span<const iovec> pages) VEXA_EXCLUDES(mtx_);
+
+ private:
+  Mutex mtx_;  // innermost
+  std::vector<char*> pages_ VEXA_GUARDED_BY(mtx_);
+};
 
 // A growing row of bytes, in pages that stay where they are, so that it can be written to a file
 // without being copied together. One thread at a time.
 class FixedIOVWriter {
  public:
-  explicit FixedIOVWriter(size_t pageSize) : allocSz_(pageSize) {}
+  // The stock may be null, or has to last as long; its other users have the same page size.
+  explicit FixedIOVWriter(size_t pageSize, PageStock* stock = nullptr)
+      : allocSz_(pageSize), stock_(stock) {}
   ~FixedIOVWriter() { ReleaseMem(); }
   FixedIOVWriter(const FixedIOVWriter&) = delete;
   FixedIOVWriter& operator=(const FixedIOVWriter&) = delete;
@@ -31,6 +52,7 @@ class FixedIOVWriter {
 
  private:
   const size_t allocSz_;
+  PageStock* const stock_;
   std::vector<iovec> vecs_;
 };
 
