@@ -136,7 +136,9 @@ class VexClient {
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }
-  std::string zkConnectString();
+  // How to reach the coordination service, and when (clk::MonoMs) the cluster said so. Empty until
+  // it has.
+  std::string zkConnectString(int64_t* toldMs = nullptr);
   void SetZkConnectString(std::string text);
 
   // ---- For whom it acts
@@ -219,6 +221,7 @@ class VexClient {
   ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
   int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string zkConnectString_ VEXA_GUARDED_BY(mtx_);
+  int64_t zkToldMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string authority_ VEXA_GUARDED_BY(mtx_);
 
   // Each uses those above it, so they go in reverse order. The threads are joined first.
