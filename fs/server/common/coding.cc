@@ -1,32 +1,41 @@
 #include "fs/server/common/coding.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <new>
 
 namespace vexa::fs {
 
 static_assert(std::endian::native == std::endian::little);
 
+constexpr std::align_val_t kSlab{2 << 20};  // the system can give that much at once
+
 PageStock::~PageStock() {
-  for (char* const page : pages_) delete[] page;
+  for (void* const slab : slabs_) operator delete(slab, kSlab);
 }
 
-char* PageStock::Take(size_t pageSize) {
-  {
-    MutexLock lock(mtx_);
-    if (!pages_.empty()) {
-      char* const page = pages_.back();
-      pages_.pop_back();
-      return page;
+char* PageStock::Take() {
+  MutexLock lock(mtx_);
+  if (free_.empty()) {
+    constexpr auto kSize = static_cast<size_t>(kSlab);
+    void* const slab = operator new(kSize, kSlab);
+    madvise(slab, kSize, MADV_HUGEPAGE);
+    slabs_.push_back(slab);
+    for (size_t end = kSize; end > 0; end -= kPageSize) {
+      free_.push_back(static_cast<char*>(slab) + end - kPageSize);
     }
   }
-  return new char[pageSize];
+  char* const page = free_.back();
+  free_.pop_back();
+  return page;
 }
 
 void PageStock::Give(std::span<const iovec> pages) {
   MutexLock lock(mtx_);
-  for (const iovec& page : pages) pages_.push_back(static_cast<char*>(page.iov_base));
+  for (const iovec& page : pages) free_.push_back(static_cast<char*>(page.iov_base));
 }
 
 void FixedIOVWriter::CopyIn(const void* bytes, size_t len) {
@@ -34,7 +43,7 @@ void FixedIOVWriter::CopyIn(const void* bytes, size_t len) {
   while (len > 0) {
     if (vecs_.empty() || vecs_.back().iov_len == allocSz_) {
       vecs_.push_back({});
-      vecs_.back().iov_base = stock_ ? stock_->Take(allocSz_) : new char[allocSz_];
+      vecs_.back().iov_base = stock_ ? stock_->Take() : new char[allocSz_];
     }
     iovec& page = vecs_.back();
     const size_t n = std::min(len, allocSz_ - page.iov_len);

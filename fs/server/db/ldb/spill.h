@@ -50,7 +50,7 @@ class Spill {
   static constexpr size_t kMaxFamilies = 64;
 
   struct FamilyWriter {
-    FamilyWriter(const SpillFamily& f, PageStock* pages) : family(f), data(8192, pages) {}
+    FamilyWriter(const SpillFamily& f, PageStock* pages) : family(f), data(pages) {}
 
     const SpillFamily family;
     FixedIOVWriter data;
@@ -64,7 +64,7 @@ class Spill {
     StringRef key, data;
   };
 
-  // `pages`, of 8 KiB, may be null.
+  // `pages` may be null.
   Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages = nullptr);
 
   // Keys ascend. With the number of the message, for streams.
