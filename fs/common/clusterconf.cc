@@ -71,7 +71,7 @@ bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
     }
   }
   if (entry->hosts.empty()) return false;
-  SetClusterConfParsingDone();
+  if (takeOptions) SetClusterConfParsingDone();
   return true;
 }
 
@@ -84,7 +84,8 @@ bool SameCluster(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-ClusterConfParser::ClusterConfParser(const char* path) {
+ClusterConfParser::ClusterConfParser(const char* path, bool takeOptions)
+    : takeOptions_(takeOptions) {
   constexpr size_t kMaxSize = 64 << 20;
   const std::string file = path ? path : VexaHome() + "/conf/vexa-clusters.conf";
   if (const int err = ReadFileHead(file, kMaxSize, &text_)) {
@@ -98,7 +99,8 @@ const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
   while ((end = text_.find('\n', pos_)) != std::string::npos) {
     const std::string_view line(text_.data() + pos_, end - pos_);
     pos_ = end + 1;
-    if (!line.starts_with('#') && ParseClusterLine(line, kMaxHosts, true, &entry_)) return &entry_;
+    if (line.starts_with('#')) continue;
+    if (ParseClusterLine(line, kMaxHosts, takeOptions_, &entry_)) return &entry_;
   }
   return nullptr;
 }

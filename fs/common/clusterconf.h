@@ -41,7 +41,7 @@ struct ClusterConfEntry {
 };
 
 // False for a line that names no usable server or has a bad option. Options go to the calling
-// instance's store (cluster_options.h), unless `takeOptions` is false.
+// instance's store (cluster_options.h), unless `takeOptions` is false: then they are passed over.
 bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
                       ClusterConfEntry* entry);
 
@@ -54,8 +54,8 @@ bool SameCluster(std::string_view a, std::string_view b);
 // A list that can't be read is empty.
 class ClusterConfParser {
  public:
-  // The list of this installation when `path` is null.
-  explicit ClusterConfParser(const char* path);
+  // The list of this installation when `path` is null. For `takeOptions` see above.
+  explicit ClusterConfParser(const char* path, bool takeOptions = true);
   ClusterConfParser(const char* text, size_t size) : text_(text, size) {}
 
   // The next valid line, or null at the end.
@@ -68,6 +68,7 @@ class ClusterConfParser {
   static constexpr size_t kMaxHosts = 128;  // further ones are ignored
 
   std::string text_;
+  const bool takeOptions_ = true;
   size_t pos_ = 0;
   ClusterConfEntry entry_;
 };

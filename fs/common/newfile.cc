@@ -1,6 +1,8 @@
 #include "fs/common/newfile.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -8,6 +10,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "fs/common/clock.h"
 #include "fs/common/util.h"
 
 namespace vexa::fs {
@@ -43,6 +46,33 @@ int NewFile::Replace() {
   if (rename(temporary_.c_str(), path_.c_str()) != 0) return errno;
   temporary_.clear();
   return 0;
+}
+
+static bool IsSameFile(int fd, const std::string& path) {
+  struct stat open, now;
+  return fstat(fd, &open) == 0 && stat(path.c_str(), &now) == 0 && open.st_ino == now.st_ino &&
+         open.st_dev == now.st_dev;
+}
+
+FileLock::FileLock(const std::string& path) {
+  constexpr int64_t kMaxWaitMs = 5000, kPauseMs = 2;
+  const int64_t deadlineMs = clk::MonoMs() + kMaxWaitMs;
+  while (true) {
+    fd_ = KeepOffStandardStreams(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (fd_ < 0) return;
+    while (flock(fd_, LOCK_EX | LOCK_NB) != 0) {
+      if (errno != EWOULDBLOCK || clk::MonoMs() >= deadlineMs) return;
+      clk::SleepMs(kPauseMs);
+    }
+    if (IsSameFile(fd_, path) || clk::MonoMs() >= deadlineMs) return;
+    close(fd_);  // replaced meanwhile: the lock of the old one is nobody's business any more
+  }
+}
+
+FileLock::~FileLock() {
+  if (fd_ < 0) return;
+  flock(fd_, LOCK_UN);  // a copy of this process may still have it open
+  close(fd_);
 }
 
 }  // namespace vexa::fs

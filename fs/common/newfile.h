@@ -34,4 +34,18 @@ class NewFile {
   int error_ = 0;
 };
 
+// For those who replace a file by what they read in it: while one has the lock, the others wait,
+// also in other processes. All have to take it, before they read. Whoever may read a file can lock
+// it, so nobody waits longer than a few seconds; then, and without a file, this does nothing.
+class FileLock {
+ public:
+  explicit FileLock(const std::string& path);
+  ~FileLock();
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+ private:
+  int fd_;
+};
+
 }  // namespace vexa::fs

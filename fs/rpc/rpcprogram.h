@@ -98,7 +98,8 @@ struct RpcCallInfo {
 
   RpcWorkArea* localWA = nullptr;  // a call from this process
 
-  // An ONC call that came over RDMA.
+  // An ONC call that came over RDMA. The head of the reply begins `rdmaHeaderSize` bytes into the
+  // buffer; `replyBufLen` counts those, too.
   void* rdmaWA = nullptr;
   uint8_t* replyBuf = nullptr;
   uint32_t replyBufLen = 0;
@@ -123,6 +124,8 @@ class RpcCallContext : public RpcCallInfo {
   // From the pool of (instance, server index), with everything cleared; any thread.
   static RpcCallContext* Alloc(int instance, int serverIndex);
   void Free();
+  // Says who is calling. His binding isn't given to anybody else before the call is over.
+  void SetCaller(RpcConnection* connection);
   // Frees the idle contexts of all pools.
   static void ShrinkSlab();
   static void CountSlab(int instance, int serverIndex, int* active, int* avail);

@@ -154,7 +154,7 @@ int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
   const int result = Listen(port, PT_Regular);
   if (result < 0) return result;
   ports_[numPorts_++].store(static_cast<uint16_t>(result), std::memory_order_relaxed);
-  StartRdma(rdmaPort, PT_Regular);
+  StartRdma(static_cast<uint16_t>(result), rdmaPort, PT_Regular);
   return result;
 }
 
@@ -162,21 +162,21 @@ int RpcServer::ListenONC(uint16_t port, uint16_t rdmaPort) {
   const int result = Listen(port, PT_ONC);
   if (result < 0) return result;
   portONC_ = static_cast<uint16_t>(result);
-  if (rdmaPort != 0) StartRdma(rdmaPort, PT_ONC);
+  if (rdmaPort != 0) StartRdma(portONC_, rdmaPort, PT_ONC);
   return result;
 }
 
-void RpcServer::StartRdma(uint16_t rdmaPort, RpcPortType type) {
+void RpcServer::StartRdma(uint16_t port, uint16_t rdmaPort, RpcPortType type) {
   if (!g_RdmaHelper->InitRdmaServerFunc) return;
   IpAddr ips[RpcAddresses::kMaxIps];
   uint32_t numbers[RpcAddresses::kMaxIps];
   const int count = addresses_.GetLocalIpAddresses(ips, RpcAddresses::kMaxIps, IPV4);
   for (int i = 0; i < count; ++i) numbers[i] = ips[i].ipv4();
   rpc_rdma_attrs attrs;
+  attrs.rpcPort = port;
   attrs.rdmaPort = rdmaPort;
   if (type == PT_ONC) {
     attrs.port_type = PT_ONC;
-    attrs.rpcPort = portONC_;
     attrs.sq_depth = 512;
     attrs.max_send_sge = 16;
     attrs.rq_depth = 128;
@@ -230,6 +230,11 @@ int RpcServer::AcceptONCRequestsOnlyFrom(const char* subnets) {
   MutexLock lock(acceptMtx_);
   acceptSubnets_ = list;
   return 0;
+}
+
+bool RpcServer::AcceptsONCFrom(const IpAddr& peer) {
+  MutexLock lock(acceptMtx_);
+  return acceptSubnets_.Contains(peer);
 }
 
 void RpcServer::SetProcessName(const char* name) {

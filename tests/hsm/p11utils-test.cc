@@ -9,6 +9,7 @@
 
 #include "fs/hsm/src/common/findslot.h"
 #include "fs/hsm/src/common/library.h"
+#include "fs/hsm/src/common/settings.h"
 #include "tests/support/keystore.h"
 
 namespace vexa::fs::hsm {
@@ -49,10 +50,24 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
     unsetenv("TEST_TOKEN_FAIL");
     EXPECT_EQ(NumKeys(), 1) << fault;
   }
+  setenv("TEST_TOKEN_FAIL", "C_GenerateKey=0x13", 1);  // the same value for a refused template
+  EXPECT_EQ(generateAESKey(s.p11, s.session, "new", "c1", nullptr, nullptr, &second),
+            CKR_TEMPLATE_INCONSISTENT);
+  unsetenv("TEST_TOKEN_FAIL");
   // An unknown key doesn't spoil the session's next search.
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, "unknown", &other), CKR_ATTRIBUTE_VALUE_INVALID);
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, first, &other), CKR_OK);
   EXPECT_EQ(other, value);
+}
+
+// Another process has switched the settings while this one's module runs. The test's module refuses
+// keys that are meant for the other back end.
+TEST_F(P11UtilsTest, MakesKeysForTheBackEndOfTheModule) {
+  const test::KeyStoreSession s("kmip");
+  std::ofstream(store_.settings, std::ios::app) << "objectstore.backend = file\n";
+  EXPECT_EQ(getBackendStoreType(), "file");
+  std::string uuid;
+  EXPECT_EQ(generateAESKey(s.p11, s.session, "k", "c1", nullptr, nullptr, &uuid), CKR_OK);
 }
 
 TEST_F(P11UtilsTest, FindsBothFormsOfLabels) {

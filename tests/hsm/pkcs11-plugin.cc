@@ -1,8 +1,9 @@
 // A PKCS#11 module for tests.
 //
 // Its tokens live in the file that TEST_TOKEN names, so that several processes share them. There is
-// a slot for each token. Keys belong to the back end, "kmip" or "file", that the settings
-// (VEXAHSM_CONF) named when the module started; the other one's aren't seen.
+// a slot for each token, from 10 on; with the "file" back end from 50 on. Keys belong to the back
+// end, "kmip" or "file", that the settings (VEXAHSM_CONF) named when the module started; the other
+// one's aren't seen.
 //
 // It holds callers to the standard: calls come one at a time and only while it runs, a session has
 // one search, the process one login, and nothing is open at the end. Breaches end the process.
@@ -107,6 +108,7 @@ struct Session {
 
 bool running;
 std::string backend;
+CK_SLOT_ID firstSlot;
 std::map<CK_SESSION_HANDLE, Session> sessions;
 CK_SESSION_HANDLE lastSession;
 bool loggedIn;
@@ -151,6 +153,7 @@ CK_RV Initialize(void*) {
   if (call.rv) return call.rv;
   if (running) return CKR_CRYPTOKI_ALREADY_INITIALIZED;
   backend = BackendOfSettings();
+  firstSlot = backend == "file" ? 50 : 10;
   running = true;
   return CKR_OK;
 }
@@ -171,7 +174,7 @@ CK_RV GetSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* count) {
   *count = store.tokens.size();
   if (!list) return CKR_OK;
   if (room < *count) return CKR_BUFFER_TOO_SMALL;
-  for (CK_ULONG i = 0; i < *count; ++i) list[i] = 10 + i;
+  for (CK_ULONG i = 0; i < *count; ++i) list[i] = firstSlot + i;
   return CKR_OK;
 }
 
@@ -191,7 +194,7 @@ CK_RV GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info) {
   Call call("C_GetTokenInfo");
   if (call.rv) return call.rv;
   const Store store;
-  const Token& token = store.tokens.at(slot - 10);
+  const Token& token = store.tokens.at(slot - firstSlot);
   *info = {};
   Fill(info->serialNumber, sizeof info->serialNumber, token.serial);
   Fill(info->label, sizeof info->label, token.label);
@@ -203,7 +206,7 @@ CK_RV InitToken(CK_SLOT_ID slot, unsigned char* pin, CK_ULONG length, unsigned c
   Call call("C_InitToken");
   if (call.rv) return call.rv;
   Store store;
-  Token& token = store.tokens.at(slot - 10);
+  Token& token = store.tokens.at(slot - firstSlot);
   token.soPin.assign(reinterpret_cast<char*>(pin), length);
   token.label.assign(reinterpret_cast<char*>(label), 32);
   store.Save();
@@ -237,7 +240,7 @@ CK_RV Login(CK_SESSION_HANDLE session, CK_USER_TYPE user, unsigned char* pin, CK
   if (call.rv) return call.rv;
   if (loggedIn) return CKR_USER_ALREADY_LOGGED_IN;
   const Store store;
-  const Token& token = store.tokens.at(sessions.at(session).slot - 10);
+  const Token& token = store.tokens.at(sessions.at(session).slot - firstSlot);
   const std::string given(reinterpret_cast<char*>(pin), length);
   if (given != (user == CKU_SO ? token.soPin : token.pin)) return CKR_PIN_INCORRECT;
   loggedIn = true;
@@ -249,7 +252,8 @@ CK_RV InitPIN(CK_SESSION_HANDLE session, unsigned char* pin, CK_ULONG length) {
   if (call.rv) return call.rv;
   if (!loggedIn) return CKR_USER_NOT_LOGGED_IN;
   Store store;
-  store.tokens.at(sessions.at(session).slot - 10).pin.assign(reinterpret_cast<char*>(pin), length);
+  store.tokens.at(sessions.at(session).slot - firstSlot)
+      .pin.assign(reinterpret_cast<char*>(pin), length);
   store.Save();
   return CKR_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -120,6 +121,31 @@ TEST_F(SettingsTest, StoresForTheSameReaders) {
   EXPECT_FALSE(settings_->store());
   setenv("VEXAHSM_CONF", "/nowhere/conf", 1);
   EXPECT_FALSE(settings_->store());
+}
+
+// Each writer changes its own line, often at the same time as the other.
+TEST_F(SettingsTest, KeepsWhatOthersChangeMeanwhile) {
+  Write("token.kmip.retry.interval = 0\ntoken.kmip.read.timeout = 0\n");
+  int lost = 0;
+  const auto count = [&](const std::string& key) {
+    Configuration settings;
+    for (int i = 1; i <= 40; ++i) {
+      settings.reload(SimpleConfigLoader::i());
+      lost += settings.getInt(key) != i - 1;
+      settings.setInt(key, i);
+      lost += !settings.store();
+    }
+  };
+  const pid_t other = fork();
+  if (other == 0) {
+    count("token.kmip.retry.interval");
+    _exit(lost != 0);
+  }
+  count("token.kmip.read.timeout");
+  int status = -1;
+  waitpid(other, &status, 0);
+  EXPECT_EQ(lost, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(SettingsTest, FindsItsFile) {

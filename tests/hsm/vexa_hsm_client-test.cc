@@ -34,6 +34,30 @@ std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = 
   return err ? "error " + std::to_string(err) : key;
 }
 
+// A ticket for user 7, as a server makes it that has this key.
+std::string SealTicket(const std::string& zuveKey) {
+  Key key;
+  key.set_key(zuveKey);
+  TicketAndKey made;
+  Security::TicketRequest request;
+  request.uid = 7;
+  request.expiryTime = 1ull << 40;
+  EXPECT_EQ(Security::GetSecurityInstance()->GenerateTicketAndKeyUsingServerKey(ZuveKey, key,
+                                                                                request, &made),
+            0);
+  return made.encryptedticket();
+}
+
+// Without a key file.
+bool OpensTicket(const std::string& sealed) {
+  Security* const security = Security::GetSecurityInstance();
+  Ticket opened;
+  return security->SetKeyFile(ZuveKey, "/nowhere") == 0 &&
+         security->DecryptTicket(reinterpret_cast<const uint8_t*>(sealed.data()),
+                                 static_cast<int>(sealed.size()), &opened, nullptr) == 0 &&
+         opened.usercreds().uid() == 7;
+}
+
 // A copy of this process that does something when it is told to.
 class Child {
  public:
@@ -128,6 +152,20 @@ TEST_F(HsmClientTest, ClientsDontDisturbEachOther) {
   EXPECT_EQ(Ask(&second, HSM_KEY_TYPE_ZUVE), kmipKey);
 }
 
+// The settings can't be changed back for a while: the next client does it.
+TEST_F(HsmClientTest, ReturnsToThePrimaryBackEndLater) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  {
+    VexaHSMClient client;
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE), store_.zuveKey);
+    setenv("VEXAHSM_CONF", "/nowhere/conf", 1);
+  }
+  setenv("VEXAHSM_CONF", store_.settings.c_str(), 1);
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = true"), std::string::npos);
+  { VexaHSMClient client; }
+  EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
+}
+
 TEST_F(HsmClientTest, Failures) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);
   struct Case {
@@ -161,35 +199,24 @@ TEST_F(HsmClientTest, SecurityTakesItsKeyFromTheStore) {
   Security* const security = Security::GetSecurityInstance();
   EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), ENOENT);
   ASSERT_EQ(store_.SetUp("file"), 0);
+  EXPECT_TRUE(OpensTicket(SealTicket(store_.zuveKey)));
   Key key;
-  ASSERT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), 0);
   ASSERT_EQ(security->GetKey(ZuveKey, &key), 0);
   EXPECT_EQ(key.key(), store_.zuveKey);
-  // Tickets that were sealed elsewhere with that key can be opened here.
-  TicketAndKey made;
-  Ticket opened;
-  Security::TicketRequest request;
-  request.uid = 7;
-  request.expiryTime = 1ull << 40;
-  ASSERT_EQ(security->GenerateTicketAndKeyUsingServerKey(ZuveKey, key, request, &made), 0);
-  const std::string& sealed = made.encryptedticket();
-  EXPECT_EQ(security->DecryptTicket(reinterpret_cast<const uint8_t*>(sealed.data()),
-                                    static_cast<int>(sealed.size()), &opened, nullptr),
-            0);
-  EXPECT_EQ(opened.usercreds().uid(), 7u);
   setenv("TEST_TOKEN_FAIL", "C_Login=0xA4", 1);
   EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), EINVAL);
 }
 
-// Asks from many threads, whose clients come and go. Returns the number of wrong answers.
-int AskOften(const std::string& expected) {
+// Asks from many threads, whose clients come and go, and opens a ticket. Returns the number of
+// failures.
+int AskOften(const std::string& expected, const std::string& ticket) {
   std::atomic<int> wrong{0};
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t) {
     threads.emplace_back([&] {
       for (int i = 0; i < 12; ++i) {
         VexaHSMClient client;
-        if (Ask(&client, HSM_KEY_TYPE_ZUVE) != expected) ++wrong;
+        if (Ask(&client, HSM_KEY_TYPE_ZUVE) != expected || !OpensTicket(ticket)) ++wrong;
       }
     });
   }
@@ -211,8 +238,8 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   const std::string folder = store_.home + "/conf/tokens", filler = folder + "/filler";
   const bool canFill = MountSmallDisk(folder);
   ASSERT_EQ(store_.SetUp("file"), 0);
-  const std::string key = store_.zuveKey;
-  Child other([&] { return AskOften(key); });
+  const std::string key = store_.zuveKey, ticket = SealTicket(key);
+  Child other([&] { return AskOften(key, ticket); });
   Child setUp([&] {
     int bad = 0;
     for (int i = 0; i < 10; ++i) {
@@ -225,7 +252,7 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   });
   other.Start();
   setUp.Start();
-  EXPECT_EQ(AskOften(key), 0);
+  EXPECT_EQ(AskOften(key, ticket), 0);
   other.Finish();
   setUp.Finish();
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);

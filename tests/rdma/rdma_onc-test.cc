@@ -90,6 +90,10 @@ TEST(OncHeader, IsReadAsFarAsItGoes) {
   // Two write chunks
   const Words two = {1, 1, 1, 0, 0, 1, 1, 5, 10, 0, 0, 1, 1, 5, 10, 0, 0, 0, 0};
   EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(two), &header));
+  // As long as the message: where would the reply go?
+  Words longest = {77, 1, 32, 0, 0, 1, 250};
+  longest.resize(7 + 250 * 4 + 2);
+  EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(longest), &header));
 }
 
 // ================ Calls
@@ -146,7 +150,7 @@ class Program : public RpcProgram {
 
 class Client {
  public:
-  Client() {
+  explicit Client(size_t size = 2 * kMiB) : memory(size, '\0') {
     channel_ = rdma_create_event_channel();
     rdma_create_id(channel_, &id_, nullptr, RDMA_PS_TCP);
     sockaddr_in to = {};
@@ -162,7 +166,6 @@ class Client {
     attr.send_cq = attr.recv_cq = cq_;
     attr.cap = {64, 64, 1, 1, 0};
     rdma_create_qp(id_, id_->pd, &attr);
-    memory.resize(2 * kMiB);
     mr_ = (ibv_reg_mr)(id_->pd, memory.data(), memory.size(),
                        IBV_ACCESS_LOCAL_WRITE | IBV_ACCESS_REMOTE_READ | IBV_ACCESS_REMOTE_WRITE);
     messages_.resize(3 * 4096);
@@ -217,8 +220,8 @@ class Client {
     EXPECT_EQ(0, ibv_post_send(id_->qp, &send, &bad));
   }
 
-  bool connected = false;
   std::string memory;
+  bool connected = false;
 
  private:
   int Next() {
@@ -246,7 +249,7 @@ class Onc : public testing::Test {
     InitRdmaHelper(false);
     pages = static_cast<char*>(
         mmap(nullptr, 2 * kMiB, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    auto* const server = new RpcServer({});
+    RpcServer* const server = server_ = new RpcServer({});
     ASSERT_GT(server->ListenOn(0), 0);
     ASSERT_GT(server->ListenONC(0, kRdmaPort), 0);
     ASSERT_TRUE(RdmaServer::Get(0, 0));
@@ -266,6 +269,8 @@ class Onc : public testing::Test {
     EXPECT_TRUE(test::Eventually([] { return sim::CountObjects().queuePairs == 0; }));
     EXPECT_TRUE(test::Eventually([] { return RdmaServer::Get(0, 0, true)->ouRecvs == 0; }));
   }
+
+  static inline RpcServer* server_ = nullptr;
 
   static std::string Call(Words header, uint32_t fetch, uint32_t answer, uint32_t procedure = 1) {
     Words words = {77, 1, 32, 0};
@@ -316,6 +321,17 @@ TEST_F(Onc, AnswersInEachForm) {
   EXPECT_EQ(kMiB - 4096 - 10, WordAt(reply, 12));
   EXPECT_EQ(0, memcmp(client.memory.data() + kMiB, pages, kMiB - 10));
 
+  // A chunk may be as long as the data is without what fills up its last word.
+  memcpy(pages, "12345\0\0\0", 8);
+  client.memory[5] = 'x';
+  const std::string call = Call(Join({{0, 1, 1}, client.Segment(0, 5), {0, 0}}), 0, 8);
+  reply = client.Call(call);
+  ASSERT_EQ(52u + 12, reply.size());
+  EXPECT_EQ(5u, WordAt(reply, 8));
+  EXPECT_EQ("12345x", client.memory.substr(0, 6));
+  pages[7] = '8';
+  EXPECT_EQ(uint32_t{RDMA_ERROR}, WordAt(client.Call(call), 3));
+
   // The whole reply to the reply chunk.
   reply = client.Call(Call(Join({{0, 0, 1, 3},
                                  client.Segment(0, 4096),
@@ -359,6 +375,16 @@ TEST_F(Onc, AnIdleClientTakesNoTime) {
   EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
 }
 
+TEST_F(Onc, OnlyThoseWhoMayCallConnect) {
+  for (const char* const subnets : {"10.8.0.0/16", static_cast<const char*>(nullptr)}) {
+    ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom(subnets));
+    EXPECT_FALSE(Client().connected);
+  }
+  ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom("10.9.0.0/16"));
+  EXPECT_TRUE(Client().connected);
+  ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom(""));
+}
+
 TEST_F(Onc, ClientsComeAndGo) {
   for (int i = 0; i < 20; ++i) {
     Client client;
@@ -373,6 +399,30 @@ TEST_F(Onc, ClientsComeAndGo) {
   EXPECT_FALSE(Client().connected);
   sim::FailCalls("ibv_reg_mr", ENOMEM, 1, 2);
   EXPECT_FALSE(Client().connected);
+  // A device that doesn't tell of completions has to be asked for them.
+  sim::FailCalls("ibv_req_notify_cq", EIO, 3);
+  Client client;
+  usleep(20'000);
+  EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
+}
+
+// Each of them leaves 128 receives, and the completion queue has to take them all.
+TEST_F(Onc, AllClientsMayDropAtOnce) {
+  std::vector<std::unique_ptr<Client>> clients;
+  sim::FailCalls("ibv_resize_cq", ENOMEM);
+  int refused = 0;  // for want of room
+  for (int i = 0; i < 80; ++i) {
+    clients.push_back(std::make_unique<Client>(4096));
+    if (!clients.back()->connected) ++refused;
+  }
+  EXPECT_EQ(1, refused);
+  // Meanwhile the events of all pile up, before anybody looks for completions.
+  static GlobalDispatchWA wa;
+  const auto wait = [](void*, int) { usleep(300'000); };
+  GlobalDispatch::ExecuteAtInstance(0, GlobalDispatch::CpuQ_Rdma, wait, nullptr, 0, &wa);
+  sim::BreakConnections();
+  clients.clear();
+  EXPECT_EQ(140u, Client().Call(Call({0, 0, 0}, 0, 100)).size());
 }
 
 }  // namespace

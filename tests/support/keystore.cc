@@ -55,10 +55,10 @@ KeyStore::KeyStore() : home(MakeHome()), settings(home + "/vexahsm.conf"), token
 }
 
 KeyStoreSession::KeyStoreSession(const std::string& backend) {
-  std::string error, started;
+  std::string error;
   const CK_C_GetFunctionList getFunctions = loadLibrary(nullptr, &handle_, &error);
   Check(getFunctions && getFunctions(&p11) == CKR_OK, error.c_str());
-  Check(startModule(p11, &started) == CKR_OK, "the module doesn't start");
+  Check(startModule(p11) == CKR_OK, "the module doesn't start");
   Check(changeConfiguredBackendIfNeeded(p11, backend, &changed_) == CKR_OK, "wrong back end");
   CK_SLOT_ID slot;
   const bool isNew = !isTokenInitialized(p11);
@@ -81,7 +81,7 @@ KeyStoreSession::KeyStoreSession(const std::string& backend) {
 KeyStoreSession::~KeyStoreSession() {
   p11->C_Logout(session);
   p11->C_CloseSession(session);
-  p11->C_Finalize(nullptr);
+  stopModule(p11);
   if (changed_) returnToPrimaryBackend();
   unloadLibrary(handle_);
 }

@@ -33,15 +33,23 @@ void RdmaServer::SchedulePollDataEventCb() {
 void RdmaServer::PollDataEventCb(void* arg, int) {
   auto* const server = static_cast<RdmaServer*>(arg);
   int found = server->PollDevices();
+  bool refused = false;  // nobody would wake us
   if (found == 0 && server->ouSends == 0 && server->ouRecvs > 0) {
     bool armed = false;
-    for (RdmaDevice& device : server->dev) armed = (device.usable() && device.Arm()) || armed;
+    for (RdmaDevice& device : server->dev) {
+      if (!device.usable() || device.armed) continue;
+      if (device.Arm()) {
+        armed = true;
+      } else {
+        refused = true;
+      }
+    }
     // What came before they were armed gives no event.
     if (armed) found = server->PollDevices();
   }
   if (found > 0) server->RunWaiters();
   server->canSchedulePollDataEventCb = true;
-  if (server->ouSends > 0) {
+  if (server->ouSends > 0 || refused) {
     if (found == 0) {
       timespec left = {0, kIdleNs};
       while (nanosleep(&left, &left) != 0 && errno == EINTR) {

@@ -112,9 +112,24 @@ void RdmaDevice::RegisterMemory(void* start, uint64_t len, int access) {
 }
 
 bool RdmaDevice::Arm() {
-  if (armed) return false;
-  armed = ibv_req_notify_cq(cq, 0) == 0;
+  const int err = ibv_req_notify_cq(cq, 0);
+  if (err) RDMATRACE(ERROR, "ibv_req_notify_cq failed with %d for devId %u", err, devId);
+  armed = err == 0;
   return armed;
+}
+
+bool RdmaDevice::Reserve(int completions) {
+  const int needed = completions + static_cast<int>(qp_init_attr.cap.max_send_wr);
+  if (cqRoom < needed) {
+    const int before = cq->cqe;
+    if (const int err = _ibv_resize_cq(cq, before + std::max(before, needed))) {
+      RDMATRACE(ERROR, "ibv_resize_cq failed with %d for devId %u", err, devId);
+      return false;
+    }
+    cqRoom += cq->cqe - before;
+  }
+  cqRoom -= completions;
+  return true;
 }
 
 bool RdmaDeviceHasIP(const ibv_device& device, uint32_t ip) {

@@ -17,8 +17,11 @@ struct RdmaDevice {
   // For the server's memory. Any thread.
   void RegisterMemory(void* start, uint64_t len, int access);
 
-  // Wakes the poll when the next completion is there; false when it is asked to already.
+  // Wakes the poll when the next completion is there. False when the device refuses.
   bool Arm();
+  // Keeps room for so many completions, until it is given back to `cqRoom`. Enough is left for the
+  // sends of a queue pair. False when the device has no more.
+  bool Reserve(int completions);
 
   bool usable() const { return pd != nullptr; }
   // Of the memory region; null until there is one.

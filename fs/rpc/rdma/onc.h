@@ -43,8 +43,8 @@ struct OncRdmaCall : RdmaWrId {
   // ---- onc_reply.cc
 
   void Start();
-  // Answers a header that can't be read.
-  void Refuse(rpcrdma_errcode err);
+  // Answers a header that can't be read, with an rpcrdma_errcode.
+  void Refuse(int err);
   void RequestDone(const ibv_wc& completion);
 
   RdmaEndPoint* ep = nullptr;
@@ -58,6 +58,7 @@ struct OncRdmaCall : RdmaWrId {
   DispatchCallback doneCb = nullptr;  // null: nobody wants to know
   void* doneCbarg = nullptr;
   OncReplyPlan plan;  // of the reply
+  int refusal = 0;    // what to answer instead, an rpcrdma_errcode
   GlobalDispatchWA globalWA;
   OncRdmaCall* next = nullptr;  // in the pool
 

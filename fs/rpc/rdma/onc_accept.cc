@@ -9,6 +9,7 @@
 #include "fs/rpc/rdma/onc.h"
 #include "fs/rpc/rdma/server.h"
 #include "fs/rpc/rdma/trace.h"
+#include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
 namespace {
@@ -19,6 +20,9 @@ int Prepare(RdmaQpContext* qp, RdmaDevice* device) {
     RDMATRACE(ERROR, "QP creation failed :%d errorno:%d ", -1, err);
     return err;
   }
+  // All clients may drop at once, and then each receive is reported.
+  if (!device->Reserve(kOncCredits)) return ENOMEM;
+  qp->reserved = kOncCredits;
   qp->rdmaBufferPool = qp->rdmaServer->GetRdmaBufferPool();
   if (!qp->rdmaBufferPool) {
     RDMATRACE(ERROR, "Failed to allocate rdmaBufferPool, ONC to recieve requests");
@@ -51,6 +55,12 @@ void RdmaServer::OncRdmaHandleConnectRequest(RdmaQpContext* qp) {
     RDMATRACE(ERROR,
               "OncRdmaHandleConnectRequest rejects request on ip [%s]:%u not in VEXA_SUBNETS",
               IpAddr(local).toString().c_str(), rdmaPort.load());
+    return refuse();
+  }
+  // The limit for ONC calls holds on every road.
+  RpcServer* const rpcServer = RpcServer::Get(iid, serverId);
+  if (!rpcServer || !rpcServer->AcceptsONCFrom(IpAddr(peer))) {
+    RDMATRACE(ERROR, "Not in white-list, rejecting %s", IpAddr(peer).toString().c_str());
     return refuse();
   }
   const RdmaConnKey key = {peer, peerPort, 0};

@@ -11,6 +11,8 @@ namespace {
 constexpr uint32_t kVersion = 1;
 constexpr uint32_t kWord = 4;
 constexpr uint32_t kSegment = 16;
+// Of a call. The rest of a buffer of 4 KiB has room for each reply of a known length.
+constexpr uint32_t kMaxHeader = 3584;
 
 uint32_t Word(const uint8_t* bytes) {
   uint32_t word;
@@ -105,6 +107,17 @@ int SegmentsFor(const OncChunk& chunk, uint64_t bytes) {
   return 0;
 }
 
+// Whether the last bytes, so many, are zeros.
+bool EndsWithZeros(const iovec* iov, int iovlen, uint64_t count) {
+  for (int i = iovlen; i-- > 0 && count > 0;) {
+    const auto* const bytes = static_cast<const uint8_t*>(iov[i].iov_base);
+    for (size_t at = iov[i].iov_len; at-- > 0 && count > 0; --count) {
+      if (bytes[at] != 0) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 OncSegment OncChunk::at(int i) const {
@@ -141,6 +154,7 @@ int OncParseRdmaHeader(const uint8_t* msg, uint32_t len, OncRdmaHeader* header) 
     return RDMA_ERR_BADHEADER;
   }
   header->size = static_cast<uint32_t>(reader.next() - msg);
+  if (header->size > kMaxHeader) return RDMA_ERR_BADHEADER;
   return 0;
 }
 
@@ -152,13 +166,19 @@ OncReplyPlan OncCalRdmaHeaderSize(const OncRdmaHeader& call, const iovec* iov, i
   for (int i = 1; i < iovlen; ++i) data += iov[i].iov_len;
 
   if (call.write.count > 0 && data > 0) {
-    plan.segments = SegmentsFor(call.write, data);
+    // The chunk may end where the data does, without the bytes that fill up its last word.
+    const uint64_t room = call.write.length();
+    const bool isPadded = data > room && data % kWord == 0 && data - room < kWord &&
+                          EndsWithZeros(iov + 1, iovlen - 1, data - room);
+    plan.chunkBytes = isPadded ? room : data;
+    plan.segments = SegmentsFor(call.write, plan.chunkBytes);
     const uint32_t size = 36 + kSegment * static_cast<uint32_t>(plan.segments);
     if (plan.segments == 0 || size + head > OncReplyPlan::kMaxInline) return plan;
     plan.form = OncReplyPlan::kWriteChunk;
     plan.size = size;
   } else if (call.reply.count > 0 && head + data > 0) {
-    plan.segments = SegmentsFor(call.reply, head + data);
+    plan.chunkBytes = head + data;
+    plan.segments = SegmentsFor(call.reply, plan.chunkBytes);
     if (plan.segments == 0) return plan;
     plan.form = OncReplyPlan::kReplyChunk;
     plan.size = 32 + kSegment * static_cast<uint32_t>(plan.segments);
@@ -168,8 +188,8 @@ OncReplyPlan OncCalRdmaHeaderSize(const OncRdmaHeader& call, const iovec* iov, i
   return plan;
 }
 
-void OncWriteRdmaHeader(const OncRdmaHeader& call, const OncReplyPlan& plan, uint64_t chunkBytes,
-                        uint32_t credits, uint8_t* out) {
+void OncWriteRdmaHeader(const OncRdmaHeader& call, const OncReplyPlan& plan, uint32_t credits,
+                        uint8_t* out) {
   Writer writer(out);
   writer.Put(call.xid);
   writer.Put(call.vers);
@@ -178,10 +198,11 @@ void OncWriteRdmaHeader(const OncRdmaHeader& call, const OncReplyPlan& plan, uin
              : plan.form == OncReplyPlan::kReplyChunk ? RDMA_NOMSG
                                                       : RDMA_MSG);
   writer.Put(0);
-  if (plan.form == OncReplyPlan::kWriteChunk) writer.Put(call.write, plan.segments, chunkBytes);
+  if (plan.form == OncReplyPlan::kWriteChunk)
+    writer.Put(call.write, plan.segments, plan.chunkBytes);
   writer.Put(0);
   if (plan.form == OncReplyPlan::kReplyChunk) {
-    writer.Put(call.reply, plan.segments, chunkBytes);
+    writer.Put(call.reply, plan.segments, plan.chunkBytes);
   } else {
     writer.Put(0);
   }

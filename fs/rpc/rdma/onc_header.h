@@ -43,7 +43,8 @@ struct OncRdmaHeader {
 };
 
 // 0, or what to answer (rpcrdma_errcode); xid, vers and type are set when there are that many
-// bytes.
+// bytes. Headers that leave no room for a reply are refused, too: it begins as far into its buffer
+// as the call does.
 int OncParseRdmaHeader(const uint8_t* msg, uint32_t len, OncRdmaHeader* header);
 
 struct OncReplyPlan {
@@ -56,17 +57,18 @@ struct OncReplyPlan {
   static constexpr uint32_t kMaxInline = 4096;  // that a client can receive
 
   Form form = kError;
-  int segments = 0;    // of the chunk, that are needed
-  uint32_t size = 28;  // of the header
+  int segments = 0;         // of the chunk, that are needed
+  uint64_t chunkBytes = 0;  // that go there
+  uint32_t size = 28;       // of the header
 };
 
 // For a reply whose first buffer has room for the call's header in front and then holds the head of
 // the reply; the others hold data. The header of a reply is never longer than that of its call.
 OncReplyPlan OncCalRdmaHeaderSize(const OncRdmaHeader& call, const iovec* iov, int iovlen);
 
-// Writes the header of a reply, plan.size bytes, when so many bytes have gone to the chunk.
-void OncWriteRdmaHeader(const OncRdmaHeader& call, const OncReplyPlan& plan, uint64_t chunkBytes,
-                        uint32_t credits, uint8_t* out);
+// Writes the header of a reply, plan.size bytes, when everything has gone to the chunk.
+void OncWriteRdmaHeader(const OncRdmaHeader& call, const OncReplyPlan& plan, uint32_t credits,
+                        uint8_t* out);
 // The answer to a header that can't be read. Returns its size.
 uint32_t xdr_rdma_encode_error(const OncRdmaHeader& call, rpcrdma_errcode err, uint32_t credits,
                                uint8_t* out);

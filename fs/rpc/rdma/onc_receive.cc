@@ -67,7 +67,7 @@ void OncRdmaDataArrived(RdmaBuffer* buffer, const ibv_wc& completion) {
               header.reply.count);
     // Neither errors nor notices get an answer.
     if (err && header.type != RDMA_ERROR && header.type != RDMA_DONE && buffer->dataLen >= 16) {
-      call->Refuse(static_cast<rpcrdma_errcode>(err));
+      call->Refuse(err);
       qp->Release();
       return;
     }

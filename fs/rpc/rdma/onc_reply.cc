@@ -63,6 +63,7 @@ OncRdmaCall* OncRdmaCall::New(RdmaQpContext* qp, RdmaBuffer* recvRdmaBuf) {
   call->recvRdmaBuf = recvRdmaBuf;
   call->replyRdmaBuf = second;
   call->doneCb = nullptr;
+  call->refusal = 0;
   qp->Hold();
   return call;
 }
@@ -133,11 +134,11 @@ void OncRdmaCall::Start() {
   } else if (plan.form == OncReplyPlan::kWriteChunk) {
     chunk_ = header.write;
     iov_ = 1;  // the head of the reply stays inline
-    left_ = room - inIov[0].iov_len;
+    left_ = plan.chunkBytes;
   } else {
     chunk_ = header.reply;
     iovOffset_ = header.size;
-    left_ = room - header.size;
+    left_ = plan.chunkBytes;
   }
   PostChunks();
 }
@@ -149,7 +150,7 @@ void OncRdmaCall::PostChunks() {
       svdErr_ = kNotConnected;
       break;
     }
-    if (qp->sendRoom == 0) {
+    if (!qp->HasRoom(1)) {
       if (ouRequests_ > 0) return;
       const auto again = [](void* arg, int) { static_cast<OncRdmaCall*>(arg)->PostChunks(); };
       return GlobalDispatch::AddTimed(1, again, this, 0, &globalWA);
@@ -238,7 +239,7 @@ void OncRdmaCall::ChunksDone() {
 
 void OncRdmaCall::OncRdmaSend() {
   if (qp->isDisconnected) return End(kNotConnected);
-  if (qp->sendRoom == 0) {
+  if (!qp->HasRoom(1)) {
     const auto again = [](void* arg, int) { static_cast<OncRdmaCall*>(arg)->OncRdmaSend(); };
     return GlobalDispatch::AddTimed(1, again, this, 0, &globalWA);
   }
@@ -252,15 +253,22 @@ void OncRdmaCall::OncRdmaSend() {
 // Writes the header in front of the reply and lists what goes inline.
 int OncRdmaCall::PrepareSend(ibv_sge* list) {
   const uint32_t key = qp->mr->lkey;
+  if (refusal) {
+    uint8_t* const out = replyRdmaBuf->data;
+    const auto err = static_cast<rpcrdma_errcode>(refusal);
+    const uint32_t size = xdr_rdma_encode_error(header, err, qp->credits, out);
+    list[0] = {reinterpret_cast<uint64_t>(out), size, key};
+    return 1;
+  }
   if (plan.form == OncReplyPlan::kError || plan.form == OncReplyPlan::kReplyChunk) {
     // Nothing follows. The head of the reply has been sent, or never will be.
     uint8_t* const out = replyRdmaBuf->data;
-    OncWriteRdmaHeader(header, plan, numBytes_, qp->credits, out);
+    OncWriteRdmaHeader(header, plan, qp->credits, out);
     list[0] = {reinterpret_cast<uint64_t>(out), plan.size, key};
     return 1;
   }
   uint8_t* const out = static_cast<uint8_t*>(inIov[0].iov_base) + header.size - plan.size;
-  OncWriteRdmaHeader(header, plan, numBytes_, qp->credits, out);
+  OncWriteRdmaHeader(header, plan, qp->credits, out);
   const int last = plan.form == OncReplyPlan::kInline ? iovLen : 1;
   int count = 0;
   bool good = true;
@@ -307,14 +315,11 @@ int OncRdmaCall::PostSend(const ibv_sge* list, int count) {
   return err;
 }
 
-void OncRdmaCall::Refuse(rpcrdma_errcode err) {
+void OncRdmaCall::Refuse(int err) {
   step = kSend;
-  svdErr_ = ouRequests_ = 0;
-  OncRdmaPublishCreditsN(qp, 1);
-  uint8_t* const out = replyRdmaBuf->data;
-  const uint32_t size = xdr_rdma_encode_error(header, err, qp->credits, out);
-  const ibv_sge entry = {reinterpret_cast<uint64_t>(out), size, qp->mr->lkey};
-  if (PostSend(&entry, 1) != 0) End(EIO);
+  refusal = err;
+  ouRequests_ = 0;
+  OncRdmaSend();
 }
 
 // The step is over. After an answer, so is the call.

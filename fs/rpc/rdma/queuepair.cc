@@ -39,11 +39,20 @@ void RdmaQpContext::Release() {
   if (--users == 0 && isDisconnected) RdmaDestroyId();
 }
 
+bool RdmaQpContext::HasRoom(int count) const { return sendRoom >= count && dev->cqRoom >= count; }
+
 int RdmaQpContext::PostSend(ibv_send_wr* first, int count, bool* started) {
   ibv_send_wr* bad = nullptr;
   const int err = ibv_post_send(id->qp, first, &bad);
   *started = !err || (bad && bad != first);
-  if (err) return err;
+  if (err) {
+    // Those that are under way complete with an error each.
+    if (*started) {
+      reserved += count;
+      dev->cqRoom -= count;
+    }
+    return err;
+  }
   Hold();
   sendRoom -= count;
   dev->cqRoom -= count;
@@ -82,6 +91,7 @@ void RdmaQpContext::Destroyed(void* arg, int) {
     qp->unreported = wa->next;
     wa->End(wa->err);
   }
+  if (qp->dev) qp->dev->cqRoom += qp->reserved;
   if (qp->rdmaBufferPool) qp->rdmaServer->PutRdmaBufferPool(qp->rdmaBufferPool);
   if (RpcBinding* const binding = qp->binding) {
     // Nobody can reach the client any more. The server thread takes the rest apart.

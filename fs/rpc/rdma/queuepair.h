@@ -42,8 +42,10 @@ struct RdmaQpContext {
   void Hold() { ++users; }
   void Release();
 
-  // Posts a request, or a chain whose last one is signaled and belongs to `owner`. After an error
-  // `*started` tells whether some of them are under way all the same.
+  // Whether so many requests can be posted.
+  bool HasRoom(int count) const;
+  // Posts a request, or a chain whose last one is signaled. After an error `*started` tells whether
+  // some of them are under way all the same.
   int PostSend(ibv_send_wr* first, int count, bool* started);
   // Its completion is there.
   void SendDone(int count);
@@ -54,6 +56,7 @@ struct RdmaQpContext {
   RdmaDevice* dev = nullptr;
   int users = 0;
   int sendRoom = 0;  // places in the send queue
+  int reserved = 0;  // places in the device's completion queue, until the end
   bool isDisconnected = false;
   RdmaWA* unreported = nullptr;  // transfers that no completion will tell of
 

@@ -77,13 +77,16 @@ void RdmaServer::Start(int iid, int serverId, uint64_t hostId, const uint32_t* i
   if (!server->OpenDevices(ips, numIps)) return;
   const Memory& memory = g_RdmaMemory[iid];
   if (memory.start) server->RegisterMemory(memory.start, memory.len);
-  if (attrs.rdmaPort != 0 && !server->Listen(attrs.rdmaPort)) return;
   if (!threadsRun[iid] && !StartThreads(iid)) return;
   threadsRun[iid] = true;
+  if (!server->Watch()) {
+    RDMATRACE(ERROR, "Nobody can wait for the devices' events, error %d", errno);
+    return;
+  }
+  if (attrs.rdmaPort != 0 && !server->Listen(attrs.rdmaPort)) return;
   RDMATRACE(DEBUG, "Starting rdma server iid %d serverId %d hostId 0x%llx rdma port %d", iid,
             serverId, static_cast<unsigned long long>(hostId), server->rdmaPort.load());
   slot.store(server, std::memory_order_release);
-  server->Watch();
 }
 
 bool RdmaServer::OpenDevices(const uint32_t* ips, int count) {
@@ -231,11 +234,10 @@ bool RdmaServer::StartThreads(int iid) {
 }
 
 bool RdmaServer::Watch() {
-  bool good = WatchRdmaEvents(this);
   for (RdmaDevice& device : dev) {
-    if (device.usable()) good = WatchRdmaCompletions(&device) && good;
+    if (device.usable() && !WatchRdmaCompletions(&device)) return false;
   }
-  return good;
+  return WatchRdmaEvents(this);
 }
 
 }  // namespace vexa::fs

@@ -179,7 +179,7 @@ RdmaConn* RdmaEndPoint::ConnForOp(const RdmaWA& wa, bool* full) {
       continue;
     }
     if (static_cast<int>(qp.dev->qp_init_attr.cap.max_send_wr) < wa.nvec) continue;
-    if (qp.sendRoom < wa.nvec || qp.dev->cqRoom < wa.nvec) {
+    if (!qp.HasRoom(wa.nvec)) {
       *full = true;
       continue;
     }

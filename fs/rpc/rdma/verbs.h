@@ -16,6 +16,7 @@ namespace vexa::fs {
   X(ibv_create_comp_channel)   \
   X(ibv_destroy_comp_channel)  \
   X(ibv_create_cq)             \
+  X(ibv_resize_cq)             \
   X(ibv_get_cq_event)          \
   X(ibv_ack_cq_events)         \
   X(ibv_query_device)          \

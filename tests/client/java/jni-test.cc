@@ -68,6 +68,7 @@ TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(IPPortFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(GatewaySourceFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(VexaSecurityPolicyFieldsInfo::GetInfo(env_));
+  EXPECT_TRUE(VexaDataMask::GetInfo(env_));
 }
 
 // As when two Java clients open, and then a third.
@@ -83,7 +84,7 @@ TEST_F(JniTest, ClassesAreKept) {
   const JavaClasses* classes = JavaClasses::Get();
   ASSERT_TRUE(classes);
   EXPECT_TRUE(classes->JNIFileStatusClass);
-  EXPECT_FALSE(classes->fsStatusClass);  // this machine has no JNIFsStatus
+  EXPECT_TRUE(classes->JNIFileStatusCtor);
   SecurityUnRefClasses(env_);
   EXPECT_EQ(CacheAndRefClass(env_), 0);
   EXPECT_EQ(JavaClasses::Get(), classes);
@@ -91,8 +92,6 @@ TEST_F(JniTest, ClassesAreKept) {
 
 // Null, rather than ids that end the process when they are used; also for good objects later.
 TEST_F(JniTest, ClassThatLacksAMember) {
-  EXPECT_FALSE(VexaDataMask::GetInfo(env_));
-  EXPECT_FALSE(VexaDataMask::GetInfo(env_));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, nullptr));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("IPPort")));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("VexaUpdateAndGet")));
@@ -222,11 +221,14 @@ TEST_F(JniTest, Conversions) {
   attr.fileSize = 1ull << 40;
   attr.chunkSize = 65536;
   const InodeRef inode = tab.CreateOrKeep({1, 2, 3}, attr);
-  const jobject inodeAttr = createInodeAttr(env_, inode.get());
+  const jobject inodeAttr = createInodeAttr(env_, inode);
   ASSERT_TRUE(inodeAttr);
   EXPECT_EQ(Text(inodeAttr, "text"), "1.2.3 1099511627776 65536 true " +
                                          std::to_string(reinterpret_cast<long>(inode.get())));
-  EXPECT_FALSE(createInodeAttr(env_, nullptr));
+  EXPECT_TRUE(tab.IsOpen({1, 2, 3}));
+  TakeBack(reinterpret_cast<jlong>(inode.get()));
+  EXPECT_FALSE(tab.IsOpen({1, 2, 3}));
+  EXPECT_FALSE(createInodeAttr(env_, {}));
 
   const jobject status = createFileTierStatus(env_, {.tierOpStatus = 1,
                                                      .gateway = "gw",

@@ -1,6 +1,7 @@
 // A user with a web token, and two clusters that give tickets for it.
 #include "fs/client/fileclient/cc/users/vexasso.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,9 +14,10 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/common/clock.h"
+#include "fs/common/security.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
 #include "tests/support/network.h"
@@ -112,8 +114,10 @@ TEST_F(SignOnTest, TicketsOfAllClusters) {
 
 TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   ASSERT_EQ(SignOn(), 0);
-  const std::string line = "elsewhere abc\n";
-  std::ofstream(ticket_, std::ios::app) << line;
+  // A cluster that isn't in the list, behind lines at which readers would stop.
+  const std::string elsewhere = TicketOf("one");
+  std::ofstream(ticket_, std::ios::app)
+      << "cut " << elsewhere.substr(0, 60) << "\nempty\nelsewhere " << elsewhere << "\n";
   const size_t files = FilesInHome();
   for (const char* fault : {"status", "http", "cut", "authority", "host"}) {
     const std::string one = TicketOf("one"), two = TicketOf("two");
@@ -121,7 +125,8 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     ASSERT_EQ(SignOn(), 0) << fault;
     EXPECT_NE(TicketOf("one"), one) << fault;
     EXPECT_EQ(TicketOf("two"), two) << fault;
-    EXPECT_EQ(TicketOf("elsewhere"), "abc") << fault;
+    EXPECT_EQ(TicketOf("elsewhere"), elsewhere) << fault;
+    EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKeyFile(ticket_.c_str()), 0) << fault;
     // Nobody gives one: the file isn't touched.
     const std::string before = test::ReadFile(ticket_);
     SetFault(0, fault);
@@ -152,6 +157,24 @@ TEST_F(SignOnTest, UnusableFiles) {
   EXPECT_EQ(SignOn(), 0);
 }
 
+// What a file holds that this writes first, or that was there.
+std::string WriteAndRead(const char* cluster, const std::string& text) {
+  const hdfsFS fs = hdfsConnect(cluster, 0);
+  if (!fs) return "no connection";
+  if (!text.empty()) {
+    const hdfsFile out = hdfsOpenFile(fs, "/file", O_WRONLY, 0, 0, 0);
+    if (!out) return "can't be made";
+    hdfsWrite(fs, out, text.data(), static_cast<tSize>(text.size()));
+    hdfsCloseFile(fs, out);
+  }
+  char bytes[100];
+  const hdfsFile in = hdfsOpenFile(fs, "/file", O_RDONLY, 0, 0, 0);
+  const tSize length = in ? hdfsRead(fs, in, bytes, sizeof bytes) : -1;
+  if (in) hdfsCloseFile(fs, in);
+  hdfsDisconnect(fs);
+  return length < 0 ? "can't be read" : std::string(bytes, static_cast<size_t>(length));
+}
+
 // As a program uses it that has no ticket yet.
 TEST_F(SignOnTest, ClientsOfTwoClusters) {
   setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
@@ -175,7 +198,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
   SetFault(1, "");
   clients[1] = connectCluster("two", {}, &err);
   ASSERT_TRUE(clients[1]) << err;
-  for (VexClient* client : clients) EXPECT_EQ(lookupattr(client, "/", nullptr, nullptr), 0);
+  for (const char* name : kNames) EXPECT_EQ(WriteAndRead(name, name), name);
 
   // Tickets last for a day. They are renewed before, also while one cluster gives none.
   const std::string one = TicketOf("one"), two = TicketOf("two");
@@ -186,6 +209,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
     return TicketOf("one") != one;
   }));
   EXPECT_EQ(TicketOf("two"), two);
+  for (const char* name : kNames) EXPECT_EQ(WriteAndRead(name, ""), name);
   for (VexClient* client : clients) ReleaseClient(client, WhenUnused::kPurge);
 }
 

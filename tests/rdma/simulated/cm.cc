@@ -253,6 +253,7 @@ int rdma_resolve_addr(rdma_cm_id* cmId, sockaddr*, sockaddr* to, int) {
     id->Tell(RDMA_CM_EVENT_ADDR_ERROR, -ENODEV);
     return 0;
   }
+  from.sin_port = 0;  // it gets one of its own when it connects
   memcpy(&id->route.addr.src_sin, &from, sizeof(from));
   id->Attach(device);
   id->Tell(RDMA_CM_EVENT_ADDR_RESOLVED);

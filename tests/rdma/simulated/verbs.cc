@@ -112,6 +112,7 @@ int Poll(ibv_cq* queue, int max, ibv_wc* out) {
 
 int Arm(ibv_cq* cq, int) {
   std::lock_guard lock(core);
+  if (Fails("ibv_req_notify_cq")) return errno;
   static_cast<CompletionQueue*>(cq)->armed = true;
   return 0;
 }
@@ -426,6 +427,13 @@ ibv_cq* ibv_create_cq(ibv_context* context, int size, void* owner, ibv_comp_chan
   cq->cq_context = owner;
   cq->cqe = size;
   return cq;
+}
+
+int ibv_resize_cq(ibv_cq* cq, int size) {
+  std::lock_guard lock(core);
+  if (Fails("ibv_resize_cq")) return errno;
+  cq->cqe = size;
+  return 0;
 }
 
 int ibv_destroy_cq(ibv_cq* cq) {

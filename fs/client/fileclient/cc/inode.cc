@@ -52,6 +52,11 @@ bool Inode::isTable() const {
   return fattr_.isTable();
 }
 
+bool Inode::isRegular() const {
+  MutexLock lock(sizeLock_);
+  return fattr_.isRegular();
+}
+
 bool Inode::NeedsWireEncryption() const {
   if (encryptOnWire || wireEncryptionFromPolicies) return true;
   MutexLock lock(sizeLock_);

@@ -60,6 +60,7 @@ class Inode {
   uint64_t fileSize() const;
   uint64_t chunkSize() const;
   bool isTable() const;
+  bool isRegular() const;
   // The data has to be encrypted on its way.
   bool NeedsWireEncryption() const;
 
@@ -91,6 +92,15 @@ class Inode {
   // Chunks that a range touches. EINVAL for one that begins behind the end of the file.
   int NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t* count) const;
 
+  // ---- Who has it open: streams, and Java by its handles. Others hold it for moments only, data
+  // on its way for instance.
+
+  void Opened(bool toWrite);
+  // The last writer takes the file's write error along. Defined with InodeWrites.
+  void Closed(bool toWrite);
+  bool isOpen() const { return opens_.load(std::memory_order_relaxed) != 0; }
+  bool hasWriters() const { return writers_.load(std::memory_order_relaxed) != 0; }
+
   // ---- Names
 
   // The one by which it was opened last; for traces and listings. Never null.
@@ -121,8 +131,6 @@ class Inode {
   std::atomic<bool> wireEncryptionFromPolicies{false};
   std::atomic<bool> openedWithFileletFid{false};
   std::atomic<bool> isOffloaded{false};  // the data is in a tier
-  // Streams that have it open. Others hold it for moments only, data on its way for instance.
-  std::atomic<uint32_t> streams{0};
   // False when another client unlinks the hidden name of a removed file: see InodeTab.
   std::atomic<bool> primary{true};
   std::atomic<int64_t> lastAtimeCheckMs{0};
@@ -168,6 +176,9 @@ class Inode {
   int64_t attrsChangedNs_ VEXA_GUARDED_BY(sizeLock_) = 0;
   bool attrsForgotten_ VEXA_GUARDED_BY(sizeLock_) = false;
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);
+
+  std::atomic<uint32_t> opens_{0};
+  std::atomic<uint32_t> writers_{0};  // of them
 
   // Users. Goes from and to 0 only under the lock of the inode's shard in the table.
   std::atomic<uint32_t> ref_{0};

@@ -103,7 +103,7 @@ bool InodeTab::IsOpen(const Fid& fid) {
   Shard& shard = ShardOf(fid);
   MutexLock lock(shard.mutex);
   std::unique_ptr<Inode>* const found = shard.Find(fid);
-  return found && (*found)->streams.load(std::memory_order_relaxed) != 0;
+  return found && (*found)->isOpen();
 }
 
 void InodeTab::FileSizeFromCache(VexClntFileAttr* attr) {
@@ -218,7 +218,7 @@ bool InodeTab::MustHide(const Fid& fid) {
   Shard& shard = ShardOf(fid);
   MutexLock lock(shard.mutex);
   std::unique_ptr<Inode>* const found = shard.Find(fid);
-  return found && (*found)->streams.load(std::memory_order_relaxed) != 0 && !(*found)->removed_;
+  return found && (*found)->isOpen() && !(*found)->removed_;
 }
 
 bool InodeTab::IsMarkedForDelete(const Fid& fid) {

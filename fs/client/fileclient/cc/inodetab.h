@@ -50,7 +50,7 @@ class InodeTab {
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
-  bool IsOpen(const Fid& fid);      // in a stream
+  bool IsOpen(const Fid& fid);      // see Inode::isOpen
   // Corrects the size that a server has said: data may still be on its way there, or may have
   // arrived since it was asked.
   void FileSizeFromCache(VexClntFileAttr* attr);

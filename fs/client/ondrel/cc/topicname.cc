@@ -19,6 +19,13 @@ size_t GetNormalizedStreamName(std::string_view name, std::string_view clusterPa
   return name.size() > len + 1 && name.starts_with(clusterPath) && name[len] == '/' ? len : 0;
 }
 
+size_t GetIndexOfStreamPath(std::string_view name) {
+  constexpr std::string_view kClusters = "/vexa/";
+  if (!name.starts_with(kClusters)) return 0;
+  const size_t slash = name.find('/', kClusters.size());
+  return slash == name.npos ? 0 : slash;
+}
+
 bool CheckStreamPathIsValid(std::string_view fullName, std::string_view* stream,
                             std::string_view* topic) {
   if (!fullName.starts_with('/')) return false;

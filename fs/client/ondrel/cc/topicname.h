@@ -11,6 +11,9 @@ namespace vexa::fs {
 // default cluster, if `name` lies below it, or 0.
 size_t GetNormalizedStreamName(std::string_view name, std::string_view clusterPath);
 
+// Where the path inside the cluster begins in a name like /vexa/beta/s1; 0 for other names.
+size_t GetIndexOfStreamPath(std::string_view name);
+
 // Splits a full name; `topic` may be anything yet, such as a pattern. False for a name without a
 // stream in it.
 bool CheckStreamPathIsValid(std::string_view fullName, std::string_view* stream,

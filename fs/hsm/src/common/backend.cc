@@ -1,5 +1,6 @@
 #include "fs/hsm/src/common/backend.h"
 
+#include "fs/common/mutex.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/settings.h"
 
@@ -7,6 +8,25 @@ namespace vexa::fs::hsm {
 
 // So often another process may change the settings just while the module starts.
 constexpr int kMaxStarts = 100;
+
+static Mutex backendMtx;
+// Of the module that startModule started; empty when none runs.
+static std::string& ModuleBackend() VEXA_REQUIRES(backendMtx) {
+  static auto* backend = new std::string;
+  return *backend;
+}
+static void SetModuleBackend(const std::string& backend) {
+  MutexLock l(backendMtx);
+  ModuleBackend() = backend;
+}
+
+std::string getModuleBackend() {
+  {
+    MutexLock l(backendMtx);
+    if (!ModuleBackend().empty()) return ModuleBackend();
+  }
+  return getConfiguredBackend();
+}
 
 static bool ReloadSettings() {
   if (Configuration::i()->reload(SimpleConfigLoader::i())) return true;
@@ -22,19 +42,27 @@ std::string getConfiguredBackend(bool* useAltBackend) {
   return alternate ? settings->getString("objectstore.altbackend", "kmip") : primary;
 }
 
-CK_RV startModule(CK_FUNCTION_LIST* p11, std::string* backend) {
+CK_RV startModule(CK_FUNCTION_LIST* p11) {
   for (int i = 0; i < kMaxStarts; ++i) {
     if (!ReloadSettings()) return CKR_GENERAL_ERROR;
-    *backend = getConfiguredBackend();
+    const std::string backend = getConfiguredBackend();
     if (const CK_RV rv = p11->C_Initialize(nullptr)) {
       HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu", rv);
       return rv;
     }
     // The module has read them in between.
-    if (ReloadSettings() && getConfiguredBackend() == *backend) return CKR_OK;
+    if (ReloadSettings() && getConfiguredBackend() == backend) {
+      SetModuleBackend(backend);
+      return CKR_OK;
+    }
     p11->C_Finalize(nullptr);
   }
   return CKR_GENERAL_ERROR;
+}
+
+void stopModule(CK_FUNCTION_LIST* p11) {
+  p11->C_Finalize(nullptr);
+  SetModuleBackend("");
 }
 
 static bool SetBackend(const std::string& newBackend, bool* changed) {
@@ -51,30 +79,25 @@ static bool SetBackend(const std::string& newBackend, bool* changed) {
   return true;
 }
 
-CK_RV restartModule(CK_FUNCTION_LIST* p11, const std::string& newBackend,
-                    bool* hsm_config_changed) {
-  p11->C_Finalize(nullptr);
+CK_RV changeConfiguredBackendIfNeeded(CK_FUNCTION_LIST* p11, const std::string& newBackend,
+                                      bool* hsm_config_changed) {
+  if (getModuleBackend() == newBackend) return CKR_OK;
   for (int i = 0; i < kMaxStarts; ++i) {
+    stopModule(p11);
     if (!ReloadSettings() || !SetBackend(newBackend, hsm_config_changed)) return CKR_GENERAL_ERROR;
-    std::string backend;
-    if (const CK_RV rv = startModule(p11, &backend)) return rv;
-    if (backend == newBackend) return CKR_OK;
-    p11->C_Finalize(nullptr);
+    if (const CK_RV rv = startModule(p11)) return rv;
+    if (getModuleBackend() == newBackend) return CKR_OK;
   }
+  stopModule(p11);
   return CKR_GENERAL_ERROR;
 }
 
-CK_RV changeConfiguredBackendIfNeeded(CK_FUNCTION_LIST* p11, const std::string& newBackend,
-                                      bool* hsm_config_changed) {
-  if (getConfiguredBackend() == newBackend) return CKR_OK;
-  return restartModule(p11, newBackend, hsm_config_changed);
-}
-
-void returnToPrimaryBackend() {
+bool returnToPrimaryBackend() {
   Configuration* const settings = Configuration::i();
-  if (!ReloadSettings() || !settings->getBool("objectstore.usealtbackend")) return;
+  if (!ReloadSettings()) return false;
+  if (!settings->getBool("objectstore.usealtbackend")) return true;
   settings->setBool("objectstore.usealtbackend", false);
-  settings->store(SimpleConfigLoader::i());
+  return settings->store(SimpleConfigLoader::i());
 }
 
 }  // namespace vexa::fs::hsm

@@ -12,19 +12,19 @@ namespace vexa::fs::hsm {
 // By the settings in memory; `useAltBackend` tells whether that is the alternate one.
 std::string getConfiguredBackend(bool* useAltBackend = nullptr);
 
-// Starts the module, and tells which back end it has.
-CK_RV startModule(CK_FUNCTION_LIST* p11, std::string* backend);
+// Start and end the module. In between, getModuleBackend tells the back end that it has, whatever
+// the settings say by now; for a module that somebody else started it goes by the settings.
+CK_RV startModule(CK_FUNCTION_LIST* p11);
+void stopModule(CK_FUNCTION_LIST* p11);
+std::string getModuleBackend();
 
-// Ends the module, which must have no sessions, changes the settings and starts it with another
-// back end. After a failure it isn't running. `hsm_config_changed` is set when the settings were
-// changed, and never cleared.
-CK_RV restartModule(CK_FUNCTION_LIST* p11, const std::string& newBackend, bool* hsm_config_changed);
-
-// The same for who started the module himself; does nothing when the settings name this back end.
+// Unless the module has this back end: ends it, changes the settings and starts it anew. It must
+// have no sessions; after a failure it isn't running. `hsm_config_changed` is set when the settings
+// were changed, and never cleared.
 CK_RV changeConfiguredBackendIfNeeded(CK_FUNCTION_LIST* p11, const std::string& newBackend,
                                       bool* hsm_config_changed);
 
-// Lets the settings name the primary back end again.
-void returnToPrimaryBackend();
+// Lets the settings name the primary back end again. False when that can't be stored.
+bool returnToPrimaryBackend();
 
 }  // namespace vexa::fs::hsm

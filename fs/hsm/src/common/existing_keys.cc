@@ -20,7 +20,8 @@ constexpr size_t kMaxKeyFile = 65536;
 
 int getExistingZUVEKey(std::string* key) {
   const std::string path = VexaHome() + "/conf/zuve.key";
-  std::string text, message;
+  std::string text;
+  Secret message;
   if (access(path.c_str(), R_OK) != 0) {
     const int err = errno;
     HSM_LOG(kHsmError, "ZUVE key not found in %s or not accessible. Error: %s", path.c_str(),
@@ -50,7 +51,7 @@ int getExistingZUVEKey(std::string* key) {
             parsed.key().size());
     return EINVAL;
   }
-  *key = parsed.key();
+  key->swap(*parsed.mutable_key());
   return 0;
 }
 
@@ -62,7 +63,8 @@ bool hasExistingDAREKey(std::string* path) {
 }
 
 int getExistingDAREKey(std::string* key) {
-  std::string path, text;
+  std::string path;
+  Secret text;
   if (!hasExistingDAREKey(&path)) {
     HSM_LOG(kHsmInfo, "Dare key not found in %s", (VexaHome() + "/conf/dare.master.key").c_str());
     return ENOENT;
@@ -73,13 +75,16 @@ int getExistingDAREKey(std::string* key) {
             strerror(err));
     return err;
   }
+  Secret digits;
+  trim_whitespace(text).swap(digits);
   uint8_t bytes[kKeyLength];
   uint32_t length = sizeof bytes;
-  if (hexadecimalToBinary(trim_whitespace(text), bytes, &length) != 0 || length != kKeyLength) {
+  if (hexadecimalToBinary(digits, bytes, &length) != 0 || length != kKeyLength) {
     HSM_LOG(kHsmError, "The DARE key in %s is not 64 upper-case hexadecimal digits", path.c_str());
     return EINVAL;
   }
   key->assign(reinterpret_cast<const char*>(bytes), length);
+  explicit_bzero(bytes, sizeof bytes);
   return 0;
 }
 

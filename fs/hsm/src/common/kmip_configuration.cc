@@ -77,7 +77,8 @@ static int ReadPem(const char* what, const char* path, std::string* text) {
     HSM_LOG(kHsmError, "KMIP %s file %s does not exist", what, path);
     return -1;
   }
-  std::string content;
+  Secret content;
+  content.reserve(static_cast<size_t>(status.st_size));
   if (ReadFileHead(path, kMaxSize, &content) != 0) {
     HSM_LOG(kHsmError, "Unable to open KMIP %s file", what);
     return -1;
@@ -87,7 +88,7 @@ static int ReadPem(const char* what, const char* path, std::string* text) {
             static_cast<unsigned long>(status.st_size), content.size());
     return -1;
   }
-  *text = std::move(content);
+  text->swap(content);
   return 0;
 }
 

@@ -24,7 +24,7 @@ bool Module::Load() {
     HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu", rv);
     return false;
   }
-  if (startModule(functions, &backend_) != CKR_OK) return false;
+  if (startModule(functions) != CKR_OK) return false;
   p11_ = functions;
   return true;
 }
@@ -44,21 +44,17 @@ void Module::Acquire() {
 void Module::Release() {
   MutexLock l(mtx_);
   if (--users_ > 0) return;
-  if (p11_) p11_->C_Finalize(nullptr);
-  if (settingsChanged_) returnToPrimaryBackend();
-  settingsChanged_ = false;
+  if (p11_) stopModule(p11_);
+  // When that fails, the next last user tries again.
+  if (settingsChanged_) settingsChanged_ = !returnToPrimaryBackend();
   Unload();
 }
 
 bool Module::UseBackend(const std::string& backend) {
   if (!p11_) return false;
-  if (backend_ == backend) return true;
-  if (restartModule(p11_, backend, &settingsChanged_) != CKR_OK) {
-    Unload();  // the next client tries anew
-    return false;
-  }
-  backend_ = backend;
-  return true;
+  if (changeConfiguredBackendIfNeeded(p11_, backend, &settingsChanged_) == CKR_OK) return true;
+  Unload();  // the next client tries anew
+  return false;
 }
 
 }  // namespace vexa::fs::hsm

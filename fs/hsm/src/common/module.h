@@ -34,8 +34,8 @@ class Module {
   int users_ VEXA_GUARDED_BY(mtx_) = 0;
   void* handle_ VEXA_GUARDED_BY(mtx_) = nullptr;
   _CK_FUNCTION_LIST* p11_ VEXA_GUARDED_BY(mtx_) = nullptr;
-  std::string backend_ VEXA_GUARDED_BY(mtx_);           // what it started with
-  bool settingsChanged_ VEXA_GUARDED_BY(mtx_) = false;  // for that
+  // For another back end than the primary one, and not yet changed back.
+  bool settingsChanged_ VEXA_GUARDED_BY(mtx_) = false;
 };
 
 }  // namespace vexa::fs::hsm

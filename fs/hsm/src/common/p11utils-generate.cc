@@ -36,7 +36,8 @@ class KeyTemplate {
             p11->C_GenerateKey(session, &mechanism, attributes_.data(), attributes_.size(), &key)) {
       HSM_LOG(kHsmError, "Failed to generate secret key on token, rv=0x%08lX. Error: %s", rv,
               get_p11_error_string(rv));
-      return rv;
+      // Which says that there is no such key.
+      return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_TEMPLATE_INCONSISTENT : rv;
     }
     const CK_RV rv = readAttribute(p11, session, key, CKA_ID, uuid);
     if (rv != CKR_OK) {
@@ -87,7 +88,7 @@ CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const ch
     key.Add(CKA_LABEL, label.c_str());
   }
   AddCommon(&key);
-  if (getConfiguredBackend() == "file") {
+  if (getModuleBackend() == "file") {
     key.AddTrue(CKA_PRIVATE);
   } else {
     key.AddFalse(CKA_PRIVATE);

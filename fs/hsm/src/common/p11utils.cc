@@ -157,9 +157,8 @@ int validateSOPIN(CK_FUNCTION_LIST* p11, CK_SLOT_ID slotID, const char* soPIN) {
     Fail(kHsmInfo, "Cannot open session to validate SO PIN", rv);
     return EINVAL;
   }
-  const std::string pin(soPIN);
-  rv = p11->C_Login(session, CKU_SO,
-                    reinterpret_cast<unsigned char*>(const_cast<char*>(pin.data())), pin.size());
+  rv = p11->C_Login(session, CKU_SO, reinterpret_cast<unsigned char*>(const_cast<char*>(soPIN)),
+                    strlen(soPIN));
   if (rv == CKR_OK) {
     p11->C_Logout(session);
   } else {

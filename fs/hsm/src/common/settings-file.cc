@@ -158,6 +158,7 @@ bool SimpleConfigLoader::storeConfiguration(const std::map<std::string, std::str
       return false;
     }
   }
+  const FileLock lock(path);
   std::string content;
   struct stat old;
   if (stat(path.c_str(), &old) != 0 || ReadFileHead(path, kMaxFile, &content) != 0 ||

@@ -116,9 +116,17 @@ bool Configuration::store() {
   const auto changes = changes_;
   l.Unlock();
   if (!loader) return false;
-  if (loader->storeConfiguration(changes)) return true;
-  HSM_LOG(kHsmError, "Failed to store the configuration");
-  return false;
+  if (!loader->storeConfiguration(changes)) {
+    HSM_LOG(kHsmError, "Failed to store the configuration");
+    return false;
+  }
+  // Once only: others may change these next.
+  l.Lock();
+  std::erase_if(changes_, [&](const auto& change) {
+    const auto stored = changes.find(change.first);
+    return stored != changes.end() && stored->second == change.second;
+  });
+  return true;
 }
 
 std::string getBackendStoreType() {

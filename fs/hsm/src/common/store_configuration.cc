@@ -63,12 +63,6 @@ static bool TakeBlock(std::string_view* data, std::string_view* bytes) {
 
 namespace {
 
-// A text that is overwritten when it goes.
-struct Secret : std::string {
-  using std::string::string;
-  ~Secret() { explicit_bzero(data(), size()); }
-};
-
 // The key for the PIN comes from a pass phrase that all programs of a deployment share: the setting
 // VEXA_HSM_PASSPHRASE, 16 printable characters. Where that isn't in the environment,
 // VEXA_HOME/conf/hsmpassphrase holds it.
@@ -140,23 +134,24 @@ std::vector<StoreConfiguration::Field> StoreConfiguration::fields() {
   };
 }
 
-std::string StoreConfiguration::payload() const {
-  std::string entries;
+void StoreConfiguration::makePayload(std::string* payload) const {
   // The fields are only read.
-  for (const Field& field : const_cast<StoreConfiguration*>(this)->fields()) {
-    PutNumber(static_cast<uint32_t>(field.number ? 4 : field.bytes->size()), &entries);
-    PutNumber(field.type, &entries);
+  const std::vector<Field> all = const_cast<StoreConfiguration*>(this)->fields();
+  size_t length = kHeaderSize;
+  for (const Field& field : all) length += kEntryHeaderSize + field.length();
+  payload->reserve(length);  // all at once, for it holds secrets
+  PutNumber(static_cast<uint32_t>(length), payload);
+  PutNumber(kVersion, payload);
+  PutNumber(getMagicNumber(), payload);
+  for (const Field& field : all) {
+    PutNumber(static_cast<uint32_t>(field.length()), payload);
+    PutNumber(field.type, payload);
     if (field.number) {
-      PutNumber(*field.number, &entries);
+      PutNumber(*field.number, payload);
     } else {
-      entries += *field.bytes;
+      *payload += *field.bytes;
     }
   }
-  std::string payload;
-  PutNumber(static_cast<uint32_t>(kHeaderSize + entries.size()), &payload);
-  PutNumber(kVersion, &payload);
-  PutNumber(getMagicNumber(), &payload);
-  return payload + entries;
 }
 
 void StoreConfiguration::apply(PayloadType type, std::string_view data) {
@@ -215,7 +210,9 @@ int StoreConfiguration::serializeToArray(std::string* out) const {
     HSM_LOG(kHsmError, "Cannot get payload key");
     return err;
   }
-  const int err = SealBlock(key, payload(), out);
+  Secret payload;
+  makePayload(&payload);
+  const int err = SealBlock(key, payload, out);
   if (err) HSM_LOG(kHsmError, "Cannot encrypt payload");
   return err;
 }

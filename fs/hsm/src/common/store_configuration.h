@@ -78,6 +78,8 @@ class StoreConfiguration {
     std::string* bytes;
     uint32_t* number = nullptr;
     bool clears = false;  // an entry without data empties it; others keep what they have
+
+    size_t length() const { return number ? 4 : bytes->size(); }
   };
 
   virtual const char* getConfigFileName() const = 0;  // below VEXA_HOME
@@ -89,7 +91,7 @@ class StoreConfiguration {
  private:
   std::string beginLine() const;
   std::string endLine() const;
-  std::string payload() const;
+  void makePayload(std::string* payload) const;
   int parsePayload(std::string_view payload);
   void apply(PayloadType type, std::string_view data);
 };

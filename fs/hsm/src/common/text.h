@@ -2,12 +2,23 @@
 // unless they say otherwise.
 #pragma once
 
+#include <string.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
 namespace vexa::fs::hsm {
+
+// Overwritten when it goes. Text that grows leaves copies: take the room for it first.
+struct Secret : std::string {
+  using std::string::string;
+  Secret() = default;
+  Secret(const Secret&) = delete;
+  Secret& operator=(const Secret&) = delete;
+  ~Secret() { explicit_bzero(data(), size()); }
+};
 
 // RFC 4648. The alphabet for URLs has "-" and "_", and "." for the padding.
 std::string base64_encode(std::string_view bytes, bool url = false);

@@ -24,6 +24,12 @@ static const char* BackendOf(hsm_key_src source) {
 
 // ---- Which configuration -----------------------------------------------------------------------
 
+static bool FindSlotOf(CK_FUNCTION_LIST* p11, const std::string& serial, CK_SLOT_ID* slot) {
+  if (findSlot(p11, nullptr, serial.c_str(), nullptr, *slot) == CKR_OK) return true;
+  HSM_LOG(kHsmInfo, "Unable to find slot with serial %s", serial.c_str());
+  return false;
+}
+
 VexaHSMClient::VexaHSMClient() {
   std::string log, serial;
   // First: the module may use the same library, which has to be told before its first use that
@@ -52,11 +58,8 @@ bool VexaHSMClient::findToken(std::string* serial) {
     HSM_LOG(kHsmInfo, "Unable to obtain token serial number");
     return false;
   }
-  if (findSlot(p11, nullptr, serial->c_str(), nullptr, slot_) != CKR_OK) {
-    HSM_LOG(kHsmInfo, "Unable to find slot with serial %s", serial->c_str());
-    return false;
-  }
-  return true;
+  CK_SLOT_ID slot;
+  return FindSlotOf(p11, *serial, &slot);
 }
 
 static std::unique_ptr<StoreConfiguration> ReadEnabled(std::unique_ptr<StoreConfiguration> config,
@@ -101,11 +104,14 @@ int VexaHSMClient::getCoreKek(std::string* kek) {
   MutexLock l(module->mtx());
   if (!module->UseBackend(BackendOf(source_))) return EIO;
   CK_FUNCTION_LIST* const p11 = module->p11();
+  // Each start of the module may number the slots anew.
+  CK_SLOT_ID slot;
+  if (!FindSlotOf(p11, config_->_serial, &slot)) return EIO;
   CK_SESSION_HANDLE session;
   CK_RV rv =
-      p11->C_OpenSession(slot_, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session);
+      p11->C_OpenSession(slot, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session);
   if (rv != CKR_OK) {
-    HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx)", slot_, rv);
+    HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx)", slot, rv);
     return EIO;
   }
   std::string& pin = config_->_userPin;

@@ -46,7 +46,6 @@ class VexaHSMClient {
 
   std::unique_ptr<StoreConfiguration> config_;  // null: off
   hsm_key_src source_ = HSM_KEY_SRC_KMIP;       // whose configuration that is
-  unsigned long slot_ = 0;                      // of the token
 };
 
 }  // namespace vexa::fs::hsm

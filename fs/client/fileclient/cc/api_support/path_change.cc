@@ -15,32 +15,37 @@
 
 namespace vexa::fs {
 
+int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry) {
+  Fid dir;
+  std::string name;
+  if (const int err = at.LookupParent(&dir, &name)) return err;
+  WalkResult found;
+  const LookupOptions options = {
+      .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  if (const int err = LookupFid(at.client, name, options, &found)) return err;
+  *entry = std::move(found.attr);
+  int err;
+  if (entry->isDirectory() && recursive) {
+    err = (keepGoing ? RmdirsBatched : Rmdirs)(at.client, dir, name.c_str());
+  } else {
+    RemoveOp op(dir, name, entry->isDirectory());
+    op.isKnown = true;
+    err = CallFileServer(at.client, &op);
+  }
+  if (err) {
+    TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
+                  STRERROR(err), err);
+  }
+  ForgetPath(at.client, at.path, entry->isRegular());
+  at.client.itab().Invalidate(found.fid);
+  at.client.pathCache().DeletePathCacheEntry(found.fid);  // it may have other names
+  return err;
+}
+
 int remove(VexClient* client, std::string_view path, bool recursive) {
-  return RunOnPath(client, path, [&](PathTry& at) {
-    Fid dir;
-    std::string name;
-    if (const int err = at.LookupParent(&dir, &name)) return err;
-    WalkResult found;
-    const LookupOptions options = {
-        .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
-    if (const int err = LookupFid(at.client, name, options, &found)) return err;
-    int err;
-    if (found.attr.isDirectory() && recursive) {
-      err = Rmdirs(at.client, dir, name.c_str());
-    } else {
-      RemoveOp op(dir, name, found.attr.isDirectory());
-      op.isKnown = true;
-      err = CallFileServer(at.client, &op);
-    }
-    if (err) {
-      TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),
-                    STRERROR(err), err);
-    }
-    ForgetPath(at.client, at.path, found.attr.isRegular());
-    at.client.itab().Invalidate(found.fid);
-    at.client.pathCache().DeletePathCacheEntry(found.fid);  // it may have other names
-    return err;
-  });
+  VexClntFileAttr entry;
+  return RunOnPath(client, path,
+                   [&](PathTry& at) { return RemoveAt(at, recursive, false, &entry); });
 }
 
 static int RemoveContents(VexClient& client, std::string_view path) {
@@ -73,21 +78,21 @@ struct Place {
   std::string name = {};
   bool isFile = false;  // see ForgetPath
 
-  int Find(VexClient* start, std::string_view startPath) {
-    return RunOnPath(
-        start, startPath,
-        [&](PathTry& at) {
-          client = &at.client;
-          path = at.path;
-          std::string_view parent, last;
-          if (SplitPath(path, &parent, &last)) return at.LookupParent(&dir, &name);
-          name.clear();
-          WalkResult found;
-          const int error = at.Lookup({}, &found);
-          dir = found.fid;
-          return error;
-        },
-        &use);
+  // Without `trailPath` the path is followed into other clusters.
+  int Find(VexClient* start, std::string_view startPath, std::string* trailPath) {
+    const PathOp find = [&](PathTry& at) {
+      client = &at.client;
+      path = at.path;
+      std::string_view parent, last;
+      if (SplitPath(path, &parent, &last)) return at.LookupParent(&dir, &name);
+      name.clear();
+      WalkResult found;
+      const int error = at.Lookup({}, &found);
+      dir = found.fid;
+      return error;
+    };
+    return trailPath ? RunOnPathHere(*start, startPath, find, trailPath)
+                     : RunOnPath(start, startPath, find, &use);
   }
 
   // What the name leads to now; without an id when there is nothing.
@@ -128,7 +133,7 @@ int Replace(const Place& from, const Fid& file, const Place& to, const Fid& old)
   return err;
 }
 
-int RenamePlace(Place& from, Place& to) {
+int RenamePlace(Place& from, Place& to, bool mayReplace, bool* tried) {
   VexClient& client = *from.client;
   if (from.name.empty()) return EINVAL;
   if (client.itab().IsMarkedForDelete(from.dir)) return ENOENT;
@@ -160,23 +165,25 @@ int RenamePlace(Place& from, Place& to) {
   }
   to.isFile = from.isFile && !isDirectory && (old.fid == Fid() || old.attr.isRegular());
   if (client.itab().IsMarkedForDelete(to.dir)) return ENOENT;
+  *tried = true;
   const int err = Move(client, source.fid, from.dir, from.name, to.dir, to.name);
-  const bool replaces = err == EEXIST && !isDirectory && old.attr.isRegular();
+  const bool replaces = mayReplace && err == EEXIST && !isDirectory && old.attr.isRegular();
   return replaces ? Replace(from, source.fid, to, old.fid) : err;
 }
 
-}  // namespace
-
-int rename(VexClient* client, std::string_view from, std::string_view to) {
+int RenamePath(VexClient* client, std::string_view from, std::string_view to,
+               std::string* trailPath) {
   for (bool again = true;; again = false) {
     Place source, target;
-    if (const int err = source.Find(client, from)) return err;
-    if (const int err = target.Find(client, to)) return err;
+    if (const int err = source.Find(client, from, trailPath)) return err;
+    if (const int err = target.Find(client, to, trailPath)) return err;
     if (source.client->clusterId() != target.client->clusterId()) return EXDEV;
-    const int err = RenamePlace(source, target);
+    bool tried = false;
+    const int err = RenamePlace(source, target, !trailPath, &tried);
     ForgetPath(*source.client, source.path, source.isFile);
     ForgetPath(*target.client, target.path, target.isFile);
-    if (err == ESTALE && again) continue;  // a directory has just gone; there may be a new one
+    // What was there a moment ago has just gone; there may be something new.
+    if (again && (err == ESTALE || (err == ENOENT && tried))) continue;
     if (err) {
       TRACE_FAILURE(LibHdfsApiSupport, err, "rename: file %s, errno %d", source.path.c_str(), err);
     }
@@ -184,45 +191,63 @@ int rename(VexClient* client, std::string_view from, std::string_view to) {
   }
 }
 
+}  // namespace
+
+int rename(VexClient* client, std::string_view from, std::string_view to) {
+  return RenamePath(client, from, to, nullptr);
+}
+
+int RenameHere(VexClient& client, std::string_view from, std::string_view to,
+               std::string* trailPath) {
+  return RenamePath(&client, from, to, trailPath);
+}
+
 // ---- Attributes ------------------------------------------------------------------------------
 
+int TruncateAt(PathTry& at, uint64_t size) {
+  WalkResult found;
+  // One that is remembered may have been moved away.
+  if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
+  const Fid& fid = found.fid;
+  if (!found.attr.isRegular()) {
+    TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %u.%u.%u, not a regular file", fid.cid,
+          fid.cinum, fid.uniq);
+    return found.attr.isDirectory() ? EISDIR : ENXIO;
+  }
+  if (size > found.attr.fileSize) {
+    TRACE(LibHdfsApiSupport, ERROR,
+          "Truncate to size %lu for %u.%u.%u failed, new size greater than current size %lu", size,
+          fid.cid, fid.cinum, fid.uniq, found.attr.fileSize);
+    return EPERM;
+  }
+  if (at.client.itab().IsOpen(fid)) {
+    TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on open file %u.%u.%u, resource busy", fid.cid,
+          fid.cinum, fid.uniq);
+    return EBUSY;
+  }
+  VexClntFileAttr attr;
+  attr.mask = TruncateBit;
+  attr.fileSize = size;
+  at.usedCaches = true;
+  return SetAttr(at.client, fid, attr, true, true, nullptr);
+}
+
 int truncate(VexClient* client, std::string_view path, uint64_t size) {
-  return RunOnPath(client, path, [&](PathTry& at) {
-    WalkResult found;
-    // One that is remembered may have been moved away.
-    if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
-    const Fid& fid = found.fid;
-    if (!found.attr.isRegular()) {
-      TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %u.%u.%u, not a regular file", fid.cid,
-            fid.cinum, fid.uniq);
-      return found.attr.isDirectory() ? EISDIR : ENXIO;
-    }
-    if (size > found.attr.fileSize) {
-      TRACE(LibHdfsApiSupport, ERROR,
-            "Truncate to size %lu for %u.%u.%u failed, new size greater than current size %lu",
-            size, fid.cid, fid.cinum, fid.uniq, found.attr.fileSize);
-      return EPERM;
-    }
-    if (at.client.itab().IsOpen(fid)) {
-      TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on open file %u.%u.%u, resource busy",
-            fid.cid, fid.cinum, fid.uniq);
-      return EBUSY;
-    }
-    VexClntFileAttr attr;
-    attr.mask = TruncateBit;
-    attr.fileSize = size;
-    return SetAttr(at.client, fid, attr, true, true, nullptr);
-  });
+  return RunOnPath(client, path, [&](PathTry& at) { return TruncateAt(at, size); });
+}
+
+int SetAttrAt(PathTry& at, const VexClntFileAttr& attr, bool resolveLast) {
+  WalkResult found;
+  // As for truncate.
+  const LookupOptions options = {.resolveLast = resolveLast, .skipCache = true};
+  if (const int err = at.Lookup(options, &found)) return err;
+  at.usedCaches = true;
+  return SetAttr(at.client, found.fid, attr, true, true, nullptr);
 }
 
 int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& attr) {
-  return RunOnPath(client, path, [&](PathTry& at) {
-    WalkResult found;
-    // As for truncate.
-    const LookupOptions options = {.resolveLast = (attr.mask & ModeBit) != 0, .skipCache = true};
-    if (const int err = at.Lookup(options, &found)) return err;
-    return SetAttr(at.client, found.fid, attr, true, true, nullptr);
-  });
+  const bool resolveLast = (attr.mask & ModeBit) != 0;
+  return RunOnPath(client, path, [&](PathTry& at) { return SetAttrAt(at, attr, resolveLast); });
 }
 
 }  // namespace vexa::fs

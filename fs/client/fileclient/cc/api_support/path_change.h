@@ -1,6 +1,7 @@
 // Whole operations on absolute paths, that remove, move or change something: see path_attr.h.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "fs/client/fileclient/cc/file_attr.h"
@@ -18,5 +19,17 @@ int rename(VexClient* client, std::string_view from, std::string_view to);
 
 int truncate(VexClient* client, std::string_view path, uint64_t size);  // EPERM for a larger size
 int setattr(VexClient* client, std::string_view path, const VexClntFileAttr& attr);  // by `mask`
+
+// ---- For callers who go on in other clusters themselves: see path_redirect.h
+
+struct PathTry;
+// `entry` receives what is removed. With `keepGoing` all that can be removed of a directory goes,
+// and volumes behind links keep their files.
+int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry);
+int TruncateAt(PathTry& at, uint64_t size);
+int SetAttrAt(PathTry& at, const VexClntFileAttr& attr, bool resolveLast);
+// EEXIST for a file at the destination, if the server doesn't replace it.
+int RenameHere(VexClient& client, std::string_view from, std::string_view to,
+               std::string* trailPath);
 
 }  // namespace vexa::fs

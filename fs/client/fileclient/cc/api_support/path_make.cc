@@ -31,42 +31,54 @@ int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr
   });
 }
 
+int SymlinkAt(PathTry& at, std::string_view target, const MkdirsOptions& dirs) {
+  std::string_view parent, name;
+  if (!SplitPath(at.path, &parent, &name)) return EEXIST;
+  Fid dir;
+  if (const int err = TraverseAndCreateDirs(at.client, parent, "", dirs, &dir, &at.trailPath)) {
+    if (!at.trailPath.empty()) at.trailPath.append("/").append(name);
+    return err;
+  }
+  at.usedCaches = true;
+  return createSymlink(at.client, dir, std::string(target), std::string(name), nullptr);
+}
+
 int createSymlink(VexClient* client, std::string_view target, std::string_view linkname,
                   bool createParent) {
   if (target.empty() || linkname.empty()) return EINVAL;
-  return RunOnPath(client, linkname, [&](PathTry& at) {
-    std::string_view parent, name;
-    if (!SplitPath(at.path, &parent, &name)) return EEXIST;
-    MkdirsOptions options = {.createIntermediate = createParent};
-    options.attr.mode = getModeBits(0777);
-    if (CoreSite().chunkSize()) {
-      options.attr.mask = ChunkSizeBit;
-      options.attr.chunkSize = CoreSite().chunkSize();
-    }
-    Fid dir;
-    if (const int err = TraverseAndCreateDirs(at.client, parent, "", options, &dir, nullptr)) {
-      return err;
-    }
-    at.usedCaches = true;
-    return createSymlink(at.client, dir, std::string(target), std::string(name), nullptr);
-  });
+  MkdirsOptions dirs = {.createIntermediate = createParent};
+  dirs.attr.mode = getModeBits(0777);
+  if (CoreSite().chunkSize()) {
+    dirs.attr.mask = ChunkSizeBit;
+    dirs.attr.chunkSize = CoreSite().chunkSize();
+  }
+  std::string trailPath;
+  return RunOnPathHere(
+      *client, linkname, [&](PathTry& at) { return SymlinkAt(at, target, dirs); }, &trailPath);
 }
 
-int createHardlink(VexClient* client, std::string_view source, std::string_view destination) {
+int createHardlink(VexClient* client, std::string_view source, std::string_view destination,
+                   std::string* trailPath) {
   std::string_view parent, name, sourceName;
   if (source.empty() || destination.empty()) return EINVAL;
-  WalkResult file, dir;
-  if (const int err =
-          LookupFid(*client, source, {.resolveLast = false, .needAttrs = true}, &file)) {
+  const auto lookup = [&](std::string_view path, bool resolveLast, WalkResult* found) {
+    const int err =
+        LookupFid(*client, path, {.resolveLast = resolveLast, .needAttrs = true}, found);
+    if (err == ErrOtherCluster && trailPath) *trailPath = found->trailPath;
     return err;
-  }
+  };
+  WalkResult file, dir;
+  if (const int err = lookup(source, false, &file)) return err;
   if (file.attr.isDirectory() || !SplitPath(source, &parent, &sourceName)) return EISDIR;
-  if (LookupFid(*client, destination, {.needAttrs = true}, &dir) == 0) {
+  if (lookup(destination, true, &dir) == 0) {
     if (!dir.attr.isDirectory()) return EEXIST;
     name = sourceName;
   } else {
     if (!SplitPath(destination, &parent, &name)) return ENOENT;
-    if (const int err = LookupFid(*client, parent, {.needAttrs = true}, &dir)) return err;
+    if (const int err = lookup(parent, true, &dir)) {
+      if (err == ErrOtherCluster && trailPath) trailPath->append("/").append(name);
+      return err;
+    }
     if (!dir.attr.isDirectory()) return ENOTDIR;
   }
   const int err = Link(*client, file.fid, dir.fid, std::string(name));

@@ -24,14 +24,17 @@ std::unique_ptr<InodePlus> Stream(InodeRef inode, hdfsStreamType type, ClientUse
   return std::make_unique<InodePlus>(std::move(inode), type, ThreadUser());
 }
 
+}  // namespace
+
 int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
   std::string_view parent, name;
   if (!SplitPath(at.path, &parent, &name)) return EISDIR;
   Fid dir;
-  MkdirsOptions options = {.attr = args.attr};
+  MkdirsOptions options = {.attr = args.attr, .createIntermediate = args.createParent};
   options.attr.canCompress = true;
   if (const int err = TraverseAndCreateDirs(at.client, parent, "", options, &dir, &at.trailPath)) {
     if (!at.trailPath.empty()) at.trailPath.append("/").append(name);
+    at.usedCaches = !args.createParent;  // what was missing may be there under another id
     return err;
   }
   at.usedCaches = true;
@@ -40,23 +43,23 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
   op.attr = args.attr;
   op.isDevice = args.isDevice;
   op.needContainerSize = args.nameSizeInBytes != nullptr;
-  int err = CallFileServer(at.client, &op);
+  const int err = CallFileServer(at.client, &op);
   if (args.nameSizeInBytes && (err == 0 || err == EEXIST)) {
     *args.nameSizeInBytes = op.containerBytes;
   }
-  if (err == EEXIST && args.overwrite && op.inode && op.attr.isRegular()) {
+  if (err == EEXIST && (args.overwrite || args.append) && op.inode && op.attr.isRegular()) {
     // The directory may be a remembered one that has been moved away, with this file in it.
     WalkResult now;
-    err = LookupFid(at.client, at.path, {.skipCache = true}, &now);
-    if (err == 0 && now.fid != op.inode->primaryFid()) err = ESTALE;
-    if (err == ESTALE || err == ENOENT) at.client.names().ForgetAll();
-    if (err == 0) err = CutToNothing(*op.inode, args.type);
+    int error = LookupFid(at.client, at.path, {.skipCache = true}, &now);
+    if (error == 0 && now.fid != op.inode->primaryFid()) error = ESTALE;
+    if (error == ESTALE || error == ENOENT) at.client.names().ForgetAll();
+    if (error == 0 && args.overwrite) error = CutToNothing(*op.inode, args.type);
+    if (error) return error;
+    *inode = std::move(op.inode);
   }
   if (err == 0) *inode = std::move(op.inode);
   return err;
 }
-
-}  // namespace
 
 hdfsStreamType getFileTypeFromFlags(int flags) {
   if (flags & O_RDWR) return READ_WRITE_STREAM;
@@ -94,7 +97,12 @@ std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, cons
   InodeRef inode;
   ClientUse other;
   const int result = RunOnPath(
-      client, path, [&](PathTry& at) { return CreateAt(at, args, &inode); }, &other);
+      client, path,
+      [&](PathTry& at) {
+        const int error = CreateAt(at, args, &inode);
+        return error == EEXIST && inode ? 0 : error;
+      },
+      &other);
   if (result && result != EEXIST) {
     TRACE_FAILURE(LibHdfsApiSupport, result, "Create failed for file %.*s, error: %s(%d)",
                   static_cast<int>(path.size()), path.data(), STRERROR(result), result);

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/tracepoint.h"
@@ -26,6 +27,14 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   if (err == ErrOtherCluster) trailPath = found.trailPath + '/' + *name;
   *dir = found.fid;
   return err;
+}
+
+int PathTry::LookupAttr(VexClntFileAttr* attr) {
+  WalkResult found;
+  if (const int err = Lookup({.resolveLast = false, .needAttrs = true}, &found)) return err;
+  client.itab().FileSizeFromCache(&found.attr);
+  *attr = std::move(found.attr);
+  return 0;
 }
 
 void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
@@ -59,6 +68,28 @@ static std::string PathIn(const VexClient& client, std::string_view uri) {
   return path.empty() ? "/" : std::string(path);
 }
 
+// Whether the operation has to run again, without what was remembered of its path. Once.
+static bool MustRepeat(const PathTry& at, int err, bool* forgot) {
+  if (*forgot || !(err == ESTALE || (err == ENOENT && at.usedCaches))) return false;
+  std::string_view parent, name;
+  if (SplitPath(at.path, &parent, &name)) {
+    at.client.names().DeletePathFromCache(at.client.GetRootFid(), parent);
+  }
+  ForgetPath(at.client, at.path);
+  return *forgot = true;
+}
+
+int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
+                  std::string* trailPath) {
+  for (bool forgot = false;;) {
+    PathTry at{.client = client, .path = std::string(path)};
+    const int err = op(at);
+    if (MustRepeat(at, err, &forgot)) continue;
+    *trailPath = std::move(at.trailPath);
+    return err;
+  }
+}
+
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op, ClientUse* other) {
   constexpr int kMaxClusters = 31;
   ClientUse use;
@@ -77,15 +108,7 @@ int RunOnPath(VexClient* client, std::string_view path, const PathOp& op, Client
       forgot = false;
       continue;
     }
-    if ((err == ESTALE || (err == ENOENT && at.usedCaches)) && !forgot) {
-      std::string_view parent, name;
-      if (SplitPath(way, &parent, &name)) {
-        at.client.names().DeletePathFromCache(at.client.GetRootFid(), parent);
-      }
-      ForgetPath(at.client, way);
-      forgot = true;
-      continue;
-    }
+    if (MustRepeat(at, err, &forgot)) continue;
     if (other) *other = std::move(use);
     return err;
   }

@@ -17,13 +17,16 @@ struct PathTry {
   VexClient& client;
   std::string path = {};       // in that cluster
   std::string trailPath = {};  // out: where the path goes on, for ErrOtherCluster
-  bool usedCaches = false;     // out: an id came from there, so ENOENT may only mean that it's old
+  bool usedCaches = false;     // out: ENOENT may only mean that a remembered id is old
 
   // Walk the path, or the way to its last name, with links that end it. The second is for what
   // removes or renames, and relies on nothing that is remembered; EINVAL for the root. The trail
   // path is complete.
   int Lookup(const LookupOptions& options, WalkResult* found);
   int LookupParent(Fid* dir, std::string* name);
+  // What the path leads to; a final link is described itself. The size of a file that is open here
+  // is the one that its writers know.
+  int LookupAttr(VexClntFileAttr* attr);
 };
 using PathOp = std::function<int(PathTry& at)>;
 
@@ -40,6 +43,10 @@ using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 // `other`, which may be null, receives the client that it ended with, unless that is the first one.
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
               ClientUse* other = nullptr);
+// The same for callers who go on in other clusters themselves: `trailPath` says where, with
+// ErrOtherCluster.
+int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
+                  std::string* trailPath);
 
 // What is remembered of the path; and, which takes longer, of what begins with it, unless it is a
 // file. Links lead on.

@@ -13,19 +13,17 @@ namespace vexa::fs {
 
 int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
              GetXAttrResponse* found, std::string* trailPath, int serverIndex) {
-  return RunOnPath(&client, path, [&](PathTry& at) {
+  const auto op = [&](PathTry& at) {
     WalkResult file;
-    if (const int err = at.Lookup({.resolveLast = false}, &file)) {
-      *trailPath = std::exchange(at.trailPath, {});
-      return err;
-    }
-    XAttrOp op(XAttrOp::kGet, file.fid, name);
-    op.replica = serverIndex;
-    if (const int err = CallFileServer(at.client, &op)) return err;
-    found->set_value(std::move(op.value));
-    if (op.aceFid.cid) op.aceFid.CopyTo(found->mutable_acefid());
+    if (const int err = at.Lookup({.resolveLast = false}, &file)) return err;
+    XAttrOp get(XAttrOp::kGet, file.fid, name);
+    get.replica = serverIndex;
+    if (const int err = CallFileServer(at.client, &get)) return err;
+    found->set_value(std::move(get.value));
+    if (get.aceFid.cid) get.aceFid.CopyTo(found->mutable_acefid());
     return 0;
-  });
+  };
+  return RunOnPathHere(client, path, op, trailPath);
 }
 
 static const FileACE* Find(const FileACEs& aces, FSAccessType type) {

@@ -316,6 +316,25 @@ int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid) {
   return err == 0 && chunk.eof ? ENOENT : err;
 }
 
+int ForEachChunk(VexClient& client, Inode* inode, const std::function<int(const Fid&)>& visit) {
+  const FileLayout layout = LayoutOf(*inode);
+  if (layout.chunkSize == 0 && layout.dataInPrimaryFid) return 0;
+  Fid gone;
+  for (uint64_t offset = layout.dataInPrimaryFid ? kFirstPiece : 0;;) {
+    ChunkFid chunk;
+    int err = client.fidmap().GetFidForOffset(inode, offset, false, &chunk, nullptr);
+    if (err || chunk.eof) return err;
+    if (chunk.fid.cid != 0) err = visit(chunk.fid);
+    if (err == ESTALE && chunk.fid != gone) {
+      gone = chunk.fid;
+      client.fidmap().ClearEntryForOffset(inode, offset);
+      continue;
+    }
+    if (err || layout.chunkSize == 0) return err;
+    offset = (offset / layout.chunkSize + 1) * layout.chunkSize;
+  }
+}
+
 int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid* fid,
               std::vector<CidCache::HostPort>* replicas, CidCache::HostPort* master) {
   ChunkFid chunk;

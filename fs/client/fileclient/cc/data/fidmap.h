@@ -2,6 +2,7 @@
 // an id of its own, often in other containers than the file itself.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -151,6 +152,11 @@ class Fidmap {
 
 // By the number of the chunk rather than an offset: ENOENT behind the last one. Waits.
 int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid);
+
+// Calls `visit` with the id of each chunk, except those that lie with the file's own id, and holes.
+// One that has gone (ESTALE) was cut off meanwhile; there may be another in its place. Any other
+// result but 0 ends the walk. Waits.
+int ForEachChunk(VexClient& client, Inode* inode, const std::function<int(const Fid&)>& visit);
 
 // Which chunk holds an offset, and the servers that have it: none for a hole, or behind the end.
 // `ownFid`: the first bytes lie with the file's own id, whatever its layout. Waits.

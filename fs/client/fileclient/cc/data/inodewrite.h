@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
@@ -25,6 +26,8 @@ struct WriteArgs {
   uint32_t length = 0;
   bool flushInline = false;  // send it now
   IdentityRef user = {};     // null: the thread's
+  // A CompressionType for these bytes, instead of the file's. OFF: nobody compresses them, ever.
+  std::optional<uint8_t> compressorType = {};
 };
 
 // Part of an inode. Any thread may call it; the functions wait for buffers and servers, so not on
@@ -70,9 +73,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The first failure of a flush that no writer was told of. It stays until all who have the file
   // open to write have closed it: later writes and flushes get it as well.
-  void WriterCame();
-  void WriterLeft();
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
+  void WritersLeft();
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
  private:
@@ -89,10 +91,10 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The buffer that takes these bytes: the open one, or else `fresh`, which may be null. From now
   // on readers and later writers know of them.
-  VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const IdentityRef& user,
+  VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const WrittenAs& writtenAs,
                             VexClntWriteBuffer* fresh) VEXA_REQUIRES(mtx_);
   bool CanTake(const VexClntWriteBuffer& open, const Range& range, const ChunkSlice& slice,
-               const IdentityRef& user) VEXA_REQUIRES(mtx_);
+               const WrittenAs& writtenAs) VEXA_REQUIRES(mtx_);
   // The writer has put them in.
   void End(VexClntWriteBuffer* buffer, bool lastOfWrite);
   // His own bytes begin at `start`.
@@ -124,11 +126,14 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   LinkedList<VexClntWriteBuffer, &VexClntWriteBuffer::link_> buffers_ VEXA_GUARDED_BY(mtx_);
   VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one of them
   int numHeld_ VEXA_GUARDED_BY(mtx_) = 0;
-  int numWriters_ VEXA_GUARDED_BY(mtx_) = 0;  // streams
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // none of them reaches further
   WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has
 };
+
+// The end of an open file: sends what is written, and waits for it if `flush` is set; sees to the
+// times that are due. Returns the write error, if it has waited.
+int FinishFile(Inode* inode, bool flush);
 
 // ---- By id, for callers without an open file. Nothing to do, and 0, unless it is open here -----
 

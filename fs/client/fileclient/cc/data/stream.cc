@@ -25,8 +25,7 @@ InodePlus::InodePlus(InodeRef inode, hdfsStreamType type, IdentityRef user)
       user_(user ? std::move(user) : ThreadUser()),
       readsAhead_(WantsReadAhead(*inode_, type)),
       window_(readsAhead_) {
-  ++inode_->streams;
-  if (type_ & OUTPUT_STREAM) inode_->writes().WriterCame();
+  inode_->Opened(type_ & OUTPUT_STREAM);
 }
 
 InodePlus::~InodePlus() {
@@ -35,8 +34,7 @@ InodePlus::~InodePlus() {
 }
 
 void InodePlus::LetGoOfInode() {
-  if (type_ & OUTPUT_STREAM) inode_->writes().WriterLeft();
-  --inode_->streams;
+  inode_->Closed(type_ & OUTPUT_STREAM);
   inode_.reset();
 }
 
@@ -97,15 +95,7 @@ int InodePlus::closeFile(bool flush) {
   }
   delete pageCache_.exchange(nullptr);
   const ActAs as(user());
-  int err = 0;
-  if (inode_->extension(Inode::kWrites)) {
-    if (flush) {
-      err = inode_->writes().FlushBuffers();
-    } else {
-      inode_->writes().FlushBuffersNoWait();  // buffers hold the file themselves
-    }
-  }
-  client_.idleFlusher().RunInodeDeferredOp(inode_.get(), SETATIME);
+  const int err = FinishFile(inode_.get(), flush);
   LetGoOfInode();
   return err;
 }

@@ -34,28 +34,6 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
   return err;
 }
 
-// Calls `sync` with the id of each chunk, except those that lie with the file's own id, and holes.
-// One that has gone was cut off meanwhile; there may be another in its place.
-template <typename Sync>
-int ForEachChunk(VexClient& client, Inode* inode, Sync sync) {
-  const FileLayout layout = LayoutOf(*inode);
-  if (layout.chunkSize == 0 && layout.dataInPrimaryFid) return 0;
-  Fid gone;
-  for (uint64_t offset = layout.dataInPrimaryFid ? kFirstPiece : 0;;) {
-    ChunkFid chunk;
-    int err = client.fidmap().GetFidForOffset(inode, offset, false, &chunk, nullptr);
-    if (err || chunk.eof) return err;
-    if (chunk.fid.cid != 0) err = sync(chunk.fid);
-    if (err == ESTALE && chunk.fid != gone) {
-      gone = chunk.fid;
-      client.fidmap().ClearEntryForOffset(inode, offset);
-      continue;
-    }
-    if (err || layout.chunkSize == 0) return err;
-    offset = (offset / layout.chunkSize + 1) * layout.chunkSize;
-  }
-}
-
 int Flush(Inode* inode) {
   return inode->extension(Inode::kWrites) ? inode->writes().FlushBuffers() : 0;
 }

@@ -11,26 +11,19 @@
 
 using namespace vexa::fs;
 
-static Fid MakeFid(jint cid, jint cinum, jint uniq) {
-  return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
-}
-
 VEXA_CLIENT_NATIVE(jint, NewFidPath)
 (JNIEnv* env, jobject, jlong handle, jstring /*user*/, jint pCid, jint pCinum, jint pUniq,
  jobject userInfo, jstring path, jboolean forceUpdate) {
   const Fid fid = MakeFid(pCid, pCinum, pUniq);
-  TRACE(JniCommon, DEBUG, " -- Enter JNI NewFidPath -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
-  VexClient* const client = ClientOf(handle);
-  if (!client) return EINVAL;
-  if (const int err = SetThreadUser(env, client, userInfo)) return err;
   const JavaText text(env, path);
+  NativeCall call(env, "NewFidPath", text.get());
+  if (!call.ActFor(handle, userInfo)) return call.err();
   if (!text) {
     TRACE(JniCommon, ERROR, "NewFidPath failed for fid: %u.%u.%u, path: **NULL PATH**", fid.cid,
           fid.cinum, fid.uniq);
     return EINVAL;
   }
-  NewFidPath(*client, fid, text.get(), forceUpdate);
-  TRACE(JniCommon, DEBUG, " -- Exit JNI NewFidPath -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  NewFidPath(call.client(), fid, text.get(), forceUpdate);
   return 0;
 }
 
@@ -59,10 +52,10 @@ VEXA_CLIENT_NATIVE(jstring, getPathFromFid)
 (JNIEnv* env, jobject, jlong handle, jstring user, jint pCid, jint pCinum, jint pUniq,
  jobject userInfo, jboolean useCache, jboolean skipFSCall) {
   const Fid fid = MakeFid(pCid, pCinum, pUniq);
-  TRACE(JniCommon, DEBUG, " -- Enter JNI getPathFromFid -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
-  VexClient* const client = ClientOf(handle);
-  if (!client || SetThreadUser(env, client, userInfo) != 0) return nullptr;
-  const std::string path = FindPath(*client, fid, JavaText(env, user).get(), useCache, skipFSCall);
-  TRACE(JniCommon, DEBUG, " -- Exit JNI getPathFromFid -- %u.%u.%u", fid.cid, fid.cinum, fid.uniq);
+  const std::string id = fid.ToString();
+  NativeCall call(env, "getPathFromFid", id.c_str());
+  if (!call.ActFor(handle, userInfo)) return nullptr;
+  const JavaText name(env, user);
+  const std::string path = FindPath(call.client(), fid, name.get(), useCache, skipFSCall);
   return path.empty() ? nullptr : ToJava(env, path.c_str());
 }

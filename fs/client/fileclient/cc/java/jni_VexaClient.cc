@@ -54,19 +54,6 @@ static bool MayOpen(bool isOurVersion, bool bailOutOnLibMismatch) {
   return false;
 }
 
-// False when it isn't one.
-static bool ReadAddress(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* ip) {
-  const auto element = static_cast<jbyteArray>(env->GetObjectArrayElement(addresses, index));
-  std::string bytes;
-  const bool read = FromJava(env, element, &bytes);
-  if (element) env->DeleteLocalRef(element);
-  if (read && BytesToIpAddr(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), ip)) {
-    return true;
-  }
-  TRACE(JniCommon, ERROR, "Ipport info: Invalid zuve index=[%d]", index);
-  return false;
-}
-
 // The addresses of all servers stand one behind the other, each with a port, and `numIpsPerZuve`
 // says how many belong to a server. Its port is that of its first address. 0 or EINVAL.
 static int PopulateZuveIpPortInfo(JNIEnv* env, jobjectArray ipaddrs, jintArray ports,
@@ -89,7 +76,11 @@ static int PopulateZuveIpPortInfo(JNIEnv* env, jobjectArray ipaddrs, jintArray p
     zuve.node = static_cast<uint32_t>(i);
     for (size_t k = next; k < next + counts[i]; ++k) {
       IpAddr ip;
-      if (ReadAddress(env, ipaddrs, static_cast<jsize>(k), &ip)) zuve.ips.push_back(ip);
+      if (AddressFromJava(env, ipaddrs, static_cast<jsize>(k), &ip)) {
+        zuve.ips.push_back(ip);
+      } else {
+        TRACE(JniCommon, ERROR, "Ipport info: Invalid zuve index=[%zu]", k);
+      }
     }
     if (!zuve.ips.empty()) zuves->push_back(std::move(zuve));
   }
@@ -147,8 +138,7 @@ VEXA_CLIENT_NATIVE(jlong, OpenClient2)
   TRACE(JniCommon, DEBUG, " -- Exit JNI OpenClientInternal -- ");
 
   // Unlike other natives, this one reports success, too.
-  const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
-  if (ids && ids->FID_errorVal) env->SetIntField(errorValue, ids->FID_errorVal, abs(err));
+  FillError(env, err, errorValue);
   return reinterpret_cast<jlong>(client);
 }
 

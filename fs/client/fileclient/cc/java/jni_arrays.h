@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/common/ipaddr.h"
+
 namespace vexa::fs {
 
 // False for null and when the JVM has no memory.
@@ -15,9 +17,20 @@ bool FromJava(JNIEnv* env, jbyteArray array, std::string* out);
 bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out);
 bool FromJava(JNIEnv* env, jlongArray array, std::vector<uint64_t>* out);
 
+// The 4 or 16 bytes of an address. False when they aren't one.
+bool AddressFromJava(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* ip);
+
 // Null when the JVM has no memory.
 jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes);
+// 4 or 16 bytes in network order. Also null for no address.
+jbyteArray ToJavaBytes(JNIEnv* env, const IpAddr& ip);
 jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers);
+jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers);
+
+// An array of objects, null when the JVM has no memory; and its elements one by one, which are let
+// go of: a native may have few references at a time. False for a null object.
+jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass);
+bool PutElement(JNIEnv* env, jobjectArray array, size_t index, jobject element);
 
 // The native has to return right after it.
 void ThrowJava(JNIEnv* env, const char* className, const char* message);

@@ -1,12 +1,29 @@
-// The frame of the natives of com.vexa.fs.jni.VexaClient, and of those that take its handles.
+// The frame of the natives of com.vexa.fs.jni.VexaClient, and of those that take its handles. One
+// that works on a path is a few lines around its operation:
+//
+//   VEXA_CLIENT_NATIVE(jint, touch)
+//   (JNIEnv* env, jobject, jlong handle, jstring jpath, jobject errorValue, jobject userInfo) {
+//     const JavaText path(env, jpath);
+//     NativeCall call(env, "touch", path.get(), errorValue);
+//     if (!call.Accept(path, "touch failed, could not get name", "touch failed, no name") ||
+//         !call.ActFor(handle, userInfo)) {
+//       return call.err();
+//     }
+//     return call.RunOnPath(path.get(), [&](PathTry& at) { return Touch(at); });
+//   }
 #pragma once
 
 #include <jni.h>
 
+#include <atomic>
+#include <optional>
 #include <string>
 
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
+#include "fs/common/fid.h"
+#include "fs/common/tracepoint.h"
 
 #define VEXA_CLIENT_NATIVE(type, name) \
   extern "C" JNIEXPORT type JNICALL Java_com_vexa_fs_jni_VexaClient_##name
@@ -16,6 +33,10 @@ namespace vexa::fs {
 // Java keeps a client as a number: that of OpenClient2, until CloseClient. Null for 0.
 inline VexClient* ClientOf(jlong handle) { return reinterpret_cast<VexClient*>(handle); }
 
+inline Fid MakeFid(jint cid, jint cinum, jint uniq) {
+  return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
+}
+
 // A text that the caller may leave out.
 class JavaText {
  public:
@@ -23,11 +44,68 @@ class JavaText {
 
   // Null when there is none, or when it can't be read.
   const char* get() const { return given_ ? text_.c_str() : nullptr; }
+  const std::string& str() const { return text_; }  // empty then
   explicit operator bool() const { return given_; }
 
  private:
   std::string text_;
   const bool given_;
 };
+
+// One call, from its entry to its exit. When it ends, the error goes into the caller's object;
+// after a success that object stays as it was.
+class NativeCall {
+ public:
+  enum Report {
+    kAll,        // also the policy, the way into another cluster and the file's id
+    kErrorOnly,  // for natives that work on ids
+  };
+
+  // `subject`, for the trace, is a path or whatever the call is about. It may be null and has to
+  // outlive this, as all texts do.
+  NativeCall(JNIEnv* env, const char* name, const char* subject, jobject errorValue = nullptr,
+             Report report = kAll);
+  ~NativeCall();
+  NativeCall(const NativeCall&) = delete;
+  NativeCall& operator=(const NativeCall&) = delete;
+
+  // Each of these is false when the call can't go on; err() says why.
+  //
+  // A text that has to be there: EINVAL. The messages have to be literals.
+  bool Accept(const JavaText& text, const char* unreadable, const char* empty);
+  // The client, without a change of the thread's user: EINVAL without one.
+  bool ActOn(jlong handle);
+  // The client, and the user whom the thread acts for from now on: see SetThreadUser.
+  bool ActFor(jlong handle, jobject userInfo);
+
+  VexClient& client() const { return *client_; }
+
+  // The operation, on a path of this cluster, and once more when what was remembered proves old.
+  // Returns its error and keeps it, with the trail path.
+  int RunOnPath(std::string_view path, const PathOp& op);
+
+  // The last one counts. -1 is what a user object that tells nothing gives.
+  int Fail(int err) { return err_ = err; }
+  int err() const { return err_; }
+
+  // What the caller's object receives besides.
+  std::string trailPath;
+  int securityPolicyId = 0;
+  std::optional<Fid> fid;  // also after a success
+
+ private:
+  JNIEnv* const env_;
+  const char* const name_;
+  const char* const subject_;
+  const jobject errorValue_;
+  const Report report_;
+  VexClient* client_ = nullptr;
+  int err_ = 0;
+};
+
+// A line with a path, which may be longer than a trace entry holds: several entries, which begin
+// with the same number. It is formed only when the module records `level`.
+[[gnu::format(printf, 2, 3)]] void TraceLongLine(TraceLevel level, const char* fmt, ...);
+extern std::atomic<uint64_t> g_callId;  // of the last such line
 
 }  // namespace vexa::fs

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cstdlib>
+#include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
@@ -42,13 +43,18 @@ static void SetText(JNIEnv* env, jobject object, jfieldID field, const std::stri
   env->DeleteLocalRef(value);
 }
 
+void FillError(JNIEnv* env, int error, jobject errorValue) {
+  const ErrorValueFieldsInfo* ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
+  if (ids && ids->FID_errorVal) env->SetIntField(errorValue, ids->FID_errorVal, std::abs(error));
+}
+
 void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
                                    const std::string& trailPath, const Fid* fid,
                                    int securityPolicyId) {
   const ErrorValueFieldsInfo* ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
   if (!ids) return;
   if (error) {
-    if (ids->FID_errorVal) env->SetIntField(errorValue, ids->FID_errorVal, std::abs(error));
+    FillError(env, error, errorValue);
     if (ids->FID_securityPolicyId) {
       env->SetIntField(errorValue, ids->FID_securityPolicyId, securityPolicyId);
     }
@@ -170,21 +176,34 @@ bool getFidFromName(std::string_view name, Fid* fid) {
   return true;
 }
 
-jobject createInodeAttr(JNIEnv* env, Inode* inode) {
+jlong HandOut(InodeRef file) {
+  if (file) file->Opened(true);
+  return reinterpret_cast<jlong>(file.release());
+}
+
+InodeRef TakeBack(jlong filePtr) {
+  InodeRef file(InodeOf(filePtr));
+  if (file) file->Closed(true);
+  return file;
+}
+
+jobject createInodeAttr(JNIEnv* env, InodeRef file) {
   const JavaClasses* classes = JavaClasses::Get();
-  if (!classes || !inode) return nullptr;
+  if (!classes || !file) return nullptr;
   if (!classes->inodeAttrCtor) {
     TRACE(JniCommon, ERROR, "Could not find InodeAttribute constructor");
     return nullptr;
   }
-  const Fid& fid = inode->primaryFid();
-  const VexClntFileAttr attr = inode->fattr();
-  const jobject result =
-      env->NewObject(classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
-                     static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq),
-                     static_cast<jlong>(attr.fileSize), static_cast<jlong>(attr.chunkSize),
-                     static_cast<jboolean>(attr.canCompress), reinterpret_cast<jlong>(inode));
-  return ClearException(env) ? nullptr : result;
+  const Fid& fid = file->primaryFid();
+  const VexClntFileAttr attr = file->fattr();
+  const jlong handle = HandOut(std::move(file));
+  const jobject result = env->NewObject(
+      classes->inodeAttrClass, classes->inodeAttrCtor, static_cast<jint>(fid.cid),
+      static_cast<jint>(fid.cinum), static_cast<jint>(fid.uniq), static_cast<jlong>(attr.fileSize),
+      static_cast<jlong>(attr.chunkSize), static_cast<jboolean>(attr.canCompress), handle);
+  if (!ClearException(env) && result) return result;
+  TakeBack(handle);
+  return nullptr;
 }
 
 jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status) {

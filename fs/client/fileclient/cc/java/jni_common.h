@@ -15,6 +15,8 @@
 
 namespace vexa::fs {
 
+class InodeRef;
+
 // True when the last call of the JVM threw; the exception is gone then.
 bool ClearException(JNIEnv* env);
 
@@ -37,6 +39,9 @@ inline void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
                                   const std::string& trailPath = {}, const Fid* fid = nullptr) {
   FillExtendedErrorAndTrailPath(env, error, errorValue, trailPath, fid, 0);
 }
+
+// The error alone, by its absolute value, whatever it is.
+void FillError(JNIEnv* env, int error, jobject errorValue);
 
 // ---- Users and groups
 
@@ -61,9 +66,16 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 // "/.vexa::fid::2049.16.2" names a file by its id.
 bool getFidFromName(std::string_view name, Fid* fid);
 
-// What Java keeps of an open file. It gives `inode` back to the natives: whoever calls this hands a
-// reference over with it. Null for a null inode, and when the JVM has no memory.
-jobject createInodeAttr(JNIEnv* env, Inode* inode);
+// Java keeps an open file as a number, the same for all who have it open, until closeFile. It may
+// write by it. 0 for a null file.
+jlong HandOut(InodeRef file);
+inline Inode* InodeOf(jlong filePtr) { return reinterpret_cast<Inode*>(filePtr); }
+// What closing does to the number. Null for 0.
+InodeRef TakeBack(jlong filePtr);
+
+// An object that says what the file is, and holds that number. Null for a null file, and when the
+// JVM has no memory; then the file is no longer open.
+jobject createInodeAttr(JNIEnv* env, InodeRef file);
 
 struct FileTierStatus {
   int tierOpStatus = 0;

@@ -249,6 +249,31 @@ const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject e
                                         fill);
 }
 
+const InodeAttrFieldsInfo* InodeAttrFieldsInfo::GetInfo(JNIEnv* env, jobject inodeAttr) {
+  const auto fill = [](Lookup& in, InodeAttrFieldsInfo& ids) {
+    in.Field(&ids.FID_cid, "cid", "I");
+    in.Field(&ids.FID_cinum, "cinum", "I");
+    in.Field(&ids.FID_uniq, "uniq", "I");
+    in.Field(&ids.FID_filesize, "filesize", "J");
+    in.Field(&ids.FID_chunksize, "chunksize", "J");
+    in.Field(&ids.FID_compress, "compress", "Z");
+    in.Field(&ids.FID_filePtr, "filePtr", "J");
+  };
+  return BySample<InodeAttrFieldsInfo>(env, "InodeAttrFieldsInfo", "InodeAttributes", inodeAttr,
+                                       fill);
+}
+
+const SecondaryFidFieldsInfo* SecondaryFidFieldsInfo::GetInfo(JNIEnv* env, jobject secondaryFid) {
+  const auto fill = [](Lookup& in, SecondaryFidFieldsInfo& ids) {
+    in.Field(&ids.FID_cid, "cid", "I");
+    in.Field(&ids.FID_cinum, "cinum", "I");
+    in.Field(&ids.FID_uniq, "uniq", "I");
+    in.Field(&ids.FID_offset, "offset", "J");
+  };
+  return BySample<SecondaryFidFieldsInfo>(env, "SecondaryFidFieldsInfo", "secondary fid",
+                                          secondaryFid, fill);
+}
+
 const PageFieldsInfo* PageFieldsInfo::GetInfo(JNIEnv* env, jobject page) {
   const auto fill = [](Lookup& in, PageFieldsInfo& ids) {
     in.Field(&ids.FID_bbuf, "bbuf", "Ljava/nio/ByteBuffer;");
@@ -257,6 +282,26 @@ const PageFieldsInfo* PageFieldsInfo::GetInfo(JNIEnv* env, jobject page) {
     in.Field(&ids.FID_pageId, "pageId", "J");
   };
   return BySample<PageFieldsInfo>(env, "PageFieldsInfo", "Page", page, fill);
+}
+
+const RpcContextFieldsInfo* RpcContextFieldsInfo::GetInfo(JNIEnv* env, jobject callContext) {
+  const auto fill = [](Lookup& in, RpcContextFieldsInfo& ids) {
+    in.Field(&ids.FID_binding, "binding", "J");
+    in.Field(&ids.FID_context, "context", "J");
+    in.Field(&ids.FID_peerIp, "peerIp", "[B");
+    in.Field(&ids.FID_peerPort, "peerPort", "I");
+    in.Field(&ids.FID_programId, "programId", "I");
+    in.Field(&ids.FID_procedureId, "procedureId", "I");
+    in.Field(&ids.FID_bindingEpoch, "bindingEpoch", "I");
+    in.Field(&ids.FID_allowsImpersonation, "allowsImpersonation", "Z");
+    in.Field(&ids.FID_isCrossClusterCall, "isCrossClusterCall", "Z");
+    in.Field(&ids.FID_credsArray, "credsArray", "[B");
+    in.Field(&ids.FID_isLocal, "isLocal", "Z");
+    in.Field(&ids.FID_seqNum, "seqNum", "J");
+    in.Field(&ids.FID_serverIdx, "serverIdx", "I");
+  };
+  return BySample<RpcContextFieldsInfo>(env, "RpcContextFieldsInfo", "call context", callContext,
+                                        fill);
 }
 
 const IPPortFieldsInfo* IPPortFieldsInfo::GetInfo(JNIEnv* env) {
@@ -358,6 +403,18 @@ static bool FindClasses(JNIEnv* env, JavaClasses* classes) {
     TRACE(JniCommon, ERROR, "Could not find java ByteBuffer's %s() method.", m.name);
     return false;
   }
+  classes->JNIFileStatusCtor = FindMethod(
+      env, classes->JNIFileStatusClass, "<init>",
+      "(JZZZIJJJSLjava/lang/String;Ljava/lang/String;Ljava/lang/String;Ljava/lang/String;"
+      "Ljava/lang/String;ZLjava/lang/String;ZIIILjava/lang/String;IIIIZZILjava/lang/String;"
+      "Ljava/lang/String;IIIIIJJJZ)V");
+  classes->JNIFileStatusCtor2 = FindMethod(
+      env, classes->JNIFileStatusClass, "<init>",
+      "(IIILjava/lang/String;Ljava/lang/String;ZZJJJLjava/lang/String;)V");
+  classes->fsStatusCtor = FindMethod(env, classes->fsStatusClass, "<init>", "(JJJ)V");
+  classes->blockLocationCtor =
+      FindMethod(env, classes->vexablockLocationClass, "<init>",
+                 "([Ljava/lang/String;[Ljava/lang/String;Ljava/lang/String;JJIIIJ)V");
   classes->inodeAttrCtor = FindMethod(env, classes->inodeAttrClass, "<init>", "(IIIJJZJ)V");
   classes->fileTierStatusCtor = FindMethod(env, classes->fileTierStatusClass, "<init>",
                                            "(ILjava/lang/String;JJJLjava/lang/String;IIII)V");

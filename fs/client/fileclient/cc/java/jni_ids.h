@@ -73,12 +73,34 @@ struct IndexSyncStateTrackerFieldsInfo : JavaIds {
   static const IndexSyncStateTrackerFieldsInfo* GetInfo(JNIEnv* env, jobject tracker);
 };
 
-// ---- Pages of files
+// ---- Files and their pages
+
+// com/vexa/fs/jni/InodeAttributes
+struct InodeAttrFieldsInfo : JavaIds {
+  jfieldID FID_cid, FID_cinum, FID_uniq, FID_filesize, FID_chunksize, FID_compress, FID_filePtr;
+  static const InodeAttrFieldsInfo* GetInfo(JNIEnv* env, jobject inodeAttr);
+};
+
+// The chunk where a reader was last.
+struct SecondaryFidFieldsInfo : JavaIds {
+  jfieldID FID_cid, FID_cinum, FID_uniq, FID_offset;
+  static const SecondaryFidFieldsInfo* GetInfo(JNIEnv* env, jobject secondaryFid);
+};
 
 // com/vexa/fs/jni/Page
 struct PageFieldsInfo : JavaIds {
   jfieldID FID_bbuf, FID_validStart, FID_validLen, FID_pageId;
   static const PageFieldsInfo* GetInfo(JNIEnv* env, jobject page);
+};
+
+// ---- Remote calls
+
+// What a Java program learns of a call that it serves.
+struct RpcContextFieldsInfo : JavaIds {
+  jfieldID FID_binding, FID_context, FID_peerIp, FID_peerPort, FID_programId, FID_procedureId,
+      FID_bindingEpoch, FID_allowsImpersonation, FID_isCrossClusterCall, FID_credsArray,
+      FID_isLocal, FID_seqNum, FID_serverIdx;
+  static const RpcContextFieldsInfo* GetInfo(JNIEnv* env, jobject callContext);
 };
 
 // ---- Users and errors
@@ -147,6 +169,10 @@ struct JavaClasses {
   jmethodID bytebufferPositionMethod = nullptr;
   jmethodID bytebufferLimitMethod = nullptr;
   // Null when the class has another constructor, or is missing.
+  jmethodID JNIFileStatusCtor = nullptr;
+  jmethodID JNIFileStatusCtor2 = nullptr;  // with fewer attributes
+  jmethodID fsStatusCtor = nullptr;
+  jmethodID blockLocationCtor = nullptr;
   jmethodID inodeAttrCtor = nullptr;
   jmethodID fileTierStatusCtor = nullptr;
 

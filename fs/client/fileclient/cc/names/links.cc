@@ -96,17 +96,35 @@ int Readlink(VexClient& client, const Fid& fid, std::string* target) {
   return err;
 }
 
+// When an answer is lost, the request is sent again, and finds the name that it has made.
+template <typename Op>
+static bool MayBeOurs(const Op& op, int err) {
+  return err == EEXIST && op.mayBeDone();
+}
+
+static Fid FindChild(VexClient& client, const Fid& parent, const std::string& name) {
+  WalkResult found;
+  const LookupOptions options = {.startFid = &parent, .resolveLast = false, .skipCache = true};
+  return LookupFid(client, name, options, &found) == 0 ? found.fid : Fid();
+}
+
 int createSymlink(VexClient& client, const Fid& parent, const std::string& target,
                   const std::string& name, Fid* child) {
   SymlinkOp op(parent, name, target);
-  const int err = CallFileServer(client, &op);
+  int err = CallFileServer(client, &op);
+  if (MayBeOurs(op, err)) {
+    std::string there;
+    op.child = FindChild(client, parent, name);
+    if (op.child != Fid() && Readlink(client, op.child, &there) == 0 && there == target) err = 0;
+  }
   if (!err && child) *child = op.child;
   return err;
 }
 
 int Link(VexClient& client, const Fid& source, const Fid& parent, const std::string& name) {
   HardLinkOp op(source, parent, name);
-  return CallFileServer(client, &op);
+  const int err = CallFileServer(client, &op);
+  return MayBeOurs(op, err) && FindChild(client, parent, name) == source ? 0 : err;
 }
 
 }  // namespace vexa::fs

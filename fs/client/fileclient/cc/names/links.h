@@ -35,6 +35,7 @@ class SymlinkOp : public FileServerOp {
   std::string target;  // stored as it is, whether it exists or not
   Fid child;
   VexClntFileAttr attr;
+  using FileServerOp::mayBeDone;  // with EEXIST: this may be what is there
 
  protected:
   int Prepare(VexClient& client) override;
@@ -50,7 +51,8 @@ class HardLinkOp : public FileServerOp {
   Fid source;
   Fid parent;
   std::string name;
-  VexClntFileAttr attr;  // of the file, with its new link count
+  VexClntFileAttr attr;           // of the file, with its new link count
+  using FileServerOp::mayBeDone;  // as above
 
  protected:
   int Prepare(VexClient& client) override;

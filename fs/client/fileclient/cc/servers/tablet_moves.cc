@@ -50,8 +50,8 @@ int CallTabletOfRow(VexClient& client, const RowCall& row) {
   if (const int err = row.find(&tablet)) return err;
   for (;;) {
     const int err = row.send(tablet);
-    const TabletVerdict verdict =
-        JudgeTabletReply(err, client.mountMode().IsHard(), clk::MonoMs(), &tries);
+    const bool isHard = !row.forceSoftMount && client.mountMode().IsHard();
+    const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries);
     if (verdict.step == TabletStep::kDone) return verdict.error;
     row.forget();
     clk::SleepMs(verdict.delayMs);

@@ -44,6 +44,7 @@ struct RowCall {
   std::function<int(Fid* tablet)> find;        // which tablet holds the row's key
   std::function<void()> forget;                // what `find` has given is no longer true
   std::function<int(const Fid& tablet)> send;  // with `staleIsAnswer`: see CallRoute
+  bool forceSoftMount = false;                 // give up after a minute, whatever the mount mode
 };
 // Sends the request to the row's tablet, wherever that goes. Waits. Returns what `send` gave last,
 // or the error of `find`.

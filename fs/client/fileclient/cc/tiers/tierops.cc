@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/tiers/tierstatus.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -311,7 +312,7 @@ TierOpResult TierOp(VexClient& client, const TierOpArgs& args) {
     case zuve::FILE_TIEROP_STATUS:
       return FileTransfer(client, args, STATUS).Run();
     case zuve::FILE_TIERSTATUS:
-      return {.status = zuve::OP_FAIL, .message = "Unable to determine status. Not supported."};
+      return TierStatus(client, args);
   }
   return {};
 }

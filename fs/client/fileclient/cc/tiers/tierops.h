@@ -21,7 +21,7 @@ struct TierJobId {
 
 struct TierOpArgs {
   std::string path = {};         // as the gateway is told
-  const Inode* inode = nullptr;  // null: the file is found by its path
+  Inode* inode = nullptr;  // null: the file is found by its path
   zuve::FileTierOp op{};
   bool blocking = false;  // waits until the job has ended, up to an hour
   bool verbose = false;   // tells a person at the terminal how it goes

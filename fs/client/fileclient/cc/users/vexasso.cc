@@ -17,6 +17,7 @@
 #include "fs/common/clusterconf.h"
 #include "fs/common/mutex.h"
 #include "fs/common/newfile.h"
+#include "fs/common/ticket_store.h"
 #include "fs/common/trace.h"
 #include "fs/common/util.h"
 #include "fs/hsm/src/common/text.h"
@@ -50,6 +51,14 @@ std::string_view NextLine(std::string_view* text) {
   const std::string_view line = text->substr(0, text->find('\n'));
   text->remove_prefix(std::min(line.size() + 1, text->size()));
   return line;
+}
+
+// Cuts a word off the line, where those who read ticket files do.
+std::string_view NextWord(std::string_view* line) {
+  line->remove_prefix(std::min(line->find_first_not_of(" \t"), line->size()));
+  const std::string_view word = line->substr(0, line->find_first_of(" \t"));
+  line->remove_prefix(word.size());
+  return word;
 }
 
 // All lines of the file as one.
@@ -102,6 +111,7 @@ struct SignOn {
 // Puts the new token in the old one's place.
 int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
   if (response.accesstoken().empty()) return -1;
+  const FileLock lock(path);
   return ReplaceFile(path, response.accesstoken() + "\n") ? -1 : 0;
 }
 
@@ -152,21 +162,34 @@ void SignOn::AskCluster(const ClusterConfEntry& cluster) {
   }
 }
 
-// The new tickets, and the old ones of all other clusters.
+// Whether a line of a ticket file ends in a ticket.
+bool HoldsTicket(std::string_view line) {
+  NextWord(&line);
+  ServerKeyType type;
+  TicketAndKey ticket;
+  return ParseTicketEntry(NextWord(&line), &type, &ticket) == 0;
+}
+
+// The old tickets of all other clusters, and the new ones.
 int SignOn::WriteTickets(const char* path) const {
-  std::string content = tickets, old;
+  // Others may be renewing tickets, too. The ticket file may not be there yet; the token is.
+  const FileLock lock(accessTokenPath);
+  std::string content, old;
   const int err = ReadFileHead(path, kMaxFile, &old);
   if (err && err != ENOENT) return err;
+  // Whoever reads the file stops at a damaged line. A process that can't open tickets, as it lacks
+  // the key, doesn't know which are.
+  const bool canOpen = HoldsTicket(tickets.substr(0, tickets.find('\n')));
   for (std::string_view text = old; !text.empty();) {
     const std::string_view line = NextLine(&text);
-    // Whatever ends the name for those who read the file ends it here.
-    std::string_view name = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
-    name = name.substr(0, name.find_first_of(" \t"));
+    std::string_view rest = line;
+    const std::string_view name = NextWord(&rest);
     if (name.empty() || clusters.contains(std::string(name))) continue;
+    if (canOpen && name[0] != '#' && !HoldsTicket(line)) continue;
     content += line;
     content += '\n';
   }
-  return ReplaceFile(path, content);
+  return ReplaceFile(path, content + tickets);
 }
 
 }  // namespace
@@ -201,7 +224,8 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
 
   SignOn signOn = {userName, accessTokenPath, refreshTokenPath, trustStore.c_str(),
                    verbose || getenv("VEXA_SSO_LIB_DEBUG")};
-  ClusterConfParser list(clusterConfPath);
+  // Its options aren't for this process, which may use another list.
+  ClusterConfParser list(clusterConfPath, false);
   while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
   if (signOn.tickets.empty()) return -1;
   const int err = signOn.WriteTickets(ticketPath);

@@ -1,0 +1,45 @@
+// The files that a tool moves to the tier or back: it adds their ids in sets, its workers take them
+// in small batches, and a printer tells how far they are.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// For one run, from any number of threads. The tool owns it and joins its threads first.
+class TransferQueue {
+ public:
+  static constexpr size_t kMaxFidsPerBatch = 4;
+
+  struct Stats {
+    int64_t completed = 0;
+    int64_t total = 0;    // ever added
+    int64_t pending = 0;  // that nobody has taken
+    bool stopPrinter = false;
+  };
+
+  void NewPendingFids(const std::vector<Fid>& fids, bool isLastSet, bool stopPrinter);
+  // Waits for the next files, all of one container. Empty: the last set is done.
+  std::vector<Fid> GetNextBatch();
+  void NewCompletedFidCount(int count);
+  Stats GetFileTransferStats() const;
+
+  // Tells once a second, on a thread of its own, until the flag is set.
+  void PrinterThread();
+  static void* PrinterThreadStatic(void* queue);
+
+ private:
+  mutable Mutex mtx_;
+  CondVar changed_;
+  std::deque<Fid> pending_ VEXA_GUARDED_BY(mtx_);
+  Stats stats_ VEXA_GUARDED_BY(mtx_);  // `pending` is the queue's length
+  bool allAdded_ VEXA_GUARDED_BY(mtx_) = false;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,107 @@
+// How a consumer tells its program what has happened. Java has its own implementations, and calls
+// its objects with the environment of the thread (GetJniEnv); the consumer knows none of them.
+//
+// All calls come on threads that may wait, and without a lock of the consumer, so they may call it
+// back. What they are given is lent for the time of the call. The consumer shares its callbacks
+// with the threads that call them: the last one destroys them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/ondrel/cc/topicfeed.h"
+
+namespace vexa::fs {
+
+class JoinGroupInfo;
+
+using TopicFeeds = std::vector<OndrelTopicFeed*>;
+
+// Of a subscription to topics or to a pattern. Changes of the subscription wait until it returns,
+// and are refused (EDEADLK) when it makes them itself.
+class ListenerRebalanceCallback {
+ public:
+  virtual ~ListenerRebalanceCallback() = default;
+  // After the partitions were added: all that the topic has now. They are paused meanwhile.
+  virtual void DoPartitionAssignCallback(const TopicFeeds& feeds) = 0;
+  // Before they are removed; the list may be empty.
+  virtual void DoPartitionRevokeCallback(const TopicFeeds& feeds) = 0;
+};
+
+// What a commit was about.
+struct CommittedOffsets {
+  TopicFeeds feeds;
+  std::vector<int64_t> offsets;        // as many
+  std::vector<std::string> metadatas;  // as many, or none
+};
+class ListenerCommitCallback {
+ public:
+  virtual ~ListenerCommitCallback() = default;
+  // Once for each commit, but not for those that a closed consumer refuses.
+  virtual void OnCommitCompletion(const CommittedOffsets& committed, int err) = 0;
+};
+
+// Of topics that are watched without a subscription, by their names or by a pattern.
+class TopicRefresherCallback {
+ public:
+  virtual ~TopicRefresherCallback() = default;
+  virtual void DoUpdateTopicsCallback(const TopicFeeds& feeds) = 0;
+};
+// Each topic that exists, with the number of its partitions as the id.
+using TopicRefresherListCallback = TopicRefresherCallback;
+// Each topic that matches, with partition 0.
+using TopicRefresherRegexCallback = TopicRefresherCallback;
+
+// Of a group whose members share the partitions out among themselves.
+class OndrelJoinCallback {
+ public:
+  virtual ~OndrelJoinCallback() = default;
+  virtual void OnJoin(const JoinGroupInfo& info) = 0;
+  virtual void OnRejoin(const JoinGroupInfo& info) = 0;  // the member has to join again
+};
+
+// ---- For C programs. Functions may be null; the context is the program's.
+
+using OndrelListenerRebalanceCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
+                                                 void* ctx);
+using OndrelListenerCommitCallback = void (*)(OndrelTopicFeed** feeds, const int64_t* offsets,
+                                              uint32_t numFeeds, int32_t err, void* ctx);
+
+class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
+ public:
+  ListenerRebalanceCallbackC(OndrelListenerRebalanceCallback assignCb,
+                             OndrelListenerRebalanceCallback revokeCb, void* ctx)
+      : assignCb_(assignCb), revokeCb_(revokeCb), ctx_(ctx) {}
+
+  void DoPartitionAssignCallback(const TopicFeeds& feeds) override { Call(assignCb_, feeds); }
+  void DoPartitionRevokeCallback(const TopicFeeds& feeds) override { Call(revokeCb_, feeds); }
+
+ private:
+  void Call(OndrelListenerRebalanceCallback cb, TopicFeeds feeds) const {
+    if (cb) cb(feeds.data(), static_cast<uint32_t>(feeds.size()), ctx_);
+  }
+
+  const OndrelListenerRebalanceCallback assignCb_;
+  const OndrelListenerRebalanceCallback revokeCb_;
+  void* const ctx_;
+};
+
+class ListenerCommitCallbackC final : public ListenerCommitCallback {
+ public:
+  ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
+
+  void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
+    TopicFeeds feeds = committed.feeds;
+    const auto count = static_cast<uint32_t>(feeds.size());
+    if (cb_) cb_(feeds.data(), committed.offsets.data(), count, err, ctx_);
+  }
+
+ private:
+  const OndrelListenerCommitCallback cb_;
+  void* const ctx_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,111 @@
+// The records of one partition on their way to its server.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "fs/client/ondrel/cc/producer/recordbatch.h"
+#include "fs/common/fid.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+class OndrelFlushBuffer;
+class OndrelProducer;
+struct ProducerInfo;  // idempotent.h
+enum OndrelTimestampType : int;
+
+// What a send buffer has to know of its topic, whatever becomes of the topic's entry.
+struct SendTarget {
+  std::string topicFullName;
+  size_t streamNameSz = 0;
+  Fid streamFid;  // the stream's table: another one is another stream of that name
+  int32_t topicUniq = 0;
+  int32_t feedIndex = 0;  // what callbacks are told
+  int32_t feedId = 0;
+
+  std::string_view streamName() const {
+    return std::string_view(topicFullName).substr(0, streamNameSz);
+  }
+  std::string_view topicName() const {
+    return std::string_view(topicFullName).substr(streamNameSz + 1);
+  }
+};
+
+// Where a batch is, and who may touch it:
+//   waiting   in the chain, and the last one takes records. Guarded by mtx_
+//   leaving   an OndrelFlushBuffer has it, which a flusher of the write queue sends
+//   arrived   the server has answered. A job runs the callbacks, then gives the memory back
+//
+// Shared by the topic's entry, by handles that cache it, by senders for the time of a call, and by
+// its flushes. While it holds records it also holds itself, so that they leave whatever happens to
+// the entry, and the destructor never has to wait.
+//
+// mtx_ is free during requests, callbacks and the release of batches. Under it only the producer's
+// bucketsMtx_ is taken. Any thread may call it.
+class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
+ public:
+  OndrelSendBuffer(std::shared_ptr<OndrelProducer> producer, SendTarget target,
+                   OndrelTimestampType timestampType);
+  ~OndrelSendBuffer();
+  OndrelSendBuffer(const OndrelSendBuffer&) = delete;
+  OndrelSendBuffer& operator=(const OndrelSendBuffer&) = delete;
+
+  const SendTarget& target() const { return target_; }
+  OndrelProducer& producer() const { return *producer_; }
+  // Topics change theirs without a new incarnation.
+  void SetTimestampType(OndrelTimestampType type) {
+    timestampType_.store(type, std::memory_order_relaxed);
+  }
+
+  // 0, and the record is the producer's until its callback. ESTALE: this buffer takes no more
+  // records, so the sender looks the topic up again. ErrTicketExpired (127): the server has
+  // forgotten the id of an idempotent producer.
+  //
+  // Waits while the partition has too many bytes, unless called by a callback.
+  int AddRecord(RecordCallbackCtx* record, uint32_t claim);
+
+  // Starts a flush of what is there, full batch or not. Returns its bytes.
+  size_t FlushNonBlocking();
+  // Until the callbacks of all records that were there have run.
+  void Flush();
+
+  // The entry has no use for it any more. What it holds is still sent, but for a topic that was
+  // deleted: then it fails with ENOENT.
+  enum class Why : uint8_t { kReplaced, kTopicDeleted };
+  void Retire(Why why);
+
+  // Records that haven't had their callbacks.
+  bool IsEmpty() const { return totalSize_.load(std::memory_order_relaxed) == 0; }
+
+  // For OndrelFlushBuffer: the server has answered, then the callbacks have run.
+  void FlusherArrived(OndrelFlushBuffer* flush);
+  void FlusherDone(OndrelFlushBuffer* flush);
+
+  // The producer's, under its bucketsMtx_.
+  ListLink<OndrelSendBuffer> sizeBucketLink;
+  size_t bucketSize = 0;
+
+ private:
+  enum State : uint8_t { kOpen, kReplaced, kTopicDeleted };
+
+  const std::shared_ptr<OndrelProducer> producer_;
+  const SendTarget target_;
+  std::atomic<OndrelTimestampType> timestampType_;
+  std::atomic<size_t> totalSize_{0};  // changed under mtx_
+
+  Mutex mtx_;
+  CondVar cv_;  // something has arrived, or is done
+  State state_ VEXA_GUARDED_BY(mtx_) = kOpen;
+  ProducerRecordBatch* head_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the oldest
+  ProducerRecordBatch* end_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  int64_t numTotalBatches_ VEXA_GUARDED_BY(mtx_) = 0;  // ever made
+  std::shared_ptr<ProducerInfo> pInfo_ VEXA_GUARDED_BY(mtx_);
+  std::shared_ptr<OndrelSendBuffer> self_ VEXA_GUARDED_BY(mtx_);  // while it isn't empty
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,79 @@
+// What a producer knows of a topic.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/ondrel/cc/producer/sendbuffer.h"
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+class OndrelTopicMetaEntry;
+class OndrelTopicMetaEntryTag;
+
+// The topic as it was last read, and a send buffer for each partition. In the producer's table
+// under its full name; senders share it for the moment of choosing. An entry that leaves the table
+// retires its buffers, and whoever still has it gets none from it.
+//
+// topicLock_ is free during requests and while buffers retire. Any thread may call it.
+class ProducerTopicEntry {
+ public:
+  // `streamFid`: the table from which the topic is read. An entry of another one is of no use.
+  ProducerTopicEntry(std::shared_ptr<OndrelProducer> producer, std::string_view topicFullName,
+                     const Fid& streamFid);
+  ~ProducerTopicEntry();
+
+  const std::string& topicFullName() const { return topicFullName_; }
+  std::string_view streamName() const;
+  std::string_view topicName() const;
+  const Fid& streamFid() const { return streamFid_; }
+
+  // Takes in what was read, unless something newer is here already.
+  void UpdateTopicMetaEntry(const OndrelTopicMetaEntry& meta);
+  // It leaves the table.
+  void Close(OndrelSendBuffer::Why why);
+
+  using SendBufferRef = std::shared_ptr<OndrelSendBuffer>;
+  // 0, EINVAL for a partition that the topic doesn't have, ENOENT when it was deleted, ESTALE for a
+  // closed entry.
+  int GetSendBufferForStickyRR(SendBufferRef* buffer);  // 64 records to each partition in turn
+  int GetSendBufferForKey(uint32_t keyHash, SendBufferRef* buffer);
+  int GetSendBufferAtIndex(int32_t index, SendBufferRef* buffer);
+  std::vector<SendBufferRef> GetSendBuffers() const;
+
+  bool isDeleted() const;
+  int32_t numFeeds() const;
+  int32_t topicUniq() const;
+  void GetTag(OndrelTopicMetaEntryTag* tag) const;
+
+  // Senders mark it; the one who prunes idle topics asks and clears.
+  void MarkTopicActive() { activeDuringLastInterval_.store(true, std::memory_order_relaxed); }
+  bool TakeTopicActive() {
+    return activeDuringLastInterval_.exchange(false, std::memory_order_relaxed);
+  }
+  int32_t inactiveCounter_ = 0;  // his alone
+
+ private:
+  const std::shared_ptr<OndrelProducer> producer_;
+  const std::string topicFullName_;
+  const Fid streamFid_;
+  std::atomic<bool> activeDuringLastInterval_{false};
+  std::atomic<uint64_t> msgCntrForStickyRR_;
+
+  mutable SharedMutex topicLock_;
+  bool closed_ VEXA_GUARDED_BY(topicLock_) = false;
+  int64_t version_ VEXA_GUARDED_BY(topicLock_) = -1;  // `updateseq`; -1: nothing was read yet
+  bool isDeleted_ VEXA_GUARDED_BY(topicLock_) = false;
+  int32_t topicUniq_ VEXA_GUARDED_BY(topicLock_) = 0;
+  std::vector<int32_t> feedIds_ VEXA_GUARDED_BY(topicLock_);
+  std::vector<SendBufferRef> sendBuffers_ VEXA_GUARDED_BY(topicLock_);        // one for each feed
+  std::unique_ptr<OndrelTopicMetaEntryTag> tag_ VEXA_GUARDED_BY(topicLock_);  // null: none
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,47 @@
+// Topics are rows in the table of their stream. Reads them, and changes them under the condition
+// that nobody else has done so meanwhile.
+//
+// The functions act for the stream's user, and wait. They return 0 or an errno value.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/ondrel/cc/client.h"
+#include "fs/proto/ondrel.pb.h"
+
+namespace vexa::fs {
+
+struct ScannedRow;  // tables/api_common/api_common.h
+
+struct TopicLookup {
+  std::string_view topicName;
+  int err = 0;  // ENOENT: there never was one of that name. One that was deleted is there
+  OndrelTopicMetaEntry entry = {};
+};
+
+// All with one request. An error concerns them all, and each has it then. `populateMaxSeqNum` also
+// asks for the last message of every partition; where that fails, the topic has the error.
+int LookupTopicMetaEntries(const OndrelStreamInfo& stream, bool populateMaxSeqNum,
+                           std::vector<TopicLookup>* topics);
+int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicName,
+                         OndrelTopicMetaEntry* entry);
+
+// From a row of a scan over EncodeTopicMetaBoundaries (keyformat.h). EINVAL for a row of another
+// kind, EIO for one that can't be read. Asks no server but for a column family that is new.
+int DecodeTopicRow(Inode* stream, const ScannedRow& row, std::string* topicName,
+                   OndrelTopicMetaEntry* entry);
+
+// Writes `newEntry` if the row still has the `updateseq` of `oldEntry`, or doesn't exist when that
+// is null. `putExecuted`: whether it did, or has the same from a try whose answer was lost.
+int CheckAndPutTopicEntry(const OndrelStreamInfo& stream, std::string_view topicName,
+                          const OndrelTopicMetaEntry* oldEntry,
+                          const OndrelTopicMetaEntry& newEntry, bool* putExecuted);
+
+// How far the compaction of the topic's log has come, into `entry`, which was just read.
+int LookupLcStats(const OndrelStreamInfo& stream, std::string_view topicName,
+                  OndrelTopicMetaEntry* entry);
+
+}  // namespace vexa::fs

@@ -1,0 +1,197 @@
+#include "fs/common/ondrel/messagerow.h"
+
+#include <cerrno>
+
+#include "fs/common/arena.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/rowfmt/compresseddoc.h"
+#include "fs/common/rowfmt/docparser.h"
+#include "fs/common/rowfmt/docwriter.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/ondrel.pb.h"
+
+namespace vexa::fs {
+
+static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
+
+// ---- Writing
+
+static void SetBytes(Document* doc, const StringRef& field, const StringRef& bytes) {
+  doc->set(field, bytes.data(), static_cast<uint32_t>(bytes.size()));
+}
+
+void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, int64_t timestamp) {
+  EndMessage();
+  if (numMessages_ == messages_.size()) {
+    isValid_ = false;
+    return;
+  }
+  message_ = Document::Alloc(arena_, false, false);
+  messages_[numMessages_++] = message_->AsDocValue();
+  if (!key.empty()) SetBytes(message_, Names().fmsgskey(), key);
+  SetBytes(message_, Names().fmsgsvalue(), value);
+  if (args_.maxTimestamp == Names().notimestamp() || args_.timestampType == LogAppendTime) return;
+  const int64_t delta = args_.maxTimestamp - timestamp;
+  if (delta <= INT8_MAX) {
+    message_->set(Names().fmsgstimestampdelta(), static_cast<int8_t>(delta));
+  } else {
+    message_->set(Names().fmsgstimestampdelta(), static_cast<int16_t>(delta));
+  }
+  if (delta < 0 || delta > INT16_MAX) isValid_ = false;
+}
+
+void MessageRowWriter::AddHeader(const StringRef& key, const StringRef& value) {
+  if (key.empty()) isValid_ = false;
+  Document* const header = Document::Alloc(arena_, false, false);
+  SetBytes(header, Names().fmsgskey(), key);
+  if (!value.empty()) SetBytes(header, Names().fmsgsvalue(), value);
+  headers_.push_back(header->AsDocValue());
+}
+
+void MessageRowWriter::EndMessage() {
+  if (headers_.empty()) return;
+  message_->setArray(Names().fmsgheaders(), headers_.data(), static_cast<int>(headers_.size()));
+  headers_.clear();
+}
+
+int MessageRowWriter::Finish(StringRef* value) {
+  EndMessage();
+  if (!isValid_) return EINVAL;
+  Document* const row = Document::Alloc(arena_, true, false);
+  if (args_.expiresProducerId) row->set(Names().fmsgsexpireidempotentprodid(), true);
+  row->setArray(Names().fmsgslist(), messages_.data(), static_cast<int>(numMessages_));
+  row->set(Names().fmsgscount(), static_cast<int8_t>(numMessages_));
+  row->set(Names().fmsgsprod(), args_.producer);
+  if (args_.isIdempotent) {
+    row->set(Names().fmsgsidempotentprod(), args_.producerId);
+    row->set(Names().fmsgsseqnum(), args_.seqNum);
+  }
+  row->set(Names().fmsgstimestamptype(), static_cast<int8_t>(args_.timestampType));
+
+  DocumentWriter writer(row, false);
+  const size_t size = writer.ComputeSize();
+  if (size == 0) return EINVAL;
+  char* const bytes = arena_->Allocate(size);
+  ByteWriter out(bytes, size);
+  if (const uint32_t err = writer.Write(&out)) return static_cast<int>(err);
+  *value = {bytes, size};
+  constexpr uint32_t kNotCompressed = 31;
+  if (args_.clientCompression != kNotCompressed) {
+    *value = CompressSerializedDoc(*value, args_.clientCompression, arena_);
+  }
+  return 0;
+}
+
+bool MessageRowTimestamp(OndrelTimestampType type, int64_t maxTimestamp, int64_t now,
+                         int64_t* timestamp) {
+  if (type != CreateTime) return false;
+  *timestamp = maxTimestamp == Names().notimestamp() ? now : maxTimestamp;
+  return true;
+}
+
+// ---- Reading
+
+namespace {
+
+const DocValue* FieldOf(const Document& doc, const std::string& name) {
+  const int slot = doc.FindElement(StringRef(name));
+  return slot < 0 ? nullptr : doc.GetChild(static_cast<uint32_t>(slot))->GetValue();
+}
+
+Document* DocumentIn(const DocKeyValue* element) {
+  return element && element->GetType() == FIELD_TYPE_DOCUMENT ? element->GetDocument() : nullptr;
+}
+
+// False for a field of another type. One that is absent leaves `bytes` empty.
+bool ReadBytes(const Document& doc, const std::string& name, bool isRequired, BinaryValue* bytes) {
+  const DocValue* const value = FieldOf(doc, name);
+  *bytes = {};
+  if (!value) return !isRequired;
+  if (value->GetType() != FIELD_TYPE_BINARY) return false;
+  value->GetBinaryValue(*bytes);
+  return true;
+}
+
+bool ReadDelta(const Document& doc, const std::string& name, int64_t* delta) {
+  const DocValue* const value = FieldOf(doc, name);
+  *delta = 0;
+  if (!value) return true;
+  if (value->GetType() < FIELD_TYPE_INT8 || value->GetType() > FIELD_TYPE_INT64) return false;
+  *delta = value->INT64Value();
+  return true;
+}
+
+bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
+  const DocValue* const value = FieldOf(message, Names().fmsgheaders());
+  if (!value) return true;
+  if (!value->IsArray()) return false;
+  const Document& headers = *value->GetDocument();
+  const size_t count = headers.NumChild();
+  auto* const read = reinterpret_cast<StreamsRecordHeader*>(
+      arena->AllocateAligned(count * sizeof(StreamsRecordHeader)));
+  for (uint32_t i = 0; i < count; ++i) {
+    const Document* const header = DocumentIn(headers.GetChild(i));
+    if (!header || !ReadBytes(*header, Names().fmsgskey(), true, &read[i].hKey) ||
+        !ReadBytes(*header, Names().fmsgsvalue(), false, &read[i].hVal)) {
+      return false;
+    }
+  }
+  out->headers = {read, count};
+  return true;
+}
+
+bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Document& message,
+                 StreamMessage* out) {
+  int64_t age, gap;
+  if (!ReadBytes(message, Names().fmsgskey(), false, &out->key) ||
+      !ReadBytes(message, Names().fmsgsvalue(), true, &out->value) ||
+      !ReadDelta(message, Names().fmsgstimestampdelta(), &age) ||
+      !ReadDelta(message, Names().fmsgsoffsetdelta(), &gap)) {
+    return false;
+  }
+  // Those of a server's time are alike.
+  if (row.timestampType == LogAppendTime) age = 0;
+  return !__builtin_sub_overflow(row.timestamp, age, &out->timestamp) &&
+         !__builtin_add_overflow(row.seq, index, &out->offset) &&
+         !__builtin_add_overflow(out->offset, gap, &out->offset) &&
+         ReadHeaders(arena, message, out);
+}
+
+}  // namespace
+
+int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value, MessageRow* row) {
+  *row = {};
+  if (OndrelKeyFormat::DecodeMsgKey(key, &row->topic, &row->feedId, &row->topicUniq, nullptr,
+                                    &row->seq) != ONDREL_MSG_KEY_SEQNUM) {
+    return EINVAL;
+  }
+  row->numMsgsInKey = static_cast<int32_t>(OndrelKeyFormat::DecodeMsgCount(key));
+  Document* doc = nullptr;
+  if (DecodeJsonDocFromBuffer(arena, value.data(), static_cast<uint32_t>(value.size()), true,
+                              nullptr, nullptr, 0, &doc) != 0) {
+    return EINVAL;
+  }
+  row->timestamp = static_cast<int64_t>(doc->Times().GetUpdateTime()->Time());
+  const DocValue* const type = FieldOf(*doc, Names().fmsgstimestamptype());
+  const bool hasType = type && type->GetType() == FIELD_TYPE_INT8;
+  row->timestampType = hasType ? type->value.v_int8 : static_cast<int8_t>(LogAppendTime);
+  const DocValue* const producer = FieldOf(*doc, Names().fmsgsprod());
+  if (producer && producer->GetType() == FIELD_TYPE_UTF8)
+    row->producer = producer->value.v_utf8->Ref();
+
+  const DocValue* const list = FieldOf(*doc, Names().fmsgslist());
+  if (!list || !list->IsArray()) return EINVAL;
+  const Document& messages = *list->GetDocument();
+  const size_t count = messages.NumChild();
+  auto* const read =
+      reinterpret_cast<StreamMessage*>(arena->AllocateAligned(count * sizeof(StreamMessage)));
+  for (uint32_t i = 0; i < count; ++i) {
+    new (&read[i]) StreamMessage;
+    const Document* const message = DocumentIn(messages.GetChild(i));
+    if (!message || !ReadMessage(arena, *row, i, *message, &read[i])) return EINVAL;
+  }
+  row->messages = {read, count};
+  return 0;
+}
+
+}  // namespace vexa::fs

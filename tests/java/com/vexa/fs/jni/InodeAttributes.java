@@ -1,0 +1,30 @@
+package com.vexa.fs.jni;
+
+// Stands in for the platform's class.
+class InodeAttributes {
+  String text;
+  int cid, cinum, uniq;
+  long filesize, chunksize, filePtr;
+  boolean compress;
+
+  InodeAttributes(int cid, int cinum, int uniq, long size, long chunkSize, boolean compress,
+      long inode) {
+    text = cid + "." + cinum + "." + uniq + " " + size + " " + chunkSize + " " + compress + " "
+        + inode;
+    this.cid = cid;
+    this.cinum = cinum;
+    this.uniq = uniq;
+    filesize = size;
+    chunksize = chunkSize;
+    this.compress = compress;
+    filePtr = inode;
+  }
+
+  InodeAttributes() {}
+}
+
+// Where a reader was last.
+class SecondaryFid {
+  int cid, cinum, uniq;
+  long offset = -1;
+}

@@ -1,0 +1,81 @@
+// Streams as their clients open them.
+#include <gtest/gtest.h>
+
+#include <cerrno>
+
+#include "fs/client/ondrel/cc/client.h"
+#include "tests/support/streamtest.h"
+
+namespace vexa::test {
+namespace {
+
+using namespace fs;
+
+TEST_F(StreamClientTest, OpensStreams) {
+  const Fid fid = CreateStream(name_);
+  OndrelStreamRef full, shorter, alone, none;
+  ASSERT_EQ(streams_.OpenStreamAndCache("/vexa/local" + path_, &full), 0);
+  EXPECT_EQ(full->fid(), fid);
+  EXPECT_EQ(full->streamName_, path_);
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
+  EXPECT_EQ(full, shorter);
+
+  // Only a stale one is opened anew.
+  streams_.CloseStream(full, EIO);
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
+  EXPECT_EQ(full, shorter);
+  streams_.CloseStream(full, -ESTALE);
+  ASSERT_EQ(streams_.OpenStream(path_, false, &alone), 0);
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
+  EXPECT_NE(full, shorter);
+  EXPECT_NE(alone, shorter);
+
+  int cause = 0;
+  EXPECT_EQ(streams_.OpenStream("/missing", true, &none, &cause), EINVAL);
+  EXPECT_TRUE(IsStreamGone(cause)) << cause;
+  EXPECT_EQ(streams_.OpenStream("/vexa/elsewhere/s", true, &none, &cause), EINVAL);
+  EXPECT_FALSE(IsStreamGone(cause)) << cause;
+  EXPECT_EQ(streams_.OpenStream("", true, &none), EINVAL);
+  name_ += "_table";
+  path_ += "_table";
+  Create();
+  EXPECT_EQ(streams_.OpenStream(path_, true, &none, &cause), EINVAL);
+  EXPECT_EQ(none, nullptr);
+}
+
+TEST_F(StreamClientTest, ReadsHowAStreamWasSetUp) {
+  CreateStream(name_, 7, false, LogAppendTime);
+  OndrelStreamRef stream;
+  OndrelStreamDefaults defaults;
+  ASSERT_EQ(streams_.GetStreamInodeAndDefaults(path_, true, &stream, &defaults), 0);
+  EXPECT_EQ(defaults.numFeeds, 7);
+  EXPECT_FALSE(defaults.autoCreateTopics);
+  EXPECT_EQ(defaults.timestampType, LogAppendTime);
+  EXPECT_FALSE(defaults.compactionEnabled);
+
+  // Open all the same.
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = GetTableSchemaProc, .status = EACCES});
+  stream.reset();
+  EXPECT_EQ(streams_.GetStreamInodeAndDefaults(path_, true, &stream, &defaults), EACCES);
+  EXPECT_NE(stream, nullptr);
+}
+
+TEST_F(StreamClientTest, ActsForItsUser) {
+  CredentialsMsg creds;
+  creds.set_uid(4711);
+  OndrelClient other(OndrelMagic::kNone, nullptr);
+  ASSERT_EQ(other.Connect(nullptr, &creds), 0);
+  EXPECT_EQ(other.user()->uid, 4711u);
+  EXPECT_EQ(other.config().clientId(), "4711");  // who has no name
+  EXPECT_EQ(ThreadUser(), nullptr);
+
+  OndrelConfig config;
+  config.SetClientId("me");
+  OndrelClient named(OndrelMagic::kNone, &config);
+  ASSERT_EQ(named.Connect(nullptr, nullptr), 0);
+  EXPECT_EQ(named.config().clientId(), "me");
+}
+
+}  // namespace
+}  // namespace vexa::test
