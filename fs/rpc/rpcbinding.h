@@ -402,7 +402,7 @@ class RpcBinding {
   bool peerLocal_ = false;      // the first address is this host's
   bool isONC_ = false;
   bool isRdmaOnc_ = false;
-  bool doNotTimeout_ = false;
+  std::atomic<bool> doNotTimeout_{false};  // also set later, by hosts
   bool failAllOnTimeout_ = false;  // one time-out ends all calls of the binding
   uint16_t cpuQ_ = 0;              // of the program, in state Program
   uint32_t ipStatIdx_ = 0;

@@ -211,10 +211,7 @@ bool RpcServer::LeaveDescriptors(int64_t used) {
 }
 
 bool RpcServer::MayConnect(const Listener& listener, const IpAddr& peer) {
-  if (listener.type == PT_ONC) {
-    MutexLock lock(acceptMtx_);
-    return acceptSubnets_.Contains(peer);
-  }
+  if (listener.type == PT_ONC) return AcceptsONCFrom(peer);
   return !whitelist_ || whitelist_->Contains(peer) || SubnetList(kThisHost).Contains(peer);
 }
 

@@ -116,6 +116,7 @@ class RpcServer {
   // those in the list, null for this host (any time). EINVAL when a list is no list.
   int InitWhiteList(const char* subnets);
   int AcceptONCRequestsOnlyFrom(const char* subnets);
+  bool AcceptsONCFrom(const IpAddr& peer);
 
   // The name of this process, for threads and the admin program. Null: the calling thread's, unless
   // there is one already.
