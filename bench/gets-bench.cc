@@ -10,18 +10,11 @@
 #include <vector>
 
 #include "bench/ratio.h"
+#include "bench/tablerows.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/dbclient/create.h"
-#include "fs/client/fileclient/cc/tables/dbclient/families.h"
-#include "fs/client/fileclient/cc/tables/dbclient/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
-#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
-#include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
@@ -33,34 +26,8 @@ namespace {
 constexpr size_t kRows = 10'000, kRowSize = 100;
 
 const std::vector<std::string>& Keys() {
-  static const auto& keys = *[] {
-    auto* const made = new std::vector<std::string>;
-    for (size_t i = 0; i < kRows; ++i) made->push_back("key" + std::to_string(100000 + i));
-    return made;
-  }();
+  static const auto& keys = *new std::vector<std::string>(bench::MakeKeys(kRows));
   return keys;
-}
-
-InodeRef MakeTable(VexClient& client) {
-  Fid fid;
-  CreateTableRPC(client, {.name = "t", .parent = client.GetRootFid(), .mode = 0644}, &fid, nullptr);
-  CreateColumnFamily(client, fid, "f", {}, nullptr);
-  int err = 0;
-  InodeRef table = OpenTableWithFid(client, fid, nullptr, true, &err);
-  if (!table) return {};
-  const int id = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
-  const std::string value(kRowSize, 'v');
-  std::deque<VexaCPut> own;
-  std::vector<ApiCommonPut*> puts;
-  for (const std::string& key : Keys()) {
-    VexaCPut& put = own.emplace_back(key, TYPE_PUT_ROW);
-    put.addCell("f", "q", value, kRowColDefaultVersion, false);
-    put.rc.columnFamilies[0].id = id;
-    puts.push_back(&put);
-  }
-  err = apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true});
-  if (err) printf("the rows weren't put: %d\n", err);
-  return table;
 }
 
 void Get(Inode* table, size_t first, size_t count) {
@@ -123,7 +90,7 @@ void Run() {
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   VexClient* const client = connectCluster("local", {}, nullptr);
   if (!client) return;
-  const InodeRef table = MakeTable(*client);
+  const InodeRef table = bench::MakeTable(*client, Keys(), kRowSize);
   if (!table) return;
   const Bare bare(*client, table.get());
   bench::Compare(

@@ -7,14 +7,8 @@
 #include <vector>
 
 #include "bench/ratio.h"
+#include "bench/tablerows.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/dbclient/create.h"
-#include "fs/client/fileclient/cc/tables/dbclient/families.h"
-#include "fs/client/fileclient/cc/tables/dbclient/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/rpc/rpcthr.h"
@@ -24,32 +18,6 @@ namespace vexa::fs {
 namespace {
 
 constexpr size_t kRows = 16384, kRowSize = 1024;
-
-InodeRef MakeTable(VexClient& client) {
-  Fid fid;
-  CreateTableRPC(client, {.name = "t", .parent = client.GetRootFid(), .mode = 0644}, &fid, nullptr);
-  ColumnFamilyAttr family;
-  family.mutable_schfamily()->set_maxversions(1);
-  CreateColumnFamily(client, fid, "f", family, nullptr);
-  int err = 0;
-  InodeRef table = OpenTableWithFid(client, fid, nullptr, true, &err);
-  if (!table) return {};
-  const int id = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
-  const std::string value(kRowSize, 'v');
-  std::vector<std::string> keys;
-  for (size_t i = 0; i < kRows; ++i) keys.push_back("key" + std::to_string(100000 + i));
-  std::vector<std::unique_ptr<VexaCPut>> own;
-  std::vector<ApiCommonPut*> puts;
-  for (const std::string& key : keys) {
-    own.push_back(std::make_unique<VexaCPut>(key, TYPE_PUT_ROW));
-    own.back()->addCell("f", "q", value, kRowColDefaultVersion, false);
-    own.back()->rc.columnFamilies[0].id = id;
-    puts.push_back(own.back().get());
-  }
-  err = apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true});
-  if (err) printf("the rows weren't put: %d\n", err);
-  return table;
-}
 
 void Scan(Inode* table) {
   Scanner scanner(table, {});
@@ -89,7 +57,7 @@ void Run() {
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   VexClient* const client = connectCluster("local", {}, nullptr);
   if (!client) return;
-  const InodeRef table = MakeTable(*client);
+  const InodeRef table = bench::MakeTable(*client, bench::MakeKeys(kRows), kRowSize);
   if (!table) return;
   const auto compare = [&](const char* what) {
     bench::Compare(

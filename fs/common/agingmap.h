@@ -69,6 +69,11 @@ class AgingMap {
       if (drop(*node->key, node->value)) Erase(node);
     }
   }
+  // f(key, value) for each, the one renewed last first.
+  template <typename F>
+  void ForEach(F f) const {
+    for (const Node* node = newest_; node; node = node->older) f(*node->key, node->value);
+  }
   void DropOld() {
     if (lifetimeMs_ == kForever) return;
     const int64_t now = clk::MonoMs();

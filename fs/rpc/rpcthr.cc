@@ -10,6 +10,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/programs.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/polling.h"
 #include "fs/rpc/zuverpcstats.h"
 
@@ -191,7 +192,13 @@ int RpcThr::Initialize(const Options& options, int numServers) {
 int RpcThr::InitializeServer(const Options& options, int serverIndex) {
   static Mutex mtx;
   MutexLock lock(mtx);
-  if (const RpcServer* const running = RpcServer::Get(0, serverIndex)) return running->listenPort();
+  const auto exportPrograms = [&] {
+    for (const uint32_t id : options.programs) ExportProgram(id, serverIndex);
+  };
+  if (const RpcServer* const running = RpcServer::Get(0, serverIndex)) {
+    exportPrograms();
+    return running->listenPort();
+  }
 
   RpcServer::SetProcessName(options.processName);
   auto server =
@@ -203,6 +210,7 @@ int RpcThr::InitializeServer(const Options& options, int serverIndex) {
                                                    .ipStatsMemSize = options.ipStatsMemSize});
   const int port = server->ListenOn(options.port);
   if (port < 0) return port;
+  exportPrograms();
   // Without one, connections take any port.
   if (options.isClient) server->BindToEphemeralPort();
   RpcServer* const started = server.get();
@@ -261,6 +269,15 @@ int RpcThr::CloseBinding(RpcBinding* binding) {
   });
 }
 
+std::string RpcThr::TicketOf(RpcBinding* binding) {
+  std::string ticket;
+  RunAndWait(binding, [&](DispatchCallback cb, void* arg, RpcWorkArea*) {
+    if (binding->ticketObtained_) ticket = binding->ticketObtained_->SerializeAsString();
+    cb(arg, 0);
+  });
+  return ticket;
+}
+
 // ================ Programs
 
 RpcBinding* RpcThr::BindingOf(const RpcCallContext* context) { return context->conn->binding_; }
@@ -270,6 +287,10 @@ void RpcThr::SetUpCall(UpCall upCall) { upCall_ = upCall; }
 void RpcThr::ExportProgram(RpcProgram* program, int serverIndex) {
   program->SetDispatcher(&Dispatch);
   RpcServer::Get(0, serverIndex)->ExportProgram(program, GlobalDispatch::ServerQid(serverIndex));
+}
+
+void RpcThr::ExportProgram(uint32_t programId, int serverIndex) {
+  ExportProgram(new RpcProgram(programId), serverIndex);
 }
 
 void RpcThr::Dispatch(RpcBinding* binding, RpcCallContext* context) {

@@ -32,6 +32,8 @@ class RpcThr {
     uint64_t hostId = 0;
     void* ipStatsMem = nullptr;  // see RpcServerOptions
     uint32_t ipStatsMemSize = 0;
+    // Served from the first call on, by whoever fetches their calls.
+    std::vector<uint32_t> programs = {};
   };
 
   // Starts RPC servers 0 to numServers - 1 (four at most) and returns the port of server 0, or a
@@ -47,11 +49,15 @@ class RpcThr {
   // The completion runs on the server thread of the binding, so it must not wait.
   static void SendRequest(RpcBinding* binding, const RpcCall& call, DispatchCallback cb, void* arg);
   static int CloseBinding(RpcBinding* binding);
+  // What the peer of a binding has shown to prove who he is; serialised, empty for none. Waits.
+  static std::string TicketOf(RpcBinding* binding);
 
   // ---- Programs that are served outside the server thread
 
   // Its calls run on the server's dispatch threads.
   static void ExportProgram(RpcProgram* program, int serverIndex = 0);
+  // One whose calls the host fetches.
+  static void ExportProgram(uint32_t programId, int serverIndex);
   // For programs, from any thread that may wait.
   static int GetData(RpcCallContext* context, iovec* iov, int iovlen);
   static int SendReply(RpcCallContext* context, const RpcMessage& reply);

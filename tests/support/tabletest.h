@@ -6,7 +6,10 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/create.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/clienttest.h"
 
@@ -44,6 +47,31 @@ class TableTest : public ClientTest {
   }
 
   std::string name_, path_;
+};
+
+// On a secure cluster, where tables may want their rows encrypted on the way.
+class SealedTableTest : public TableTest {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new LocalCluster({"--secure"});
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
+    client_ = fs::connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
+
+  // A new table that wants it, with a family "f".
+  fs::InodeRef CreateSealed(int* family) {
+    fs::TableAttr attr;
+    attr.set_wiresecurityenabledfrompolicies(true);
+    const fs::Fid fid = Create({}, &attr)->primaryFid();
+    EXPECT_EQ(CreateColumnFamily(*client_, fid, "f", {}, nullptr), 0);
+    int err = 0;
+    fs::InodeRef table = OpenTableWithFid(*client_, fid, nullptr, true, &err);
+    EXPECT_EQ(err, 0);
+    *family = static_cast<int>(fs::Table::Of(*table).schema().Get()->families.at(0).id);
+    return table;
+  }
 };
 
 }  // namespace vexa::test

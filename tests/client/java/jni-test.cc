@@ -70,6 +70,7 @@ TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(IPPortFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(GatewaySourceFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(VexaSecurityPolicyFieldsInfo::GetInfo(env_));
+  EXPECT_TRUE(VexaDataMask::GetInfo(env_));
 }
 
 // As when two Java clients open, and then a third.
@@ -93,8 +94,6 @@ TEST_F(JniTest, ClassesAreKept) {
 
 // Null, rather than ids that end the process when they are used; also for good objects later.
 TEST_F(JniTest, ClassThatLacksAMember) {
-  EXPECT_FALSE(VexaDataMask::GetInfo(env_));
-  EXPECT_FALSE(VexaDataMask::GetInfo(env_));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, nullptr));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("IPPort")));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("VexaUpdateAndGet")));

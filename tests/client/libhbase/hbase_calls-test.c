@@ -314,11 +314,15 @@ static void TestOtherChanges(hb_client_t client) {
   EXPECT_ERR(0, hb_delete_create(TEXT("row001"), &change));
   EXPECT_ERR(0, hb_delete_add_column(change, TEXT("f"), TEXT("number"), INT64_MAX));
   EXPECT_ERR(EINVAL, hb_delete_add_column_exact(change, TEXT("f"), TEXT("counter"), 5));
+  EXPECT_ERR(EINVAL, hb_put_add_cell(change, &cell)); /* it would be deleted */
   EXPECT_ERR(0, Send(client, change, NULL));
   result = Read(client, Get("row001"));
   EXPECT(NumCells(result) == 2 && !Has(result, "number", "1st"));
   hb_result_destroy(result);
 
+  EXPECT_ERR(0, hb_delete_create(TEXT("row001"), &change));
+  EXPECT_ERR(0, hb_delete_add_column_exact(change, TEXT("f"), TEXT("counter"), -1));
+  EXPECT_ERR(0, hb_mutation_destroy(change));
   EXPECT_ERR(0, hb_delete_create(TEXT("row001"), &change));
   EXPECT_ERR(0, hb_mutation_set_bufferable(change, false));
   EXPECT_ERR(0, Send(client, change, NULL));

@@ -242,17 +242,6 @@ TEST_F(ZuveQueriesTest, VolumesAndTiers) {
   EXPECT_EQ(IsMirrorVolume(*client_, root, &isMirror), 0);
   EXPECT_FALSE(isMirror);
 
-  CredentialsMsg creds;
-  creds.set_uid(5);
-  Answer(zuve::SnapshotRemoveProc, ErrServerRetry);
-  Answer(zuve::SnapshotRemoveProc, 0);
-  EXPECT_EQ(DeleteSnapshot(*client_, 3, creds), 0);
-  EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::SnapshotRemoveProc)
-                .back()
-                .As<zuve::SnapshotRemoveRequest>()
-                .creds()
-                .uid(),
-            5u);
   Answer(zuve::TierLookupProc, ENOENT);
   zuve::TierLookupResponse tier;
   EXPECT_EQ(GetTierProps(*client_, 3, &tier), ENOENT);

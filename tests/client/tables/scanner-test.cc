@@ -250,6 +250,28 @@ TEST_P(ScannerTest, GoesOnWhereItIsTold) {
   EXPECT_EQ(found, Rows(Key(1990), ""));
 }
 
+// The last word counts, also when the next rows are on their way already.
+TEST_P(ScannerTest, GoesBackToRowsThatItHasntPassed) {
+  CreateTable();
+  Fill(2000, 400);
+  Scanner scanner(table_.get(), {});
+  ScannedRows rows;
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(Next(&scanner, 1000, &rows), 0);
+  // The fourth fetch is followed by one ahead, which has to be tried again.
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = ScanProc,
+                    .skip = 1,
+                    .status = ERANGE,
+                    .delayMs = 100});
+  ASSERT_EQ(Next(&scanner, 1000, &rows), 0);
+  scanner.SetNextRowLocked(Key(1900));
+  ASSERT_TRUE(cluster_->AwaitRequests(6, DBServerProgramId, ScanProc));
+  scanner.SetNextRowLocked(Key(1000));
+  ASSERT_EQ(Next(&scanner, 1, &rows), 0);
+  ASSERT_EQ(rows.size(), 1u);
+  EXPECT_EQ(string(rows[0].data, rows[0].keyLength), Key(1000));
+}
+
 TEST_P(ScannerTest, ReportsErrors) {
   CreateTable();
   Put({{"a", "1"}, {"b", "2"}});

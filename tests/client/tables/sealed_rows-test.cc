@@ -2,53 +2,31 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/api_common/row.h"
-#include "fs/client/fileclient/cc/tables/dbclient/create.h"
-#include "fs/client/fileclient/cc/tables/dbclient/families.h"
-#include "fs/client/fileclient/cc/tables/dbclient/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
-#include "fs/proto/dbserver.pb.h"
-#include "fs/proto/dbserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/tabletest.h"
 
 namespace vexa::fs {
 namespace {
 
-TEST(SealedRows, ArePutAndRead) {
-  test::LocalCluster cluster({"--secure"});
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
-  int err = 0;
-  VexClient* const client = connectCluster("local", {}, &err);
-  ASSERT_NE(client, nullptr) << err;
+using SealedRowsTest = test::SealedTableTest;
 
-  Fid fid;
-  TableAttr attr;
-  attr.set_wiresecurityenabledfrompolicies(true);
-  const NewTable wanted{.name = "t", .parent = client->GetRootFid(), .mode = 0644, .attr = &attr};
-  ASSERT_EQ(CreateTableRPC(*client, wanted, &fid, nullptr), 0);
-  ASSERT_EQ(CreateColumnFamily(*client, fid, "f", {}, nullptr), 0);
-  InodeRef table = OpenTableWithFid(*client, fid, nullptr, false, &err);
-  ASSERT_TRUE(table) << err;
-  const auto family = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
-
+TEST_F(SealedRowsTest, ArePutAndRead) {
+  int family;
+  const InodeRef table = CreateSealed(&family);
   const std::string value(20'000, 'v');
   VexaCPut put("r", TYPE_PUT_ROW), change("s", TYPE_PUT_ROW);
   for (VexaCPut* row : {&put, &change}) {
     row->rc.GetFamily("f").id = family;
     row->addCell("f", "q", value, kRowColDefaultVersion, false);
   }
-  cluster.Log();
+  cluster_->Log();
   std::vector<ApiCommonPut*> puts = {&put};
   EXPECT_EQ(apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true}),
             0);
@@ -61,7 +39,7 @@ TEST(SealedRows, ArePutAndRead) {
       0);
   EXPECT_TRUE(change.putExecuted);
   for (const int procedure : {PutProc, UpdateAndGetProc}) {
-    const auto sent = cluster.Requests(DBServerProgramId, procedure);
+    const auto sent = cluster_->Requests(DBServerProgramId, procedure);
     ASSERT_FALSE(sent.empty());
     EXPECT_GT(sent.back().dataLen, value.size() + 32);
   }
@@ -78,8 +56,6 @@ TEST(SealedRows, ArePutAndRead) {
     }
     EXPECT_TRUE(none.result && none.result->cells().empty());
   }
-  table.reset();
-  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 }  // namespace

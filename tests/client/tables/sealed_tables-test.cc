@@ -4,41 +4,24 @@
 
 #include <string>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
-#include "fs/client/fileclient/cc/tables/dbclient/create.h"
-#include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/put.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/xorcrc32.h"
-#include "fs/proto/dbserver.pb.h"
-#include "fs/proto/dbserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/tabletest.h"
 
 namespace vexa::fs {
 namespace {
 
-TEST(SealedTables, ArePutInto) {
-  test::LocalCluster cluster({"--secure"});
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
-  int err = 0;
-  VexClient* const client = connectCluster("local", {}, &err);
-  ASSERT_NE(client, nullptr) << err;
+using SealedTablesTest = test::SealedTableTest;
 
-  Fid fid;
-  ASSERT_EQ(CreateTableRPC(*client, {.name = "t", .parent = client->GetRootFid(), .mode = 0644},
-                           &fid, nullptr),
-            0);
-  InodeRef table = OpenTableWithFid(*client, fid, nullptr, false, &err);
-  ASSERT_TRUE(table);
+TEST_F(SealedTablesTest, ArePutInto) {
+  const InodeRef table = Create();
   // Rows without values; their keys take more than a page.
   std::string keys[2] = {std::string(3000, 'a'), std::string(7000, 'b')};
   iovec iov[2];
   PutRequest request;
   PutResponse reply;
-  ASSERT_EQ(client->AddCredentials(request.mutable_creds()), 0);
+  ASSERT_EQ(client_->AddCredentials(request.mutable_creds()), 0);
   for (int i = 0; i < 2; ++i) {
     iov[i] = {keys[i].data(), keys[i].size()};
     CompressedRow& row = *request.add_compressedrows();
@@ -49,7 +32,7 @@ TEST(SealedTables, ArePutInto) {
   TabletRef tablet;
   ASSERT_EQ(Table::Of(*table).tablets().GetTabletEntry("", &tablet), 0);
   const auto put = [&] { return DBPutRPC(table.get(), tablet->fid_, &request, &reply, 2, iov); };
-  cluster.Log();
+  cluster_->Log();
   EXPECT_EQ(put(), 0);
   EXPECT_FALSE(request.has_putkey());
 
@@ -57,10 +40,10 @@ TEST(SealedTables, ArePutInto) {
   TableAttr attr;
   attr.set_wiresecurityenabledfrompolicies(true);
   uint64_t vn;
-  ASSERT_EQ(ModifyTableAttr(*client, fid, {.attr = &attr}, &vn, nullptr), 0);
+  ASSERT_EQ(ModifyTableAttr(*client_, table->primaryFid(), {.attr = &attr}, &vn, nullptr), 0);
   EXPECT_EQ(put(), 0);
   EXPECT_EQ(put(), 0);
-  const auto sent = cluster.Requests(DBServerProgramId, PutProc);
+  const auto sent = cluster_->Requests(DBServerProgramId, PutProc);
   ASSERT_EQ(sent.size(), 4u);
   for (size_t i = 0; i < sent.size(); ++i) EXPECT_EQ(sent[i].dataLen, i < 2 ? 10'000u : 10'032u);
   ASSERT_EQ(reply.row_status_size(), 2);
@@ -69,12 +52,10 @@ TEST(SealedTables, ArePutInto) {
   // And back: the request is still that of a sealed try.
   ASSERT_TRUE(request.has_putkey());
   attr.set_wiresecurityenabledfrompolicies(false);
-  ASSERT_EQ(ModifyTableAttr(*client, fid, {.attr = &attr}, &vn, nullptr), 0);
+  ASSERT_EQ(ModifyTableAttr(*client_, table->primaryFid(), {.attr = &attr}, &vn, nullptr), 0);
   Table::Of(*table).schema().setTableAttr(attr);
   EXPECT_EQ(put(), 0);
   EXPECT_FALSE(request.has_putkey() || request.has_encryptedlength());
-  table.reset();
-  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 }  // namespace

@@ -113,6 +113,19 @@ TEST_F(TablesTest, AreMadeOnce) {
   EXPECT_EQ(cluster_->Requests(FileServerProgramId, DirConnectProc).size(), 2u);
   EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(), {"a"}, &fid), EEXIST);
   EXPECT_EQ(RangeOf(Table::Of(*Open()).tablets(), "a"), "a-b");
+
+  // The same for one that is made and named at once. What was there before isn't taken for it.
+  NewTable table = New();
+  table.name += "2";
+  for (const int expected : {0, EEXIST}) {
+    cluster_->Inject({.procedure = TableCreateProc, .reply = false, .close = true});
+    EXPECT_EQ(CreateTableRPC(*client_, table, &fid, nullptr), expected);
+    usleep(2000);  // tables are told apart by the time when they were made
+  }
+  int err = 0;
+  const InodeRef made = OpenTable(*client_, path_ + "2", nullptr, &err);
+  ASSERT_TRUE(made);
+  EXPECT_EQ(made->primaryFid(), fid);
 }
 
 TEST_F(TablesTest, RefuseDescriptionsThatCannotBe) {

@@ -1,4 +1,5 @@
 // Rows that clients put or delete.
+#include <algorithm>
 #include <cerrno>
 
 #include "tests/cluster/services/tables.h"
@@ -30,6 +31,9 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
                         Tablet* tablet) {
   const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
   Stamp stamp = tablet->Now();
+  if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
+  const auto table = schema.replicas.empty() ? nullptr : tablet->table.lock();
+  if (table) table->changes.Add(row, bytes.bytes, stamp, schema);
   auto place = tablet->rows.find(key);
   if (row.isdelete() && place != tablet->rows.end()) {
     place->second.Delete(row.has_timestamp() ? row.timestamp() : kLatest, schema);
@@ -40,7 +44,6 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   }
   if (row.families().empty()) return;
   if (place == tablet->rows.end()) place = tablet->rows.emplace(key, Row()).first;
-  if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
   size_t at = key.size();
   for (const fs::FamilyValueIndex& family : row.families()) {
     place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
@@ -85,11 +88,15 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   }
   const Stamp now = tablet.Now();
   response->set_putts(static_cast<uint64_t>(now.time));
-  for (const fs::CompressedRow& row : request.compressedrows()) {
-    if (!row.has_msirowinfo()) continue;
+  const auto isObject = [](const fs::CompressedRow& row) { return row.has_msirowinfo(); };
+  const auto& rows = request.compressedrows();
+  if (std::none_of(rows.begin(), rows.end(), isObject)) return 0;
+  for (const fs::CompressedRow& row : rows) {
+    fs::MSIPutResponse* const told = response->add_msiresponses();
     // The versions of an object are told apart by when they were made.
-    response->add_msiresponses()->set_versionid(std::to_string(now.time) + "." +
-                                                std::to_string(now.uniq));
+    if (isObject(row)) {
+      told->set_versionid(std::to_string(now.time) + "." + std::to_string(now.uniq));
+    }
   }
   return 0;
 }

@@ -24,14 +24,6 @@ int Resolve(const Users& users, const Request& request, Response* response) {
 
 }  // namespace
 
-int Zuve::RemoveSnapshot(const Call&, const fs::zuve::SnapshotRemoveRequest& request,
-                         fs::zuve::SnapshotRemoveResponse*) {
-  return request.snapshotid() == 0 && request.snapshotname().empty() &&
-                 request.snapshotids().empty()
-             ? EINVAL
-             : 0;
-}
-
 int Zuve::ClusterInfo(const Call&, const fs::zuve::ClusterInfoRequest&,
                       fs::zuve::ClusterInfoResponse* response) {
   response->set_clustercapacitysizemb(kCapacityMb);

@@ -88,7 +88,6 @@ Zuve::Zuve(Store* store, Secrets* secrets)
   On(TierLookupProc, &Zuve::LookupTier);
   On(GetServerKeyProc, &Zuve::GetServerKey);
   On(GetServerTicketProc, &Zuve::GetServerTicket);
-  On(SnapshotRemoveProc, &Zuve::RemoveSnapshot);
   On(ClusterInfoProc, &Zuve::ClusterInfo);
   On(GetZkConnectStringProc, &Zuve::ConnectString);
   On(ClusterGroupListProc, &Zuve::ClusterGroups);

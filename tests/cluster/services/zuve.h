@@ -41,8 +41,6 @@ class Zuve : public Program {
   int LookupTier(const Call&, const fs::zuve::TierLookupRequest&, fs::zuve::TierLookupResponse*);
 
   // zuve-cluster.cc
-  int RemoveSnapshot(const Call&, const fs::zuve::SnapshotRemoveRequest&,
-                     fs::zuve::SnapshotRemoveResponse*);
   int ClusterInfo(const Call&, const fs::zuve::ClusterInfoRequest&, fs::zuve::ClusterInfoResponse*);
   int ConnectString(const Call&, const fs::zuve::GetZkConnectStringRequest&,
                     fs::zuve::GetZkConnectStringResponse*);

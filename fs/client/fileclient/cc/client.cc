@@ -193,14 +193,16 @@ Fid VexClient::GetRootFid() {
   return VolumeRootFid(rootCid_);
 }
 
-std::string VexClient::zkConnectString() {
+std::string VexClient::zkConnectString(int64_t* toldMs) {
   MutexLock lock(mtx_);
+  if (toldMs) *toldMs = zkToldMs_;
   return zkConnectString_;
 }
 
 void VexClient::SetZkConnectString(std::string text) {
   MutexLock lock(mtx_);
   zkConnectString_ = std::move(text);
+  zkToldMs_ = clk::MonoMs();
 }
 
 std::string VexClient::authority() {

@@ -112,7 +112,7 @@ class VexClient {
   //     if (!e) e = client.SetExtension(VexClient::kStreams, std::make_unique<Streams>(client));
   //     return static_cast<Streams&>(*e);
   //   }
-  enum ExtensionKind { kTables, kTiers, kBuckets, kStreams, kNumExtensions };
+  enum ExtensionKind { kTables, kIndexSync, kTiers, kBuckets, kStreams, kNumExtensions };
   ClientExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
   // Set once: returns the one in place, which is an older one when another thread was first.
   ClientExtension* SetExtension(ExtensionKind kind, std::unique_ptr<ClientExtension> extension) {
@@ -136,7 +136,9 @@ class VexClient {
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }
-  std::string zkConnectString();
+  // How to reach the coordination service, and when (clk::MonoMs) the cluster said so. Empty until
+  // it has.
+  std::string zkConnectString(int64_t* toldMs = nullptr);
   void SetZkConnectString(std::string text);
 
   // ---- For whom it acts
@@ -219,6 +221,7 @@ class VexClient {
   ClientIdentityRef identity_ VEXA_GUARDED_BY(mtx_);
   int64_t lastImpersonationCheckMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string zkConnectString_ VEXA_GUARDED_BY(mtx_);
+  int64_t zkToldMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string authority_ VEXA_GUARDED_BY(mtx_);
 
   // Each uses those above it, so they go in reverse order. The threads are joined first.

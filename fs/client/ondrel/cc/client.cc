@@ -192,32 +192,25 @@ void OndrelClient::CloseClient() {
   openStreams_.swap(dropped);
 }
 
-int OndrelClient::GetStreamInodeAndDefaults(std::string_view name, bool mayCache,
-                                            OndrelStreamRef* stream,
-                                            OndrelStreamDefaults* defaults) {
-  const std::string nameText(name);
-  if (const int err = OpenStream(name, mayCache, stream)) {
-    TRACE(Ondrel, ERROR, "OpenStream for stream %s failed with err %d", nameText.c_str(), err);
-    return err;
-  }
-  Inode& inode = *(*stream)->inode_;
-  const ActAs user((*stream)->user_);
+static int ReadDefaults(const OndrelStreamInfo& stream, const char* name,
+                        OndrelStreamDefaults* defaults) {
+  const ActAs user(stream.user_);
   GetTableSchemaResponse reply;
-  int err = GetTableAttr(*(*stream)->vexclient_, (*stream)->fid(), false, false, &reply);
+  int err = GetTableAttr(*stream.vexclient_, stream.fid(), false, false, &reply);
   if (err) {
-    TRACE(Ondrel, ERROR, "GetTableAttr() for inode %s failed %d", nameText.c_str(), err);
+    TRACE(Ondrel, ERROR, "GetTableAttr() for inode %s failed %d", name, err);
     return err;
   }
   if (!reply.attr().isondreltable()) {
-    TRACE(Ondrel, ERROR, "File %s is not a ondrel table", nameText.c_str());
+    TRACE(Ondrel, ERROR, "File %s is not a ondrel table", name);
     return EINVAL;
   }
   const std::string& familyName = OndrelInternalDefaults::default_instance().cftopicmeta();
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
-  if ((err = Table::Of(inode).schema().GetFamily(familyName, &schema, &family))) {
-    TRACE(Ondrel, ERROR, "GetFamilyId() for stream %s family %s failed with err %d",
-          nameText.c_str(), familyName.c_str(), err);
+  if ((err = Table::Of(*stream.inode_).schema().GetFamily(familyName, &schema, &family))) {
+    TRACE(Ondrel, ERROR, "GetFamilyId() for stream %s family %s failed with err %d", name,
+          familyName.c_str(), err);
     return err;
   }
   const OndrelTableAttr& attr = reply.attr().ondrelattr();
@@ -227,6 +220,22 @@ int OndrelClient::GetStreamInodeAndDefaults(std::string_view name, bool mayCache
                .timestampType = attr.defaulttimestamptype(),
                .compactionEnabled = attr.compactionconfig() != CompactionDisable};
   return 0;
+}
+
+int OndrelClient::GetStreamInodeAndDefaults(std::string_view name, bool mayCache,
+                                            OndrelStreamRef* stream,
+                                            OndrelStreamDefaults* defaults) {
+  const std::string nameText(name);
+  for (bool isSecondTry = false;; isSecondTry = true) {
+    if (const int err = OpenStream(name, mayCache, stream)) {
+      TRACE(Ondrel, ERROR, "OpenStream for stream %s failed with err %d", nameText.c_str(), err);
+      return err;
+    }
+    const int err = ReadDefaults(**stream, nameText.c_str(), defaults);
+    CloseStream(*stream, err);
+    // The one that was open has gone, but there may be another of its name.
+    if (err != ESTALE || isSecondTry) return err;
+  }
 }
 
 // ----

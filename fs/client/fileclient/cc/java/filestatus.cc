@@ -97,6 +97,29 @@ jobject FileStatusBuilder::createJNIFileStatus(const VexClntFileAttr& fattr,
   return failed ? nullptr : status;
 }
 
+jobject FileStatusBuilder::createJNIFileStatusLite(const VexClntFileAttr& fattr,
+                                                   const std::string& path) {
+  const JavaClasses* const classes = JavaClasses::Get();
+  if (!classes || !classes->JNIFileStatusCtor2) {
+    TRACE(JniCommon, ERROR, "Could not find JNIFileStatus constructor");
+    fputs("Could not find JNIFileStatus constructor\n", stderr);
+    return nullptr;
+  }
+  const jstring type =
+      Text(&type_, fattr.fileType, [&] { return GetTypeName(env_, fattr.fileType); });
+  const jstring name = ToJava(env_, (prefix_ + path).c_str());
+  if (!name) return nullptr;
+  const jobject status = env_->NewObject(
+      classes->JNIFileStatusClass, classes->JNIFileStatusCtor2, static_cast<jint>(fattr.fid.cid),
+      static_cast<jint>(fattr.fid.cinum), static_cast<jint>(fattr.fid.uniq), name, type,
+      static_cast<jboolean>(fattr.isDirectory()), static_cast<jboolean>(fattr.isRegular()),
+      static_cast<jlong>(fattr.mtime), static_cast<jlong>(fattr.ctime),
+      static_cast<jlong>(fattr.offset), authority_);
+  const bool failed = ClearException(env_);
+  env_->DeleteLocalRef(name);
+  return failed ? nullptr : status;
+}
+
 // ---- Compression
 
 jstring GetCompressionName(JNIEnv* env, uint8_t type) { return ToJava(env, CompressionName(type)); }

@@ -26,6 +26,8 @@ class FileStatusBuilder {
   // `sympath` is where a link leads, or null. Null when the JVM has no memory, or no such class.
   jobject createJNIFileStatus(const VexClntFileAttr& fattr, const std::string& path,
                               const char* sympath);
+  // One with what a short listing tells, and the cookie of the entry.
+  jobject createJNIFileStatusLite(const VexClntFileAttr& fattr, const std::string& path);
 
  private:
   struct SharedText {

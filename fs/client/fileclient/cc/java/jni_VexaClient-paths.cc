@@ -11,10 +11,6 @@
 
 using namespace vexa::fs;
 
-static Fid MakeFid(jint cid, jint cinum, jint uniq) {
-  return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
-}
-
 VEXA_CLIENT_NATIVE(jint, NewFidPath)
 (JNIEnv* env, jobject, jlong handle, jstring /*user*/, jint pCid, jint pCinum, jint pUniq,
  jobject userInfo, jstring path, jboolean forceUpdate) {

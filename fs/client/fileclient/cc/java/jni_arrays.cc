@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 
 #include "fs/client/fileclient/cc/java/jni_common.h"
+#include "fs/common/ipaddr.h"
 
 namespace vexa::fs {
 
@@ -44,12 +45,41 @@ jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes) {
   return array;
 }
 
+jbyteArray ToJavaBytes(JNIEnv* env, const IpAddr& ip) {
+  uint8_t bytes[16];
+  const size_t length = ip.family() == IPV4 ? 4 : sizeof(bytes);
+  if (!IpAddrToBytes(ip, bytes, length)) return nullptr;
+  return ToJavaBytes(env, {reinterpret_cast<const char*>(bytes), length});
+}
+
 jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers) {
   const auto length = static_cast<jsize>(numbers.size());
   const jintArray array = env->NewIntArray(length);
   if (ClearException(env) || !array) return nullptr;
   env->SetIntArrayRegion(array, 0, length, reinterpret_cast<const jint*>(numbers.data()));
   return array;
+}
+
+jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers) {
+  const auto length = static_cast<jsize>(numbers.size());
+  const jlongArray array = env->NewLongArray(length);
+  if (ClearException(env) || !array) return nullptr;
+  env->SetLongArrayRegion(array, 0, length, reinterpret_cast<const jlong*>(numbers.data()));
+  return array;
+}
+
+jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass) {
+  if (length > INT32_MAX) return nullptr;
+  const jobjectArray array =
+      env->NewObjectArray(static_cast<jsize>(length), elementClass, nullptr);
+  return ClearException(env) ? nullptr : array;
+}
+
+bool PutElement(JNIEnv* env, jobjectArray array, size_t index, jobject element) {
+  if (!element) return false;
+  env->SetObjectArrayElement(array, static_cast<jsize>(index), element);
+  env->DeleteLocalRef(element);
+  return !ClearException(env);
 }
 
 void ThrowJava(JNIEnv* env, const char* className, const char* message) {

@@ -22,7 +22,15 @@ bool AddressFromJava(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* i
 
 // Null when the JVM has no memory.
 jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes);
+// 4 or 16 bytes in network order. Also null for no address.
+jbyteArray ToJavaBytes(JNIEnv* env, const IpAddr& ip);
 jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers);
+jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers);
+
+// An array of objects, null when the JVM has no memory; and its elements one by one, which are let
+// go of: a native may have few references at a time. False for a null object.
+jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass);
+bool PutElement(JNIEnv* env, jobjectArray array, size_t index, jobject element);
 
 // The native has to return right after it.
 void ThrowJava(JNIEnv* env, const char* className, const char* message);

@@ -33,6 +33,10 @@ namespace vexa::fs {
 // Java keeps a client as a number: that of OpenClient2, until CloseClient. Null for 0.
 inline VexClient* ClientOf(jlong handle) { return reinterpret_cast<VexClient*>(handle); }
 
+inline Fid MakeFid(jint cid, jint cinum, jint uniq) {
+  return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
+}
+
 // A text that the caller may leave out.
 class JavaText {
  public:

@@ -284,6 +284,26 @@ const PageFieldsInfo* PageFieldsInfo::GetInfo(JNIEnv* env, jobject page) {
   return BySample<PageFieldsInfo>(env, "PageFieldsInfo", "Page", page, fill);
 }
 
+const RpcContextFieldsInfo* RpcContextFieldsInfo::GetInfo(JNIEnv* env, jobject callContext) {
+  const auto fill = [](Lookup& in, RpcContextFieldsInfo& ids) {
+    in.Field(&ids.FID_binding, "binding", "J");
+    in.Field(&ids.FID_context, "context", "J");
+    in.Field(&ids.FID_peerIp, "peerIp", "[B");
+    in.Field(&ids.FID_peerPort, "peerPort", "I");
+    in.Field(&ids.FID_programId, "programId", "I");
+    in.Field(&ids.FID_procedureId, "procedureId", "I");
+    in.Field(&ids.FID_bindingEpoch, "bindingEpoch", "I");
+    in.Field(&ids.FID_allowsImpersonation, "allowsImpersonation", "Z");
+    in.Field(&ids.FID_isCrossClusterCall, "isCrossClusterCall", "Z");
+    in.Field(&ids.FID_credsArray, "credsArray", "[B");
+    in.Field(&ids.FID_isLocal, "isLocal", "Z");
+    in.Field(&ids.FID_seqNum, "seqNum", "J");
+    in.Field(&ids.FID_serverIdx, "serverIdx", "I");
+  };
+  return BySample<RpcContextFieldsInfo>(env, "RpcContextFieldsInfo", "call context", callContext,
+                                        fill);
+}
+
 const IPPortFieldsInfo* IPPortFieldsInfo::GetInfo(JNIEnv* env) {
   const auto fill = [](Lookup& in, IPPortFieldsInfo& ids) {
     in.Method(&ids.JMID_Ctor, "<init>", "()V");
@@ -388,7 +408,13 @@ static bool FindClasses(JNIEnv* env, JavaClasses* classes) {
       "(JZZZIJJJSLjava/lang/String;Ljava/lang/String;Ljava/lang/String;Ljava/lang/String;"
       "Ljava/lang/String;ZLjava/lang/String;ZIIILjava/lang/String;IIIIZZILjava/lang/String;"
       "Ljava/lang/String;IIIIIJJJZ)V");
+  classes->JNIFileStatusCtor2 = FindMethod(
+      env, classes->JNIFileStatusClass, "<init>",
+      "(IIILjava/lang/String;Ljava/lang/String;ZZJJJLjava/lang/String;)V");
   classes->fsStatusCtor = FindMethod(env, classes->fsStatusClass, "<init>", "(JJJ)V");
+  classes->blockLocationCtor =
+      FindMethod(env, classes->vexablockLocationClass, "<init>",
+                 "([Ljava/lang/String;[Ljava/lang/String;Ljava/lang/String;JJIIIJ)V");
   classes->inodeAttrCtor = FindMethod(env, classes->inodeAttrClass, "<init>", "(IIIJJZJ)V");
   classes->fileTierStatusCtor = FindMethod(env, classes->fileTierStatusClass, "<init>",
                                            "(ILjava/lang/String;JJJLjava/lang/String;IIII)V");

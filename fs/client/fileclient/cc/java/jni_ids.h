@@ -93,6 +93,16 @@ struct PageFieldsInfo : JavaIds {
   static const PageFieldsInfo* GetInfo(JNIEnv* env, jobject page);
 };
 
+// ---- Remote calls
+
+// What a Java program learns of a call that it serves.
+struct RpcContextFieldsInfo : JavaIds {
+  jfieldID FID_binding, FID_context, FID_peerIp, FID_peerPort, FID_programId, FID_procedureId,
+      FID_bindingEpoch, FID_allowsImpersonation, FID_isCrossClusterCall, FID_credsArray,
+      FID_isLocal, FID_seqNum, FID_serverIdx;
+  static const RpcContextFieldsInfo* GetInfo(JNIEnv* env, jobject callContext);
+};
+
 // ---- Users and errors
 
 struct UGIFieldsInfo : JavaIds {
@@ -160,7 +170,9 @@ struct JavaClasses {
   jmethodID bytebufferLimitMethod = nullptr;
   // Null when the class has another constructor, or is missing.
   jmethodID JNIFileStatusCtor = nullptr;
+  jmethodID JNIFileStatusCtor2 = nullptr;  // with fewer attributes
   jmethodID fsStatusCtor = nullptr;
+  jmethodID blockLocationCtor = nullptr;
   jmethodID inodeAttrCtor = nullptr;
   jmethodID fileTierStatusCtor = nullptr;
 

@@ -163,6 +163,7 @@ struct NewCell {
   StringRef value = {};
   int64_t ts;
   bool deleteColumn = false;
+  const char* ifNegative = "timestamp cannot be negative";  // null: any time will do
 };
 // For handles of the right kind.
 int AddCell(bool isRightKind, VexaDBMutationHandle* mutation, const NewCell& cell) {
@@ -172,7 +173,7 @@ int AddCell(bool isRightKind, VexaDBMutationHandle* mutation, const NewCell& cel
                   {cell.family.empty(), "family name len is 0"},
                   {!cell.qualifier.data() && cell.qualifier.size(), "qualifier name is NULL"},
                   {!cell.value.data() && cell.value.size(), "value is NULL"},
-                  {cell.ts < 0, "timestamp cannot be negative"}})) {
+                  {cell.ts < 0 && cell.ifNegative, cell.ifNegative}})) {
     return err;
   }
   return mutation->put->addCell(cell.family, cell.qualifier, cell.value, cell.ts,
@@ -183,9 +184,13 @@ NewCell FromCell(const hb_cell_t& cell) {
   return {.family = Ref(cell.family, cell.family_len),
           .qualifier = Ref(cell.qualifier, cell.qualifier_len),
           .value = Ref(cell.value, cell.value_len),
-          .ts = cell.ts};
+          .ts = cell.ts,
+          .ifNegative = "cell timestamp cannot be negative"};
 }
 
+// Puts and appends take each other's cells. A deletion would delete what it was given to write, and
+// the other way round.
+bool TakesValues(const VexaDBMutationHandle* m) { return m->put && !IsDelete(m->put->type); }
 bool IsPut(const VexaDBMutationHandle* m) { return m->put && m->put->type == TYPE_PUT_ROW_ASYNC; }
 bool IsDeletion(const VexaDBMutationHandle* m) { return m->put && IsDelete(m->put->type); }
 
@@ -286,7 +291,7 @@ int32_t vexa::db::vdb_put_add_ts_column(hb_put_t put, const byte_t* family, size
                               {!value_len, "value len is 0"}})) {
     return err;
   }
-  return AddCell(IsPut(Of(put)), Of(put),
+  return AddCell(TakesValues(Of(put)), Of(put),
                  {.family = Ref(family, family_len),
                   .qualifier = Ref(qualifier, qualifier_len),
                   .value = Ref(value, value_len),
@@ -315,7 +320,7 @@ int32_t vexa::db::vdb_put_add_cell(hb_put_t put, const hb_cell_t* cell) {
   if (const int err = Refuse({{!put, "put handle is NULL"}, {!cell, "cell handle is NULL"}})) {
     return err;
   }
-  return AddCell(IsPut(Of(put)), Of(put), FromCell(*cell));
+  return AddCell(TakesValues(Of(put)), Of(put), FromCell(*cell));
 }
 
 int32_t vexa::db::vdb_append_add_column(hb_append_t append, const hb_cell_t* cell) {
@@ -323,7 +328,7 @@ int32_t vexa::db::vdb_append_add_column(hb_append_t append, const hb_cell_t* cel
           Refuse({{!append, "append handle is NULL"}, {!cell, "cell handle is NULL"}})) {
     return err;
   }
-  return AddCell(Of(append)->IsAppend(), Of(append), FromCell(*cell));
+  return AddCell(TakesValues(Of(append)), Of(append), FromCell(*cell));
 }
 
 static int AddDeletion(hb_delete_t del, PutType type, PutType other, const char* mixed,
@@ -359,7 +364,8 @@ int32_t vexa::db::vdb_delete_add_column_exact(hb_delete_t del, const byte_t* fam
                      {.family = Ref(family, family_len),
                       .qualifier = Ref(qualifier, qualifier_len),
                       .ts = timestamp,
-                      .deleteColumn = true});
+                      .deleteColumn = true,
+                      .ifNegative = nullptr});
 }
 
 int32_t vexa::db::vdb_delete_set_timestamp(hb_delete_t del, int64_t timestamp) {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/common/agingmap.h"
@@ -39,6 +40,13 @@ class PolicyCache {
   size_t size() {
     MutexLock lock(mutex_);
     return table_.size();
+  }
+  std::vector<std::pair<K, V>> Entries() {
+    std::vector<std::pair<K, V>> entries;
+    MutexLock lock(mutex_);
+    entries.reserve(table_.size());
+    table_.ForEach([&](const K& key, const V& value) { entries.emplace_back(key, value); });
+    return entries;
   }
 
  private:

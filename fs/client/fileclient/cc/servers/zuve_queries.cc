@@ -84,15 +84,6 @@ int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,
   return client.zuve().Call(zuve::VolumeContainersMapProc, request, reply, {.tellWhy = true});
 }
 
-int DeleteSnapshot(VexClient& client, uint32_t snapshotId, const CredentialsMsg& creds) {
-  zuve::SnapshotRemoveRequest request;
-  zuve::SnapshotRemoveResponse reply;
-  request.set_snapshotid(static_cast<int32_t>(snapshotId));
-  *request.mutable_creds() = creds;
-  return client.zuve().Call(zuve::SnapshotRemoveProc, request, &reply,
-                            {.retryServerBusy = true, .tellWhy = true});
-}
-
 int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* reply) {
   zuve::TierLookupRequest request;
   request.set_tierid(static_cast<int32_t>(tierId));
@@ -126,7 +117,8 @@ static int TraceUserError(int err, const char* what) {
   if (err == EOPNOTSUPP) {
     TRACE(Cidcache, ERROR, "Client asked to resolve users at ZUVE, but config is disabled");
   } else if (err) {
-    TRACE(Cidcache, ERROR, "The ZUVE could not resolve %s, error %d", what, err);
+    TRACE(Cidcache, ERROR, "GetUserInfoFromZUVE failed, could not get userinfo for %s, error %d",
+          what, err);
   }
   return err;
 }

@@ -34,7 +34,6 @@ int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror);
 // One page, from a container on; `nameCid` is the container with the volume's names.
 int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,
                          zuve::VolumeContainersResponse* reply);
-int DeleteSnapshot(VexClient& client, uint32_t snapshotId, const CredentialsMsg& creds);
 int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* reply);
 
 // Ids of a user and a group, each only when a name is given.

@@ -24,7 +24,7 @@ public class JNISecurity {
 
   static native boolean IsParsingDone();
 
-  static native void SetParsingDone();
+  public static native void SetParsingDone();
 
   public static native int SetClusterOption(String cluster, String key, String value);
 

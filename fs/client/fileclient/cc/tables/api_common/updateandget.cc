@@ -72,22 +72,17 @@ int FillUpdate(const std::vector<ApiCommonPut*>& puts, const RowCondition& condi
 
 // ---- Documents
 
-void AddTo(IovBuffer* payload, const StringRef& bytes) {
-  const std::string_view present = bytes.view();  // never null, as memcpy wants it
-  payload->AddBytes(present.data(), present.size());
-}
-
 int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithCondition* row,
                IovBuffer* payload) {
   CompressedRow* const change = row->add_mutations();
   change->set_isdelete(update.isDelete);
   change->set_compressedkeylength(static_cast<uint32_t>(update.key.size()));
-  AddTo(payload, update.key);
+  payload->AddBytes(update.key.data(), update.key.size());
   for (const DocumentUpdate::Part& part : update.parts) {
     const bool isGone = part.record.empty() && !update.isDelete;
     const StringRef record = isGone ? jsondeleteCFBuf() : part.record;
     if (record.size() > IovBuffer::kMaxBytes - payload->bytesCopied()) return E2BIG;
-    AddTo(payload, record);
+    payload->AddBytes(record.data(), record.size());
     if (update.isDelete) continue;
     FamilyValueIndex* const family = change->add_families();
     family->set_id(static_cast<int32_t>(part.family));
@@ -99,7 +94,7 @@ int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithConditio
     return EINVAL;
   }
   if (condition.size() > IovBuffer::kMaxBytes - payload->bytesCopied()) return E2BIG;
-  AddTo(payload, condition);
+  payload->AddBytes(condition.data(), condition.size());
   row->set_ismutation(update.isMutationRecord);
   row->set_filtermsglength(static_cast<uint32_t>(condition.size()));
   // Unlike those of binary rows, they cover the condition.

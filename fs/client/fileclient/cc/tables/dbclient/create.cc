@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/refusal.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
@@ -42,7 +43,7 @@ class StepOp : public FileServerOp {
     route = route_;
     RequestMsg& request = Messages<RequestMsg, ReplyMsg>();
     request = request_;
-    return client.AddCredentials(request.mutable_creds());
+    return request.has_creds() ? 0 : client.AddCredentials(request.mutable_creds());
   }
   int Finish(VexClient&, int err) override {
     isUnsure = err && mayBeDone();
@@ -54,6 +55,22 @@ class StepOp : public FileServerOp {
   const CallRoute route_;
   const RequestMsg& request_;
 };
+
+// What a directory has by this name, now.
+int FindNow(VexClient& client, const Fid& parent, const std::string& name, WalkResult* found) {
+  return LookupFid(client, name, {.startFid = &parent, .resolveLast = false, .skipCache = true},
+                   found);
+}
+
+// Is it the table that was made with these times?
+bool FindMade(VexClient& client, const NewTable& table, uint64_t stamp, Fid* fid) {
+  WalkResult found;
+  if (FindNow(client, table.parent, table.name, &found)) return false;
+  const VexClntFileAttr& attr = found.attr;
+  if (!attr.isTable() || attr.mtime != stamp || attr.atime != stamp) return false;
+  *fid = found.fid;
+  return true;
+}
 
 // Adds a tablet. `cid` is the container of the one before, then its own.
 int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* request, uint32_t* cid) {
@@ -79,7 +96,6 @@ int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* reques
 
 int CreateTableRPC(VexClient& client, const NewTable& table, Fid* fid, ExtendedError* eerror) {
   TableCreateRequest request = RequestFor(table);
-  TableCreateResponse reply;
   request.set_name(table.name);
   SetattrMsg& sattr = *request.mutable_sattr();
   sattr.set_mode(table.mode);
@@ -87,14 +103,22 @@ int CreateTableRPC(VexClient& client, const NewTable& table, Fid* fid, ExtendedE
   int err =
       client.AddCredentials(request.mutable_creds(), {.username = table.user, .owner = &sattr});
   if (err) return err;
-  err = CallFileServer(client, Change(TableCreateProc, table.parent, "TableCreateProc"), request,
-                       &reply);
+  // By its times the table is known again when the answer gets lost.
+  uint32_t sec, husec;
+  GetTime(&sec, &husec);
+  const uint64_t stamp = uint64_t{sec} * 1000 + husec / 10;
+  SetFileTimeMsg(stamp, sattr.mutable_mtime());
+  SetFileTimeMsg(stamp, sattr.mutable_atime());
+  StepOp<TableCreateRequest, TableCreateResponse> op(
+      Change(TableCreateProc, table.parent, "TableCreateProc"), request);
+  err = op.Wait(client);
+  if (err == EEXIST && op.isUnsure && FindMade(client, table, stamp, fid)) return 0;
   if (err) {
     return TakeExtendedError({"CreateTable", " for table ", table.name.c_str()}, table.parent, err,
-                             reply, eerror);
+                             op.reply, eerror);
   }
-  if (!reply.has_child()) return EPROTO;
-  *fid = reply.child();
+  if (!op.reply.has_child()) return EPROTO;
+  *fid = op.reply.child();
   return 0;
 }
 
@@ -179,8 +203,7 @@ int DirConnectTable(VexClient& client, const Fid& parent, const std::string& nam
   int err = op.Wait(client);
   if (op.isUnsure) {
     WalkResult found;
-    const LookupOptions options = {.startFid = &parent, .resolveLast = false, .skipCache = true};
-    if (LookupFid(client, name, options, &found) == 0 && found.fid == table) err = 0;
+    if (FindNow(client, parent, name, &found) == 0 && found.fid == table) err = 0;
   }
   if (err) {
     TRACE(Client, ERROR, "DirConnect failed for table %s, pfid %u.%u.%u, error = %d", name.c_str(),

@@ -107,6 +107,10 @@ SchemaRef SchemaCache::Get() const {
 
 void SchemaCache::Publish(SchemaRef schema) {
   version_.store(schema ? schema->version : 0, std::memory_order_relaxed);
+  if (schema) {
+    isJson_.store(schema->json, std::memory_order_relaxed);
+    isOndrel_.store(schema->ondrel, std::memory_order_relaxed);
+  }
   schema_ = std::move(schema);
 }
 

@@ -69,6 +69,10 @@ class SchemaCache {
   // Null until the table was opened. Readers on the way of every row need no lock but this one.
   SchemaRef Get() const;
   uint64_t version() const { return version_.load(std::memory_order_relaxed); }  // 0: none
+  // What the table was made for never changes: it is known as soon as the table has been opened,
+  // also when the schema has been dropped.
+  bool isJson() const { return isJson_.load(std::memory_order_relaxed); }
+  bool isOndrel() const { return isOndrel_.load(std::memory_order_relaxed); }
 
   // Older than its lifetime, or of a stream.
   bool needsSchemaRefresh() const;
@@ -98,6 +102,7 @@ class SchemaCache {
 
   Inode* const inode_;
   std::atomic<uint64_t> version_{0};
+  std::atomic<bool> isJson_{false}, isOndrel_{false};
   mutable Mutex mtx_;  // innermost
   SchemaRef schema_ VEXA_GUARDED_BY(mtx_);
   const std::unique_ptr<TableBasicStats> stats_ VEXA_PT_GUARDED_BY(mtx_);

@@ -33,6 +33,7 @@ class IovBuffer {
   IovBuffer& operator=(const IovBuffer&) = delete;
 
   void AddBytes(const void* bytes, size_t len) {
+    if (len == 0) return;  // perhaps without any address
     bytesCopied_ += len;
     if (len >= room_) return AddToPages(static_cast<const uint8_t*>(bytes), len);
     Take(bytes, len);

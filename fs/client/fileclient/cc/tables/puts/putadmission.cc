@@ -114,12 +114,8 @@ int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
           inode_->name()->c_str(), err);
     return err;
   }
-  SchemaRef schema = table.schema().Get();
-  if (!schema) {
-    if (const int err = table.schema().UseCachedOrGetSchema(false)) return err;
-    schema = table.schema().Get();
-    if (!schema) return EAGAIN;  // the table was reset once more
-  }
+  SchemaRef schema;
+  if (const int err = GetSchema(&table, &schema)) return err;
   buffer->isJson = schema->json;
   buffer->isOndrel = schema->ondrel && GetOndrelTopicFeedSize(key) > 0;
   if (buffer->isOndrel) {

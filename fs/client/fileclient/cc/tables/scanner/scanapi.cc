@@ -13,15 +13,14 @@
 namespace vexa::fs {
 
 std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) {
-  const SchemaRef schema = Table::Of(*table).schema().Get();
   ScanArgs args = {.startKey = scan->getStartKey(),
                    .stopKey = scan->getStopKey(),
                    .filter = scan->getFilterMsg(),
                    .shouldFlush = scan->getShouldFlush(),
                    .shouldDecompress = scan->getShouldDecompress()};
   if (ApiCommonRowConstraint* const columns = scan->getRowConstraint()) {
-    columns->encodeRowConstraintMsg(&args.constraint, schema && schema->json,
-                                    schema && schema->ondrel);
+    const SchemaCache& schema = Table::Of(*table).schema();
+    columns->encodeRowConstraintMsg(&args.constraint, schema.isJson(), schema.isOndrel());
   }
   return std::make_unique<Scanner>(table, args);
 }
@@ -58,8 +57,7 @@ class SlowDecoding {
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
   *count = 0;
-  const SchemaRef schema = Table::Of(*table).schema().Get();
-  const bool isJson = schema && schema->json;
+  const bool isJson = Table::Of(*table).schema().isJson();
   if (err) {
     // Callers who read documents try again then.
     if (isJson && std::abs(err) == EINVAL) return EAGAIN;

@@ -24,40 +24,15 @@ namespace vexa::fs {
 
 using std::string;
 
-// ---- The skip-ahead key -------------------------------------------------------------------------
-
-void SkipAheadKey::Set(const StringRef& key) {
-  MutexLock lock(mtx_);
-  key_ = key.view();
-  isSet_.store(true, std::memory_order_release);
-}
-
-void SkipAheadKey::MoveStartKey(std::string* startKey) {
-  if (!isSet_.load(std::memory_order_acquire)) return;
-  MutexLock lock(mtx_);
-  if (isSet_.load(std::memory_order_relaxed) && key_ > *startKey) *startKey = key_;
-}
-
-size_t SkipAheadKey::FirstWanted(const std::vector<FetchedRow>& rows, size_t row) {
-  if (!isSet_.load(std::memory_order_acquire)) return row;
-  MutexLock lock(mtx_);
-  while (row < rows.size() && StringRef(rows[row].data, rows[row].keyLength).lt(key_)) ++row;
-  if (row < rows.size()) isSet_.store(false, std::memory_order_relaxed);
-  return row;
-}
-
-// ---- The fetch ----------------------------------------------------------------------------------
-
 // Tells servers which scan it is. Other processes of this host began with other numbers.
 static uint64_t NewClientId() {
   static std::atomic<uint32_t> number{std::random_device{}()};
   return ScanaheadClientId | (number.fetch_add(1, std::memory_order_relaxed) & 0xffff);
 }
 
-ScanFetch::ScanFetch(Inode* table, const ScanArgs& args, SkipAheadKey* skipAhead)
+ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
     : table_(InodeRef::Share(table)),
       follower_(args.follower),
-      skipAhead_(skipAhead),
       shouldDecompress_(args.shouldDecompress),
       isIndex_(table->fattr().filesubType == FSTKvIndexTable),
       shouldFlush_(args.shouldFlush) {
@@ -104,6 +79,8 @@ void ScanFetch::PrepareRequest() {
 void ScanFetch::Run(int) {
   beganMs_ = clk::MonoMs();
   PrepareRequest();
+  if (skipTo > request_.startkey()) request_.set_startkey(skipTo);
+  skipTo.clear();
   filling_ = std::make_unique<ScanBuffer>();
   isSchemaOld_ = false;
   tries_ = {};
@@ -137,7 +114,6 @@ bool ScanFetch::ReachesEnd(const std::string& key) const {
 void ScanFetch::LookUp(int err) {
   if (err) return Fail(err);
   if (isStopped_.load(std::memory_order_relaxed)) return End();
-  skipAhead_->MoveStartKey(request_.mutable_startkey());
   if (ReachesEnd(request_.startkey())) return ReachedEnd();
   // An entry is as old as the cache: a stream's tablet may have new messages since.
   tablet_ = Table::Of(*table_).tablets().Find(request_.startkey());

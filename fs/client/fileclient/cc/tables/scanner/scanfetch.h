@@ -13,7 +13,6 @@
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanrpc.h"
-#include "fs/common/mutex.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
@@ -33,26 +32,14 @@ struct ScanArgs {
   uint64_t consumerId = 0;
 };
 
-// A program can tell a running scan to go on at a later row. Any thread may call it.
-class SkipAheadKey {
- public:
-  void Set(const StringRef& key);
-  // Moves a start key forward, never back.
-  void MoveStartKey(std::string* startKey);
-  // The first of the rows that the program wants, from `row` on. Once there is one, the key has
-  // served.
-  size_t FirstWanted(const std::vector<FetchedRow>& rows, size_t row);
-
- private:
-  std::atomic<bool> isSet_{false};
-  Mutex mtx_;  // innermost
-  std::string key_ VEXA_GUARDED_BY(mtx_);
-};
-
 // One fetch at a time; between them the scanner looks at what came of the last one.
 class ScanFetch : public AsyncOp<ScanFetch> {
  public:
-  ScanFetch(Inode* table, const ScanArgs& args, SkipAheadKey* skipAhead);
+  ScanFetch(Inode* table, const ScanArgs& args);
+
+  // For the next fetch: it passes over the rows before this key. Set only while somebody waits for
+  // rows from there on, for there is no way back.
+  std::string skipTo;
 
   // What came of the last fetch.
   ScanBufferRef buffer;                            // null: no rows
@@ -106,7 +93,6 @@ class ScanFetch : public AsyncOp<ScanFetch> {
 
   const InodeRef table_;
   ScanFollower* const follower_;
-  SkipAheadKey* const skipAhead_;
   const bool shouldDecompress_;
   const bool isIndex_;
   bool shouldFlush_;

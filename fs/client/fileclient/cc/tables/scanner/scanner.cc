@@ -12,7 +12,29 @@ Scanner::Scanner(Inode* table, const ScanArgs& args)
     : client_(table->client()),
       user_(ThreadUser()),
       mostBuffers_(args.follower ? 8 : 1),
-      fetch_(table, args, &skipAhead_) {}
+      fetch_(table, args) {}
+
+// ---- The skip-ahead key
+
+void SkipAheadKey::Set(const StringRef& key) {
+  MutexLock lock(mtx_);
+  key_ = key.view();
+  isSet_.store(true, std::memory_order_release);
+}
+
+std::string SkipAheadKey::Get() {
+  if (!isSet_.load(std::memory_order_acquire)) return {};
+  MutexLock lock(mtx_);
+  return key_;
+}
+
+size_t SkipAheadKey::FirstWanted(const std::vector<FetchedRow>& rows, size_t row) {
+  if (!isSet_.load(std::memory_order_acquire)) return row;
+  MutexLock lock(mtx_);
+  while (row < rows.size() && StringRef(rows[row].data, rows[row].keyLength).lt(key_)) ++row;
+  if (row < rows.size()) isSet_.store(false, std::memory_order_relaxed);
+  return row;
+}
 
 // ---- Rows for the caller
 
@@ -49,7 +71,7 @@ void ScanNext::Run(int) {
       continue;
     }
     if (s.isFetching_) {
-      s.isAwaited_ = true;
+      s.awaited_ = s.skipAhead_.Get();
       return DoWaitIn<&ScanNext::Run>(&s.fetchEnded_, s.mtx_);
     }
     if (s.isFinished_) {
@@ -59,6 +81,7 @@ void ScanNext::Run(int) {
     }
     s.isFetching_ = true;
     lock.Unlock();
+    s.fetch_.skipTo = s.skipAhead_.Get();
     const ActAs user(s.user_);
     return Do<&ScanNext::Fetched>(&s.fetch_);
   }
@@ -126,7 +149,9 @@ void Scanner::ReadAhead(bool mayWait) {
 bool Scanner::HasReadAhead(int err) {
   MutexLock lock(mtx_);
   TakeFetched(err);
-  isFetching_ = std::exchange(isAwaited_, false) && !isFinished_;
+  isFetching_ = awaited_ && !isFinished_;
+  if (isFetching_) fetch_.skipTo = *std::move(awaited_);
+  awaited_.reset();
   return isFetching_;
 }
 

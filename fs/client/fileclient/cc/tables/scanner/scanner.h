@@ -4,11 +4,14 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanfetch.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
@@ -28,6 +31,21 @@ class ScanNext : public AsyncOp<ScanNext> {
   friend AsyncOp;
   void Run(int);
   void Fetched(int err);
+};
+
+// A program can tell a running scan to go on at a later row. Any thread may call it.
+class SkipAheadKey {
+ public:
+  void Set(const StringRef& key);
+  std::string Get();  // empty: none
+  // The first of the rows that the program wants, from `row` on. Once there is one, the key has
+  // served.
+  size_t FirstWanted(const std::vector<FetchedRow>& rows, size_t row);
+
+ private:
+  std::atomic<bool> isSet_{false};
+  Mutex mtx_;  // innermost
+  std::string key_ VEXA_GUARDED_BY(mtx_);
 };
 
 // Serves one caller at a time; only SetNextRowLocked may be called beside him. All that it asks
@@ -119,7 +137,8 @@ class Scanner {
   Mutex mtx_;
   std::deque<ScanBufferRef> fetched_ VEXA_GUARDED_BY(mtx_);
   bool isFetching_ VEXA_GUARDED_BY(mtx_) = false;
-  bool isAwaited_ VEXA_GUARDED_BY(mtx_) = false;   // by the caller, who needs rows
+  // The caller waits for rows, from this key on.
+  std::optional<std::string> awaited_ VEXA_GUARDED_BY(mtx_);
   bool isFinished_ VEXA_GUARDED_BY(mtx_) = false;  // nothing more will be fetched
   int fetchError_ VEXA_GUARDED_BY(mtx_) = 0;       // of the last fetch
   WaitList fetchEnded_ VEXA_GUARDED_BY(mtx_);

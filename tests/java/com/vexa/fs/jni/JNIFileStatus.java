@@ -2,6 +2,16 @@ package com.vexa.fs.jni;
 
 // Stands in for the platform's class.
 class JNIFileStatus {
+  long cookie;
+
+  JNIFileStatus(int cid, int cinum, int uniq, String path, String type, boolean isDir,
+      boolean isFile, long mtime, long ctime, long cookie, String authority) {
+    this(0, isDir, false, isFile, 0, 0, mtime, 0, (short) 0, null, null, authority, null, path,
+        false, null, false, cid, cinum, uniq, null, 0, 0, 0, 0, false, false, 0, type, null, 0, 0,
+        0, 0, 0, 0, ctime, 0, false);
+    this.cookie = cookie;
+  }
+
   final long size, chunkSize, mtime, atime, blocks, ctime;
   final boolean isDir, isTable, isFile, compress, hasAce, wireSecurity, audit, diskFlush;
   final int replication, nlink, volLinkType, major, minor;

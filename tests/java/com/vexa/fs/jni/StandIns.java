@@ -85,18 +85,51 @@ class VexaSecurityPolicy {
   int policyID;
   String policyName;
 
-  VexaSecurityPolicy(int id, String name) {}
+  VexaSecurityPolicy(int id, String name) {
+    policyID = id;
+    policyName = name;
+  }
 }
 
-// Lacks the field "app".
 class VexaDataMask {
   int id;
   String name, descr;
+  String[] app;
 
-  VexaDataMask(int id, String name, String descr, String[] app) {}
+  VexaDataMask(int id, String name, String descr, String[] app) {
+    this.id = id;
+    this.name = name;
+    this.descr = descr;
+    this.app = app;
+  }
 }
 
-class JNIBlockLocation {}
+class JNIBlockLocation {
+  final String[] names, hosts;
+  final String master, fid;
+  final long offset, length, blocks;
+
+  JNIBlockLocation(String[] names, String[] hosts, String master, long offset, long length, int cid,
+      int cinum, int uniq, long blocks) {
+    this.names = names;
+    this.hosts = hosts;
+    this.master = master;
+    this.offset = offset;
+    this.length = length;
+    fid = cid + "." + cinum + "." + uniq;
+    this.blocks = blocks;
+  }
+}
+
+class VexaFileCount {
+  final String text;
+
+  VexaFileCount(long total, long directories, long regular, long symlinks, long volLinks,
+      long devices, long kvstores, long size) {
+    text = total + " " + directories + " " + regular + " " + symlinks + " " + volLinks + " "
+        + devices + " " + kvstores + " " + size;
+  }
+}
 
 class JNIFileTierStatus {
   String text;
@@ -120,7 +153,8 @@ class VexaUserInfo {
   }
 
   int GetUserID() {
-    if (throwing) throw new IllegalStateException();
+    if (throwing)
+      throw new IllegalStateException();
     return uid;
   }
 

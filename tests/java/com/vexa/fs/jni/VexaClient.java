@@ -65,4 +65,74 @@ class VexaClient {
       String path, boolean forceUpdate);
   native String getPathFromFid(long client, String user, int cid, int cinum, int uniq,
       Object userInfo, boolean useCache, boolean skipFSCall);
+
+  native JNIFileStatus[] readdirplus(long client, String path, boolean showVols,
+      boolean needSlashVexa, boolean showHidden, String authority, Object errorValue,
+      Object userInfo);
+  native JNIFileStatus[] readdirlite(long client, String path, int cid, int cinum, int uniq,
+      int count, long cookie, boolean showHidden, String authority, Object errorValue,
+      Object userInfo);
+  native int listdirlite(
+      long client, String path, String authority, Object errorValue, Object userInfo);
+  native VexaFileCount fileCount(long client, String path, Object errorValue, Object userInfo);
+
+  native JNIBlockLocation[] getBlockInfo(long client, String path, long start, long length,
+      boolean usePrimaryFid, boolean needDiskBlocks, boolean fullBlockInfo, Object errorValue);
+  static native long[] getFidServers(long client, int cid);
+  native String getServerForCid(long client, int cid, Object errorValue);
+  native byte[] getContainerInfo(long client, int[] cids, Object errorValue, Object userInfo);
+  static native String getZkConnectString(long client, boolean cached);
+
+  native String getVolName(long client, int volId, Object userInfo);
+  native String getVolNameCached(long client, int volId, Object userInfo);
+  native int createVolLink(
+      long client, String volume, String link, boolean writeable, boolean hidden, Object userInfo);
+  native int deleteVolLink(long client, String link, Object userInfo);
+  native int mountVolume(
+      long client, String volume, String path, String user, Object userInfo, int mode);
+  native int unmountVolume(long client, String volume, String path, String user, int cid, int cinum,
+      int uniq, Object userInfo);
+  native int createSnapshotLite(long client, String volume, int volId, int rootCid, String snapshot,
+      boolean isMirror, long expirationTime, String user, Object userInfo, long clusterOps);
+  native int createSnapshot(long client, String volume, int volId, int rootCid, String snapshot,
+      boolean isMirror, long expirationTime, String user, Object userInfo);
+
+  native byte[] fetchGNSClusters(long client);
+  static native IPPort[] getGatewayIps(long client, String file, String cluster, boolean skipCache,
+      Object source, Object errorValue, Object userInfo);
+  native byte[] creates3bucket(long client, String parent, String bucket, Object errorValue,
+      Object userInfo, String domain, int account, boolean worm, long owner);
+  native byte[] removes3bucket(
+      long client, String bucket, Object errorValue, Object userInfo, String domain);
+  native JNIFileTierStatus tierOp(long client, int op, String path, boolean verbose,
+      boolean blocking, long shaHigh, long shaLow, long uniq, Object errorValue, Object userInfo);
+
+  native int addsecuritypolicies(
+      long client, String path, int[] ids, boolean recursive, Object userInfo);
+  native int setsecuritypolicies(
+      long client, String path, int[] ids, boolean recursive, Object userInfo);
+  native int removesecuritypolicies(
+      long client, String path, int[] ids, boolean recursive, Object userInfo);
+  native int printsecuritypolicies(long client, String path, boolean recursive, Object userInfo);
+  native int[] getsecuritypolicyids(long client, String names, Object errorValue, Object userInfo);
+  native String getsecuritypolicynames(long client, int[] ids, Object errorValue, Object userInfo);
+  native VexaSecurityPolicy[] getsecuritypolicyinfo(
+      long client, Object errorValue, Object userInfo);
+
+  native VexaDataMask[] getalldatamasks(long client, Object errorValue, Object userInfo);
+  native VexaDataMask getdatamask(long client, String name, Object errorValue, Object userInfo);
+  native String getdatamasknamefromid(long client, int id, Object errorValue, Object userInfo);
+
+  native int setxattr(
+      long client, String path, String name, byte[] value, Object errorValue, Object userInfo);
+  native byte[] getxattr(long client, String path, String name, Object errorValue, Object userInfo);
+  native int removexattr(long client, String path, String name, Object errorValue, Object userInfo);
+  native byte[] listxattr(long client, String path, Object errorValue, Object userInfo);
+  native int getuserpermission(
+      long client, String path, int bits, Object errorValue, Object userInfo);
+  native byte[] getace(
+      long client, String path, Object errorValue, Object userInfo, int serverIndex);
+  native int setace(long client, String path, byte[] aces, boolean isSet, String hintPath,
+      Object errorValue, Object userInfo);
+  native int delace(long client, String path, Object errorValue, Object userInfo);
 }

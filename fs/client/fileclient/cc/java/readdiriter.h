@@ -1,0 +1,77 @@
+// Walks through a tree by its paths, through symbolic links and into the clusters where they lead.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/common/fid.h"
+
+namespace vexa::fs {
+
+class ReaddirIter;
+
+// What a walk has come to. Only during the callback.
+struct DirEntryCtx {
+  VexClient& vexClnt;       // of the cluster that has it
+  Fid parentFid;            // of its directory; empty where the walk begins
+  Fid fid;                  // of a link what it leads to, like the attributes
+  const std::string& name;  // the whole path, as the caller of the walk sees it
+  const VexClntFileAttr& fattr;
+  ReaddirIter& iter;
+};
+// 0 or an errno. The walk goes on after errors.
+using DirEntryCb = std::function<int(const DirEntryCtx& entry)>;
+
+// For one walk, on the thread that calls it, as that thread's user. It waits for servers. Depth
+// costs memory, not stack.
+class ReaddirIter {
+ public:
+  ReaddirIter(DirEntryCb cb, bool recursive) : cb_(std::move(cb)), recursive_(recursive) {}
+
+  // Calls back for the path, and when it is a recursive walk for all that is below. 0 or the first
+  // error, be it of a callback, of a link that leads nowhere or of a directory that can't be read.
+  int ForEachDirEntry(VexClient* client, const std::string& path);
+
+  // For callbacks: there is no point in going on.
+  void setShouldAbort(bool shouldAbort) { shouldAbort_ = shouldAbort; }
+
+ private:
+  // Where a path has led.
+  struct Place {
+    VexClient* client = nullptr;
+    ClientUse use;     // when it led out of the cluster where it began
+    std::string path;  // in the cluster where it ended
+    Fid fid;
+    VexClntFileAttr attr;
+  };
+  // A directory that is being read.
+  struct Level {
+    Place place;
+    std::string name;  // the path as the caller sees it
+    std::vector<VexClntFileAttr> entries;
+    size_t next = 0;      // of these
+    uint64_t cookie = 0;  // behind them
+    bool eod = false;
+  };
+
+  int LookupFid(VexClient* client, const std::string& path, Place* place);
+  void Visit(Place place, const Fid& parent, std::string name);
+  void VisitEntry(const Level& dir, VexClntFileAttr entry);
+  bool ReadPage(Level* dir);
+  bool IsOnTheWay(const Place& dir) const;
+  void Note(int err);
+
+  const DirEntryCb cb_;
+  const bool recursive_;
+  bool shouldAbort_ = false;
+  int result_ = 0;
+  std::vector<std::unique_ptr<Level>> way_;  // from the top to where it is
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,236 @@
+#include "fs/client/ondrel/cc/offsets.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/arena.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
+
+// Ever longer pauses, until the time is over.
+class Pauses {
+ public:
+  explicit Pauses(int64_t timeoutMs)
+      : deadline_(clk::MonoMs() + std::min(timeoutMs, int64_t{1} << 50)) {}
+
+  bool IsOver() const { return clk::MonoMs() >= deadline_; }
+  void Wait() {
+    constexpr int64_t kLongestMs = 120'000;
+    pauseMs_ = std::min({2 * pauseMs_ + 1, kLongestMs, deadline_ - clk::MonoMs()});
+    clk::SleepMs(std::max<int64_t>(pauseMs_, 0));
+  }
+
+ private:
+  const int64_t deadline_;
+  int64_t pauseMs_ = 0;
+};
+
+// ---- Where a time begins
+
+// The first message of the row that isn't older than wanted. False when there is none.
+bool FindInRow(const MessageRow& row, FeedOffset* wanted) {
+  const auto it = std::find_if(
+      row.messages.begin(), row.messages.end(),
+      [&](const StreamMessage& m) { return m.timestamp >= wanted->time && m.timestamp != kNever; });
+  if (it == row.messages.end()) return false;
+  wanted->outOffset = it->offset;
+  wanted->outTime = it->timestamp;
+  return true;
+}
+
+// Sets `found`, unless all messages are older.
+int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* wanted,
+                bool* found) {
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  const StringRef topic = wanted->feed->topicName();
+  const int32_t feedId = wanted->feed->topicFeedID();
+  ScanArgs args{.startKey = keys.EncodeMsgKey(topic, feedId, topicUniq, 0, false),
+                .stopKey = keys.EncodeMsgKey(topic, feedId, topicUniq)};
+  args.constraint.set_mintimestamp(wanted->time);
+  Scanner scanner(stream.inode_.get(), args);
+  for (;;) {
+    ScannedRows rows;
+    if (const int err = scanner.Next(1, &rows)) return err;
+    if (rows.empty()) return 0;
+    const FetchedRow& row = rows.front();
+    if (row.err) return row.err;
+    Arena rowArena(ArenaDbg::TagOndrel);
+    const size_t valueLen = row.families.empty() ? 0 : row.families.front().length();
+    MessageRow messages;
+    if (const int err = DecodeMessageRow(&rowArena, {row.data, row.keyLength},
+                                         {row.data + row.keyLength, valueLen}, &messages)) {
+      return err;
+    }
+    if (messages.timestamp < wanted->time) {
+      TRACE(Ondrel, ERROR,
+            "offsetsfortimes: row timestamp %ld input timestamp %ld Server should be upgraded",
+            messages.timestamp, wanted->time);
+      return ENOSYS;
+    }
+    *found = FindInRow(messages, wanted);
+    if (*found) return 0;
+  }
+}
+
+// A consumer that reads the partition goes on at its end.
+int FillEnd(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wanted) {
+  wanted->outOffset = wanted->outTime = -1;
+  const int32_t topicUniq = client.ReadTopicUniq(*wanted->feed);
+  if (topicUniq == 0) return 0;
+  int64_t last = 0;
+  const int err = FindLastSeqNum(stream.inode_.get(), wanted->feed->topicName(),
+                                 wanted->feed->topicFeedID(), topicUniq, &last);
+  if (err) return err;
+  wanted->outOffset = last + 1;
+  wanted->outTime = kNever;
+  return 0;
+}
+
+// One try. False when it may have an answer later; `err` has the reason.
+bool FindOffset(OndrelClient& client, FeedOffset* wanted) {
+  const std::string streamName(wanted->feed->streamName()), topic(wanted->feed->topicName());
+  OndrelStreamRef stream;
+  wanted->err = client.OpenStreamAndCache(streamName, &stream);
+  if (wanted->err) {
+    TRACE(Ondrel, ERROR, "open stream on %s failed with error %d", streamName.c_str(), wanted->err);
+    return false;
+  }
+  OndrelTopicMetaEntry entry;
+  wanted->err = LookupTopicMetaEntry(*stream, topic, &entry);
+  if (entry.isdeleted()) wanted->err = ENOENT;
+  const auto& feeds = entry.feedids();
+  const int32_t feedId = wanted->feed->topicFeedID();
+  if (wanted->err == 0 && std::find(feeds.begin(), feeds.end(), feedId) == feeds.end()) {
+    TRACE(Ondrel, ERROR,
+          "OffsetsForTimes for stream %s hit error. Topic %s : partition %d doesn't exist.",
+          streamName.c_str(), topic.c_str(), feedId);
+    wanted->err = ENOENT;
+  }
+  if (wanted->err) {
+    TRACE(Ondrel, ERROR, "offsetsfortimes: lookup topic %s in stream %s failed with error %d",
+          topic.c_str(), streamName.c_str(), wanted->err);
+    client.CloseStream(stream, wanted->err);
+    return wanted->err != ENOENT && wanted->err != ESTALE;
+  }
+  const ActAs user(stream->user_);
+  bool found = false;
+  wanted->err = ScanForTime(*stream, entry.topicuniq(), wanted, &found);
+  if (wanted->err) {
+    TRACE(Ondrel, ERROR, "offsetsfortimes: scanner returned error %d for topic %s", wanted->err,
+          topic.c_str());
+  } else if (!found) {
+    wanted->err = FillEnd(client, *stream, wanted);
+    if (wanted->err) return false;
+  }
+  client.CloseStream(stream, wanted->err);
+  return true;
+}
+
+// ---- Ends
+
+struct WantedFeed {
+  int32_t id;
+  int64_t* offset;
+};
+using WantedTopics = std::map<std::string_view, std::vector<WantedFeed>>;
+
+// False when a partition isn't there.
+bool TakeEnds(const TopicLookup& topic, const std::vector<WantedFeed>& wanted) {
+  const OndrelTopicMetaEntry& entry = topic.entry;
+  return std::all_of(wanted.begin(), wanted.end(), [&](const WantedFeed& feed) {
+    const auto it = std::find(entry.feedids().begin(), entry.feedids().end(), feed.id);
+    if (it == entry.feedids().end()) {
+      TRACE(Ondrel, ERROR, "EndOffsetsSync hit error. Topic %s : partition %d doesn't exist.",
+            std::string(topic.topicName).c_str(), feed.id);
+      return false;
+    }
+    *feed.offset = entry.perfeedmaxseqnum(static_cast<int>(it - entry.feedids().begin())) + 1;
+    return true;
+  });
+}
+
+// One try. Takes out the topics whose partitions are all known.
+int FindEnds(const OndrelStreamInfo& stream, WantedTopics* wanted) {
+  std::vector<TopicLookup> topics;
+  for (const auto& [name, feeds] : *wanted) topics.push_back({.topicName = name});
+  const int err = LookupTopicMetaEntries(stream, true, &topics);
+  if (err) {
+    TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s hit error %d", stream.streamName_.c_str(),
+          err);
+    return err;
+  }
+  for (const TopicLookup& topic : topics) {
+    if (topic.err || topic.entry.isdeleted()) {
+      TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s topic %s hit error %d",
+            stream.streamName_.c_str(), std::string(topic.topicName).c_str(),
+            topic.err ? topic.err : ENOENT);
+    } else if (TakeEnds(topic, wanted->at(topic.topicName))) {
+      wanted->erase(topic.topicName);
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+int OffsetsForTimes(OndrelClient& client, int64_t timeoutMs, std::vector<FeedOffset>* feeds) {
+  std::vector<FeedOffset*> open;
+  for (FeedOffset& feed : *feeds) open.push_back(&feed);
+  for (Pauses pauses(timeoutMs);; pauses.Wait()) {
+    std::erase_if(open, [&](FeedOffset* feed) { return FindOffset(client, feed); });
+    if (open.empty()) break;
+    if (pauses.IsOver()) return ETIME;
+  }
+  const auto failed = std::find_if(feeds->begin(), feeds->end(),
+                                   [](const FeedOffset& feed) { return feed.err != 0; });
+  return failed == feeds->end() ? 0 : failed->err;
+}
+
+int EndOffsetsSync(OndrelClient& client, const std::vector<OndrelTopicFeed*>& feeds,
+                   int64_t timeoutMs, std::vector<int64_t>* offsets) {
+  offsets->resize(feeds.size());
+  std::map<std::string_view, WantedTopics> streams;
+  for (size_t i = 0; i < feeds.size(); ++i) {
+    streams[feeds[i]->streamName()][feeds[i]->topicName()].push_back(
+        {feeds[i]->topicFeedID(), &(*offsets)[i]});
+  }
+  Pauses pauses(timeoutMs);
+  for (auto& [name, topics] : streams) {
+    const std::string streamName(name);
+    while (!topics.empty()) {
+      OndrelStreamRef stream;
+      if (const int err = client.OpenStreamAndCache(name, &stream)) {
+        TRACE(Ondrel, ERROR, "EndOffsetsSync: error opening stream %s (%d)", streamName.c_str(),
+              err);
+        return err;
+      }
+      if (pauses.IsOver()) {
+        TRACE(Ondrel, ERROR, "EndOffsetsSync: Timeoout while processing EndOffsetsSync %s (%d)",
+              streamName.c_str(), ETIME);
+        return ETIME;
+      }
+      const int err = FindEnds(*stream, &topics);
+      client.CloseStream(stream, err);
+      if (!topics.empty()) pauses.Wait();
+    }
+  }
+  return 0;
+}
+
+}  // namespace vexa::fs
