@@ -322,14 +322,14 @@ uint32_t getDecodedLength(const uint8_t* text, uint32_t len) {
 int encodeBase64(const uint8_t* in, uint32_t len, uint8_t* text, uint32_t* textLen) {
   if (*textLen < getEncodedLength(len)) return EINVAL;
   *textLen = getEncodedLength(len);
-  for (; len > 0; in += 3, text += 4) {
-    const uint32_t n = std::min(len, 3u);
-    const uint32_t bits = in[0] << 16 | (n > 1 ? in[1] << 8 : 0) | (n > 2 ? in[2] : 0);
-    for (uint32_t i = 0; i < 4; ++i) {
-      text[i] = i <= n ? static_cast<uint8_t>(kBase64[bits >> (18 - 6 * i) & 63]) : '=';
-    }
-    len -= n;
-  }
+  const auto put = [](uint32_t bits, uint8_t* four) {
+    for (int i = 0; i < 4; ++i) four[i] = static_cast<uint8_t>(kBase64[bits >> (18 - 6 * i) & 63]);
+  };
+  for (; len >= 3; in += 3, text += 4, len -= 3) put(in[0] << 16 | in[1] << 8 | in[2], text);
+  if (len == 0) return 0;
+  put(in[0] << 16 | (len == 2 ? in[1] << 8 : 0), text);
+  text[3] = '=';
+  if (len == 1) text[2] = '=';
   return 0;
 }
 

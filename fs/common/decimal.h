@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace vexa::fs {
 
@@ -19,8 +20,12 @@ class Decimal {
 
   // The unscaled value, such as -0x1f. The text lasts as long as this object.
   const char* AsCStr();
+  // The exact value, such as -1.50 or 1.5E+7, in the form of Java's BigDecimal.
+  std::string ToString() const;
 
  private:
+  std::vector<uint8_t> Magnitude() const;  // highest byte first
+
   const uint32_t scale_;
   int signum_ = 0;
   // The unscaled value in two's complement, without leading bytes that only repeat the sign.

@@ -9,6 +9,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
+#include "fs/common/throttle.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
@@ -24,26 +25,6 @@ uint64_t AddUpToMax(uint64_t a, uint64_t b) {
   return a > std::numeric_limits<uint64_t>::max() - b ? std::numeric_limits<uint64_t>::max()
                                                       : a + b;
 }
-
-// Somebody who keeps sending tickets that can't be opened must not fill the log: after the first
-// line there is one for each minute or each hundred, which says how many there were.
-class Throttle {
- public:
-  // How many times the event has happened since the last line, or 0 when nothing is to be said.
-  int Count() {
-    const int64_t now = clk::MonoMs();
-    const int n = count_.fetch_add(1, std::memory_order_relaxed) + 1;
-    const int64_t last = lastMs_.load(std::memory_order_relaxed);
-    if (last != 0 && now - last <= 60000 && n <= 100) return 0;
-    lastMs_.store(now, std::memory_order_relaxed);
-    count_.store(0, std::memory_order_relaxed);
-    return n;
-  }
-
- private:
-  std::atomic<int64_t> lastMs_{0};
-  std::atomic<int> count_{0};
-};
 
 // Opens a sealed message into a buffer of its own and parses it.
 template <typename Message>

@@ -36,6 +36,14 @@ class FrameReader {
   void ReadDataInto(RpcWorkArea* wa);  // wa->in has room for it
   void DropData();
 
+  // Whether it is in the middle of a frame that had begun before this call of ours. An answer to
+  // that would be behind it.
+  bool HoldsUp(uint32_t callId) const {
+    return step_ != Prefix && !waiting_ && static_cast<int32_t>(callId - lastCall_) > 0;
+  }
+
+  void Close(int err);
+
  private:
   enum Step : uint8_t { Prefix, Header, Body, Data };
 
@@ -45,7 +53,6 @@ class FrameReader {
   // ---- rpcserver-intake.cc
 
   bool Gone() const { return socket_.reader.get() != this; }
-  void Close(int err);
   bool Fill();
   const uint8_t* Take(size_t len);
   void Next(Step step);
@@ -99,7 +106,8 @@ class FrameReader {
   uint64_t left_ = 0;                  // of the data
 
   // The frame at hand.
-  bool secure_ = false;  // it has the secure form of a prefix
+  uint32_t lastCall_ = 0;  // of ours to this peer, when it began
+  bool secure_ = false;    // it has the secure form of a prefix
   FramePrefix prefix_;
   RpcHeader hdr_;
   std::unique_ptr<Ticket> ticket_;

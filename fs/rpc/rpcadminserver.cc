@@ -1,15 +1,15 @@
 // The program by which operators look into a running process: they list connections and incoming
 // calls, drop the connections to a host, make the log of the RPC layer more verbose, and stop the
-// process. Any peer may ask; only the last takes rights.
+// process. Any peer may ask; only root and the process's own user change anything.
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/common/socketaddr.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/rpcadmin.pb.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/framereader.h"
 #include "fs/rpc/rdmahelper.h"
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcserver.h"
@@ -20,6 +20,7 @@ namespace {
 constexpr int kMaxConnectionsInReply = 1000;
 constexpr int kDefaultContextsInReply = 1000;
 constexpr int kMaxContextsInReply = 50000;  // a message has no room for more than twice as many
+constexpr int kMaxListingsAtOnce = 16;  // for one caller: each takes memory until he reads it
 constexpr uint64_t kHoldListingMs = 2000;
 constexpr size_t kMaxServiceName = 15;
 
@@ -104,16 +105,21 @@ class RpcAdminServer : public RpcProgram {
       case RdmaListEndPointProc:
         return serve(&RpcAdminServer::RdmaListEndPointServe);
       default:
-        RPCLOG(0, "rpcadmin: Got a request for proc %d\n", procedureId);
+        RPCLOG_RARELY("rpcadmin: Got a request for proc %d", procedureId);
         binding->RejectCall(context);
     }
   }
 
  private:
+  bool IsOnThisHost(const RpcCallContext& context) const;
+  bool MayChangeThings(const RpcCallContext& context) const;
+
   void DoTraceLevelProc(TraceCall* call) {
-    if (call->request.level() >= 0) rpcLogLevel = static_cast<uint16_t>(call->request.level());
+    const int32_t level = call->request.level();
+    const bool may = level < 0 || MayChangeThings(*call->context);
+    if (level >= 0 && may) rpcLogLevel = static_cast<uint16_t>(level);
     call->response.set_level(rpcLogLevel);
-    call->Reply(0);
+    call->Reply(may ? 0 : EPERM);
   }
 
   void QueryBindingsProc(BindingsCall* call);
@@ -125,13 +131,19 @@ class RpcAdminServer : public RpcProgram {
   }
 
   void RemoveBindingProc(RemoveCall* call) {
+    if (!MayChangeThings(*call->context)) return call->Reply(EPERM);
     const IpAddr host = HostOf(call->request);
     RPCLOG(0, "rpcadmin: remove connection to %s \n", host.toString().c_str());
     RpcBinding::RemoveConnFromBinding(host, server_.moduleIdx(), &RemoveCall::Done, call,
                                       &call->wa);
   }
 
+  static bool AsksTooMuch(const RpcBinding& binding) {
+    return binding.callers_.load(std::memory_order_relaxed) > kMaxListingsAtOnce;
+  }
+
   void QueryContextsServe(ContextsCall* call) {
+    if (AsksTooMuch(*call->binding)) return call->Reply(EAGAIN);
     const int start = call->request.start();
     const int count = call->request.count();
     if (start < 0 || count < 0) return call->Reply(EINVAL);
@@ -163,7 +175,26 @@ class RpcAdminServer : public RpcProgram {
   GlobalDispatchWA timerWA_;
 };
 
+static bool OwnsProcess(uint32_t uid) { return uid == 0 || uid == geteuid(); }
+
+// Callers can declare any address. The socket's is where they are.
+bool RpcAdminServer::IsOnThisHost(const RpcCallContext& context) const {
+  if (context.localWA) return true;
+  const RpcSocket* const socket = context.conn->socket_;
+  IpAddr ip;
+  uint16_t port = 0;
+  return socket && GetPeer(socket->fd, &ip, &port) &&
+         (ip.isLoopBack() || server_.addresses().IsLocalIP(ip));
+}
+
+// Without security nobody can prove who he is.
+bool RpcAdminServer::MayChangeThings(const RpcCallContext& context) const {
+  if (!context.isSecure) return IsOnThisHost(context);
+  return context.validCreds && context.creds->has_uid() && OwnsProcess(context.creds->uid());
+}
+
 void RpcAdminServer::QueryBindingsProc(BindingsCall* call) {
+  if (AsksTooMuch(*call->binding)) return call->Reply(EAGAIN);
   const QueryBindingsRequest& request = call->request;
   if (request.start() != 0) {
     if (listingState_ != Held || request.start() < 0) return call->Reply(EINVAL);
@@ -209,39 +240,35 @@ int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
   const RpcCallContext& context = *call.context;
   const std::string& service = call.request.servicename();
   if (!context.validCreds) {
-    RPCLOG(0, "rpcadmin failing shutdown: credentials are missing\n");
+    RPCLOG_RARELY("rpcadmin failing shutdown: credentials are missing");
     return EINVAL;
   }
   if (!context.isSecure) {
-    RPCLOG(0, "rpcadmin failing shutdown: not a secure cluster\n");
+    RPCLOG_RARELY("rpcadmin failing shutdown: not a secure cluster");
     return EINVAL;
   }
   if (!call.request.has_servicename()) {
-    RPCLOG(0, "rpcadmin failing shutdown: service name is missing\n");
+    RPCLOG_RARELY("rpcadmin failing shutdown: service name is missing");
     return EINVAL;
   }
   if (service.size() > kMaxServiceName || service != RpcServer::GetProcessName()) {
-    RPCLOG(0, "rpcadmin failing shutdown: service name mismatch %s %s\n", service.c_str(),
-           RpcServer::GetProcessName().c_str());
+    RPCLOG_RARELY("rpcadmin failing shutdown: service name mismatch %s %s", service.c_str(),
+                  RpcServer::GetProcessName().c_str());
     return EINVAL;
   }
   if (!context.creds->has_uid()) {
-    RPCLOG(0, "rpcadmin failing shutdown: uid is missing in creds\n");
+    RPCLOG_RARELY("rpcadmin failing shutdown: uid is missing in creds");
     return EINVAL;
   }
   const uint32_t uid = context.creds->uid();
-  if (uid != 0 && uid != geteuid()) {
-    RPCLOG(0, "rpcadmin failing shutdown: uid %u is not allowed\n", uid);
+  if (!OwnsProcess(uid)) {
+    RPCLOG_RARELY("rpcadmin failing shutdown: uid %u is not allowed", uid);
     return EPERM;
   }
-  // Callers can declare any address. The socket's is where they are.
-  const RpcSocket* const socket = context.conn->socket_;
-  IpAddr ip;
-  uint16_t port = 0;
-  const bool known = socket && GetPeer(socket->fd, &ip, &port);
-  if (!known || !server_.addresses().IsLocalIP(ip) || (call.binding->flags_ & kRpcExternal)) {
-    RPCLOG(0, "rpcadmin failing shutdown: non local request %s\n",
-           known ? SocketAddr(ip, port).toString().c_str() : "INVALID IP:PORT");
+  if (!IsOnThisHost(context) || (call.binding->flags_ & kRpcExternal)) {
+    const RpcSocket* const socket = context.conn->socket_;
+    RPCLOG_RARELY("rpcadmin failing shutdown: non local request %s",
+                  PeerText(socket ? socket->fd : -1).c_str());
     return EINVAL;
   }
   return 0;

@@ -3,6 +3,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/socketaddr.h"
+#include "fs/rpc/framereader.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpclog.h"
 
@@ -20,9 +21,12 @@ std::string AddressList(const RpcBinding& binding) {
   return text;
 }
 
-void LogTimeout(const RpcWorkArea& wa, const char* what) {
-  RPCLOG(0, "Timing out %s %u.%u %s\nbinding ips are:%s \n", wa.isReply ? "reply" : "request",
-         wa.call.program, wa.call.procedure, what, AddressList(*wa.callBinding).c_str());
+// `step` goes before the peer's address.
+void LogTimeout(const RpcWorkArea& wa, const char* what, const char* step) {
+  const std::string peer =
+      wa.conn ? SocketAddr(wa.conn->ip_, wa.callBinding->port_).toString() : std::string();
+  RPCLOG(0, "Timing out %s %u.%u %s %s\nbinding ips are:%s \n", what, wa.call.program,
+         wa.call.procedure, step, peer.c_str(), AddressList(*wa.callBinding).c_str());
 }
 
 }  // namespace
@@ -57,6 +61,15 @@ void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcCo
       }
     }
   }
+}
+
+bool RpcBindingInstance::HasCallOn(const RpcConnection* conn) const {
+  for (const RpcWACallChain& chain : callsTab_) {
+    for (const RpcWorkArea* wa = chain.Front(); wa; wa = RpcWACallChain::Next(wa)) {
+      if (wa->conn == conn) return true;
+    }
+  }
+  return false;
 }
 
 void RpcBindingInstance::AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
@@ -148,18 +161,24 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
 void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
   RpcBinding* const binding = wa->callBinding;
   RpcConnection* const conn = wa->conn;
+  const char* const what = wa->isReply ? "reply" : "request";
   switch (wa->state) {
     case RpcWorkArea::WaitingToXmit:
-      LogTimeout(*wa, "waiting to xmit");
+      LogTimeout(*wa, what, "waiting to xmit");
       CallAllCBs(wa, ETIMEDOUT);
       break;
-    case RpcWorkArea::WaitingForReply:
-      LogTimeout(*wa, "waiting for its reply");
+    case RpcWorkArea::WaitingForReply: {
+      LogTimeout(*wa, what, "sent to");
+      const FrameReader* const reader = conn->socket_->reader.get();
+      const bool isHeldUp = reader && reader->HoldsUp(wa->callId);
       CallAllCBs(wa, ETIMEDOUT);
+      // The length of the frame in front may be wrong. Then nothing comes through any more.
+      if (isHeldUp) conn->CloseConnection(ETIMEDOUT);
       break;
+    }
     case RpcWorkArea::Xmitting:
       // The peer may have a part of the frame, and would take the next one for the rest.
-      LogTimeout(*wa, "xmitting");
+      LogTimeout(*wa, what, "xmitting to");
       conn->xmitQ_.Remove(wa);
       CallAllCBs(wa, wa->responseReceived ? wa->err : ETIMEDOUT);
       conn->CloseConnection(ETIMEDOUT);
@@ -167,7 +186,7 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
     case RpcWorkArea::InDataRead:
       // Later replies wait behind the rest of the data, which may come on another connection than
       // the one that the request took.
-      LogTimeout(*wa, "reading data");
+      LogTimeout(*wa, "GetData", "from");
       if (conn->xmitQ_.Contains(wa)) conn->CloseConnection(ETIMEDOUT);
       for (RpcConnection& reader : binding->peer_) {
         if (reader.reading_ == wa) reader.CloseConnection(ETIMEDOUT);

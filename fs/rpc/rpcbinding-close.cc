@@ -19,6 +19,10 @@ namespace {
 
 // So long nobody else gets an unusable binding: work that was posted for it may be under way.
 constexpr int64_t kRecycleMs = 900000;
+// But strangers could use up the memory meanwhile. What was posted when the last call ended has run
+// after a second.
+constexpr int kManyUnusable = 4096;
+constexpr int64_t kRecycleEarlyMs = 1000;
 
 constexpr int kFramesUntilHandshake = 16;
 
@@ -150,14 +154,20 @@ bool RpcBinding::Retire() {
   peerCapabilities_ = 0;
   unusableSince_ = clk::MonoMs();
   rbi.unusable_.PushBack(this);
+  ++rbi.numUnusable_;
   return true;
 }
 
 void RpcBindingInstance::RecycleUnusables() {
   const int64_t now = clk::MonoMs();
-  while (RpcBinding* const binding = unusable_.Front()) {
-    if (now - binding->unusableSince_ <= kRecycleMs) return;
+  RpcBinding* next;
+  for (RpcBinding* binding = unusable_.Front(); binding; binding = next) {
+    next = BindingList::Next(binding);
+    const int64_t age = now - binding->unusableSince_;
+    if (age <= (numUnusable_ > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
+    if (age <= kRecycleMs && binding->callers_.load(std::memory_order_acquire) > 0) continue;
     unusable_.Remove(binding);
+    --numUnusable_;
     binding->server().ReturnIPStat(binding->ipStatIdx_);
     Recycle(binding);
   }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/common/security.h"
 #include "fs/common/socketaddr.h"
@@ -164,6 +165,7 @@ int RpcBinding::OpenConnections() {
     return err;
   }
 
+  ForgiveBlackListed();
   handshake_ = false;
   peerCapabilities_ = 0;
   bool connecting = false;
@@ -192,6 +194,17 @@ int RpcBinding::OpenConnections() {
   }
   CloseBinding(err);
   return err;
+}
+
+// Who removed hosts didn't mean to cut us off from the last one for good.
+void RpcBinding::ForgiveBlackListed() {
+  const int count = numIps_.load(std::memory_order_acquire);
+  for (int i = 0; i < count; ++i) {
+    if (conn(i)->wellKnown_ && conn(i)->connectState_ != ConnectState::BlackList) return;
+  }
+  for (int i = 0; i < count; ++i) {
+    if (conn(i)->wellKnown_) conn(i)->connectState_ = ConnectState::Disconnect;
+  }
 }
 
 RpcConnection* RpcBinding::FindConnection(ConnectState state) {
@@ -243,6 +256,7 @@ void RpcBinding::RefreshRdmaConnections() {
 void RpcConnection::Attach(RpcSocket* socket) {
   socket_ = socket;
   socket->conn = this;
+  SilentSockets::Unlink(socket);
   myConnId_ = ++binding_->nextConnId_;
 }
 
@@ -271,10 +285,11 @@ void RpcConnection::NotifyConnected() {
 }
 
 void RpcConnection::MarkAuthenticated() {
-  peerHasKey_ = true;
+  const bool wasKnown = std::exchange(peerHasKey_, true);
   if (connectState_ == ConnectState::Authenticating || binding_->authenticating_) {
     binding_->MarkAuthenticated();
   }
+  if (!wasKnown) binding_->CloseDuplicates(*this);
 }
 
 // ================ Authentication

@@ -345,8 +345,8 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
     }
   }
   if (advertised.count == 0) {
-    RPCLOG(0, "Peer sent packet on IP %s sock %d. But, peer did not advertise any ips\n",
-           peerIp.toString().c_str(), socket->fd);
+    RPCLOG_RARELY("Peer sent packet on IP %s sock %d. But, peer did not advertise any ips",
+                  peerIp.toString().c_str(), socket->fd);
     return nullptr;
   }
   IpAddr natIp;
@@ -384,42 +384,60 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   return conn;
 }
 
-// Where a caller's socket goes: a free slot with his address, or a new one. Several of his
-// connections may come from one address, but no more than hosts have addresses.
+// Where a caller's socket goes: a free slot with his address, or a new one. When all are taken, the
+// oldest who hasn't proved anything gives way.
 RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
-  const RpcAddresses& addresses = server().addresses();
-  IpAddr ips[RpcAddresses::kMaxIps];
-  const int limit =
-      addresses.GetLocalIpAddresses(ips, RpcAddresses::kMaxIps) + addresses.numExternal();
-  std::vector<RpcConnection*> busy;
+  RpcConnection* unproven = nullptr;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
     RpcConnection* const c = conn(i);
     if (!c->ip_.Equals(peerIp)) continue;
-    if (c->socket_) {
-      busy.push_back(c);
-    } else if (c->connectState_ != ConnectState::BlackList) {
-      return c;
+    if (!c->socket_) {
+      if (c->connectState_ != ConnectState::BlackList) return c;
+    } else if (!c->peerHasKey_ && (!unproven || c->myConnId_ < unproven->myConnId_)) {
+      unproven = c;
     }
   }
-  if (anon_.load(std::memory_order_relaxed) && !busy.empty() &&
-      busy.size() >= static_cast<size_t>(limit)) {
-    for (RpcConnection* const c : busy) {
-      RPCLOG(0, "Closing duplicate connection from %s sock %d\n",
-             SocketAddr(c->ip_, port_).toString().c_str(), c->socket_->fd);
-      c->CloseConnection(ECONNRESET);
-    }
-    return busy[0];
+  {
+    MutexLock lock(rbi().wkBindingMtx);
+    if (RpcConnection* const added = AddIp(peerIp, false)) return added;
   }
-  MutexLock lock(rbi().wkBindingMtx);
-  return AddIp(peerIp, false);
+  if (unproven && anon_.load(std::memory_order_relaxed)) unproven->CloseConnection(ECONNRESET);
+  return unproven && !unproven->socket_ ? unproven : nullptr;
+}
+
+// Several connections of a caller may come from one address, but no more than hosts have addresses:
+// the oldest are leftovers of a peer that has started anew. Those count that have proved who they
+// are, or strangers could end the connections of others.
+void RpcBinding::CloseDuplicates(const RpcConnection& newest) {
+  if (!anon_.load(std::memory_order_relaxed)) return;
+  std::vector<RpcConnection*> same;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    RpcConnection* const c = conn(i);
+    if (c->socket_ && c->ip_.Equals(newest.ip_) && (c->peerHasKey_ || !secure_)) same.push_back(c);
+  }
+  if (same.size() == 1) return;
+  const RpcAddresses& addresses = server().addresses();
+  IpAddr ips[RpcAddresses::kMaxIps];
+  const size_t limit = static_cast<size_t>(std::max(
+      1, addresses.GetLocalIpAddresses(ips, RpcAddresses::kMaxIps) + addresses.numExternal()));
+  std::sort(same.begin(), same.end(), [](const RpcConnection* a, const RpcConnection* b) {
+    return a->myConnId_ > b->myConnId_;
+  });
+  for (size_t i = limit; i < same.size(); ++i) {
+    RPCLOG_RARELY("Closing duplicate connection from %s sock %d",
+                  SocketAddr(same[i]->ip_, port_).toString().c_str(), same[i]->socket_->fd);
+    same[i]->CloseConnection(ECONNRESET);
+  }
 }
 
 RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
   RpcConnection* const place = FindPlace(peerIp);
   if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return nullptr;
   if (!place) {
-    RPCLOG(0, "Dropping connection as there are too many connections in binding:%s port %u\n",
-           AddressesOf(*this).ToString().c_str(), port_);
+    RPCLOG_RARELY(
+        "Dropping connection as there are too many connection in Binding%s port %u. It might be a "
+        "case of duplicate Ips or slow connections",
+        AddressesOf(*this).ToString().c_str(), port_);
     newIpsDropped_ = true;
     return nullptr;
   }
@@ -430,6 +448,7 @@ RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
   place->Attach(socket);
   if (isProven()) {
     SetConnected(place);
+    if (!secure_) CloseDuplicates(*place);
   } else {
     // Until he has proved who he is.
     place->connectState_ = ConnectState::Authenticating;

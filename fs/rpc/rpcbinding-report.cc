@@ -1,4 +1,6 @@
-// What operators see of connections and incoming calls. Addresses in this process serve as names.
+// What operators see of connections and incoming calls.
+#include <unordered_map>
+
 #include "fs/common/clock.h"
 #include "fs/proto/rpcadmin.pb.h"
 #include "fs/proto/security.pb.h"
@@ -6,9 +8,19 @@
 #include "fs/rpc/rdmahelper.h"
 
 namespace vexa::fs {
-namespace {
 
-uint64_t NameOf(const void* object) { return reinterpret_cast<uint64_t>(object); }
+uint64_t NameOf(const void* object) {
+  struct Names {
+    Mutex mtx;
+    std::unordered_map<const void*, uint64_t> numbers VEXA_GUARDED_BY(mtx);
+  };
+  static Names& names = *new Names;
+  if (!object) return 0;
+  MutexLock lock(names.mtx);
+  return names.numbers.try_emplace(object, names.numbers.size() + 1).first->second;
+}
+
+namespace {
 
 void Describe(const RpcConnection& conn, bool verbose, RpcConnectionInfo* info) {
   RpcBinding& binding = *conn.binding_;

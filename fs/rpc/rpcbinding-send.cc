@@ -22,6 +22,8 @@ namespace {
 constexpr int kMaxBuffers = 1024;  // the system takes no more at once
 // Enough for one system call. The next frames may go out on another connection.
 constexpr size_t kBatchBytes = 1 << 20;
+// So much of answers may wait for a peer who goes on asking.
+constexpr size_t kMaxUnreadBytes = 1 << 20;
 
 }  // namespace
 
@@ -112,6 +114,17 @@ void RpcConnection::Enqueue(RpcWorkArea* wa) {
   xmitQ_.PushBack(wa);
   sentRequest_ = true;
   binding_->SendLater();
+}
+
+// Two who stop reading each other would wait for ever, so one who owes us an answer is read.
+bool RpcConnection::LeavesAnswers() const {
+  if (!writeBlocked_) return false;
+  size_t unread = 0;
+  for (const RpcWorkArea* wa = xmitQ_.Front(); wa && unread <= kMaxUnreadBytes;
+       wa = RpcWAQueue::Next(wa)) {
+    unread += sizeof(*wa) + wa->frame.Left();
+  }
+  return unread > kMaxUnreadBytes && !binding_->rbi().HasCallOn(this);
 }
 
 // Builds the frame of a call. On failure the call has ended, and the connection may be closed.
@@ -218,6 +231,7 @@ bool RpcConnection::Write() {
     xmitQ_.Remove(wa);
     FrameWritten(wa);
   }
+  if (socket_->heldBack && !socket_->readsLater) binding_->server().ReadLater(socket_);
   return true;
 }
 

@@ -54,7 +54,6 @@ void RpcBinding::ReInit() {
   std::copy_n(lineDbgInfo_, MaxLines, lines);
   const int line = lineIdx_;
   RdmaEndPoint* const endPoint = rdmaEndPoint_.load(std::memory_order_relaxed);
-  std::string accessInfo = std::move(rdmaAccessInfo_);
   const uint8_t iid = iid_;
   const uint8_t moduleIdx = moduleIdx_;
 
@@ -65,7 +64,6 @@ void RpcBinding::ReInit() {
   std::copy_n(lines, MaxLines, lineDbgInfo_);
   lineIdx_ = line;
   rdmaEndPoint_.store(endPoint, std::memory_order_relaxed);
-  rdmaAccessInfo_ = std::move(accessInfo);
   iid_ = iid;
   moduleIdx_ = moduleIdx;
 }

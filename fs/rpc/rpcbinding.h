@@ -56,7 +56,7 @@ enum class ConnectState : uint8_t {
   Connected = 2,
   Failed = 3,     // its calls are being failed
   Unusable = 4,   // closed for good
-  BlackList = 5,  // connections: an operator removed the host; not opened again
+  BlackList = 5,  // connections: an operator removed the host. Opened again when no other is left
   Authenticating = 6,
   Local = 7,  // a program of this process: nothing goes over a socket
   Program = 8,
@@ -84,6 +84,8 @@ class RpcConnection {
   bool Write();
   // Queues a frame that has to go out here. Builds it if need be.
   void Enqueue(RpcWorkArea* wa);
+  // The peer doesn't read the answers to his calls, and there are too many of them.
+  bool LeavesAnswers() const;
 
   // ---- rpcbinding-close.cc
 
@@ -416,6 +418,8 @@ class RpcBinding {
 
   std::atomic<ConnectState> connectState_{ConnectState::Disconnect};
 
+  std::atomic<int> callers_{0};  // calls from the peer that aren't over: RpcCallContext::SetCaller
+
   // The rest belongs to the server thread.
   uint32_t epoch_ = 0;  // another one each time the binding connects: tells old replies apart
   uint32_t nextConnId_ = 0;
@@ -475,7 +479,9 @@ class RpcBinding {
   bool IsServersTicket(const Asker& asker) const;
   RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
   RpcConnection* FindPlace(const IpAddr& peerIp);
+  void CloseDuplicates(const RpcConnection& newest);
   int OpenConnections();
+  void ForgiveBlackListed();
   void StartAuthentication(RpcConnection* conn);
   void ConnectionAuthenticated(const AuthenticationResp& response, int err);
   void DeInit();
@@ -535,6 +541,8 @@ class RpcBindingInstance {
   // posts the completion; it never runs at once. A call that was answered while its frame is
   // still being written ends when that is out.
   void CallAllCBs(RpcWorkArea* wa, int err);
+  // Whether a call was sent on that connection, or is being sent, and has no answer yet.
+  bool HasCallOn(const RpcConnection* conn) const;
   // What was lent to the peer with a call that has timed out comes back: with its answer, or when
   // there can't be any more.
   void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
@@ -554,8 +562,8 @@ class RpcBindingInstance {
 
   // ---- rpcbinding-close.cc
 
-  // Bindings that have been unusable for 900 seconds can be used for other peers. Called with each
-  // tick of the wheel.
+  // Bindings that have been unusable for 900 seconds can be used for other peers; with thousands of
+  // them, those that no call refers to, already after a second. Called with each tick of the wheel.
   void RecycleUnusables();
 
   const int iid_;
@@ -612,6 +620,7 @@ class RpcBindingInstance {
   bool wheelLate_ = false;
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first
+  int numUnusable_ = 0;
   LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
   std::unique_ptr<RpcHeader> scratchHeader_;  // of the frame being built; keeps its memory
 };
@@ -623,6 +632,11 @@ class RpcBindingInstance {
 int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock);
 // The peer's host may vanish without a word: then the connection breaks after a while.
 void StartKeepalive(int sock);
+
+// ---- rpcbinding-report.cc, any thread
+
+// A number by which reports tell objects apart. An address would help whoever attacks the process.
+uint64_t NameOf(const void* object);
 
 // The other end of a socket; false when it has none.
 bool GetPeer(int sock, IpAddr* ip, uint16_t* port);

@@ -4,11 +4,14 @@
 //
 //   RPCLOG(0, "totalLen bad, %u\n", len);       // always
 //   RPCLOG(3, "Closing connection %s\n", peer);  // when the verbosity is 3 or more
+//   RPCLOG_RARELY("bad frame from %s", peer);     // always, but not again and again
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
+
+#include "fs/common/throttle.h"
 
 namespace vexa::fs {
 
@@ -25,4 +28,13 @@ void RpcLogLine(int line, const char* format, ...) __attribute__((format(printf,
   do {                                                                      \
     if (::vexa::fs::rpcLogLevel.load(std::memory_order_relaxed) >= (level)) \
       ::vexa::fs::RpcLogLine(__LINE__, __VA_ARGS__);                        \
+  } while (false)
+
+// For lines that strangers can cause as often as they like. It ends with how many there were.
+#define RPCLOG_RARELY(format, ...)                                                          \
+  do {                                                                                      \
+    static ::vexa::fs::Throttle vexaThrottle;                                               \
+    if (const int vexaTimes = vexaThrottle.Count())                                         \
+      ::vexa::fs::RpcLogLine(__LINE__, format " hit %d times\n" __VA_OPT__(, ) __VA_ARGS__, \
+                             vexaTimes);                                                    \
   } while (false)

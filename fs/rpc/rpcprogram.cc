@@ -59,7 +59,15 @@ RpcCallContext* RpcCallContext::Alloc(int instance, int serverIndex) {
   return context;
 }
 
+void RpcCallContext::SetCaller(RpcConnection* connection) {
+  conn = connection;
+  myConnId = connection->myConnId_;
+  bindingEpoch = connection->binding_->epoch_;
+  connection->binding_->callers_.fetch_add(1, std::memory_order_relaxed);
+}
+
 void RpcCallContext::Free() {
+  if (conn) conn->binding_->callers_.fetch_sub(1, std::memory_order_release);
   // Nothing of this call may show in the next one, least of all who made it.
   creds->Clear();
   ticket.reset();

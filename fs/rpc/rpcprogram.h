@@ -124,6 +124,8 @@ class RpcCallContext : public RpcCallInfo {
   // From the pool of (instance, server index), with everything cleared; any thread.
   static RpcCallContext* Alloc(int instance, int serverIndex);
   void Free();
+  // Says who is calling. His binding isn't given to anybody else before the call is over.
+  void SetCaller(RpcConnection* connection);
   // Frees the idle contexts of all pools.
   static void ShrinkSlab();
   static void CountSlab(int instance, int serverIndex, int* active, int* avail);

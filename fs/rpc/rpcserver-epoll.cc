@@ -9,9 +9,11 @@
 #include <netinet/tcp.h>
 #include <signal.h>
 #include <sys/epoll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -32,7 +34,6 @@ constexpr int64_t kPollNs = 50000;
 
 constexpr int kAcceptsPerTurn = 64;
 constexpr int kAcceptPauseMs = 100;
-constexpr int kAcceptLogMs = 60000;
 
 // An event's data: generation and number of a descriptor, or one of these.
 constexpr uint64_t kWake = UINT64_MAX;
@@ -84,6 +85,7 @@ RpcSocket* RpcServer::AddSocket(int fd, uint16_t port, RpcConnection* conn) {
   }
   slot->open = true;
   slot->hungUp = false;
+  slot->heldBack = false;
   slot->port = port;
   slot->conn = conn;
   MyRpcStats().numConnects.fetch_add(1, std::memory_order_relaxed);
@@ -95,6 +97,8 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   socket->generation = (socket->generation + 1) & (UINT32_MAX >> 1);
   socket->open = false;
   socket->conn = nullptr;
+  SilentSockets::Unlink(socket);
+  KeepPart(socket, 0);
   // The reader may be what called us.
   if (socket->reader) closedReaders_.push_back(std::move(socket->reader));
   // A child process may still hold the descriptor, which would keep it in the set.
@@ -169,6 +173,7 @@ void RpcServer::AcceptConnections(const Listener& listener) {
       const int err = errno;
       if (err == EAGAIN) return;
       if (err == ECONNABORTED || err == EINTR) continue;
+      if (err == EMFILE && LeaveDescriptors(INT64_MAX)) continue;
       PauseAccepting(err);
       return;
     }
@@ -179,26 +184,40 @@ void RpcServer::AcceptConnections(const Listener& listener) {
       close(fd);
       continue;
     }
+    // The system gives the lowest free number.
+    if (!LeaveDescriptors(int64_t{fd} + 1)) {
+      RPCLOG_RARELY("No descriptor to spare for %s, rejecting it", peer.toString().c_str());
+      close(fd);
+      continue;
+    }
     StartKeepalive(fd);
-    AddSocket(fd, listener.port, nullptr);
+    if (RpcSocket* const socket = AddSocket(fd, listener.port, nullptr)) silent_.PushBack(socket);
   }
 }
 
-bool RpcServer::MayConnect(const Listener& listener, const IpAddr& peer) {
-  if (listener.type == PT_ONC) {
-    MutexLock lock(acceptMtx_);
-    return acceptSubnets_.Contains(peer);
+// A quarter of the descriptors stays with the host program, whoever connects. Peers open
+// connections in advance, but when there are too many, those go that have never been used. False
+// when too few of them are left.
+bool RpcServer::LeaveDescriptors(int64_t used) {
+  rlimit limit = {};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
+  const auto all = static_cast<int64_t>(limit.rlim_cur);
+  int64_t excess = std::min(used, all) - (all - all / 4);
+  while (excess > 0 && !silent_.Empty()) {
+    RemoveSocket(silent_.Front());
+    --excess;
   }
+  return excess <= 0;
+}
+
+bool RpcServer::MayConnect(const Listener& listener, const IpAddr& peer) {
+  if (listener.type == PT_ONC) return AcceptsONCFrom(peer);
   return !whitelist_ || whitelist_->Contains(peer) || SubnetList(kThisHost).Contains(peer);
 }
 
 void RpcServer::PauseAccepting(int err) {
   if (acceptPaused_) return;
-  const int64_t now = clk::MonoMs();
-  if (lastAcceptErrorMs_ == 0 || now - lastAcceptErrorMs_ > kAcceptLogMs) {
-    RPCLOG(0, "Accept error %d\n", err);
-    lastAcceptErrorMs_ = now;
-  }
+  RPCLOG_RARELY("Accept error %d", err);
   acceptPaused_ = true;
   WatchListeners(0);
   GlobalDispatch::AddTimed(kAcceptPauseMs, &AcceptAgain, this, 0, &acceptWA_);

@@ -21,6 +21,8 @@ namespace {
 constexpr int kMaxIov = 1024;  // buffers that the system takes with one call
 // After so many bytes that nobody here has asked for it's the turn of other work.
 constexpr size_t kBytesInTurn = 32768;
+// For parts of callers' frames: sixteen of the largest.
+constexpr size_t kMaxPartBytes = 256 << 20;
 
 }  // namespace
 
@@ -43,9 +45,25 @@ void RpcServer::ReadLater(RpcSocket* socket) {
   GlobalDispatch::Execute(read, socket, 0, &socket->readWA);
 }
 
+void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
+  partBytes_ += bytes - socket->partBytes;
+  socket->partBytes = bytes;
+  PartialSockets::Unlink(socket);
+  if (bytes == 0) return;
+  parts_.PushBack(socket);
+  while (partBytes_ > kMaxPartBytes && parts_.Front() != socket) {
+    RPCLOG_RARELY("Too many unfinished frames, closing the connection of %s",
+                  PeerText(parts_.Front()->fd).c_str());
+    parts_.Front()->reader->Close(ECONNRESET);
+  }
+}
+
 // ---- Bytes
 
 void FrameReader::Run() {
+  socket_.heldBack =
+      step_ == Prefix && socket_.conn && !socket_.hungUp && socket_.conn->LeavesAnswers();
+  if (socket_.heldBack) return;
   drained_ = false;
   bytesInTurn_ = 0;
   do {
@@ -132,6 +150,10 @@ const uint8_t* FrameReader::Take(size_t len) {
     largeFill_ = end_ - begin_;
     memcpy(large_.get(), buf_ + begin_, largeFill_);
     begin_ = end_;
+    const bool isAnswer = step_ == Body && !hdr_.request();
+    if (!isAnswer || !socket_.server.rbi().HasCallOn(socket_.conn)) {
+      socket_.server.KeepPart(&socket_, len);
+    }
   }
   return largeFill_ == largeLen_ ? large_.get() : nullptr;
 }
@@ -141,6 +163,7 @@ void FrameReader::Next(Step step) {
   step_ = step;
   need_ = 0;
   large_.reset();
+  if (socket_.partBytes > 0) socket_.server.KeepPart(&socket_, 0);
 }
 
 void FrameReader::DropRest(uint64_t len) {
@@ -170,15 +193,22 @@ bool FrameReader::ReadPrefix() {
                          : RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
   const uint8_t* const bytes = Take(static_cast<size_t>(FramePrefix::Size(secure_)));
   if (!bytes) return false;
-  int err = prefix_.Read(bytes, secure_);
-  if (!err && prefix_.ticketLen > 0 && !prefix_.sealed) err = EFAULT;
-  if (err) {
-    RPCLOG(0, "lengths all wrong total=%u, ticket=%u, hdr=%u, msg=%u, received from %s\n",
-           prefix_.totalLen, prefix_.ticketLen, prefix_.hdrLen, prefix_.msgLen,
-           PeerText(socket_.fd).c_str());
-    Close(err);
+  if (prefix_.Read(bytes, secure_) != 0 || (prefix_.ticketLen > 0 && !prefix_.sealed)) {
+    const std::string peer = PeerText(socket_.fd);
+    if (prefix_.totalLen > MaxTotalLen) {
+      RPCLOG_RARELY("totalLen bad, %u, received from %s", prefix_.totalLen, peer.c_str());
+    } else if (prefix_.hdrLen < MinHdrLen || prefix_.hdrLen > MaxHdrLen) {
+      RPCLOG_RARELY("hdrlen bad, %u, secure %d, received from %s", prefix_.hdrLen, prefix_.sealed,
+                    peer.c_str());
+    } else {
+      RPCLOG_RARELY("lengths all wrong total=%u, ticket=%u, hdr=%u, msg=%u, received from %s",
+                    prefix_.totalLen, prefix_.ticketLen, prefix_.hdrLen, prefix_.msgLen,
+                    peer.c_str());
+    }
+    Close(EPROTO);
     return false;
   }
+  lastCall_ = socket_.conn ? socket_.conn->binding_->nextCallId_ : 0;
   Next(Header);
   return true;
 }
@@ -201,8 +231,8 @@ bool FrameReader::ReadHeader() {
   const uint16_t procedure = static_cast<uint16_t>(hdr_.program_proc());
   program_ = hdr_.request() ? socket_.server.LookupProgram(program) : nullptr;
   if (hdr_.request() && !program_) {
-    RPCLOG(0, "prog: %d, proc %d, RpcProgram not found\n", program, procedure);
-    Close(ENOSYS);
+    RPCLOG_RARELY("prog: %d, proc %d, RpcProgram not found", program, procedure);
+    Close(EPROTO);  // and not what a server says that lacks the procedure of ours
     return false;
   }
   if (!CheckSender()) return false;
@@ -320,9 +350,7 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   context->program = program_;
   context->procedureId = static_cast<uint16_t>(hdr_.program_proc());
   context->dataLen = prefix_.dataLen(secure_);
-  context->conn = conn;
-  context->myConnId = conn->myConnId_;
-  context->bindingEpoch = binding->epoch_;
+  context->SetCaller(conn);
   context->callId = hdr_.callid();
   context->connId = hdr_.connid();
   context->peerEpoch = hdr_.epoch();
@@ -364,9 +392,7 @@ void FrameReader::RejectUnopened() {
     return;
   }
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
-  context->conn = conn;
-  context->myConnId = conn->myConnId_;
-  context->bindingEpoch = conn->binding_->epoch_;
+  context->SetCaller(conn);
   context->peerEpoch = server.rbi().NextEpoch();
   conn->binding_->RejectCall(context, reject_, false);
 }
@@ -393,8 +419,11 @@ void FrameReader::HandleReply(const uint8_t* body) {
 
   RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
   if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());  // it has timed out
-  if (wa->seqNo != hdr_.sequence() || (secure_ && wa->connId != hdr_.connid())) {
-    RPCLOG(0, "Wrong call, closing connection\n");
+  // Data that nobody can have asked for is a wrong length, and what follows would be lost with it.
+  const bool takesData = wa->call.iovlen > 0 || wa->call.setupIov;
+  if (wa->seqNo != hdr_.sequence() || (secure_ && wa->connId != hdr_.connid()) ||
+      (left_ > 0 && !takesData)) {
+    RPCLOG_RARELY("Wrong call, closing connection");
     rbi.CallAllCBs(wa, EPROTO);
     Close(EPROTO);
     return;
@@ -429,7 +458,6 @@ void FrameReader::HandleReply(const uint8_t* body) {
 int FrameReader::ParseReply(const RpcWorkArea& wa, const uint8_t* msg, int len) {
   const RpcCall& call = wa.call;
   if (call.rawReply) {
-    if (left_ > 0) return EPROTO;
     call.rawReply(call.rawReplyArg, static_cast<uint32_t>(len), msg);
     return 0;
   }

@@ -116,9 +116,8 @@ void RpcServer::LocalRequest(RpcWorkArea* wa) {
     return;
   }
   context->procedureId = wa->call.procedure;
-  context->bindingEpoch = binding->epoch_;
   context->localWA = wa;
-  context->conn = binding->conn(0);
+  context->SetCaller(binding->conn(0));
   MyRpcStats().localCallsRecd.fetch_add(1, std::memory_order_relaxed);
   DispatchNewCall(context);
 }

@@ -36,8 +36,8 @@ struct OncCall {
     const bool good = msgtype == 0 && rpcvers == 2 && proc <= UINT16_MAX;
     RpcProgram* const program = good ? server.LookupProgram(prog) : nullptr;
     if (!program) {
-      RPCLOG(0, "***ONC %s, len %u, msgtype %u, rpcvers %u, prog %u, proc %u\n",
-             good ? "prog not found" : "bad call", len, msgtype, rpcvers, prog, proc);
+      RPCLOG_RARELY("***ONC %s, len %u, msgtype %u, rpcvers %u, prog %u, proc %u",
+                    good ? "prog not found" : "bad call", len, msgtype, rpcvers, prog, proc);
     }
     return program;
   }
@@ -54,9 +54,7 @@ RpcCallContext* NewContext(RpcServer& server, RpcConnection* conn, RpcProgram* p
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
   context->program = program;
   context->procedureId = static_cast<uint16_t>(procedure);
-  context->conn = conn;
-  context->myConnId = conn->myConnId_;
-  context->bindingEpoch = conn->binding_->epoch_;
+  context->SetCaller(conn);
   return context;
 }
 
@@ -73,7 +71,7 @@ bool FrameReader::ReadRecordMark() {
   const uint32_t len = BigEndian32(bytes) & INT32_MAX;
   if (len < kMinRecord || len > kMaxRecord) {
     const bool tooShort = len < kMinRecord;
-    RPCLOG(0, "*****ONC: total Len too %s, %u\n", tooShort ? "short" : "long", len);
+    RPCLOG_RARELY("*****ONC: total Len too %s, %u", tooShort ? "short" : "long", len);
     Close(tooShort ? ESPIPE : E2BIG);
     return false;
   }
@@ -97,7 +95,7 @@ bool FrameReader::ReadOncCall() {
   const bool mayHaveData =
       call.prog == kNfsProgram && call.vers == kNfsVersion && call.proc == kNfsWrite;
   if (len > msgLen && !mayHaveData) {
-    RPCLOG(0, "***ONC: no support for >1k packets, except NFSv3 write\n");
+    RPCLOG_RARELY("***ONC: no support for >1k packets, except NFSv3 write");
     Close(E2BIG);
     return false;
   }
@@ -132,7 +130,7 @@ bool RpcServer::HandleDataArrivedOnRdmaOnc(RpcConnection* conn, const uint8_t* r
                                            uint32_t replyBufSize, uint32_t rdmaHeaderSize,
                                            void* rdmaWA) {
   if (recvBufLen < kMinRecord) {
-    RPCLOG(0, "*****ONC: total Len too short, %u\n", recvBufLen);
+    RPCLOG_RARELY("*****ONC: total Len too short, %u", recvBufLen);
     return false;
   }
   RpcServer& server = conn->binding_->server();

@@ -18,26 +18,6 @@ namespace {
 
 constexpr int kNoBinding = 72;
 
-// A client with an old ticket comes back again and again, so these lines are held back.
-void LogRefusedTicket(int sock, int err) {
-  static Mutex mtx;
-  static int64_t lastMs = 0;
-  static int count = 0;
-  constexpr int64_t kPauseMs = 60000;
-  constexpr int kMaxHeldBack = 100;
-
-  MutexLock lock(mtx);
-  ++count;
-  const int64_t now = clk::MonoMs();
-  if (lastMs != 0 && now - lastMs <= kPauseMs && count <= kMaxHeldBack) return;
-  RPCLOG(0,
-         "Unable to decrypt server ticket from sock %d using serverkey, ipAddr %s, Err = %d hit %d "
-         "times\n",
-         sock, PeerText(sock).c_str(), err, count);
-  lastMs = now;
-  count = 0;
-}
-
 bool SameKey(const Key& a, const Key* b) { return b && !a.key().empty() && a.key() == b->key(); }
 
 }  // namespace
@@ -88,7 +68,10 @@ bool FrameReader::OpenTicket(const uint8_t* bytes) {
                                                          havePeer ? &ip : nullptr);
   }
   if (err) {
-    LogRefusedTicket(socket_.fd, err);
+    // A client with an old ticket comes back again and again.
+    RPCLOG_RARELY(
+        "Unable to decrypt server ticket from sock %d using serverkey, ipAddr %s, Err = %d",
+        socket_.fd, PeerText(socket_.fd).c_str(), err);
     reject_ = err == ENOENT ? RejectAuthRetry : RejectAuthFailed;
     return false;
   }
@@ -156,8 +139,8 @@ bool FrameReader::CheckSender() {
   }
   RpcConnection* const conn = socket_.conn;
   if (!conn) {
-    RPCLOG(0, "Unable to obtain binding for request from %s. Closing connection\n",
-           PeerText(socket_.fd).c_str());
+    RPCLOG_RARELY("Unable to obtain binding for request from %s. Closing connection",
+                  PeerText(socket_.fd).c_str());
     Close(kNoBinding);
     return false;
   }
@@ -168,15 +151,16 @@ bool FrameReader::CheckSender() {
   if (binding->flags_.load(std::memory_order_relaxed) != 0 && hdr_.myid() != 0 &&
       binding->peerId_ != 0 && !binding->anon_.load(std::memory_order_relaxed) &&
       binding->peerId_ != hdr_.myid()) {
-    RPCLOG(0, "peerid %llx in binding %s doesn't match peerid %llx in rpc hdr from %s\n",
-           static_cast<unsigned long long>(binding->peerId_), binding->GetPeerSockAddr().c_str(),
-           static_cast<unsigned long long>(hdr_.myid()), PeerText(socket_.fd).c_str());
+    RPCLOG_RARELY("peerid %llx in binding %s doesn't match peerid %llx in rpc hdr from %s",
+                  static_cast<unsigned long long>(binding->peerId_),
+                  binding->GetPeerSockAddr().c_str(), static_cast<unsigned long long>(hdr_.myid()),
+                  PeerText(socket_.fd).c_str());
     Close(ECONNRESET);
     binding->RemoveIP(conn);
     return false;
   }
   if (prefix_.sealed && !binding->secure_) {
-    wrong = "an encrypted message on non-secure binding";
+    wrong = "encrypted message on non-secure binding";
   } else if (!prefix_.sealed && binding->secure_ && !isRejection) {
     // A rejection may come from somebody who can't open our ticket.
     wrong = "an unencrypted message on secure binding";
@@ -193,8 +177,8 @@ bool FrameReader::CheckSender() {
     if (ticket_ && !IsAuthRequest()) knowsSessionKey_ = true;
     return true;
   }
-  RPCLOG(0, "Received %s (%d.%d) from %s. Closing connection\n", wrong, hdr_.program_proc() >> 16,
-         hdr_.program_proc() & 0xffff, PeerText(socket_.fd).c_str());
+  RPCLOG_RARELY("Received %s (%d.%d) from %s. Closing connection", wrong, hdr_.program_proc() >> 16,
+                hdr_.program_proc() & 0xffff, PeerText(socket_.fd).c_str());
   Close(EFAULT);
   return false;
 }

@@ -232,6 +232,11 @@ int RpcServer::AcceptONCRequestsOnlyFrom(const char* subnets) {
   return 0;
 }
 
+bool RpcServer::AcceptsONCFrom(const IpAddr& peer) {
+  MutexLock lock(acceptMtx_);
+  return acceptSubnets_.Contains(peer);
+}
+
 void RpcServer::SetProcessName(const char* name) {
   MutexLock lock(processNameMtx);
   if (name) {

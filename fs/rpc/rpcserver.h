@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
 #include "fs/rpc/rpcaddresses.h"
@@ -43,8 +44,15 @@ struct RpcSocket {
   RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is
   FrameReaderPtr reader;          // null until something arrives
   bool readsLater = false;        // readWA is posted, and reads on
+  bool heldBack = false;          // the peer has to read answers before we read on
   GlobalDispatchWA readWA;
+  ListLink<RpcSocket> silentLink;  // among those who have connected and said nothing yet
+  size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
+  ListLink<RpcSocket> partLink;    // among those who have such memory
 };
+
+using SilentSockets = LinkedList<RpcSocket, &RpcSocket::silentLink>;
+using PartialSockets = LinkedList<RpcSocket, &RpcSocket::partLink>;
 
 enum RpcPortType { PT_Regular, PT_ONC };
 
@@ -108,6 +116,7 @@ class RpcServer {
   // those in the list, null for this host (any time). EINVAL when a list is no list.
   int InitWhiteList(const char* subnets);
   int AcceptONCRequestsOnlyFrom(const char* subnets);
+  bool AcceptsONCFrom(const IpAddr& peer);
 
   // The name of this process, for threads and the admin program. Null: the calling thread's, unless
   // there is one already.
@@ -172,6 +181,9 @@ class RpcServer {
   void DataArrived(RpcSocket* socket);
   // Goes on with that after what is posted already.
   void ReadLater(RpcSocket* socket);
+  // So much of a caller's frame is kept until it is whole. When there is too much of that, those
+  // who began first lose their connections.
+  void KeepPart(RpcSocket* socket, size_t bytes);
 
   // ---- rpcserver-local.cc
 
@@ -212,6 +224,7 @@ class RpcServer {
   void HandleEvent(uint64_t word, uint32_t events);
   void AcceptConnections(const Listener& listener);
   bool MayConnect(const Listener& listener, const IpAddr& peer);
+  bool LeaveDescriptors(int64_t used);
   // New connections wait with the system for a moment, when there are no descriptors for them.
   void PauseAccepting(int err);
   static void AcceptAgain(void* server, int err);
@@ -257,7 +270,9 @@ class RpcServer {
   std::vector<Listener> listeners_;
   std::vector<std::unique_ptr<RpcSocket>> sockets_;  // by file descriptor
   std::vector<FrameReaderPtr> closedReaders_;        // may still be on the stack
-  int64_t lastAcceptErrorMs_ = 0;
+  SilentSockets silent_;                             // the oldest first
+  PartialSockets parts_;                             // likewise
+  size_t partBytes_ = 0;
   bool acceptPaused_ = false;
   GlobalDispatchWA acceptWA_;
 };

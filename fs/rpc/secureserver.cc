@@ -77,8 +77,8 @@ bool BelongsToAnother(const RpcBinding& binding, const Ticket& ticket) {
 
 int AcceptTicket(RpcBinding* binding, const Ticket& ticket, ServerKeyType keyType) {
   if (Security::GetSecurityInstance()->IsTicketBlacklisted(ticket)) {
-    RPCLOG(0, "SecureServer: Ticket from %s for %u has been blacklisted\n",
-           binding->GetPeerSockAddr().c_str(), ticket.usercreds().uid());
+    RPCLOG_RARELY("SecureServer: Ticket from %s for %u has been blacklisted",
+                  binding->GetPeerSockAddr().c_str(), ticket.usercreds().uid());
     return EINVAL;
   }
   binding->ticketObtained_ = std::make_unique<Ticket>(ticket);
@@ -108,7 +108,7 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
     wrong = "Ticket refused";
   }
   if (wrong) {
-    RPCLOG(0, "SecureServer: %s from %s\n", wrong, binding->GetPeerSockAddr().c_str());
+    RPCLOG_RARELY("SecureServer: %s from %s", wrong, binding->GetPeerSockAddr().c_str());
     binding->RejectCall(context, RejectAuthFailed, false);
     return;
   }
@@ -148,8 +148,8 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
                  &ticket, &context->peerIp_) != 0) {
     RPCLOG(1, "SecureServer: unable to decrypt ticket\n");
   } else if (BelongsToAnother(*binding, ticket)) {
-    RPCLOG(0, "SecureServer: Refresh of another user's ticket from %s\n",
-           binding->GetPeerSockAddr().c_str());
+    RPCLOG_RARELY("SecureServer: Refresh of another user's ticket from %s",
+                  binding->GetPeerSockAddr().c_str());
     answer->closeBinding = true;
   } else {
     err = AcceptTicket(binding, ticket, keyType);

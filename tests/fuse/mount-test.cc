@@ -412,6 +412,39 @@ TEST_P(MountTest, OpeningAndRemovingAtOnce) {
   EXPECT_GT(reads, 10);
 }
 
+// Programs write a file anew beside the old one and rename it. The name is never missing, and who
+// has the old file open can go on reading it.
+TEST_P(MountTest, ReadingAndReplacingAtOnce) {
+  const std::string path = Path("file"), fresh = Path("fresh");
+  std::ofstream(path) << "text";
+  std::atomic<bool> ends = false;
+  std::atomic<int> reads = 0;
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 3; ++i) {
+    readers.emplace_back([&, i] {
+      while (!ends) {
+        const int fd = open(path.c_str(), O_RDONLY);
+        ASSERT_GE(fd, 0) << strerror(errno);
+        usleep(i * 5000);
+        posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);
+        char text[5];
+        ASSERT_EQ(read(fd, text, sizeof text), 4) << strerror(errno);
+        ++reads;
+        close(fd);
+      }
+    });
+  }
+  for (int i = 0; i < 300; ++i) {
+    std::ofstream(fresh) << "text";
+    EXPECT_EQ(rename(fresh.c_str(), path.c_str()), 0);
+  }
+  ends = true;
+  for (std::thread& reader : readers) reader.join();
+  EXPECT_GT(reads, 100);
+  Mount();
+  EXPECT_EQ(HiddenFiles(), "");
+}
+
 // Whoever waits for a server goes on when it is back.
 TEST_P(MountTest, ServersComeAndGo) {
   Model model(dir_, 3);

@@ -249,7 +249,7 @@ class Onc : public testing::Test {
     InitRdmaHelper(false);
     pages = static_cast<char*>(
         mmap(nullptr, 2 * kMiB, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    auto* const server = new RpcServer({});
+    RpcServer* const server = server_ = new RpcServer({});
     ASSERT_GT(server->ListenOn(0), 0);
     ASSERT_GT(server->ListenONC(0, kRdmaPort), 0);
     ASSERT_TRUE(RdmaServer::Get(0, 0));
@@ -269,6 +269,8 @@ class Onc : public testing::Test {
     EXPECT_TRUE(test::Eventually([] { return sim::CountObjects().queuePairs == 0; }));
     EXPECT_TRUE(test::Eventually([] { return RdmaServer::Get(0, 0, true)->ouRecvs == 0; }));
   }
+
+  static inline RpcServer* server_ = nullptr;
 
   static std::string Call(Words header, uint32_t fetch, uint32_t answer, uint32_t procedure = 1) {
     Words words = {77, 1, 32, 0};
@@ -371,6 +373,16 @@ TEST_F(Onc, AnIdleClientTakesNoTime) {
                          static_cast<double>(after.tv_nsec - before.tv_nsec) / 1e9;
   EXPECT_LT(seconds, 0.005);
   EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
+}
+
+TEST_F(Onc, OnlyThoseWhoMayCallConnect) {
+  for (const char* const subnets : {"10.8.0.0/16", static_cast<const char*>(nullptr)}) {
+    ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom(subnets));
+    EXPECT_FALSE(Client().connected);
+  }
+  ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom("10.9.0.0/16"));
+  EXPECT_TRUE(Client().connected);
+  ASSERT_EQ(0, server_->AcceptONCRequestsOnlyFrom(""));
 }
 
 TEST_F(Onc, ClientsComeAndGo) {

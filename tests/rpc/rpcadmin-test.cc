@@ -163,6 +163,7 @@ TEST(RpcAdmin, DescribesTheBindingsOfAHost) {
     EXPECT_EQ(0x0a000001 + i, info.ip());
     EXPECT_EQ(7, info.port());
     EXPECT_TRUE(info.wkconnection());
+    EXPECT_GT(1u << 20, info.binding()) << "an address in the process";
     EXPECT_FALSE(info.has_errors() || info.has_inbytes());
   }
   request.set_verbose(true);

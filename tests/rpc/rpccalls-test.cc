@@ -374,6 +374,55 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
   Serve(asked, next);
 }
 
+// What follows a frame that claims to be longer than it is would be taken for a part of it.
+TEST(RpcCalls, WrongLengthsBreakTheConnection) {
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  RpcHeader header;
+  {
+    Call call(binding);
+    Socket socket = peer.Accept();
+    ASSERT_TRUE(socket.ReadRequest(&header));
+    socket.Answer(header, 1 << 20);  // it takes no data
+    EXPECT_EQ(EPROTO, call.Wait());
+    EXPECT_FALSE(socket.ReadRequest(&header));
+  }
+  {
+    Call call(binding);
+    Socket socket = peer.Accept();
+    ASSERT_TRUE(socket.ReadRequest(&header));
+    const std::string bytes(FramePrefix::kPlainSize, '\x7f');
+    ASSERT_LT(0, send(socket.fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL));
+    EXPECT_EQ(EPROTO, call.Wait());
+    EXPECT_FALSE(socket.ReadRequest(&header));
+  }
+  // This one has room for some data, so that it isn't plain that the length is wrong.
+  Latch ended(1);
+  static char room[100];
+  static iovec buffer = {room, sizeof(room)};
+  RpcThr::SendRequest(
+      binding, {.program = kEcho, .procedure = kBodyAndData, .iov = &buffer, .iovlen = 1},
+      [](void* arg, int err) {
+        EXPECT_EQ(EPROTO, err);
+        static_cast<Latch*>(arg)->Done();
+      },
+      &ended);
+  Socket socket = peer.Accept();
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  socket.Answer(header, 1 << 20);
+  ended.Wait();
+  Call behind(binding, "", 5000);
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  socket.Answer(header);
+  time.Advance(6000);
+  EXPECT_EQ(ETIMEDOUT, behind.Wait());
+  EXPECT_FALSE(socket.ReadRequest(&header));
+  Call next(binding);
+  Socket again = peer.Accept();
+  Serve(again, next);
+}
+
 TEST(RpcCalls, IdleBindingConnectsAnew) {
   clk::TestTime time;
   Peer peer;
@@ -420,9 +469,12 @@ TEST(RpcCalls, RemovedHostIsLeftAlone) {
   ASSERT_EQ(0, getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&own), &len));
   EXPECT_EQ(INADDR_LOOPBACK + 1, ntohl(own.sin_addr.s_addr));
   Serve(socket, call);
+
+  // With no other left, they are tried again.
   EXPECT_EQ(0, remove(INADDR_LOOPBACK + 1));
   Call next(binding);
-  EXPECT_EQ(ECONNRESET, next.Wait());
+  Socket sockets[] = {peer.Accept(), peer.Accept()};
+  Serve(sockets[WaitForOne(sockets)], next);
 }
 
 // Remembers who called last.

@@ -383,6 +383,45 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   RpcThr::CloseBinding(lasting);
 }
 
+// They name the user's address, port and process, and show his ticket, which travels openly.
+TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
+  IpAddr ips[RpcBinding::MaxIps];
+  const int count = RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps);
+  if (count == 0) GTEST_SKIP() << "needs an outside address";
+  uint32_t uid = 0;
+  RpcBinding* const user = Between(kClient, kOther, Port(kClient), 1);
+  Become(4711, user);
+
+  Wiretap tap(ips[0], Port(kOther));
+  RpcBindingRequest request;
+  ips[0].toIPAddress(request.add_ip());
+  request.set_port(tap.port());
+  request.set_serverid(kClient);
+  request.set_clustername(kCluster);
+  request.set_issecure(true);
+  RpcBinding* const former = RpcBinding::GetBindingTo(request);
+  former->nextConnId_ = 1000;
+  ASSERT_EQ(0, Call(former, &uid));
+  RpcThr::CloseBinding(former);
+  const std::string recorded = tap.Recorded();
+  size_t length = 0;
+  for (int i = 0; i < 4; ++i) length = length << 8 | static_cast<uint8_t>(recorded[i]);
+
+  ASSERT_EQ(0, Call(user, &uid));
+  const uint32_t epoch = user->epoch_;
+  std::vector<int> strangers;
+  for (int i = 0; i < 20; ++i) {
+    strangers.push_back(tap.ConnectToServer());
+    ASSERT_LT(0, send(strangers.back(), recorded.data(), 4 + length, MSG_NOSIGNAL));
+    char byte;
+    ASSERT_EQ(1, recv(strangers.back(), &byte, 1, 0)) << "he was taken for somebody else";
+    EXPECT_EQ(0, Call(user, &uid));
+  }
+  EXPECT_EQ(epoch, user->epoch_);
+  for (const int stranger : strangers) close(stranger);
+  RpcThr::CloseBinding(user);
+}
+
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   UseTicketOf(getuid());
   RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
@@ -469,6 +508,15 @@ TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
     return reply.status();
   };
   EXPECT_EQ(EPERM, stop(4711, name));
+  RpcTraceRequest trace;
+  RpcTraceResponse level;
+  trace.set_level(1);
+  const RpcCall makeVerbose = {.program = RpcAdminServerProgramId,
+                               .procedure = TraceLevelProc,
+                               .request = {.msg = &trace},
+                               .reply = &level};
+  EXPECT_EQ(0, RpcThr::SendRequest(binding, makeVerbose));
+  EXPECT_EQ(EPERM, level.status());
   EXPECT_EQ(EINVAL, stop(getuid(), name + "x"));
   const auto stopMyself = [&] {
     stop(getuid(), name);

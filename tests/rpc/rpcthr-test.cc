@@ -89,7 +89,8 @@ TEST_F(RpcThrTest, ReadsReplyDataIntoGivenBuffers) {
                                                          .reply = &reply,
                                                          .iov = iov.data(),
                                                          .iovlen = static_cast<int>(iov.size())}));
-    EXPECT_EQ(c.length, reply.addr());
+    // Data for a call that takes none is a broken frame.
+    EXPECT_EQ(c.buffers.empty() ? 0 : c.length, reply.addr());
     if (c.expected) continue;
     size_t at = 0;
     for (const std::string& buffer : memory) {

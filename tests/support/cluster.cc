@@ -176,6 +176,12 @@ bool LocalCluster::AwaitRequests(size_t count, int program, int procedure, int s
   return true;
 }
 
+std::vector<std::string> LocalCluster::Changes(const std::string& path) {
+  std::vector<std::string> changes = Order("changes " + path);
+  for (std::string& change : changes) change = Unhex(change);
+  return changes;
+}
+
 std::vector<std::string> LocalCluster::Order(const std::string& order) {
   const std::string line = order + "\n";
   if (send(control_, line.data(), line.size(), MSG_NOSIGNAL) < 0) Fail("is gone");

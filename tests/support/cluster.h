@@ -91,6 +91,9 @@ class LocalCluster {
   // What clients did wrong on the wire since the last call.
   std::vector<std::string> Complaints() { return Order("complaints"); }
 
+  // What the topic for changes of the table at this path got since the last call.
+  std::vector<std::string> Changes(const std::string& path);
+
   // Any order (`help` tells of all); the lines of its answer. A refused one fails the test.
   // Orders are given from one thread.
   std::vector<std::string> Order(const std::string& order);

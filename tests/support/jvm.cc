@@ -11,15 +11,16 @@ extern "C" const char* __asan_default_options() { return "handle_segv=0:detect_l
 
 namespace vexa::test {
 
-static JavaVM* Start() {
+static JavaVM* Start(bool checked) {
   // Not by linking: programs that have no use for it should not load it.
   void* library = dlopen(VEXA_TEST_JVM, RTLD_NOW);
   auto* create = reinterpret_cast<decltype(&JNI_CreateJavaVM)>(
       library ? dlsym(library, "JNI_CreateJavaVM") : nullptr);
   char classes[] = "-Djava.class.path=" VEXA_TEST_CLASSES;
   char check[] = "-Xcheck:jni", heap[] = "-Xmx64m", gc[] = "-XX:+UseSerialGC";
-  JavaVMOption options[] = {{classes, nullptr}, {check, nullptr}, {heap, nullptr}, {gc, nullptr}};
-  JavaVMInitArgs args{JNI_VERSION_1_8, std::size(options), options, JNI_FALSE};
+  JavaVMOption options[] = {{classes, nullptr}, {heap, nullptr}, {gc, nullptr}, {check, nullptr}};
+  const jint numOptions = std::size(options) - (checked ? 0 : 1);
+  JavaVMInitArgs args{JNI_VERSION_1_8, numOptions, options, JNI_FALSE};
   JavaVM* vm;
   void* env;
   if (!create || create(&vm, &env, &args) != JNI_OK) {
@@ -29,8 +30,8 @@ static JavaVM* Start() {
   return vm;
 }
 
-JNIEnv* TestJvm() {
-  static JavaVM* vm = Start();
+JNIEnv* TestJvm(bool checked) {
+  static JavaVM* vm = Start(checked);
   void* env;
   if (vm->AttachCurrentThread(&env, nullptr) != JNI_OK) abort();
   return static_cast<JNIEnv*>(env);

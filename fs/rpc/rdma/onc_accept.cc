@@ -9,6 +9,7 @@
 #include "fs/rpc/rdma/onc.h"
 #include "fs/rpc/rdma/server.h"
 #include "fs/rpc/rdma/trace.h"
+#include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
 namespace {
@@ -54,6 +55,12 @@ void RdmaServer::OncRdmaHandleConnectRequest(RdmaQpContext* qp) {
     RDMATRACE(ERROR,
               "OncRdmaHandleConnectRequest rejects request on ip [%s]:%u not in VEXA_SUBNETS",
               IpAddr(local).toString().c_str(), rdmaPort.load());
+    return refuse();
+  }
+  // The limit for ONC calls holds on every road.
+  RpcServer* const rpcServer = RpcServer::Get(iid, serverId);
+  if (!rpcServer || !rpcServer->AcceptsONCFrom(IpAddr(peer))) {
+    RDMATRACE(ERROR, "Not in white-list, rejecting %s", IpAddr(peer).toString().c_str());
     return refuse();
   }
   const RdmaConnKey key = {peer, peerPort, 0};

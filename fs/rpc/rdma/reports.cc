@@ -16,12 +16,11 @@ void FillInfo(const RdmaServer& server, const RdmaDumpServerInfoRequest& request
               RdmaDumpServerInfoResponse* info) {
   void* start = nullptr;
   uint64_t len = 0;
-  RdmaServer::GetMemory(server.iid, &start, &len);
+  RdmaServer::GetMemory(server.iid, &start, &len);  // where it lies is nobody's business
   info->set_isserver(server.isServer);
   info->set_rdmaport(server.rdmaPort);
   info->set_rdmaepoch(1);
   info->set_rdmasessionid(server.rdmaSessionId);
-  info->set_memoryregionstart(reinterpret_cast<uint64_t>(start));
   info->set_memoryregionsize(len);
   if (request.verbose()) {
     const RdmaCounters& counters = server.counters;
@@ -62,9 +61,9 @@ void FillConnection(const RdmaConn& conn, RdmaConnectionInfo* info) {
   info->set_state(static_cast<uint32_t>(conn.state));
   info->set_sessionid(conn.myInfo.sessionid());
   info->set_epoch(0);
-  info->set_connection(reinterpret_cast<uint64_t>(conn.to.conn));
-  info->set_endpoint(reinterpret_cast<uint64_t>(conn.ep));
-  info->set_binding(reinterpret_cast<uint64_t>(conn.ep->binding));
+  info->set_connection(NameOf(conn.to.conn));
+  info->set_endpoint(NameOf(conn.ep));
+  info->set_binding(NameOf(conn.ep->binding));
   info->set_waiters(static_cast<uint32_t>(conn.ep->waiters));
   if (conn.peerMemInfo.has_rkey()) info->set_peerrkey(conn.peerMemInfo.rkey());
   if (conn.peerMemInfo.has_baseaddr()) info->set_peerbaseaddr(conn.peerMemInfo.baseaddr());

@@ -33,6 +33,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -555,6 +556,53 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
         EXPECT_OUTCOME(CALL(remove, &dir_, name.c_str(), &fresh, false, false), 0, 0);
       }
     }
+  }
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
+// Programs replace files that others are reading.
+TEST_P(FuseNamesTest, RenameOverOpenFiles) {
+  const auto make = [this](const char* name) {
+    FuseFid fid = {};
+    FuseFileAttr attr;
+    EXPECT_OUTCOME(
+        CALL(create, &dir_, name, O_CREAT, mode_t{0}, mode_t{0644}, nullptr, nullptr, &fid, &attr),
+        0, 0);
+    return fid;
+  };
+  for (const bool inPhantomDir : {false, true}) {
+    SCOPED_TRACE(inPhantomDir);
+    g_clientSettings.usePhantomFilesDir = inPhantomDir;
+    FuseFid files[4] = {make("file")};
+    hdfsFile readers[3];
+    for (int i = 0; i < 3; ++i) {
+      readers[i] =
+          open_ll(fs_, &files[i], O_RDONLY, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
+      ASSERT_NE(readers[i], nullptr);
+      files[i + 1] = make("new");
+      EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
+    }
+    FuseFileAttr attr;
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(getattr_ll(fs_, &files[i], &attr, nullptr, SERVER), 0) << "it should be kept";
+      EXPECT_EQ(closefile_ll(fs_, readers[i], true), 0);
+    }
+    FuseFid hiddenIn = dir_;
+    if (inPhantomDir) {
+      FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid));
+      ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &hiddenIn, nullptr), 0);
+    }
+    const std::set<std::string> left = {"file"};
+    EXPECT_TRUE(test::Eventually(
+        [&] { return Names(hiddenIn) == (inPhantomDir ? std::set<std::string>() : left); }));
+    EXPECT_EQ(Names(dir_), left);
+
+    // Nobody reads this one, so the request is the only one.
+    make("new");
+    cluster_->Log();
+    EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
+    EXPECT_EQ(cluster_->Requests().size(), 1u);
+    EXPECT_OUTCOME(CALL(remove, &dir_, "file", nullptr, false, false), 0, 0);
   }
   g_clientSettings.usePhantomFilesDir = false;
 }

@@ -1,14 +1,18 @@
-// Java programs that open clients and use pages. What they do stands in
-// tests/java/com/vexa/fs/jni/FileCalls.java; they load the library as others do.
+// Java programs that use files. What they do stands in tests/java/com/vexa/fs/jni/*Calls.java; they
+// load the library as others do.
 #include <gtest/gtest.h>
 #include <jni.h>
 
 #include <cstdlib>
 #include <filesystem>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/java/fidtext.h"
 #include "fs/client/fileclient/cc/java/jni_initparams.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
 #include "tests/support/cluster.h"
 #include "tests/support/jvm.h"
 
@@ -22,23 +26,31 @@ class JniVexaClientTest : public testing::Test {
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_CLIENT_RASHARE", "10", 1);
     JNIEnv* const env = test::TestJvm();
-    calls_ = static_cast<jclass>(env->NewGlobalRef(env->FindClass("com/vexa/fs/jni/FileCalls")));
+    const jclass calls = env->FindClass("com/vexa/fs/jni/FileCalls");
     const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     env->CallStaticVoidMethod(
-        calls_, env->GetStaticMethodID(calls_, "load", "(Ljava/lang/String;I)V"),
+        calls, env->GetStaticMethodID(calls, "load", "(Ljava/lang/String;I)V"),
         env->NewStringUTF((folder.parent_path() / "fs/libVexaClient.so").c_str()),
         jint{cluster_->Port("zuve0")});
     ASSERT_FALSE(env->ExceptionCheck());
     // The library has to start before there are pages.
-    ASSERT_EQ(Run("shared"), "");
+    ASSERT_EQ(Run("FileCalls", "shared"), "");
   }
   static void TearDownTestSuite() { delete cluster_; }
 
-  // What went wrong in a method of the Java class.
-  static std::string Run(const char* method) {
+  void TearDown() override { cluster_->Heal(); }
+
+  // What went wrong in a method of a Java class.
+  template <typename... Texts>
+  static std::string Run(const char* className, const char* method, const Texts&... args) {
     JNIEnv* const env = test::TestJvm();
-    const auto text = static_cast<jstring>(env->CallStaticObjectMethod(
-        calls_, env->GetStaticMethodID(calls_, method, "()Ljava/lang/String;")));
+    const jclass calls = env->FindClass((std::string("com/vexa/fs/jni/") + className).c_str());
+    std::string signature = "(";
+    for (size_t i = 0; i < sizeof...(args); ++i) signature += "Ljava/lang/String;";
+    signature += ")Ljava/lang/String;";
+    const auto text = static_cast<jstring>(
+        env->CallStaticObjectMethod(calls, env->GetStaticMethodID(calls, method, signature.c_str()),
+                                    env->NewStringUTF(std::string(args).c_str())...));
     if (env->ExceptionCheck()) {
       env->ExceptionDescribe();
       env->ExceptionClear();
@@ -51,13 +63,77 @@ class JniVexaClientTest : public testing::Test {
   }
 
   static inline test::LocalCluster* cluster_ = nullptr;
-  static inline jclass calls_ = nullptr;
 };
 
-TEST_F(JniVexaClientTest, Refused) { EXPECT_EQ(Run("refused"), ""); }
-TEST_F(JniVexaClientTest, UnlistedCluster) { EXPECT_EQ(Run("unlisted"), ""); }
-TEST_F(JniVexaClientTest, Paths) { EXPECT_EQ(Run("paths"), ""); }
-TEST_F(JniVexaClientTest, Pages) { EXPECT_EQ(Run("pages"), ""); }
+TEST_F(JniVexaClientTest, Refused) { EXPECT_EQ(Run("FileCalls", "refused"), ""); }
+TEST_F(JniVexaClientTest, UnlistedCluster) { EXPECT_EQ(Run("FileCalls", "unlisted"), ""); }
+TEST_F(JniVexaClientTest, Paths) { EXPECT_EQ(Run("FileCalls", "paths"), ""); }
+TEST_F(JniVexaClientTest, Pages) { EXPECT_EQ(Run("FileCalls", "pages"), ""); }
+
+TEST_F(JniVexaClientTest, PagesOfFiles) { EXPECT_EQ(Run("DataCalls", "runs"), ""); }
+TEST_F(JniVexaClientTest, FilesByName) { EXPECT_EQ(Run("DataCalls", "byName"), ""); }
+TEST_F(JniVexaClientTest, OpenFiles) { EXPECT_EQ(Run("DataCalls", "openFilesStayWhole"), ""); }
+TEST_F(JniVexaClientTest, Attributes) { EXPECT_EQ(Run("DataCalls", "attributes"), ""); }
+
+TEST_F(JniVexaClientTest, NamesById) { EXPECT_EQ(Run("NameCalls", "byId"), ""); }
+TEST_F(JniVexaClientTest, Root) { EXPECT_EQ(Run("NameCalls", "root"), ""); }
+TEST_F(JniVexaClientTest, BadArguments) { EXPECT_EQ(Run("NameCalls", "refused"), ""); }
+TEST_F(JniVexaClientTest, OtherCluster) { EXPECT_EQ(Run("NameCalls", "otherCluster"), ""); }
+
+// This program and Java read each other's files.
+TEST_F(JniVexaClientTest, SharedFiles) {
+  std::string data(1'000'001, 0);
+  for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>(i * 31 + i / 8192);
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  ASSERT_TRUE(client);
+  CreateArgs args;
+  args.attr.mode = 0644;
+  const auto made = create(client, "/byC", args, nullptr);
+  ASSERT_TRUE(made);
+  EXPECT_EQ(made->write(data.data(), static_cast<uint32_t>(data.size())),
+            static_cast<int64_t>(data.size()));
+  EXPECT_EQ(made->closeFile(true), 0);
+  EXPECT_EQ(Run("DataCalls", "exchange"), "");
+
+  const auto file = open(client, INPUT_STREAM, "/byJava", nullptr);
+  ASSERT_TRUE(file);
+  std::string read(data.size() + 1, 0);
+  EXPECT_EQ(file->read(read.data(), static_cast<uint32_t>(read.size())),
+            static_cast<int64_t>(data.size()));
+  read.pop_back();
+  EXPECT_TRUE(read == data);
+  file->closeFile(false);
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+// Old ids, and requests that were served though nobody heard of it.
+TEST_F(JniVexaClientTest, WhatServersAnswerOnce) {
+  constexpr struct {
+    const char* call;
+    int procedure;
+  } kCalls[] = {
+      {"create", CreateProc},     {"mkdirs", MkdirSUProc},     {"remove", UnlinkProc},
+      {"rename", RenameProc},     {"link", HardLinkProc},      {"symlink", SymlinkProc},
+      {"readlink", ReadlinkProc}, {"truncate", SetattrSUProc}, {"setattr", SetattrSUProc}};
+  int number = 0;
+  const auto run = [&](const std::string& call, const test::Fault& fault) {
+    const std::string dir = "/call" + std::to_string(++number);
+    ASSERT_EQ(Run("NameCalls", "prepare", call, dir), "") << call;
+    cluster_->Inject(fault);
+    EXPECT_EQ(Run("NameCalls", "call", call, dir), "")
+        << call << ", status " << fault.status.value_or(0);
+    cluster_->Heal();
+  };
+  for (const auto& [call, procedure] : kCalls) {
+    const int program = FileServerProgramId;
+    run(call, {.program = program, .procedure = procedure, .status = ESTALE});
+    if (procedure != UnlinkProc && procedure != HardLinkProc) {
+      run(call, {.program = program, .procedure = procedure, .status = ENOENT});
+    }
+    run(call, {.program = program, .procedure = PathWalkPlusProc, .status = ESTALE});
+    run(call, {.program = program, .procedure = procedure, .reply = false, .close = true});
+  }
+}
 
 TEST(InitParamsTest, Read) {
   JNIEnv* const env = test::TestJvm();

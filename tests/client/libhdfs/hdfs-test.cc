@@ -22,6 +22,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -235,8 +236,7 @@ TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
   const hdfsFS other = hdfsConnectNewInstance("default", 0);
   make("/replaced", "old");
   make("/new", "new");
-  cluster_->Inject(
-      {.program = FileServerProgramId, .procedure = PermissionProc, .holdMs = 400});
+  cluster_->Inject({.program = FileServerProgramId, .procedure = PermissionProc, .holdMs = 400});
   std::thread replace([&] {
     std::this_thread::sleep_for(std::chrono::milliseconds(150));
     EXPECT_EQ(hdfsRename(other, "/new", "/replaced"), 0);
@@ -319,6 +319,36 @@ TEST_F(HdfsTest, AFileIsWholeWhateverServerStops) {
     found.resize(size);
     EXPECT_TRUE(found == content);
     EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+  }
+}
+
+// An operator follows a call from the program to the servers and back.
+TEST_F(HdfsTest, TraceTellsTheWayOfACall) {
+  hdfsFile file = hdfsOpenFile(fs_, "/traced", O_WRONLY, 0, 0, 0);
+  ASSERT_NE(file, nullptr);
+  EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+  GTrace::SetAllLevels(static_cast<int>(TraceLevel::DEBUG));
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  trace.Reset();
+  file = hdfsOpenFile(fs_, "/traced", O_RDONLY, 0, 0, 0);
+  EXPECT_EQ(hdfsOpenFile(fs_, "/traced/none", O_RDONLY, 0, 0, 0), nullptr);
+  const int err = errno;
+  std::string text(1 << 20, '\0');
+  text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 20)));
+  GTrace::SetAllLevels(kTraceLevelDefault);
+  EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+
+  size_t at = text.size();  // the newest line comes first
+  const std::string lines[] = {
+      " -- Enter hdfsOpenFile -- /traced",
+      " to fileserver 127.0.0.1:",
+      " took ",
+      " -- Exit hdfsOpenFile -- /traced, error 0",
+      " -- Exit hdfsOpenFile -- /traced/none, error " + std::to_string(err),
+  };
+  for (const std::string& line : lines) {
+    at = text.rfind(line, at);
+    ASSERT_NE(at, text.npos) << line << "\n" << text;
   }
 }
 

@@ -243,8 +243,8 @@ TEST_F(OperationsTest, OneReplyLost) {
        },
        0},
       {"symlink", SymlinkProc,
-       [&] { return createSymlink(*client_, dir_, "file", "link", nullptr); }, EEXIST},
-      {"link", HardLinkProc, [&] { return Link(*client_, fid, dir_, "second"); }, EEXIST},
+       [&] { return createSymlink(*client_, dir_, "file", "link", nullptr); }, 0},
+      {"link", HardLinkProc, [&] { return Link(*client_, fid, dir_, "second"); }, 0},
       {"setattr", SetattrSUProc,
        [&] {
          VexClntFileAttr attr = WithMode(0600);

@@ -82,6 +82,8 @@ const Row kRows[] = {
     {"no descriptors", LostUpdate(ENFILE), Hard(0), "done 23; tries 0"},
     {"no descriptors", BufferedWrite(EMFILE), Hard(9), "again (24) in 9000; tries 9"},
     {"no descriptors", BufferedWrite(EMFILE), Soft(2), "done 24; tries 3"},
+    {"none for the ZUVE", LostUpdate(EPIPE), Hard(0), "done 24; tries 0", EMFILE},
+    {"none for the ZUVE", BufferedWrite(EPIPE), Hard(9), "again (24) in 9000; tries 9", EMFILE},
 
     {"master away", LostUpdate(EPIPE), Soft(0), "done 32, report server; tries 0"},
     {"it is no master", Update(ESRCH), Hard(0), "done 3, report server; tries 0"},

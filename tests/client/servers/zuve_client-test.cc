@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -206,6 +207,30 @@ TEST_P(ZuveCallTest, BothRoads) {
 INSTANTIATE_TEST_SUITE_P(Script, ZuveCallTest, testing::ValuesIn(kRows));
 
 // ---- The list of nodes
+
+// The caller learns of it, and the nodes stay in order.
+TEST_F(ZuveClientTest, LackOfDescriptorsIsNobodysFault) {
+  mode_.Set(true);
+  const std::unique_ptr<ZuveClient> client = Client();
+  RpcThr::CloseBinding(client->GetZuveBinding(false));
+  const zuve::ClusterInfoRequest request;
+  zuve::ClusterInfoResponse reply;
+  const ZuveRequest call{.procId = static_cast<uint16_t>(kRead),
+                         .request = &request,
+                         .reply = &reply,
+                         .status = &ZuveClient::StatusOf<zuve::ClusterInfoResponse>};
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  rlimit none = before;
+  const int firstFree = dup(0);
+  close(firstFree);
+  none.rlim_cur = static_cast<rlim_t>(firstFree);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(client->Call(call), EMFILE);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);
+  EXPECT_EQ(client->DebugString().find("failed"), std::string::npos);
+  EXPECT_EQ(client->Call(call), 0);
+}
 
 TEST_F(ZuveClientTest, ListsOfNodes) {
   const struct {

@@ -160,6 +160,63 @@ TEST_F(JsonTablesTest, RecordsThereAndBack) {
   EXPECT_TRUE(Get("key3"));
 }
 
+TEST_F(JsonTablesTest, ManyThreadsWhileServersStop) {
+  constexpr int kThreads = 8, kBatches = 5, kBatch = 500;
+  const auto key = [](int t, int i) { return "key" + std::to_string(i) + "-" + std::to_string(t); };
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      for (int batch = 0; batch < kBatches; ++batch) {
+        Arena arena(ArenaDbg::TagMisc);
+        std::deque<string> names;
+        std::vector<StringRef> keys;
+        std::vector<JsonRecord*> records;
+        for (int i = 0; i < kBatch; ++i) {
+          keys.emplace_back(names.emplace_back(key(t, batch * kBatch + i)));
+          records.push_back(
+              arena.New<JsonRecord>(keys[i], &arena, Document::Alloc(&arena, true, false)));
+          records[i]->set("a.b.text", names[i]);
+          records[i]->set("a.n", int64_t{i});
+          records[i]->set("t", int64_t{t});
+        }
+        Told told(kBatch);
+        ASSERT_EQ(jsonPut(&arena, table_.get(), records, &Told::Take, &told), 0);
+        EXPECT_EQ(told.Await(table_.get()), std::vector<int>(kBatch, 0));
+        std::vector<JsonRow> rows;
+        const StringRef field = "a.n";
+        ASSERT_EQ(jsonGet(&arena, table_.get(), keys, {&field, 1}, false, &rows), 0);
+        for (int i = 0; i < kBatch; ++i) {
+          ASSERT_TRUE(rows[i].record) << rows[i].err;
+          ASSERT_EQ(Text(rows[i].record), "{a:{n:" + std::to_string(i) + " } }");
+        }
+        apiCommonFreeArenas(arena.getNext());
+      }
+    });
+  }
+  for (const char* const server : {"fs0", "fs1"}) {
+    cluster_->Stop(server);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    cluster_->Start(server);
+  }
+  for (std::thread& thread : threads) thread.join();
+
+  std::map<string, JsonRecord*> all;
+  {
+    Scanner scanner(table_.get(), {});
+    for (JsonRecord* rec;;) {
+      ASSERT_EQ(jsonScanNext(&arena_, table_.get(), &scanner, &rec), 0);
+      if (!rec) break;
+      all[string(rec->getKey().view())] = rec;
+    }
+  }
+  ASSERT_EQ(all.size(), size_t{kThreads} * kBatches * kBatch);
+  for (const auto& [name, rec] : all) {
+    const StringValue* const text = rec->getString("a.b.text");
+    ASSERT_TRUE(text);
+    ASSERT_EQ(text->Ref().view(), name);
+  }
+}
+
 // Also what other families hold of it.
 TEST_F(JsonTablesTest, APutReplacesTheRow) {
   JsonRecord *first = NewRecord("key"), *second = NewRecord("key"), *change = NewRecord("key");

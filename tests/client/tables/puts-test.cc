@@ -20,23 +20,19 @@
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
-#include "fs/proto/zuve.pb.h"
-#include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
-#include "tests/support/rawclient.h"
+#include "tests/support/storedrows.h"
 
 namespace vexa::fs {
 namespace {
 
 using std::string;
 using test::Eventually;
-using test::RawClient;
 
 // One cell; without a value the row is deleted.
 class TestPut : public ApiCommonPut {
@@ -137,48 +133,14 @@ class PutsTest : public test::ClientTest {
     return puts().FlushSpecificPutBuffers(&batch, true);
   }
 
-  // What the cluster has, without the library's help.
+  // The values that the cluster has.
   Model Stored() {
     Model model;
-    RawClient zuve(cluster_->Port("zuve0"));
-    for (string start;;) {
-      TabletRef tablet;
-      Table::Of(*table_).tablets().ClearTabletCache();
-      EXPECT_EQ(Table::Of(*table_).tablets().GetTabletEntry(start, &tablet), 0);
-      zuve::ContainerLookupRequest lookup;
-      zuve::ContainerLookupResponse found;
-      lookup.add_containerid(static_cast<int>(tablet->fid_.cid));
-      EXPECT_EQ(zuve.Ask(ZuveProgramId, zuve::ContainerLookupProc, lookup, &found), 0);
-      RawClient server(static_cast<uint16_t>(found.containers(0).mserver().ips(0).port()));
-      ScanRequest request;
-      ScanResponse reply;
-      string data;
-      tablet->fid_.CopyTo(request.mutable_tablet());
-      request.set_startkey(start);
-      request.set_bufsz(1 << 20);
-      EXPECT_EQ(server.Ask(DBServerProgramId, ScanProc, request, &reply, {}, &data), 0);
-      size_t at = 0;
-      for (const ScanRow& row : reply.rows()) {
-        const string key = data.substr(at, row.keylength());
-        at += row.keylength();
-        if (row.values().empty()) continue;
-        const ScannedRow::Family family = {row.values(0).id(), row.values(0).length()};
-        ScannedRow scanned{.data = data.data() + at - key.size(),
-                           .keyLength = key.size(),
-                           .rowLength = family.length(),
-                           .families = {&family, 1}};
-        VexaCResult result("", 0);
-        ParsedRow work;
-        EXPECT_EQ(result.parseScannedRow(scanned, &work, false), 0);
-        if (!result.cells().empty()) {
-          model[key] = string(result.cells()[0].value.view());
-          times_[key] = result.cells()[0].ts;
-        }
-        at += family.length();
-      }
-      if (!reply.has_nextkey()) return model;
-      start = reply.nextkey();
+    for (const auto& [key, cells] : test::ReadStoredRows(cluster_, table_.get())) {
+      model[key] = cells[0].value;
+      times_[key] = cells[0].ts;
     }
+    return model;
   }
 
   string name_;

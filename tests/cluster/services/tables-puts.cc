@@ -31,6 +31,9 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
                         Tablet* tablet) {
   const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
   Stamp stamp = tablet->Now();
+  if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
+  const auto table = schema.replicas.empty() ? nullptr : tablet->table.lock();
+  if (table) table->changes.Add(row, bytes.bytes, stamp, schema);
   auto place = tablet->rows.find(key);
   if (row.isdelete() && place != tablet->rows.end()) {
     place->second.Delete(row.has_timestamp() ? row.timestamp() : kLatest, schema);
@@ -41,7 +44,6 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   }
   if (row.families().empty()) return;
   if (place == tablet->rows.end()) place = tablet->rows.emplace(key, Row()).first;
-  if (schema.attr.json() && row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
   size_t at = key.size();
   for (const fs::FamilyValueIndex& family : row.families()) {
     place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,

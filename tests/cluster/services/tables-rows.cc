@@ -76,12 +76,17 @@ int TableServer::ChangeCells(const Target& target, const std::string& key,
   for (const fs::Qualifier& family : columns.qualifiers()) {
     if (!target.schema->Find(family.family())) return EINVAL;
   }
-  *time = tablet.Now().time;
+  const Stamp now = tablet.Now();
+  *time = now.time;
+  fs::CompressedRow written;
+  written.set_compressedkeylength(static_cast<uint32_t>(key.size()));
+  std::string bytes = key;
   Row& row = tablet.rows[key];
   if (const int error = row.Settle(*target.schema)) return error;
   int index = 0;
   for (const fs::Qualifier& family : columns.qualifiers()) {
     const fs::SchemaFamily& known = *target.schema->Find(family.family());
+    Cells changed;
     for (const std::string& column : family.qualifiers()) {
       const Cell* const old = Newest(row, family.family(), column);
       Cell fresh;
@@ -89,11 +94,19 @@ int TableServer::ChangeCells(const Target& target, const std::string& key,
       std::string value;
       if (!change(index++, old, &value)) continue;
       fresh.value = Piece::Of(std::move(value));
+      changed.Put(column, fresh);
       Cells& cells = row.cells()[family.family()];
       cells.Put(column, std::move(fresh));
       cells.KeepVersions(std::max(1, known.maxversions()));
     }
+    if (changed.columns().empty()) continue;
+    const size_t before = bytes.size();
+    changed.AppendTo(&bytes);
+    fs::FamilyValueIndex* const part = written.add_families();
+    part->set_id(family.family());
+    part->set_length(static_cast<uint32_t>(bytes.size() - before));
   }
+  target.table->changes.Add(written, bytes, now, *target.schema);
   if (row.empty()) tablet.rows.erase(key);
   return 0;
 }

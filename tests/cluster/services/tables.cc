@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/proto/dbserver_procs.h"
+#include "tests/cluster/control/hex.h"
 #include "tests/cluster/control/orders.h"
 
 namespace vexa::cluster {
@@ -84,17 +85,29 @@ bool TableServer::WantsSealing(const Call& call, const Table& table) {
 
 void TableServer::AddOrders(Orders* orders) {
   statuses_.AddOrders(orders);
+  const auto tableAt = [this](const std::string& path) {
+    fs::MutexLock lock(tree_.mutex);
+    const Node* const node = tree_.FindPath(places_.Volumes().front(), path);
+    return node ? std::dynamic_pointer_cast<Table>(node->content) : nullptr;
+  };
+  orders->Add("changes PATH",
+              "lists what a table's topic for changes got since the last time, in hexadecimal",
+              [=](std::istream& words, Orders::Lines* answer) {
+                std::string path;
+                words >> path;
+                const std::shared_ptr<Table> table = tableAt(path);
+                if (!table) return "no table " + path;
+                for (const std::string& message : table->changes.Take()) {
+                  answer->push_back(Hex(message));
+                }
+                return std::string();
+              });
   // The tablet that holds KEY, of the table at PATH. They tell whether it could be done.
   const auto add = [&](const char* usage, const char* meaning, auto change) {
     orders->Add(usage, meaning, [=, this](std::istream& words, Orders::Lines* answer) {
       std::string path, key;
       words >> path >> key;
-      std::shared_ptr<Table> table;
-      {
-        fs::MutexLock lock(tree_.mutex);
-        const Node* const node = tree_.FindPath(places_.Volumes().front(), path);
-        if (node) table = std::dynamic_pointer_cast<Table>(node->content);
-      }
+      const std::shared_ptr<Table> table = tableAt(path);
       if (!table) return "no table " + path;
       const std::shared_ptr<Tablet> tablet = table->Find(key);
       const fs::Fid fid = tree_.NewFid(places_.Another(tablet->fid.cid));

@@ -1,6 +1,6 @@
 // Tables: what is known of one, its tablets, and their rows. A table is the content of its node in
 // the tree. Locks are taken in this order: table, tablet (of two, the one with smaller keys),
-// index.
+// index or change log.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +15,7 @@
 #include "fs/common/mutex.h"
 #include "fs/proto/dbserver.pb.h"
 #include "tests/cluster/store/cells.h"
+#include "tests/cluster/store/changelog.h"
 #include "tests/cluster/store/piece.h"
 #include "tests/cluster/store/tree.h"
 
@@ -115,6 +116,7 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
   ~Table() override;
 
   const fs::Fid fid;
+  ChangeLog changes;
 
   std::shared_ptr<Content> Copy(const MovedId& moved) const override VEXA_EXCLUDES(mutex_);
 

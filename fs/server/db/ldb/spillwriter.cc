@@ -153,6 +153,7 @@ SpillMapEntry SpillWriter::GetSpillMapEntry(int64_t numPhysicalBlocks) const {
   usage->set_numremoteblocks(0);
   usage->set_numspills(0);
   usage->set_numsegments(0);
+  entry.set_smesize(static_cast<uint32_t>(sme_.size()));
   entry.set_bloom(bloom_.data(), kMinFilter);
   return entry;
 }

@@ -228,6 +228,7 @@ int TruncateAt(PathTry& at, uint64_t size) {
   VexClntFileAttr attr;
   attr.mask = TruncateBit;
   attr.fileSize = size;
+  at.usedCaches = true;
   return SetAttr(at.client, fid, attr, true, true, nullptr);
 }
 
@@ -240,6 +241,7 @@ int SetAttrAt(PathTry& at, const VexClntFileAttr& attr, bool resolveLast) {
   // As for truncate.
   const LookupOptions options = {.resolveLast = resolveLast, .skipCache = true};
   if (const int err = at.Lookup(options, &found)) return err;
+  at.usedCaches = true;
   return SetAttr(at.client, found.fid, attr, true, true, nullptr);
 }
 

@@ -17,7 +17,7 @@ struct PathTry {
   VexClient& client;
   std::string path = {};       // in that cluster
   std::string trailPath = {};  // out: where the path goes on, for ErrOtherCluster
-  bool usedCaches = false;     // out: an id came from there, so ENOENT may only mean that it's old
+  bool usedCaches = false;     // out: ENOENT may only mean that a remembered id is old
 
   // Walk the path, or the way to its last name, with links that end it. The second is for what
   // removes or renames, and relies on nothing that is remembered; EINVAL for the root. The trail

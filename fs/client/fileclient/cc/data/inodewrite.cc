@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/common/clock.h"
+#include "fs/common/compressor.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 
@@ -77,13 +78,15 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
   if (isInline && !mayWait) return EINPROGRESS;
   const bool byReference = isInline && !g_clientSettings.fastLocalDirectIO;
 
-  const IdentityRef user = args.user ? args.user : ThreadUser();
-  const ActAs as(user);
+  const WrittenAs writtenAs = {args.user ? args.user : ThreadUser(), args.compressorType};
+  const ActAs as(writtenAs.user);
   const VexClntFileAttr attr = inode_->fattr();
   if (attr.mode & kSetIdBits) {
     if (!mayWait) return EINPROGRESS;
     DropSetIdBits(inode_, attr.mode);
   }
+  const bool compress =
+      args.compressorType ? *args.compressorType != CompressionType::OFF : attr.canCompress;
   const FileLayout layout = LayoutOf(attr);
   IovReader data(args.iov);
   for (uint32_t skip = *done; skip > 0;) skip -= static_cast<uint32_t>(data.Next(skip).iov_len);
@@ -105,24 +108,24 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
     VexClntWriteBuffer* buffer = nullptr;
     if (!isInline) {
       MutexLock lock(mtx_);
-      buffer = Begin(range, slice, user, nullptr);
+      buffer = Begin(range, slice, writtenAs, nullptr);
     }
     if (!buffer) {
       int err;
       VexClntWriteBuffer* const fresh =
-          VexClntWriteBuffer::Allocate(inode_, pos, slice, user, mayWait, &err);
+          VexClntWriteBuffer::Allocate(inode_, pos, slice, writtenAs, mayWait, &err);
       if (!fresh) {
         if (!mayWait) return EINPROGRESS;
         FlushBuffers();
         return err;
       }
       MutexLock lock(mtx_);
-      buffer = Begin(range, slice, user, fresh);
+      buffer = Begin(range, slice, writtenAs, fresh);
       lock.Unlock();
       if (buffer != fresh) fresh->Free(nullptr);
     }
     const auto length = static_cast<uint32_t>(slice.length);
-    buffer->blocks_.Add(&data, length, attr.canCompress, byReference);
+    buffer->blocks_.Add(&data, length, compress, byReference);
     *done += length;
     if (!isInline) {
       End(buffer, *done == args.length);
@@ -134,10 +137,13 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
 }
 
 bool InodeWrites::CanTake(const VexClntWriteBuffer& open, const Range& range,
-                          const ChunkSlice& slice, const IdentityRef& user) {
+                          const ChunkSlice& slice, const WrittenAs& writtenAs) {
   const bool endsAtBlocks = !clientInitParams->aggregateWrites || clientInitParams->flushUnaligned;
-  if (FlushRequired(open.fill(), slice, endsAtBlocks) || !IsSameUser(open.user_, user))
+  if (FlushRequired(open.fill(), slice, endsAtBlocks) ||
+      !IsSameUser(open.writtenAs_.user, writtenAs.user) ||
+      open.writtenAs_.compressorType != writtenAs.compressorType) {
     return false;
+  }
   if (range.start >= maxEnd_) return true;
   // A younger buffer with the same bytes would overwrite them.
   for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
@@ -147,9 +153,9 @@ bool InodeWrites::CanTake(const VexClntWriteBuffer& open, const Range& range,
 }
 
 VexClntWriteBuffer* InodeWrites::Begin(const Range& range, const ChunkSlice& slice,
-                                       const IdentityRef& user, VexClntWriteBuffer* fresh) {
+                                       const WrittenAs& writtenAs, VexClntWriteBuffer* fresh) {
   VexClntWriteBuffer* buffer = wbuf_;
-  if (buffer && CanTake(*buffer, range, slice, user)) {
+  if (buffer && CanTake(*buffer, range, slice, writtenAs)) {
     wbuf_ = nullptr;
   } else {
     if (buffer) Complete(buffer);

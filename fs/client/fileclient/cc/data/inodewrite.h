@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
@@ -25,6 +26,8 @@ struct WriteArgs {
   uint32_t length = 0;
   bool flushInline = false;  // send it now
   IdentityRef user = {};     // null: the thread's
+  // A CompressionType for these bytes, instead of the file's. OFF: nobody compresses them, ever.
+  std::optional<uint8_t> compressorType = {};
 };
 
 // Part of an inode. Any thread may call it; the functions wait for buffers and servers, so not on
@@ -88,10 +91,10 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The buffer that takes these bytes: the open one, or else `fresh`, which may be null. From now
   // on readers and later writers know of them.
-  VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const IdentityRef& user,
+  VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const WrittenAs& writtenAs,
                             VexClntWriteBuffer* fresh) VEXA_REQUIRES(mtx_);
   bool CanTake(const VexClntWriteBuffer& open, const Range& range, const ChunkSlice& slice,
-               const IdentityRef& user) VEXA_REQUIRES(mtx_);
+               const WrittenAs& writtenAs) VEXA_REQUIRES(mtx_);
   // The writer has put them in.
   void End(VexClntWriteBuffer* buffer, bool lastOfWrite);
   // His own bytes begin at `start`.

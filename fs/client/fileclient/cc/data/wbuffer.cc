@@ -81,31 +81,34 @@ VexClntWriteBuffer* VexClntWriteBuffer::Take(Inode* inode) {
 }
 
 VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
-                                                 const ChunkSlice& slice, IdentityRef user,
-                                                 bool mayWait, int* err) {
+                                                 const ChunkSlice& slice,
+                                                 const WrittenAs& writtenAs, bool mayWait,
+                                                 int* err) {
   VexClient& client = *inode->client();
   ChunkFid chunk;
   if (mayWait) {
     *err = client.fidmap().GetFidForOffset(inode, pos, true, &chunk, nullptr);
   } else {
-    const bool isReady = !client.MustAskForUser(user.get()) &&
+    const bool isReady = !client.MustAskForUser(writtenAs.user.get()) &&
                          client.fidmap().TryGetFidForOffset(inode, pos, true, &chunk, nullptr);
     *err = isReady ? 0 : EINPROGRESS;
   }
   if (*err) return nullptr;
   VexClntWriteBuffer* const buffer = Take(inode);
-  *err = client.AddCredentials(buffer->creds_.get(), {.user = user});
+  *err = client.AddCredentials(buffer->creds_.get(), {.user = writtenAs.user});
   if (*err) {
     TRACE(Client, ERROR, "CreateNewBuffer: failed to add credentials, rc %d for fid %u.%u.%u", *err,
           chunk.fid.cid, chunk.fid.cinum, chunk.fid.uniq);
     buffer->Free(nullptr);
     return nullptr;
   }
-  buffer->user_ = std::move(user);
+  buffer->writtenAs_ = writtenAs;
   buffer->fid_ = chunk.fid;
   buffer->chunkIdx_ = slice.chunkIdx;
   buffer->inPrimaryFid_ = slice.inPrimaryFid;
-  buffer->blocks_.Start(CompressorFor(client, inode->fattr().compressorType), slice.offset);
+  const uint8_t type = writtenAs.compressorType.value_or(inode->fattr().compressorType);
+  buffer->blocks_.Start(CompressorFor(client, type), slice.offset,
+                        writtenAs.compressorType == CompressionType::OFF);
   buffer->state_ = kFilling;
   buffer->start_ = buffer->end_ = pos;
   return buffer;
@@ -113,7 +116,7 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
 
 void VexClntWriteBuffer::Free(JniEnvSlot) {
   blocks_.Clear();
-  user_.reset();
+  writtenAs_ = {};
   IdleFlusherList& idleFlusher = inode_->client()->idleFlusher();
   inode_.reset();
   pool.numUsed.fetch_sub(1, std::memory_order_relaxed);
@@ -135,7 +138,7 @@ int VexClntWriteBuffer::Send() {
   VexClient& client = *inode_->client();
   WriteChunkOp op;
   op.inode = inode_.get();
-  op.user = user_;
+  op.user = writtenAs_.user;
   op.fid = fid_;
   op.offsetInPrimary = start_;
   op.blocks = &blocks_;
@@ -146,7 +149,7 @@ int VexClntWriteBuffer::Send() {
     if (err != ESTALE || op.fid == gone) return err;
     // The chunk can have been cut off or replaced.
     gone = op.fid;
-    const ActAs user(user_);
+    const ActAs user(writtenAs_.user);
     ChunkFid chunk;
     client.fidmap().ClearEntryForOffset(inode_.get(), start_);
     err = client.fidmap().GetFidForOffset(inode_.get(), start_, true, &chunk, nullptr);

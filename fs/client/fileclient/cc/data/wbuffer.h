@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
@@ -33,6 +34,12 @@ bool IsFull(const BufferFill& fill);
 
 // ----------------------------------------------------------------------------------------------
 
+// What all bytes of a buffer have in common.
+struct WrittenAs {
+  IdentityRef user = {};
+  std::optional<uint8_t> compressorType = {};  // see WriteArgs
+};
+
 // Where it is, and who may touch it:
 //   kFilling  a writer, without any lock
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
@@ -43,11 +50,11 @@ bool IsFull(const BufferFill& fill);
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {
  public:
-  // Takes one from the pool for data that begins there, written by this user. Null with an errno
-  // when he can't be told to servers, or the chunk can't be had; or EINPROGRESS when somebody has
-  // to be asked and the caller can't wait.
+  // Takes one from the pool for data that begins there. Null with an errno when its user can't be
+  // told to servers, or the chunk can't be had; or EINPROGRESS when somebody has to be asked and
+  // the caller can't wait.
   static VexClntWriteBuffer* Allocate(Inode* inode, uint64_t pos, const ChunkSlice& slice,
-                                      IdentityRef user, bool mayWait, int* err);
+                                      const WrittenAs& writtenAs, bool mayWait, int* err);
   ~VexClntWriteBuffer() override;
 
   // How many there are outside of the pool, in the process.
@@ -68,7 +75,7 @@ class VexClntWriteBuffer : public WriteBuffer {
   int Send();
 
   InodeRef inode_;  // keeps the file until the data has arrived
-  IdentityRef user_;
+  WrittenAs writtenAs_;
   std::unique_ptr<CredentialsMsg> creds_;
   Fid fid_;  // of the chunk
   uint64_t chunkIdx_ = 0;

@@ -43,8 +43,9 @@ void IovReader::Copy(uint8_t* to, size_t length) {
 
 // ---- Blocks
 
-void WriteBlocks::Start(uint8_t compressorType, uint64_t offset) {
+void WriteBlocks::Start(uint8_t compressorType, uint64_t offset, bool staysPlain) {
   Clear();
+  staysPlain_ = staysPlain;
   compressorType_ = compressorType;
   offset_ = offset;
 }
@@ -67,7 +68,7 @@ void WriteBlocks::Add(IovReader* data, uint32_t length, bool compress, bool byRe
     if (tryToCompress && AddCompressed(*data, part)) {
       for (uint32_t left = part; left > 0;) left -= static_cast<uint32_t>(data->Next(left).iov_len);
     } else {
-      AddPlain(data, part, tryToCompress, byReference);
+      AddPlain(data, part, tryToCompress || staysPlain_, byReference);
     }
     length -= part;
   }

@@ -33,8 +33,9 @@ class WriteBlocks {
   static constexpr uint32_t kMaxWireLen = 128 * 1024;
   static constexpr uint32_t kClusterSize = 64 * 1024;
 
-  // Empties it, for data of this CompressionType and place in the chunk.
-  void Start(uint8_t compressorType, uint64_t offset);
+  // Empties it, for data of this CompressionType and place in the chunk. `staysPlain`: servers
+  // needn't try to compress it either.
+  void Start(uint8_t compressorType, uint64_t offset, bool staysPlain = false);
   // Appends bytes of the file: within a cluster, all blocks are compressed or none is. They are
   // copied, or compressed, into pages of our own; with `byReference` they are sent from where they
   // lie unless they are compressed.
@@ -72,6 +73,7 @@ class WriteBlocks {
   uint8_t* Room(uint32_t length);
 
   uint8_t compressorType_ = 0;
+  bool staysPlain_ = false;
   uint64_t offset_ = 0;
   uint32_t wireLen_ = 0;
   uint32_t fileBytes_ = 0;

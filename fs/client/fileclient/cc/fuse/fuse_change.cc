@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 
 namespace vexa::fs {
@@ -89,6 +90,7 @@ struct LinkCall : FuseTwin<LinkCall> {
   }
   void Run(int) { Do<&LinkCall::Made>(&op); }
   void Made(int err) {
+    if (!err) client().names().shownFiles().Put(op.parent, op.name, op.source);
     if (!err && attr) err = TellWithOpenSize(client(), &op.attr, attr);
     Finish(err);
   }
@@ -132,6 +134,7 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
 struct RenameCall : FuseTwin<RenameCall> {
   static constexpr char kName[] = "renameLL";
   RenameOp op;
+  ReplaceWA replace;
 
   int Set(const FuseFid* srcDir, const char* srcName, const FuseFid* dstDir, const char* dstName) {
     if (!srcDir || !srcName || !dstDir) return EINVAL;
@@ -148,9 +151,22 @@ struct RenameCall : FuseTwin<RenameCall> {
     if (itab.IsMarkedForDelete(op.srcParent) || itab.IsMarkedForDelete(op.dstParent)) {
       return Finish(ENOENT);
     }
-    Do<&RenameCall::Renamed>(&op);
+    if (!client().names().shownFiles().Find(op.dstParent, op.dstName, &replace.replaced)) {
+      return Do<&RenameCall::Renamed>(&op);
+    }
+    InTurn<&RenameCall::Replace>(replace.replaced, FileTurn::kRemove);
   }
-  void Renamed(int err) { Finish(err); }
+  void Replace(int) {
+    if (!client().itab().MustHide(replace.replaced)) return Do<&RenameCall::Renamed>(&op);
+    replace.rename = &op;
+    Do<&RenameCall::Renamed>(&replace);
+  }
+  void Renamed(int err) {
+    if (!err) {
+      client().names().shownFiles().Move(op.srcParent, op.srcName, op.dstParent, op.dstName);
+    }
+    Finish(err);
+  }
 };
 
 // ---- Attributes ------------------------------------------------------------------------------

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -108,7 +109,14 @@ struct LookupCall : FuseTwin<LookupCall> {
     if (!err) err = TellSpecial(dir.attr, *child, attr);
     Finish(err ? EINVAL : 0);
   }
-  void Found(int err) { Finish(err ? err : TellFound(client(), &lookup, child, attr)); }
+  void Found(int err) {
+    if (err) return Finish(err);
+    const WalkResult& found = lookup.result;
+    if (!attr || found.attr.isRegular()) {
+      client().names().shownFiles().Put(home, lookup.path, found.fid);
+    }
+    Finish(TellFound(client(), &lookup, child, attr));
+  }
 };
 
 struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/fuse/fuse_reads.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/proto/common.pb.h"
 
@@ -97,7 +98,9 @@ struct CreateCall : FuseTwin<CreateCall> {
     }
     if (attr) err = TellWithOpenSize(client(), &op.attr, attr);
     if (child && (!err || err == EEXIST)) {
-      *child = FuseFidOf(op.inode ? op.inode->primaryFid() : op.attr.fid);
+      const Fid& made = op.inode ? op.inode->primaryFid() : op.attr.fid;
+      *child = FuseFidOf(made);
+      client().names().shownFiles().Put(op.parent, op.name, made);
     }
     if (nameSize) *nameSize = op.containerBytes;
     Finish(err);

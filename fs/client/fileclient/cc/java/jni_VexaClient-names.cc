@@ -272,7 +272,10 @@ VEXA_CLIENT_NATIVE(void, createHardlink)
       !call.ActFor(handle, userInfo)) {
     return;
   }
-  call.Fail(createHardlink(&call.client(), from.str(), to.str(), &call.trailPath));
+  call.RunOnPath(from.str(), [&](PathTry& at) {
+    at.usedCaches = true;
+    return createHardlink(&at.client, at.path, to.str(), &at.trailPath);
+  });
 }
 
 VEXA_CLIENT_NATIVE(void, createSymlink)
@@ -322,8 +325,9 @@ VEXA_CLIENT_NATIVE(jstring, readlink)
   std::string target;
   const int err = call.RunOnPath(path.str(), [&](PathTry& at) {
     WalkResult found;
-    const int error = at.Lookup({.resolveLast = false}, &found);
-    return error ? error : Readlink(at.client, found.fid, &target);
+    if (const int error = at.Lookup({.resolveLast = false}, &found)) return error;
+    at.usedCaches = true;
+    return Readlink(at.client, found.fid, &target);
   });
   if (err) {
     TraceLongLine(TraceLevel::INFO, "readlink failed for file %s, rpc error %s(%d)", path.get(),

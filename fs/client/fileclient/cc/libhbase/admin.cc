@@ -32,23 +32,6 @@ struct VexaDBColDescHandle {
   ColumnFamilyAttr schFamily;
 };
 
-class VexaDBAdminHandle final : public ClientAsyncHandle {
- public:
-  explicit VexaDBAdminHandle(ConnectionRef connection) : vdbConn(std::move(connection)) {
-    ++vdbConn->numAdmins;
-  }
-  // The end, on a thread that may run the program's callbacks.
-  void doWork() override {
-    --vdbConn->numAdmins;
-    if (disconnectCb) disconnectCb(0, this, userContext);
-    delete this;
-  }
-
-  const ConnectionRef vdbConn;
-  hb_admin_disconnection_cb disconnectCb = nullptr;
-  void* userContext = nullptr;
-};
-
 // One call for a table.
 struct TableCall {
   VexaDBConnectionHandle* connection = nullptr;
@@ -134,6 +117,26 @@ SchemaFamily* Settings(hb_columndesc family) {
 
 }  // namespace
 
+VexaDBAdminHandle::VexaDBAdminHandle(ConnectionRef connection) : vdbConn(std::move(connection)) {
+  ++vdbConn->numAdmins;
+}
+
+void VexaDBAdminHandle::Destroy(hb_admin_disconnection_cb cb, void* userContext) {
+  disconnectCb_ = cb;
+  disconnectContext_ = userContext;
+  EndOperation();
+}
+
+void VexaDBAdminHandle::EndOperation() {
+  if (--numOutstanding_ == 0) VexaThreadPool::EnqueueHandle(this, false);
+}
+
+void VexaDBAdminHandle::doWork() {
+  --vdbConn->numAdmins;
+  if (disconnectCb_) disconnectCb_(0, this, disconnectContext_);
+  delete this;
+}
+
 }  // namespace vexa::db
 
 using namespace vexa::db;
@@ -153,10 +156,7 @@ int32_t vexa::db::vdb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb 
     if (cb) cb(err, nullptr, extra);
     return 0;
   }
-  auto* const handle = static_cast<VexaDBAdminHandle*>(admin);
-  handle->disconnectCb = cb;
-  handle->userContext = extra;
-  VexaThreadPool::EnqueueHandle(handle, false);
+  static_cast<VexaDBAdminHandle*>(admin)->Destroy(cb, extra);
   return 0;
 }
 

@@ -26,9 +26,8 @@ int Refuse(std::initializer_list<Fault> faults) {
   return 0;
 }
 
-AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection)
-    : scope_(ThreadUser()),
-      err_(apiCommonSetThreadUser(connection.vexClient.get(), connection.vexaUserInfo.get())) {
+AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
+    : scope_(ThreadUser()), err_(apiCommonSetThreadUser(client, connection.vexaUserInfo.get())) {
   if (err_) {
     TRACE(LibHbaseApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(std::abs(err_)),
           err_);

@@ -7,15 +7,12 @@
 #include <memory>
 #include <string>
 
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/libhbase/tablecache.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_user_info.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/server/db/stringref.h"
-
-namespace vexa::fs {
-class ClientAsyncHandle;
-}
 
 namespace vexa::db {
 
@@ -53,7 +50,10 @@ using ConnectionRef = std::shared_ptr<VexaDBConnectionHandle>;
 // Makes the thread act for the connection's user, while it lives.
 class AsUserOf {
  public:
-  explicit AsUserOf(const VexaDBConnectionHandle& connection);
+  explicit AsUserOf(const VexaDBConnectionHandle& connection)
+      : AsUserOf(connection, connection.vexClient.get()) {}
+  // Towards another cluster.
+  AsUserOf(const VexaDBConnectionHandle& connection, fs::VexClient* client);
   int err() const { return err_; }  // he may not use it; 0 or negative
 
  private:
@@ -95,6 +95,27 @@ class VexaDBClientHandle {
   std::list<FlushCallRecord> flushCalls_ VEXA_GUARDED_BY(mtx_);
   hb_client_disconnection_cb disconnectCb_ VEXA_GUARDED_BY(mtx_) = nullptr;
   void* disconnectContext_ VEXA_GUARDED_BY(mtx_) = nullptr;
+};
+
+// For tables and their replicas. Whatever has begun keeps it alive.
+class VexaDBAdminHandle final : public fs::ClientAsyncHandle {
+ public:
+  explicit VexaDBAdminHandle(ConnectionRef connection);
+
+  const ConnectionRef vdbConn;
+
+  void BeginOperation() { ++numOutstanding_; }
+  void EndOperation();
+  void Destroy(hb_admin_disconnection_cb cb, void* userContext);
+  // The end, on a thread that may run the program's callbacks.
+  void doWork() override;
+
+ private:
+  ~VexaDBAdminHandle() = default;
+
+  std::atomic<int> numOutstanding_{1};  // with one for the program
+  hb_admin_disconnection_cb disconnectCb_ = nullptr;
+  void* disconnectContext_ = nullptr;
 };
 
 }  // namespace vexa::db

@@ -45,7 +45,7 @@ typedef uint8_t byte_t;
 
 typedef void* hb_connection_t; /* to a cluster, as some user */
 typedef void* hb_client_t;     /* sends requests, and knows when they have ended */
-typedef void* hb_admin_t;      /* creates and deletes tables */
+typedef void* hb_admin_t;      /* creates, deletes and replicates tables */
 typedef void* hb_columndesc;   /* a column family to be */
 typedef void* hb_get_t;
 typedef void* hb_multiget_t;
@@ -97,8 +97,8 @@ typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void
 int32_t hb_client_create(hb_connection_t connection, hb_client_t* client_ptr);
 /* Calls back when all mutations that were sent before have called back; theirs are the errors. */
 int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
-/* Calls back when all requests have ended. The client is gone when the callback returns; destroy its
- * scanners first. */
+/* Calls back when all requests have ended. The client is gone when the callback returns; destroy
+ * its scanners first. */
 int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
 
 /* ---- Tables. These calls wait for servers. */
@@ -255,6 +255,123 @@ int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t
                               const byte_t* qualifier, size_t qualLen);
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
+
+/* ---- Replication: a table's changes go to another one, its replica, whose upstream it is.
+ *
+ * Tables are named by "/vexa/CLUSTER/PATH", or by a path in the default cluster. These calls don't
+ * wait. Beside errno values their callbacks get
+ *   -10020  the source table isn't there      -10021  the replica isn't there
+ *   -10022  it isn't an upstream              -10023  it isn't a replica
+ *   -10024  the new replica isn't there       -10025  the source table lacks a column family
+ *   -10026  it is a replica already           -10027  it is an upstream already
+ *   -10028  the servers don't know replicas   -10029  both are the same table
+ *   -10030  the source table is being loaded in bulk
+ *   -10031  the descriptor's last request is still under way
+ *   -10034  multi-master doesn't go with an existing replica
+ *   -10035  the servers can't copy the table
+ */
+
+typedef void* hb_repl_desc_t;      /* describes a replica, or an upstream */
+typedef void* hb_repl_desc_iter_t; /* a list of them */
+typedef void* hb_repl_column_t;
+typedef void* hb_repl_stats_t;
+
+typedef enum { off = 0, lzf = 2, lz4 = 3, zlib = 4 } hb_compression_type_t;
+typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
+
+/* A descriptor is the program's, who destroys it. It copies what it is told. */
+int32_t hb_create_repl_desc(hb_repl_desc_t* rp);
+int32_t hb_repl_desc_destroy(hb_repl_desc_t rp);
+int32_t hb_repl_desc_set_src(hb_repl_desc_t rp, const char* src);
+int32_t hb_repl_desc_set_replica(hb_repl_desc_t rp, const char* dst);
+/* "family" or "family:qualifier"; an empty one stands for everything. Without any, too, everything
+ * is replicated. */
+int32_t hb_repl_desc_add_column(hb_repl_desc_t rp, const char* col, size_t col_size);
+int32_t hb_repl_desc_remove_column(hb_repl_desc_t rp, const char* col, size_t col_size);
+int32_t hb_repl_desc_clear_columns(hb_repl_desc_t rp);
+int32_t hb_repl_desc_set_synchronous(hb_repl_desc_t rp, bool sync);
+int32_t hb_repl_desc_set_pause(hb_repl_desc_t rp, bool ps);
+int32_t hb_repl_desc_set_throttle(hb_repl_desc_t rp, bool thro);
+int32_t hb_repl_desc_set_encryption(hb_repl_desc_t rp, bool ecrpt); /* on the wire, as the next */
+int32_t hb_repl_desc_set_compression(hb_repl_desc_t rp, hb_compression_type_t cmprs);
+/* For hb_admin_repl_auto_setup: changes go both ways; the replica is there already. */
+int32_t hb_repl_desc_set_multimaster(hb_repl_desc_t rp, bool mm);
+int32_t hb_repl_desc_set_use_existing_replica(hb_repl_desc_t repl, bool exist_replica);
+/* For hb_admin_repl_edit_replica: takes the replica's place. */
+int32_t hb_repl_desc_set_newreplica(hb_repl_desc_t rp, const char* replica);
+
+/* What a descriptor gives out is its own. EINVAL for what its kind doesn't have. */
+int32_t hb_repl_desc_get_table(hb_repl_desc_t desc, char** table);
+int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_state_t* rstate);
+int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* ps);
+int32_t hb_repl_desc_get_compression(hb_repl_desc_t desc, hb_compression_type_t* cmprs);
+int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* thro);
+int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrpt);
+int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* sync);
+int32_t hb_repl_desc_get_uuid(hb_repl_desc_t desc, char** uuid);
+/* Of a descriptor, in spite of the type. The list is good until the next call, the names in it as
+ * long as the descriptor. Waits for servers when the descriptor comes from a list. */
+int32_t hb_repl_get_column_list(hb_repl_column_t desc, hb_repl_column_t** col_list,
+                                size_t* col_list_length);
+int32_t hb_repl_desc_get_family(hb_repl_column_t col, char** fam, size_t* fm);
+int32_t hb_repl_desc_get_qualifier(hb_repl_column_t col, char** qual, size_t* ql); /* null: none */
+
+int32_t hb_repl_get_stats(hb_repl_desc_t desc, hb_repl_stats_t* stats);
+int32_t hb_repl_stats_get_isuptodate(hb_repl_stats_t stats, bool* isuptodate);
+int32_t hb_repl_stats_get_minpendingts(hb_repl_stats_t stats, uint64_t* minpendingts);
+int32_t hb_repl_stats_get_maxpendingts(hb_repl_stats_t stats, uint64_t* maxpendingts);
+int32_t hb_repl_stats_get_bucketspending(hb_repl_stats_t stats, uint64_t* bucketspending);
+int32_t hb_repl_stats_get_bytespending(hb_repl_stats_t stats, uint64_t* bytespending);
+int32_t hb_repl_stats_get_putspending(hb_repl_stats_t stats, uint64_t* putspending);
+int32_t hb_repl_stats_get_copy_table_percentage(hb_repl_stats_t stats, uint8_t* percent);
+int32_t hb_repl_stats_get_error_code(hb_repl_stats_t stats, int32_t* errorno);
+
+/* The descriptor may be used again, or destroyed, from the callback on. */
+typedef void (*hb_repl_add_replica_cb)(int32_t err, hb_admin_t admin, hb_repl_desc_t rp,
+                                       void* extra);
+typedef hb_repl_add_replica_cb hb_repl_edit_replica_cb;
+typedef hb_repl_add_replica_cb hb_repl_auto_setup_cb;
+
+/* The other table has to be told by hb_admin_repl_add_upstream. */
+int32_t hb_admin_repl_add_replica(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_add_replica_cb cb,
+                                  void* extra);
+/* Makes the replica, copies what there is, and does all the rest. */
+int32_t hb_admin_repl_auto_setup(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_auto_setup_cb cb,
+                                 void* extra);
+int32_t hb_admin_repl_edit_replica(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_edit_replica_cb cb,
+                                   void* extra);
+
+/* The names as they were given: they have to last until then. */
+typedef void (*hb_repl_add_upstream_cb)(int32_t err, hb_admin_t admin, const char* src,
+                                        const char* replica, void* extra);
+typedef hb_repl_add_upstream_cb hb_repl_remove_replica_cb;
+typedef hb_repl_add_upstream_cb hb_repl_remove_upstream_cb;
+typedef hb_repl_add_upstream_cb hb_repl_pause_replica_cb;
+typedef hb_repl_add_upstream_cb hb_repl_resume_replica_cb;
+
+int32_t hb_admin_repl_add_upstream(hb_admin_t admin, const char* src, const char* replica,
+                                   hb_repl_add_upstream_cb cb, void* extra);
+int32_t hb_admin_repl_remove_replica(hb_admin_t admin, const char* src, const char* replica,
+                                     hb_repl_remove_replica_cb cb, void* extra);
+int32_t hb_admin_repl_remove_upstream(hb_admin_t admin, const char* src, const char* replica,
+                                      hb_repl_remove_upstream_cb cb, void* extra);
+int32_t hb_admin_repl_pause_replica(hb_admin_t admin, const char* src, const char* replica,
+                                    hb_repl_pause_replica_cb cb, void* extra);
+int32_t hb_admin_repl_resume_replica(hb_admin_t admin, const char* src, const char* replica,
+                                     hb_repl_resume_replica_cb cb, void* extra);
+
+/* The list is gone when the callback returns; descriptors from it stay until they are destroyed. */
+typedef void (*hb_repl_list_replica_cb)(int32_t err, hb_admin_t admin, const char* src,
+                                        hb_repl_desc_iter_t it, bool refresh, void* extra);
+typedef void (*hb_repl_list_upstream_cb)(int32_t err, hb_admin_t admin, const char* replica,
+                                         hb_repl_desc_iter_t it, void* extra);
+
+/* `refresh`: asks all servers how far the replicas are. */
+int32_t hb_admin_repl_list_replica(hb_admin_t admin, const char* src, bool refresh,
+                                   hb_repl_list_replica_cb cb, void* extra);
+int32_t hb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
+                                    hb_repl_list_upstream_cb cb, void* extra);
+int32_t hb_repl_next_desc(hb_repl_desc_iter_t it, hb_repl_desc_t* desc); /* null behind the last */
 
 /* ---- The log, which the library and the program share */
 

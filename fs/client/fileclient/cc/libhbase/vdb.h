@@ -5,8 +5,9 @@
 #include "fs/client/fileclient/cc/libhbase/hbase.h"
 
 // Defines the public function of a name as another name of the one behind it.
-#define VEXA_PUBLIC(name) \
-  extern "C" __attribute__((alias("vdb_" #name))) decltype(hb_##name) hb_##name;
+#define VEXA_PUBLIC(name) VEXA_PUBLIC_AS(name, name)
+#define VEXA_PUBLIC_AS(publicName, name) \
+  extern "C" __attribute__((alias("vdb_" #name))) decltype(hb_##publicName) hb_##publicName;
 
 namespace vexa::db {
 
@@ -105,8 +106,40 @@ decltype(hb_scanner_set_timerange) vdb_scanner_set_timerange;
 int32_t vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* next_row,
                                  size_t next_row_length);
 
+decltype(hb_create_repl_desc) vdb_create_repl;
+decltype(hb_repl_desc_destroy) vdb_repl_destory_config, vdb_repl_clear_col;
+decltype(hb_repl_desc_set_src) vdb_repl_set_src, vdb_repl_set_dst, vdb_repl_set_new_replica;
+decltype(hb_repl_desc_add_column) vdb_repl_add_col, vdb_repl_remove_col;
+decltype(hb_repl_desc_set_pause) vdb_repl_set_pause, vdb_repl_set_sync, vdb_repl_set_throttle,
+    vdb_repl_set_encrypt, vdb_repl_set_mmaster, vdb_repl_desc_set_use_existing_replica;
+decltype(hb_repl_desc_set_compression) vdb_repl_set_cmprs;
+decltype(hb_repl_desc_get_table) vdb_repl_get_table, vdb_repl_stats_get_uuid;
+decltype(hb_repl_desc_get_replication_state) vdb_repl_desc_get_replication_state;
+decltype(hb_repl_desc_get_ispaused) vdb_repl_get_pause, vdb_repl_get_throttle,
+    vdb_repl_desc_get_isencrpted, vdb_repl_desc_get_issynchronous;
+decltype(hb_repl_desc_get_compression) vdb_repl_get_compress;
+decltype(hb_repl_get_column_list) vdb_repl_get_columns;
+decltype(hb_repl_desc_get_family) vdb_repl_desc_get_family, vdb_repl_desc_get_qualifier;
+decltype(hb_repl_get_stats) vdb_repl_get_stats;
+decltype(hb_repl_stats_get_isuptodate) vdb_repl_stats_get_isuptodate;
+decltype(hb_repl_stats_get_putspending) vdb_repl_stats_get_minpendingts,
+    vdb_repl_stats_get_maxpendingts, vdb_repl_stats_get_bucketspending,
+    vdb_repl_stats_get_bytespending, vdb_repl_stats_get_putspending;
+decltype(hb_repl_stats_get_copy_table_percentage) vdb_repl_stats_get_copy_percentage;
+decltype(hb_repl_stats_get_error_code) vdb_repl_stats_get_error_code;
+decltype(hb_repl_next_desc) vdb_repl_list_next_desc;
+decltype(hb_admin_repl_add_replica) vdb_admin_repl_add_replica, vdb_admin_repl_auto_setup,
+    vdb_admin_repl_edit_replica;
+decltype(hb_admin_repl_add_upstream) vdb_admin_repl_add_upstream, vdb_admin_repl_remove_replica,
+    vdb_admin_repl_remove_upstream, vdb_admin_repl_pause_replica, vdb_admin_repl_resume_replica;
+decltype(hb_admin_repl_list_replica) vdb_admin_repl_list_replica;
+decltype(hb_admin_repl_list_upstream) vdb_admin_repl_list_upstream;
+
 decltype(hb_log_set_stream) vdb_log_set_stream;
 void vdb_log_message(const char* message);  // as it is
 }
+
+// Whether a list made with the descriptor asks for fresh statistics.
+int32_t vdb_repl_set_refreshnow(hb_repl_desc_t rp, bool refresh);
 
 }  // namespace vexa::db

@@ -195,6 +195,7 @@ int setAce(Place top, const std::string& aces, bool recursive) {
 // ---- The calls -------------------------------------------------------------------------------
 
 int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   Place place = {ClientOrEbadf(fs), {}};
   if (!place.client || FromUri(path, &place.path) != 0) return errno;
   if (!faces) return Refuse("File aces are NULL"), errno;
@@ -211,10 +212,11 @@ int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileA
   if (!err) {
     err = fillGetAces(aces, static_cast<char*>(aceBuf), static_cast<size_t>(bufLen), faces);
   }
-  return errno = err;
+  return Fail(err), err;
 }
 
 int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   Place place = {ClientOrEbadf(fs), {}};
   if (!place.client || FromUri(path, &place.path) != 0) return errno;
   if (!faces) return Refuse("Ace list is NULL"), errno;
@@ -226,10 +228,11 @@ int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int
     if (!err) err = MergeCurrentFileAces(*place.client, place.path, &aces);
   }
   if (!err) err = setAce(std::move(place), AcesToStore(aces).SerializeAsString(), isRecursive);
-  return errno = err;
+  return Fail(err), err;
 }
 
 int hdfsDeleteAces(hdfsFS fs, const char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   Place place = {ClientOrEbadf(fs), {}};
   if (!place.client || FromUri(path, &place.path) != 0) return -1;
   return Result(OnFile(&place, [](PathTry& at, const WalkResult& file) {

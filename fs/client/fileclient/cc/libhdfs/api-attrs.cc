@@ -19,7 +19,9 @@ using namespace vexa::fs;
 
 // ---- Owner, mode and times -------------------------------------------------------------------
 
-static int Change(hdfsFS fs, const char* path, const VexClntFileAttr& attr) {
+static int Change(hdfsFS fs, const char* path, const VexClntFileAttr& attr,
+                  const char* caller = __builtin_FUNCTION()) {
+  const CallTrace call(TraceModule::LibHdfsApi, path, caller);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -36,6 +38,7 @@ int hdfsChown2(hdfsFS fs, const char* path, int uid, int gid) {
 }
 
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) return -1;
   uint32_t uid = Identity::kNoId, gid = Identity::kNoId;
@@ -90,6 +93,7 @@ static int OnFile(VexClient* client, std::string_view path,
 
 int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, char* value,
                  int valueLen) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -103,6 +107,7 @@ int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, cha
 }
 
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full, value;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -118,6 +123,7 @@ int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_
 // ---- Where things are ------------------------------------------------------------------------
 
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client) return nullptr;
@@ -151,6 +157,7 @@ constexpr tOffset kDefaultBlockSize = 256 << 20;
 tOffset hdfsGetDefaultBlockSize(hdfsFS fs) { return GetVexClntFromFS(fs) ? kDefaultBlockSize : -1; }
 
 tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!path) return Refuse("NULL path");
   for (std::string text = path; !text.empty(); text.resize(text.find_last_of('/'))) {
@@ -164,7 +171,9 @@ tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path) {
   return kDefaultBlockSize;
 }
 
-static tOffset ClusterBytes(hdfsFS fs, uint64_t DiskStatus::*which) {
+static tOffset ClusterBytes(hdfsFS fs, uint64_t DiskStatus::*which,
+                            const char* caller = __builtin_FUNCTION()) {
+  const CallTrace call(TraceModule::LibHdfsApi, nullptr, caller);
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) return -1;
   DiskStatus status;
@@ -177,6 +186,7 @@ tOffset hdfsGetCapacity(hdfsFS fs) { return ClusterBytes(fs, &DiskStatus::capaci
 tOffset hdfsGetUsed(hdfsFS fs) { return ClusterBytes(fs, &DiskStatus::used); }
 
 tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -191,12 +201,13 @@ VexClient* vexa::fs::ClientOrEbadf(hdfsFS fs) {
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) {
     TRACE(LibHdfsApi, ERROR, "Invalid VexClient object");
-    errno = EBADF;
+    Fail(EBADF);
   }
   return client;
 }
 
 char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* const client = ClientOrEbadf(fs);
   if (!client) return nullptr;
   const std::string name = GetVolumeName(*client, volid, true);
@@ -211,6 +222,7 @@ static int Copy(const std::string& text, char* buffer, size_t size) {
 }
 
 int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* const client = ClientOrEbadf(fs);
   if (!client) return -1;
   if (!path) return Refuse("NULL path");
@@ -231,6 +243,7 @@ int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path) {
 
 int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, uint32_t Ic,
                              uint32_t Ii, uint32_t Iu, char* name) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   constexpr size_t kMaxName = 256;
   VexClient* const client = ClientOrEbadf(fs);
   if (!client) return -1;
@@ -241,11 +254,13 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 }
 
 int updateZuveInfo(hdfsFS fs) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* const client = ClientOrEbadf(fs);
   return client ? Result(client->zuve().UpdateZuveInfoFile()) : -1;
 }
 
 int zuveInfoFileModTime(hdfsFS fs) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* const client = ClientOrEbadf(fs);
   return client ? static_cast<int>(client->zuve().ZuveInfoFileModTime()) : -1;
 }

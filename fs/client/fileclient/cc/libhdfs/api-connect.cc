@@ -32,6 +32,7 @@ constexpr auto kNoUid = static_cast<uid_t>(-1);
 
 int Fail(int err) {
   errno = err;
+  CallTrace::Failed(err);
   return -1;
 }
 
@@ -68,8 +69,7 @@ hdfsFS GetFSFromClient(VexClient* client, const char* user, uid_t uid) {
   if (const int err = FindUser(*client, user, uid, &fs->user)) {
     TRACE(LibHdfsApi, ERROR, "Unable to add creds of user %s / uid %d, to the client",
           user ? user : "[]", static_cast<int>(uid));
-    errno = err;
-    return nullptr;
+    return Fail(err), nullptr;
   }
   return fs.release();
 }
@@ -94,7 +94,8 @@ VexClient* GetVexClntFromFS(hdfsFS fs) {
 }
 
 static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_t uid,
-                            bool newInstance) {
+                            bool newInstance, const char* caller = __builtin_FUNCTION()) {
+  const CallTrace call(TraceModule::LibHdfsApi, host, caller);
   if (IsForkedCopy()) return Fail(ESTALE), nullptr;
   int err = 0;
   VexClient* const client = connectCluster(host, port, {.newInstance = newInstance}, &err);
@@ -103,8 +104,7 @@ static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_
           host ? host : "(nil)", port);
     // Most programs end now, and the traces tell why.
     if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
-    errno = err;
-    return nullptr;
+    return Fail(err), nullptr;
   }
   const hdfsFS fs = GetFSFromClient(client, user, uid);
   if (!fs) {
@@ -142,6 +142,7 @@ hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* us
 }
 
 int hdfsDisconnect(hdfsFS fs) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* client;
   if (GetVexClntFromFs(fs, &client) != 0) return -1;
   client->uidCache().resetCache();

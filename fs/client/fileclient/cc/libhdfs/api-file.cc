@@ -75,6 +75,7 @@ int getVexaAccessBits(int flags) {
 
 hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short replication,
                               tSize blocksize, tSize* nameSizeInBytes, int) {
+  const CallTrace call(TraceModule::LibHdfsApi, path, "hdfsOpenFile");
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client) return nullptr;
@@ -101,8 +102,7 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
   }
   if (nameSizeInBytes && args.type != INPUT_STREAM) *nameSizeInBytes = static_cast<tSize>(nameSize);
   if (stream) return new hdfsFile_internal{.file = std::move(stream)};
-  errno = err;
-  return nullptr;
+  return Fail(err), nullptr;
 }
 
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
@@ -117,6 +117,7 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 }
 
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!IsOpen(file)) return Refuse("Invalid file object");
   const int err = file->file->closeFile(true);
@@ -154,11 +155,13 @@ int64_t vexa::fs::ReadOn(InodePlus& stream, void* buffer, uint32_t length) {
 }
 
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (CheckRead(fs, file, buffer, length) != 0) return -1;
   return length ? Bytes(ReadOn(*file->file, buffer, static_cast<uint32_t>(length))) : 0;
 }
 
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (CheckRead(fs, file, buffer, length) != 0) return -1;
   if (position < 0) return Refuse("position cannot be negative");
   InodePlus& stream = *file->file;
@@ -197,11 +200,13 @@ static int CheckWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length
 }
 
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (CheckWrite(fs, file, buffer, length) != 0) return -1;
   return Bytes(file->file->write(buffer, static_cast<uint32_t>(length)));
 }
 
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (CheckWrite(fs, file, buffer, length) != 0) return -1;
   if (position < 0) return Refuse("position cannot be negative");
   return Bytes(
@@ -209,6 +214,7 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 }
 
 int hdfsFlush(hdfsFS fs, hdfsFile file) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!IsOpen(file)) return Refuse("Invalid file object");
   if (!CanWrite(file)) return Refuse("For a flush operation, file->type should be OUTPUT_STREAM");
@@ -216,18 +222,20 @@ int hdfsFlush(hdfsFS fs, hdfsFile file) {
 }
 
 int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) return Fail(EBADF);
   if (newlength < 0) return Refuse("length cannot be negative");
   std::string full;
   if (FromUri(path, &full) != 0) return -1;
-  errno = vexa::fs::truncate(client, full, static_cast<uint64_t>(newlength));
-  return errno ? -1 : 1;
+  const int err = vexa::fs::truncate(client, full, static_cast<uint64_t>(newlength));
+  return err ? Fail(err) : 1;
 }
 
 // ---- Position and size -----------------------------------------------------------------------
 
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!IsOpen(file)) return Refuse("Invalid file object");
   if (desiredPos < 0) return Refuse("desiredPos cannot be negative");
@@ -235,12 +243,14 @@ int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {
 }
 
 tOffset hdfsTell(hdfsFS fs, hdfsFile file) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!IsOpen(file)) return Refuse("Invalid file object");
   return static_cast<tOffset>(file->file->Tell());
 }
 
 int hdfsAvailable(hdfsFS fs, hdfsFile file) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!IsOpen(file)) return Refuse("Invalid file object");
   return static_cast<int>(file->file->inode()->fileSize());

@@ -43,6 +43,7 @@ hdfsFileInfo* NewInfos(size_t count) {
 }  // namespace
 
 int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -58,6 +59,7 @@ int hdfsExists(hdfsFS fs, const char* path) { return hdfsExistsCommon(fs, path, 
 int hdfsExists2(hdfsFS fs, const char* path) { return hdfsExistsCommon(fs, path, true); }
 
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return nullptr;
@@ -71,6 +73,7 @@ hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path) {
 }
 
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return nullptr;
@@ -103,6 +106,7 @@ void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries) {
 // ---- Changes ---------------------------------------------------------------------------------
 
 int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -110,6 +114,7 @@ int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
 }
 
 int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath) {
+  const CallTrace call(TraceModule::LibHdfsApi, oldPath);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string from, to;
   if (!client || FromPath(oldPath, &from) != 0 || FromPath(newPath, &to) != 0) return -1;
@@ -117,6 +122,7 @@ int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath) {
 }
 
 int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath) {
+  const CallTrace call(TraceModule::LibHdfsApi, oldPath);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string from, to;
   if (!client || FromPath(oldPath, &from) != 0 || FromPath(newPath, &to) != 0) return -1;
@@ -124,6 +130,7 @@ int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath) {
 }
 
 int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBytes, int mode) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   VexClient* const client = GetVexClntFromFS(fs);
   std::string full;
   if (!client || FromUri(path, &full) != 0) return -1;
@@ -150,6 +157,7 @@ int hdfsCreateDirectory(hdfsFS fs, const char* path) {
 // ---- The working directory -------------------------------------------------------------------
 
 char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (!GetVexClntFromFS(fs)) return nullptr;
   if (!buffer) return Refuse("NULL buffer"), nullptr;
   const std::string dir = getWorkingDirectory();
@@ -158,6 +166,7 @@ char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize) {
 }
 
 int hdfsSetWorkingDirectory(hdfsFS fs, const char* path) {
+  const CallTrace call(TraceModule::LibHdfsApi, path);
   if (!GetVexClntFromFS(fs)) return -1;
   if (!path || !*path) return Refuse("NULL or Invalid path");
   return Result(setWorkingDirectory(path));

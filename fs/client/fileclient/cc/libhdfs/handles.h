@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/calltrace.h"
 
 namespace vexa::fs {
 
@@ -49,7 +50,7 @@ VexClient* ClientOrEbadf(hdfsFS fs);
 // its end was last seen.
 int64_t ReadOn(InodePlus& stream, void* buffer, uint32_t length);
 
-// ---- Ends of a call
+// ---- Ends of a call, which its frame (CallTrace) tells
 
 // Sets errno and returns -1.
 int Fail(int err);

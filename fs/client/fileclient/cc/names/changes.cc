@@ -131,6 +131,52 @@ void MakeHiddenWA::Hidden(int err) {
   Complete(0);
 }
 
+void ReplaceWA::Run(int) {
+  link_.source = replaced;
+  link_.parent = rename->dstParent;
+  link_.name = HiddenName(rename->dstName, replaced);
+  Do<&ReplaceWA::Linked>(&link_);
+}
+
+void ReplaceWA::Linked(int err) {
+  // Where the file can't be kept, it goes. EEXIST: an answer was lost.
+  if (err && err != EEXIST) {
+    TRACE_FAILURE(Client, err, "Link failed for %s in fid %u.%u.%u, err %d", link_.name.c_str(),
+                  link_.parent.cid, link_.parent.cinum, link_.parent.uniq, err);
+    link_.name.clear();
+  }
+  Do<&ReplaceWA::Renamed>(rename);
+}
+
+void ReplaceWA::Renamed(int err) {
+  if (link_.name.empty()) return Complete(err);
+  if (err) {
+    result_ = err;
+    undo_.parent = link_.parent;
+    undo_.name = link_.name;
+    return Do<&ReplaceWA::Undone>(&undo_);
+  }
+  phantomDir_.anyOfVolume = replaced;
+  Do<&ReplaceWA::DirFound>(&phantomDir_);
+}
+
+void ReplaceWA::Undone(int) { Complete(result_); }
+
+void ReplaceWA::DirFound(int err) {
+  if (err) return Moved(err);
+  move_.srcParent = link_.parent;
+  move_.srcName = move_.dstName = link_.name;
+  move_.dstParent = phantomDir_.dir;
+  move_.askSource = !waits();
+  Do<&ReplaceWA::Moved>(&move_);
+}
+
+void ReplaceWA::Moved(int err) {
+  client().itab().SetHiddenName(
+      {replaced, err ? link_.parent : phantomDir_.dir, link_.name, user()});
+  Complete(0);
+}
+
 // ---- Trees
 
 void RmdirsWA::Run(int) {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/tree_removal.h"
@@ -72,6 +73,29 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
   bool wasRenamed_ = false;
   LookupFidWA lookup_;
   Fid hidden_;  // what the name led to: `child`, or what has replaced it
+};
+
+// A rename over a file that is open here. The file gets a hidden name besides before it loses the
+// one that it has, which is never missing.
+class ReplaceWA : public AsyncOp<ReplaceWA> {
+ public:
+  RenameOp* rename = nullptr;
+  Fid replaced;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Linked(int err);
+  void Renamed(int err);
+  void DirFound(int err);
+  void Moved(int err);
+  void Undone(int);
+
+  HardLinkOp link_;
+  RenameOp move_;  // of the hidden name, to the others
+  RemoveOp undo_;
+  GetPhantomFilesDirFidWA phantomDir_;
+  int result_ = 0;
 };
 
 // A directory with all that is in it: see Rmdirs in remove.h.

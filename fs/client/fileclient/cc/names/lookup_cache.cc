@@ -50,7 +50,7 @@ void LookupCache::Clear() {
   for (Shard& shard : shards_) {
     MutexLock lock(shard.mutex);
     shard.removedNs = clk::MonoNs();
-    shard.table.RemoveIf([](const Key&, const Entry&) { return true; });
+    shard.table.RemoveIf([](const DirentKey&, const Entry&) { return true; });
   }
 }
 
@@ -94,6 +94,32 @@ void LookupCache::ScanStaleEntries() {
     MutexLock lock(shard.mutex);
     shard.table.DropOld();
   }
+}
+
+void ShownFiles::Put(const Fid& dir, std::string_view name, const Fid& file) {
+  MutexLock lock(mutex_);
+  table_.Put(DirentKey::Ref(dir, name), file);
+}
+
+void ShownFiles::Move(const Fid& srcDir, std::string_view srcName, const Fid& dstDir,
+                      std::string_view dstName) {
+  const DirentKey::Ref from(srcDir, srcName), to(dstDir, dstName);
+  MutexLock lock(mutex_);
+  const Fid* const moved = table_.Find(from);
+  if (!moved) {
+    table_.Remove(to);
+    return;
+  }
+  const Fid file = *moved;
+  table_.Remove(from);
+  table_.Put(to, file);
+}
+
+bool ShownFiles::Find(const Fid& dir, std::string_view name, Fid* file) {
+  MutexLock lock(mutex_);
+  const Fid* const found = table_.Find(DirentKey::Ref(dir, name));
+  if (found) *file = *found;
+  return found;
 }
 
 }  // namespace vexa::fs

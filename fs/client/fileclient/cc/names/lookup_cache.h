@@ -1,5 +1,4 @@
-// Directory entries that a client met within the last five seconds: a path walk asks here first
-// and sends to a file server only what is left of the path. Any thread may call any operation.
+// What a client remembers of directory entries. Any thread may call any operation.
 #pragma once
 
 #include <array>
@@ -16,6 +15,32 @@ namespace vexa::fs {
 
 enum LinkType { NO_LNK = 0, VOL_LNK = 1, SYM_LNK = 2, S3BUCKET = 3 };
 
+// A name in a directory, as the key of a table; a string_view in place of the string finds it.
+struct DirentKey {
+  Fid dir;
+  std::string name;
+
+  struct Ref {
+    Fid dir;
+    std::string_view name;
+    Ref(const Fid& d, std::string_view n) : dir(d), name(n) {}
+    Ref(const DirentKey& k) : dir(k.dir), name(k.name) {}  // NOLINT
+    explicit operator DirentKey() const { return {dir, std::string(name)}; }
+  };
+  struct Hash {
+    using is_transparent = void;
+    size_t operator()(const Ref& k) const {
+      return Fid::Hash()(k.dir) * 31 + std::hash<std::string_view>()(k.name);
+    }
+  };
+  struct Equal {
+    using is_transparent = void;
+    bool operator()(const Ref& a, const Ref& b) const { return a.dir == b.dir && a.name == b.name; }
+  };
+};
+
+// Entries met within the last five seconds: a path walk asks here first and sends to a file server
+// only what is left of the path.
 class LookupCache {
  public:
   using User = std::optional<uint32_t>;
@@ -48,29 +73,7 @@ class LookupCache {
   static constexpr size_t kShards = 16;  // a power of two
   static constexpr size_t kMaxEntries = 65536;
 
-  struct Key {  // a string_view in place of the string finds it
-    Fid dir;
-    std::string name;
-  };
-  struct KeyRef {
-    Fid dir;
-    std::string_view name;
-    KeyRef(const Fid& d, std::string_view n) : dir(d), name(n) {}
-    KeyRef(const Key& k) : dir(k.dir), name(k.name) {}  // NOLINT
-    explicit operator Key() const { return {dir, std::string(name)}; }
-  };
-  struct Hash {
-    using is_transparent = void;
-    size_t operator()(const KeyRef& k) const {
-      return Fid::Hash()(k.dir) * 31 + std::hash<std::string_view>()(k.name);
-    }
-  };
-  struct Equal {
-    using is_transparent = void;
-    bool operator()(const KeyRef& a, const KeyRef& b) const {
-      return a.dir == b.dir && a.name == b.name;
-    }
-  };
+  using KeyRef = DirentKey::Ref;
   struct Entry {
     Fid child;
     LinkType link = NO_LNK;
@@ -80,15 +83,30 @@ class LookupCache {
   // Walks of all threads begin at the same few directories: with one lock they would queue up.
   struct alignas(64) Shard {
     Mutex mutex;
-    AgingMap<Key, Entry, Hash, Equal> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
-                                                                   kLifetimeMs};
+    AgingMap<DirentKey, Entry, DirentKey::Hash, DirentKey::Equal> table VEXA_GUARDED_BY(mutex){
+        kMaxEntries / kShards, kLifetimeMs};
     int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry last went
   };
 
-  Shard& ShardOf(const KeyRef& key) { return shards_[Hash()(key) / 64 % kShards]; }
+  Shard& ShardOf(const KeyRef& key) { return shards_[DirentKey::Hash()(key) / 64 % kShards]; }
   std::optional<Entry> Find(const KeyRef& key, User uid);
 
   std::array<Shard, kShards> shards_;
+};
+
+// Files that a mount has shown its kernel, which then opens them by their ids. So it can tell
+// without a request which of them a rename replaces. Others may have changed the name meanwhile:
+// it's a hint.
+class ShownFiles {
+ public:
+  void Put(const Fid& dir, std::string_view name, const Fid& file);
+  void Move(const Fid& srcDir, std::string_view srcName, const Fid& dstDir,
+            std::string_view dstName);
+  bool Find(const Fid& dir, std::string_view name, Fid* file);
+
+ private:
+  Mutex mutex_;
+  AgingMap<DirentKey, Fid, DirentKey::Hash, DirentKey::Equal> table_ VEXA_GUARDED_BY(mutex_){16384};
 };
 
 }  // namespace vexa::fs

@@ -54,7 +54,9 @@ class NameCaches {
   // The name has gone, or leads elsewhere.
   void RemoveEntry(const Fid& dir, std::string_view name);
 
-  // ---- Both
+  ShownFiles& shownFiles() { return shownFiles_; }
+
+  // ---- Paths and entries
 
   // After a remembered id proved stale, or the path was removed or renamed: forgets it, and all
   // the entries by which it was reached. `start` is where the path begins.
@@ -76,6 +78,7 @@ class NameCaches {
   FidCache fidCache_;     // plain paths
   FidCache linkedPaths_;  // all others
   LookupCache direntCache_;
+  ShownFiles shownFiles_;
 };
 
 }  // namespace vexa::fs

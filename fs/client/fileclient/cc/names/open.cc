@@ -224,7 +224,9 @@ InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
 
 InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers& servers,
                            uint64_t chunkSize, uint64_t fileSize, int* err) {
-  client.cidCache().AddEntriesForCid(fid.cid, servers.ips, servers.ports, "OpenFidWithParams");
+  if (!servers.ips.empty()) {
+    client.cidCache().AddEntriesForCid(fid.cid, servers.ips, servers.ports, "OpenFidWithParams");
+  }
   VexClntFileAttr attr;
   attr.fileType = FTRegular;
   attr.fid = fid;

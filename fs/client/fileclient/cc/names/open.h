@@ -94,7 +94,7 @@ struct KnownServers {
 };
 InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
                  const KnownServers& servers, int* err);
-// Without any request.
+// Without any request. Without servers, too, those are asked that are known.
 InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers& servers,
                            uint64_t chunkSize, uint64_t fileSize, int* err);
 

@@ -36,11 +36,14 @@ int RemoveOp::Prepare(VexClient& client) {
 int RemoveOp::Finish(VexClient& client, int err) {
   if (err == ENOENT && isKnown && mayBeDone()) err = 0;
   client.names().RemoveEntry(parent, name);
-  if (err) {
-    TRACE(Client, DEBUG, "%s failed for %s, error %s(%d)", route.name, name.c_str(), STRERROR(err),
-          err);
-  } else {
+  if (!err) {
     client.itab().Invalidate(parent, true);
+  } else if (isDirectory) {
+    TRACE_FAILURE(Client, err, "Rmdir failed for dir %s, error %s(%d)", name.c_str(), STRERROR(err),
+                  err);
+  } else {
+    TRACE_FAILURE(Client, err, "Unlink failed for file %s, error %s(%d)", name.c_str(),
+                  STRERROR(err), err);
   }
   return err;
 }

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
@@ -100,10 +101,8 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
 
   const bool knowsBetter = err == EAGAIN && reply.status() == EAGAIN;  // the server is there
   if (err && !knowsBetter) {
-    TRACE(Cidcache, ERROR,
-          "ReportNodeFailure failed for server: %s, error %d, Could not allocate new master for "
-          "cid %u",
-          peer.c_str(), err, cid);
+    TRACE(Cidcache, ERROR, "ReportNodeFailure failed for server: %s, error %s(%d) for cid %u",
+          peer.c_str(), STRERROR(err), err, cid);
     return err;
   }
   if (!knowsBetter && !reply.has_container()) {

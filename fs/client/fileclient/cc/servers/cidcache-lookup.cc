@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/topology.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
@@ -230,7 +231,8 @@ int CidCache::AskZuve(uint32_t cid) {
   zuve::ContainerLookupResponse reply;
   int err = getContainerInfo({cid}, &reply);
   if (err) {
-    TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %d for cid %u", err, cid);
+    TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %s(%d) for cid %u",
+          STRERROR(err), err, cid);
     if (err == ENOENT) ForgetVolumes(cid);
   } else if (reply.containers().empty()) {
     err = ENODEV;

@@ -87,10 +87,11 @@ struct CallWA {
   }
 
   void Send(int) {
-    if (const int err = call->server ? call->Aim() : call->LookupError()) {
-      Post<&CallWA::Complete>(err);
-      return;
+    if (!call->server) {
+      verdict = call->NoServer();
+      return Post<&CallWA::GoOn>();
     }
+    if (const int err = call->Aim()) return Post<&CallWA::Complete>(err);
     if (call->server.markedDown) {  // it isn't asked
       Post<&CallWA::Judge>(EAGAIN);
       return;

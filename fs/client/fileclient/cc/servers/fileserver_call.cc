@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/fileserver_engine.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/dispatch.h"
@@ -25,21 +26,28 @@ uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
   return known ? route.procId : route.oldProcId;
 }
 
+int Send(FileServerCall* call) {
+  if (call->server.markedDown) return EAGAIN;  // one that is known to be down isn't asked
+  const RpcCall message = call->Message();
+  call->Sent();
+  const int err = RpcThr::SendRequest(call->server.binding, message);
+  ClientStatsRpcEnd(call->route.progId, call->procId);
+  return err;
+}
+
 // The waiting road, for a call whose messages are ready.
 int Run(FileServerCall call) {
   const SoftTries soft(call.route.IsSoft());
   call.tries.hard = call.client.mountMode().IsHard();
   for (;;) {
-    if (!call.FindServer()) return call.LookupError();
-    if (const int err = call.Aim()) return err;
-    int err = EAGAIN;  // a server that is known to be down isn't asked
-    if (!call.server.markedDown) {
-      const RpcCall message = call.Message();
-      call.Sent();
-      err = RpcThr::SendRequest(call.server.binding, message);
-      ClientStatsRpcEnd(call.route.progId, call.procId);
+    Verdict verdict;
+    if (!call.FindServer()) {
+      verdict = call.NoServer();
+    } else if (const int err = call.Aim()) {
+      return err;
+    } else {
+      verdict = call.Repair(call.Judge(Send(&call)));
     }
-    const Verdict verdict = call.Repair(call.Judge(err));
     if (!verdict.again) return verdict.error;
     if (!verdict.delay.IsZero()) clk::SleepMs(verdict.delay.Draw());
   }
@@ -87,11 +95,14 @@ bool FileServerCall::FindServer() {
   return static_cast<bool>(server);
 }
 
-int FileServerCall::LookupError() const {
+Verdict FileServerCall::NoServer() {
+  if (route.hasOnlyCopy && IsOutOfRoom(server.err)) {
+    return JudgeReply({.rpcError = server.err, .hasOnlyCopy = true}, &tries);
+  }
   TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
         server.err);
   client.cidCache().DumpCidInfo(route.fid.cid);
-  return route.negateLookupErr ? -server.err : server.err;
+  return {.error = route.negateLookupErr ? -server.err : server.err};
 }
 
 int FileServerCall::Aim() {
@@ -156,9 +167,9 @@ Verdict FileServerCall::Judge(int rpcError) {
     }
   }
   if (rpcError && tries.count == 0 && !route.forceSoftMount) {
-    TRACE(Client, ERROR, "rpc to %s failed with err %d, %u.%u fid %u.%u.%u upd %d",
-          server.binding->GetPeerSockAddr().c_str(), rpcError, route.progId, procId, route.fid.cid,
-          route.fid.cinum, route.fid.uniq, route.isUpdate);
+    TRACE(Client, ERROR, "rpc to %s failed with err %s(%d), %u.%u fid %u.%u.%u upd %d",
+          server.binding->GetPeerSockAddr().c_str(), STRERROR(rpcError), rpcError, route.progId,
+          procId, route.fid.cid, route.fid.cinum, route.fid.uniq, route.isUpdate);
   }
   // Nobody may be left who wants to wait for ever.
   if (!client.mountMode().IsHard()) tries.hard = false;
@@ -228,7 +239,7 @@ int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,
     if (err == 0) err = status(*reply);
     const bool isBusy = err == EAGAIN || err == ErrServerRetry || err == ErrServerBusy;
     if (err && (!isBusy || tries == kTries)) {
-      TRACE(Client, ERROR, "failed response from %s for rpc %u.%u err %d numTries %d",
+      TRACE(Client, ERROR, "Received error response from %s to rpc %u.%u err %d numTries %d",
             server->GetPeerSockAddr().c_str(), progId, procId, err, tries);
     }
     if (!isBusy || tries == kTries) return err;

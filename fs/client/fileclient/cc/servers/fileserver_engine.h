@@ -42,12 +42,12 @@ struct FileServerCall {
   int64_t sentNs = 0;  // see RequestTrace
   ServerReply outcome;
 
-  // Chooses the server. False when there is none: then the call ends with LookupError(). May wait
-  // for the ZUVE.
+  // Chooses the server. False when there is none: NoServer() tells what follows. May wait for the
+  // ZUVE.
   bool FindServer();
   // The same without waiting: `server.err` is EINPROGRESS when FindServer would have to.
   bool TryFindServer();
-  int LookupError() const;
+  Verdict NoServer();
   // The server is chosen: prepares what goes there. An errno ends the call.
   int Aim();
   // What to send; the reply is empty.

@@ -71,8 +71,11 @@ Verdict JudgeBusyServer(int err, Tries* tries) {
   }
 }
 
-// This process, or its host, has no room for a connection. No server can help that.
-bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
+// The caller learns of it at once, unless his data would be lost.
+Verdict JudgeLackOfRoom(int err, const ServerReply& reply, Tries* tries) {
+  if (!reply.hasOnlyCopy || !CountTry(tries, kStay)) return Done(err);
+  return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
+}
 
 // The request, or the answer to it, was lost; or the master says that it is none.
 bool ServerFailed(const ServerReply& reply) {
@@ -90,10 +93,7 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   const int err = reply.rpcError ? reply.rpcError : reply.status;
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
-  if (IsOutOfRoom(reply.rpcError)) {
-    if (!reply.hasOnlyCopy || !CountTry(tries, kStay)) return Done(err);
-    return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
-  }
+  if (IsOutOfRoom(reply.rpcError)) return JudgeLackOfRoom(err, reply, tries);
   if (ServerFailed(reply)) {
     if (reply.isUpdate) return {.error = err, .repair = Repair::kReportServer};
     Verdict verdict = Done(EAGAIN);
@@ -136,6 +136,7 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
 }
 
 Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries) {
+  if (IsOutOfRoom(reportResult)) return JudgeLackOfRoom(reportResult, reply, tries);
   switch (reportResult) {
     case 0:  // there is a new master, or soon will be
       return CountTry(tries, kStay) ? Again(EAGAIN, kRandomDelay) : Done(EAGAIN);

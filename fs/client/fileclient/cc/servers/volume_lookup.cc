@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
@@ -43,8 +44,9 @@ int VolumeLookup::WantedBy(const VolumeLink& link, Wanted* wanted) {
       wanted->mirror = link.parentCid && cidCache_->TryIsMirror(link.parentCid);
       break;
     default:
-      TRACE(Volcache, ERROR, "Volume Link to %s has unknown vollink type %d", link.name.c_str(),
-            link.type);
+      TRACE(Volcache, ERROR,
+            "Volume Link to %s, failing with error %s(%d), has unknown vollink type %d",
+            link.name.c_str(), STRERROR(ENOENT), ENOENT, link.type);
       return ENOENT;
   }
   wanted->key = link.name + '\0';

@@ -156,14 +156,14 @@ ZuveVerdict ZuveClient::Judge(const ZuveRequest& request, RpcBinding* zuve, int 
   if (!rpcError && !status) return verdict;
   const std::string peer = zuve ? zuve->GetPeerSockAddr() : "(none)";
   if (rpcError == ErrTicketExpired || rpcError == ErrNoTicket || rpcError == ErrInvalidTicket) {
-    TRACE(Cidcache, ERROR,
-          "Procedure %d failed since there is %s to reach ZUVE %s. Use vexalogin to obtain a "
-          "ticket and retry",
-          request.procId,
-          rpcError == ErrTicketExpired ? "expired ticket"
-          : rpcError == ErrNoTicket    ? "no ticket"
-                                       : "invalid ticket",
-          peer.c_str());
+    TRACE(
+        Cidcache, ERROR,
+        "RPC to ZUVE failed since there is %s to reach ZUVE. Use vexalogin to obtain a ticket and "
+        "retry. Procedure %d, zuve %s",
+        rpcError == ErrTicketExpired ? "expired ticket"
+        : rpcError == ErrNoTicket    ? "no ticket"
+                                     : "invalid ticket",
+        request.procId, peer.c_str());
   } else if (verdict.step == ZuveStep::kDone && !rpcError) {
     // An answer, which its asker may have expected.
     TRACE(Cidcache, DEBUG, "RPC proc %d to ZUVE %s: status %d", request.procId, peer.c_str(),

@@ -117,7 +117,8 @@ static int TraceUserError(int err, const char* what) {
   if (err == EOPNOTSUPP) {
     TRACE(Cidcache, ERROR, "Client asked to resolve users at ZUVE, but config is disabled");
   } else if (err) {
-    TRACE(Cidcache, ERROR, "The ZUVE could not resolve %s, error %d", what, err);
+    TRACE(Cidcache, ERROR, "GetUserInfoFromZUVE failed, could not get userinfo for %s, error %d",
+          what, err);
   }
   return err;
 }

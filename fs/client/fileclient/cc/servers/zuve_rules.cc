@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/servers/reply_policy.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/proto/common.pb.h"
@@ -30,7 +31,7 @@ ZuveVerdict JudgeZuveReply(int rpcError, int status, const ZuveRules& rules, boo
                            ZuveTries* tries) {
   if (rpcError) {
     const bool final = FatalError(rpcError) || rpcError == ErrInvalidTicket ||
-                       (rpcError == ENOSYS && rules.oldZuveIsAnswer);
+                       IsOutOfRoom(rpcError) || (rpcError == ENOSYS && rules.oldZuveIsAnswer);
     return {
         .step = final ? ZuveStep::kDone : ZuveStep::kNextZuve, .error = rpcError, .noAnswer = true};
   }

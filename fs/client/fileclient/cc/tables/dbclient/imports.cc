@@ -13,6 +13,7 @@ namespace {
 CallRoute Import(DBProg proc, const Fid& tablet, const char* name) {
   CallRoute route = Change(proc, tablet, name);
   route.staleIsAnswer = true;
+  route.timeoutMs = 300'000;  // the server reads all rows
   return route;
 }
 

@@ -1,0 +1,156 @@
+// Replication of tables for the C table API: what programs say and learn of a replica, and the work
+// on it.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::db {
+
+enum VDB_REPL_OP_TYPE {
+  REPLICA_ADD,
+  UPSTREAM_ADD,
+  REPLICA_REMOVE,
+  UPSTREAM_REMOVE,
+  REPLICA_PAUSE,
+  REPLICA_RESUME,
+  REPLICA_EDIT,
+  REPLICA_LIST,
+  UPSTREAM_LIST,
+  SETUP_AUTO
+};
+
+// A table by its cluster and its path there.
+struct TablePlace {
+  std::string cluster, path;
+  bool operator==(const TablePlace&) const = default;
+};
+// "/vexa/CLUSTER/PATH", or a path in the default cluster. False for anything else.
+bool vdb_set_cluster_table(const std::string& name, TablePlace* place);
+
+struct OpenedTable {
+  fs::ClientUse client;  // has to go last
+  fs::InodeRef inode;
+
+  void Close() {
+    inode.reset();
+    client.reset();
+  }
+};
+// Opens it as the connection's user. Waits for servers. 0, the error of a user who may not do that,
+// or `notOpen`.
+int vdb_set_client_inode(const TablePlace& place, const VexaDBConnectionHandle& connection,
+                         int notOpen, OpenedTable* table);
+
+// What the program has set; the rest isn't sent.
+struct VexaDBReplParam {
+  std::optional<std::string> table, replica, newreplica;
+  std::optional<bool> pause, sync, throttle, encrpt;
+  std::optional<hb_compression_type_t> compress;
+  bool multimaster = false, ereplica = false;  // of an automatic set-up
+  bool refreshnow = false;                     // of a list
+  bool allowAllCf = false;
+  std::map<std::string, std::set<std::string>> cfmap;  // families with qualifiers; none: all
+};
+
+// A list of replicas or upstreams, and how far the program has read it.
+struct TableListResponse {
+  bool uflag = false;  // upstreams
+  ConnectionRef connection = {};
+  TablePlace source = {};  // whose replicas they are
+  fs::TableReplicaListResponse rlistResp = {};
+  fs::TableUpstreamListResponse ulistResp = {};
+  int iter = 0;
+};
+
+// An entry of such a list.
+struct TableDesc {
+  bool uflag = false;
+  ConnectionRef connection = {};
+  TablePlace source = {};
+  fs::TableReplicaDesc desc = {};
+  fs::TableReplicaStatus status = {};
+  fs::TableUpstreamDesc udesc = {};
+};
+
+// One column of a descriptor. The texts are the descriptor's.
+struct FamQual {
+  const std::string* fam;
+  const std::string* qual;  // null: the whole family
+};
+
+// The descriptor of a program, which describes a replica to be; that of a listed one; or, unseen by
+// the program, an operation that needs none. One thread at a time has it: the program's, or that
+// which runs the operation.
+class VexaDBReplHandle final : public fs::ClientAsyncHandle {
+ public:
+  // Gets the result once, and the list if there is one. It may destroy a program's descriptor.
+  using Callback = std::function<void(int32_t err, TableListResponse* list)>;
+
+  VexaDBReplHandle() = default;
+  explicit VexaDBReplHandle(TableDesc listed) : tdc(std::move(listed)) {}
+
+  // False while an operation is under way.
+  bool Take() { return !isInq_.exchange(true); }
+  // After Take. With `isOwned` the handle goes after the callback. Otherwise, and without any
+  // effect: ENOBUFS.
+  int Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replType, bool isOwned, Callback cb);
+  void doWork() override;
+
+  VexaDBReplParam param;
+  const std::optional<TableDesc> tdc;  // of a listed one
+
+  // What the getters give out.
+  std::set<std::string> famqualset;
+  std::vector<FamQual> cfList;
+  std::vector<hb_repl_column_t> cfhList;
+  std::string table, uuid;
+
+ private:
+  // The table on one side of the operation.
+  struct Side {
+    TablePlace place;
+    OpenedTable table;
+    fs::VexClient& client() const { return *table.client; }
+    const fs::Fid& fid() const { return table.inode->primaryFid(); }
+  };
+
+  int Run();
+  int FindTables();
+  int FindTable(const std::optional<std::string>& name, bool opens, const char* which, int err,
+                Side* side) const;
+  int RunOnSource();
+  int RunOnReplica();
+  int MapError(int err) const;
+
+  int AddReplica(uint64_t* schemaVersion);
+  int SetUpAuto(uint64_t* schemaVersion);
+  int EditReplica(uint64_t* schemaVersion);
+  // The families and their qualifiers. -10025 when the source table lacks one.
+  int DescribeColumns(fs::TableReplicaDesc* desc) const;
+  void DescribeSettings(fs::TableReplicaDesc* desc) const;
+  // False when its server doesn't tell.
+  bool ReadAttributes(const Side& side, fs::GetTableSchemaResponse* attrs) const;
+
+  std::atomic<bool> isInq_{false};
+  bool isOwned_ = false;
+  VexaDBAdminHandle* vdbAdmin_ = nullptr;
+  VDB_REPL_OP_TYPE replType_{};
+  Callback cb_;
+  // While it runs.
+  Side source_, replica_;
+  TableListResponse stat_;
+};
+
+}  // namespace vexa::db

@@ -1,0 +1,192 @@
+#include "fs/client/fileclient/cc/tables/puts/indexsynctracker.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int64_t kFirstPauseMs = 300, kLongestPauseMs = 5000;
+
+// Those of a client that haven't ended.
+class IndexSyncTrackers final : public ClientExtension {  // VexClient::kIndexSync
+ public:
+  static IndexSyncTrackers& Of(VexClient& client) {
+    ClientExtension* present = client.extension(VexClient::kIndexSync);
+    if (!present) {
+      present = client.SetExtension(VexClient::kIndexSync, std::make_unique<IndexSyncTrackers>());
+    }
+    return static_cast<IndexSyncTrackers&>(*present);
+  }
+  ~IndexSyncTrackers() override {
+    std::set<std::shared_ptr<TabletSyncStateTracker>> all;
+    {
+      MutexLock lock(mtx_);
+      isClosing_ = true;
+      all = trackers_;
+    }
+    for (const auto& tracker : all) tracker->Abort();
+  }
+
+  // False when the client closes.
+  bool Add(std::shared_ptr<TabletSyncStateTracker> tracker) {
+    MutexLock lock(mtx_);
+    if (!isClosing_) trackers_.insert(std::move(tracker));
+    return !isClosing_;
+  }
+  void Remove(const std::shared_ptr<TabletSyncStateTracker>& tracker) {
+    MutexLock lock(mtx_);
+    trackers_.erase(tracker);
+  }
+
+ private:
+  Mutex mtx_;  // innermost
+  std::set<std::shared_ptr<TabletSyncStateTracker>> trackers_ VEXA_GUARDED_BY(mtx_);
+  bool isClosing_ VEXA_GUARDED_BY(mtx_) = false;
+};
+
+}  // namespace
+
+std::shared_ptr<TabletSyncStateTracker> TabletSyncStateTracker::Start(
+    Inode* table, ApiCommonIndexSyncStateTracker* parent, const StringRef& startKey,
+    const StringRef& endKey, TabletRef tablet, int64_t maxPutTs) {
+  std::shared_ptr<TabletSyncStateTracker> tracker(
+      new TabletSyncStateTracker(table, parent, startKey, endKey, std::move(tablet), maxPutTs));
+  if (IndexSyncTrackers::Of(*table->client()).Add(tracker)) {
+    tracker->RunAfter(0);
+  } else {
+    tracker->Abort();
+  }
+  return tracker;
+}
+
+TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent,
+                                               const StringRef& startKey, const StringRef& endKey,
+                                               TabletRef tablet, int64_t maxPutTs)
+    : parent_(parent),
+      startKey_(startKey.view()),
+      endKey_(endKey.view()),
+      tablet_(std::move(tablet)),
+      maxPutTs_(maxPutTs),
+      user_(ThreadUser()),
+      table_(InodeRef::Share(table)),
+      waitIntervalMs_(kFirstPauseMs) {}
+
+// ---- What is known
+
+bool TabletSyncStateTracker::HasIndexes() const {
+  return replicaCaughtUp_ || (minReplTs_ && *minReplTs_ >= maxPutTs_);
+}
+
+bool TabletSyncStateTracker::IsDone() {
+  MutexLock lock(mtx_);
+  return HasIndexes();
+}
+
+bool TabletSyncStateTracker::IsAborted() {
+  MutexLock lock(mtx_);
+  return state_ == kEnded && !HasIndexes();
+}
+
+int TabletSyncStateTracker::err() {
+  MutexLock lock(mtx_);
+  return err_;
+}
+
+int64_t TabletSyncStateTracker::EstimatedWaitMs() {
+  MutexLock lock(mtx_);
+  if (HasIndexes()) return 0;
+  const int64_t lagMs = maxPutTs_ - minReplTs_.value_or(0);
+  return lagMs > waitIntervalMs_ ? waitIntervalMs_ / 2 : lagMs;
+}
+
+// ---- Asking
+
+void TabletSyncStateTracker::RunAfter(int64_t ms) {
+  self_ = shared_from_this();
+  step_.cb = [](void* arg, int) {
+    // It may have been aborted, and nobody else may have it any more.
+    const auto tracker = std::move(static_cast<TabletSyncStateTracker*>(arg)->self_);
+    tracker->CheckTabletSyncState();
+  };
+  step_.arg = this;
+  WorkerPool::RunAfter(ms, &step_);
+}
+
+int TabletSyncStateTracker::Ask(TabletBucketReplTimeResponse* reply) {
+  TabletBucketReplTimeRequest request;
+  tablet_->fid_.CopyTo(request.mutable_tabletfid());
+  request.set_startkey(startKey_);
+  request.set_endkey(endKey_);
+  if (const int err = table_->client()->AddCredentials(request.mutable_creds())) return err;
+  return DBCheckTabletSyncStateRPC(table_.get(), request, reply);
+}
+
+void TabletSyncStateTracker::CheckTabletSyncState() {
+  {
+    MutexLock lock(mtx_);
+    if (state_ != kWaiting) return;
+    state_ = kBusy;
+  }
+  const ActAs user(user_);
+  TabletBucketReplTimeResponse reply;
+  const int err = Ask(&reply);
+  int64_t pauseMs = 0;
+  bool isWanted;
+  {
+    MutexLock lock(mtx_);
+    err_ = err;
+    isWanted = !shouldAbort_;
+    if (!err) {
+      minReplTs_ = reply.timestamp();
+      replicaCaughtUp_ = reply.replicacaughtup();
+      if (!HasIndexes() && isWanted) {
+        pauseMs = waitIntervalMs_;
+        waitIntervalMs_ = std::min(2 * waitIntervalMs_, kLongestPauseMs);
+        state_ = kWaiting;
+        cv_.NotifyAll();
+      }
+    }
+  }
+  if (pauseMs > 0) {
+    RunAfter(pauseMs);
+    return;
+  }
+  if (err == ERANGE || err == ESTALE) {
+    Table::Of(*table_).tablets().InvalidateTabletEntry(*tablet_);
+    if (isWanted) parent_->reenqueueKeyRange(this);
+  }
+  End();
+}
+
+void TabletSyncStateTracker::End() {
+  // The client may close as soon as this isn't busy any more.
+  IndexSyncTrackers::Of(*table_->client()).Remove(shared_from_this());
+  table_.reset();
+  MutexLock lock(mtx_);
+  state_ = kEnded;
+  cv_.NotifyAll();
+}
+
+void TabletSyncStateTracker::Abort() {
+  MutexLock lock(mtx_);
+  shouldAbort_ = true;
+  while (state_ == kBusy) cv_.Wait(mtx_);
+  if (state_ == kEnded) return;
+  state_ = kBusy;
+  if (!err_ && !HasIndexes()) err_ = ECANCELED;
+  lock.Unlock();
+  End();
+}
+
+}  // namespace vexa::fs

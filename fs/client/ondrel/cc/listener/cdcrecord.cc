@@ -1,0 +1,70 @@
+#include "fs/client/ondrel/cc/listener/cdcrecord.h"
+
+#include "fs/client/ondrel/cc/listener/cdcrow.h"
+#include "fs/client/ondrel/cc/listener/cdctext.h"
+#include "fs/common/rowfmt/docvalue.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::fs {
+
+StringRef CDCRow::key() const { return {bytes.data(), crow.compressedkeylength()}; }
+
+void AddRowOp(const CDCRow& row, const char* type, uint64_t time, CDCText* text) {
+  text->Add(",\"$opType\":\"");
+  text->Add(type);
+  text->Add("\",\"$opTime\":");
+  // Whoever doesn't know a row's time writes 1.
+  text->AddNumber(time == 1 ? static_cast<uint64_t>(row.crow.timestamp()) : time);
+}
+
+static bool HasAllBytes(const CDCRow& row) {
+  uint64_t size = row.crow.compressedkeylength();
+  for (const FamilyValueIndex& family : row.crow.families()) size += family.length();
+  return size <= row.bytes.size();
+}
+
+// Rows of documents name the type of their keys.
+static bool AddKey(const StringRef& key, bool isJson, CDCText* text) {
+  text->Add("\"_id\":");
+  if (key.empty()) {
+    text->Add("\"\"");
+    return true;
+  }
+  const StringRef value(key.data() + 1, key.size() - 1);
+  if (!isJson) {
+    text->AddBinary(key);
+  } else if (key.data()[0] == FIELD_TYPE_UTF8) {
+    text->AddString(value);
+  } else if (key.data()[0] == FIELD_TYPE_BINARY) {
+    text->AddBinary(value);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
+  if (!HasAllBytes(row) || !AddKey(row.key(), isJson, text)) return false;
+  if (row.crow.isdelete()) {
+    AddRowOp(row, "$RECORD_DELETE", static_cast<uint64_t>(row.crow.rowdelentrytimestamp()), text);
+    return true;
+  }
+  return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
+}
+
+StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
+                          const StringRef& row) {
+  CDCText text(arena, 3 * row.size() + 256);  // enough for most
+  text.Add('{');
+  if (!AddChange({arena, families, change.crow(), row, change.initialcopy()}, change.isjson(),
+                 &text)) {
+    TRACE(StreamsListener, ERROR, "A change of %d families and %d bytes can't be decoded",
+          change.crow().families_size(), static_cast<int>(row.size()));
+    return {};
+  }
+  text.Add('}');
+  return text.Finish();
+}
+
+}  // namespace vexa::fs

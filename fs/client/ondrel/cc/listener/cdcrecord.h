@@ -1,0 +1,26 @@
+// The changes of a table, as programs read them from its change log: each is a text in JSON.
+//
+//   {"_id":"k1","$opType":"$RECORD_UPDATE","$opTime":1700000000000,"$mutations":[
+//     {"$fieldPath":"a.b","$fieldOp":"$SET","$fieldValue":{"$numberLong":7}}]}
+//
+// There are no blanks in it. A row of documents that was written as a whole has "$$document" with
+// the document in place of the mutations, a deleted row has neither. Mutations of binary tables
+// name family and qualifier, and the version.
+#pragma once
+
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class Arena;
+class CfIdPathMap;
+class RawChangeData;
+
+// `row` is what the message carries behind `change`: the row's key and its families. `families` has
+// their paths, or names, by the change log's topic. The text lies in the arena and ends with a NUL
+// that its length doesn't count. Null when the row is damaged or has a family that isn't known; the
+// log says why.
+StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
+                          const StringRef& row);
+
+}  // namespace vexa::fs

@@ -1,0 +1,44 @@
+// How the parts of a change become text. Functions return false for what can't be told.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class Arena;
+class CDCText;
+class CfIdPathMap;
+class CompressedRow;
+class TimeDescriptor;
+
+struct CDCRow {
+  Arena* arena;
+  const CfIdPathMap& families;
+  const CompressedRow& crow;
+  StringRef bytes;  // the key, then the families, all of which fit
+  bool initialCopy;
+
+  StringRef key() const;
+};
+
+// What a change did to an element of a document.
+enum ChangeOp {
+  COP_NULL,  // can't be told
+  COP_SET,   // gave it a value, whatever was there before
+  COP_MERGE,
+  COP_DELETE,
+};
+
+// By its times. `isWhole`: the change has all of the element's value, as nothing was there before
+// or as it is no map.
+ChangeOp getOpInfo(const TimeDescriptor& times, bool isWhole);
+
+// These write the members behind the key: the operation with its time, then the document or the
+// mutations.
+bool AddDocumentChange(const CDCRow& row, CDCText* text);
+bool AddCellChanges(const CDCRow& row, CDCText* text);
+void AddRowOp(const CDCRow& row, const char* type, uint64_t time, CDCText* text);
+
+}  // namespace vexa::fs

@@ -1,0 +1,73 @@
+// Builds the text of a change.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <string_view>
+
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class Arena;
+class DocValue;
+
+// Grows in the arena. What is added goes to the end.
+class CDCText {
+ public:
+  CDCText(Arena* arena, size_t expectedSize);
+
+  void Add(std::string_view text) {
+    if (text.empty()) return;
+    memcpy(Room(text.size()), text.data(), text.size());
+    size_ += text.size();
+  }
+  void Add(char c) { *Room(1) = c, ++size_; }
+  void AddNumber(int64_t number);
+  void AddNumber(uint64_t number);
+  void AddString(const StringRef& text);
+  // What stands between the quotes of a string.
+  void AddEscaped(const StringRef& text);
+  void AddBase64(const StringRef& bytes);
+  // {"$binary":"..."}
+  void AddBinary(const StringRef& bytes);
+  // Any value but maps and arrays.
+  void AddValue(const DocValue& value);
+
+  // What stands at some place already.
+  struct Part {
+    size_t start = 0, size = 0;
+  };
+  void Repeat(const Part& part) {
+    char* const end = Room(part.size);
+    memcpy(end, data_ + part.start, part.size);
+    size_ += part.size;
+  }
+
+  size_t size() const { return size_; }
+  void CutTo(size_t size) { size_ = size; }
+  StringRef Finish();
+
+ private:
+  // Where the next `n` bytes go. Whoever writes them raises size_.
+  char* Room(size_t n) {
+    if (n > limit_ - size_) Grow(n);
+    return data_ + size_;
+  }
+  void Grow(size_t n);
+
+  void AddEscaped(char c);
+  void AddUntagged(const DocValue& value);
+  void AddTime(const DocValue& value);
+  void AddDay(int64_t days);
+  void AddTimeOfDay(int64_t ms);
+  void AddInterval(int64_t ms);
+
+  Arena* const arena_;
+  char* data_;
+  size_t size_ = 0;
+  size_t limit_;
+};
+
+}  // namespace vexa::fs

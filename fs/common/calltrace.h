@@ -1,0 +1,44 @@
+// The frame of a public call: at DEBUG one line tells when a program enters the library, and one
+// when it leaves, with the error and the time that the call took. Off, it costs two comparisons.
+//
+//   int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
+//     const CallTrace call(TraceModule::LibHdfsApi, path);
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+class CallTrace {
+ public:
+  // `subject` is what the call is about, mostly a path; it may be null. Both texts have to outlive
+  // the frame.
+  explicit CallTrace(TraceModule module, const char* subject = nullptr,
+                     const char* name = __builtin_FUNCTION())
+      : module_(module), name_(name), subject_(subject ? subject : "") {
+    if (TraceOn(module, TraceLevel::DEBUG)) Enter();
+  }
+  ~CallTrace() {
+    if (enteredNs_ != 0) Leave();
+  }
+  CallTrace(const CallTrace&) = delete;
+  CallTrace& operator=(const CallTrace&) = delete;
+
+  // The call that this thread is in ends with an error, a positive errno.
+  static void Failed(int err) { error_ = err; }
+
+ private:
+  void Enter();
+  void Leave();
+
+  static thread_local constinit int error_;
+
+  const TraceModule module_;
+  const char* const name_;
+  const char* const subject_;
+  int64_t enteredNs_ = 0;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,337 @@
+// The texts of changes, and what programs make of them.
+#include "fs/client/ondrel/cc/listener/cdcrecord.h"
+
+#include <gtest/gtest.h>
+
+#include <clocale>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/jsoncodec.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/cdcrow.h"
+#include "fs/common/arena.h"
+#include "fs/common/rowfmt/jsonreducer.h"
+#include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/rowfmt/rowcoltime.h"
+#include "fs/proto/dbserver.pb.h"
+#include "tests/support/changereader.h"
+#include "tests/support/randomdocuments.h"
+
+namespace vexa::fs {
+namespace {
+
+using std::string;
+
+class ChangeTest : public testing::Test {
+ protected:
+  ChangeTest() {
+    families_.InsertOrReplace(1, "");
+    names_.InsertOrReplace(1, "cf");
+    names_.InsertOrReplace(2, "d\"");
+  }
+
+  Document* NewDocument() { return Document::Alloc(&arena_, true, false); }
+
+  // A change of a row of documents, as its table passes it on.
+  void SetDocument(const string& key, Document* doc, int64_t time) {
+    std::vector<SerFamInfo> families(1);
+    families[0].famId = 1;
+    std::vector<PerCFRowCol> shares;
+    ASSERT_EQ(JsonCoDec::encode(&arena_, &families, JsonRecord(key, &arena_, doc), &shares), 0);
+    change_.Clear();
+    change_.set_isjson(true);
+    bytes_ = static_cast<char>(FIELD_TYPE_UTF8) + key;
+    change_.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(bytes_.size()));
+    change_.mutable_crow()->set_timestamp(time);
+    for (const PerCFRowCol& share : shares) AddFamily(1, string(share.cfRowCol.view()));
+  }
+  void SetKey(const string& key, int64_t time) {
+    change_.Clear();
+    bytes_ = key;
+    change_.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(key.size()));
+    change_.mutable_crow()->set_timestamp(time);
+  }
+  void AddFamily(int32_t id, const string& bytes) {
+    FamilyValueIndex* const family = change_.mutable_crow()->add_families();
+    family->set_id(id);
+    family->set_length(static_cast<uint32_t>(bytes.size()));
+    bytes_ += bytes;
+  }
+
+  // The text, or "null".
+  string Text() {
+    const CfIdPathMap& families = change_.isjson() ? families_ : names_;
+    const StringRef text = recAsJsonString(&arena_, families, change_, bytes_);
+    if (!text.data()) return "null";
+    EXPECT_EQ(strlen(text.data()), text.size());
+    return string(text.view());
+  }
+  // Of a document with one field, `v`.
+  string TextOfValue(DocValue* value) {
+    Document* const doc = NewDocument();
+    doc->set("v", value);
+    SetDocument("k", doc, 5);
+    const string text = Text();
+    const string before = R"({"_id":"k","$opType":"$RECORD_INSERT","$opTime":5,"$$document":{"v":)";
+    if (!text.starts_with(before) || !text.ends_with("}}")) return text;
+    return text.substr(before.size(), text.size() - before.size() - 2);
+  }
+
+  Arena arena_{ArenaDbg::TagMisc};
+  CfIdPathMap families_, names_;
+  RawChangeData change_;
+  string bytes_;
+};
+
+TEST_F(ChangeTest, Operations) {
+  const struct {
+    uint64_t created, updated, deleted;
+    ChangeOp map, whole;
+  } cases[] = {
+      {0, 0, 0, COP_NULL, COP_NULL},     {0, 5, 0, COP_MERGE, COP_MERGE},
+      {5, 5, 0, COP_MERGE, COP_SET},     {4, 5, 0, COP_MERGE, COP_MERGE},
+      {0, 5, 5, COP_DELETE, COP_DELETE}, {0, 5, 4, COP_MERGE, COP_MERGE},
+      {5, 5, 5, COP_SET, COP_SET},       {4, 5, 5, COP_DELETE, COP_DELETE},
+      {5, 5, 4, COP_MERGE, COP_SET},     {4, 5, 4, COP_MERGE, COP_MERGE},
+  };
+  for (const auto& c : cases) {
+    TimeDescriptor times;
+    times.Times()[TimeStampTypeCreateTime].time_ = c.created;
+    times.Times()[TimeStampTypeUpdateTime].time_ = c.updated;
+    times.Times()[TimeStampTypeDeleteTime].time_ = c.deleted;
+    EXPECT_EQ(getOpInfo(times, false), c.map) << c.created << c.updated << c.deleted;
+    EXPECT_EQ(getOpInfo(times, true), c.whole) << c.created << c.updated << c.deleted;
+  }
+}
+
+TEST_F(ChangeTest, Documents) {
+  Document* const doc = NewDocument();
+  doc->set("a.b", int64_t{7});
+  doc->set("c", "x\"\\\b\f\n\r\t\x01\x1f\xc3\xa4");
+  SetDocument("k\"1", doc, 1700000000000);
+  EXPECT_EQ(Text(),
+            R"({"_id":"k\"1","$opType":"$RECORD_INSERT","$opTime":1700000000000,"$$document":)"
+            R"({"a":{"b":{"$numberLong":7}},"c":"x\"\\\b\f\n\r\t\u0001\u001f)"
+            "\xc3\xa4\"}}");
+
+  // An update: it has no time of deletion as a whole.
+  doc->Times().ResetDeleteTime();
+  doc->setDelete("d.e");
+  SetDocument("", doc, 9);
+  EXPECT_EQ(Text(),
+            R"({"_id":"","$opType":"$RECORD_UPDATE","$opTime":9,"$mutations":[)"
+            R"({"$fieldPath":"a.b","$fieldOp":"$SET","$fieldValue":{"$numberLong":7}},)"
+            R"({"$fieldPath":"c","$fieldOp":"$SET","$fieldValue":"x\"\\\b\f\n\r\t\u0001\u001f)"
+            "\xc3\xa4\"},"
+            R"({"$fieldPath":"d.e","$fieldOp":"$DELETE"}]})");
+  change_.set_initialcopy(true);
+  EXPECT_NE(Text().find(R"("$opType":"$RECORD_INSERT","$opTime":9,"$$document":{"a":{"b":)"),
+            string::npos);
+
+  change_.mutable_crow()->set_isdelete(true);
+  change_.mutable_crow()->set_rowdelentrytimestamp(1);
+  EXPECT_EQ(Text(), R"({"_id":"","$opType":"$RECORD_DELETE","$opTime":9})");
+  bytes_[0] = FIELD_TYPE_BINARY;
+  EXPECT_EQ(Text(), R"({"_id":{"$binary":""},"$opType":"$RECORD_DELETE","$opTime":9})");
+  bytes_[0] = FIELD_TYPE_INT8;
+  EXPECT_EQ(Text(), "null");
+}
+
+TEST_F(ChangeTest, Values) {
+  const double inf = std::numeric_limits<double>::infinity();
+  const int8_t small[] = {0, static_cast<int8_t>(150)}, negative[] = {-1},
+               large[] = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  const DecimalValue decimals[] = {{2, 0, 2, small},
+                                   {0, 0, 2, small},
+                                   {9, 0, 1, negative},
+                                   {3, 0, 1, negative},
+                                   {0, 0, 10, large},
+                                   {20, 0, 10, large},
+                                   {static_cast<uint32_t>(-3), 0, 2, small},
+                                   {4, 0, 0, nullptr}};
+  const struct {
+    std::function<void(DocValue*)> set;
+    string text;
+  } cases[] = {
+      {[](DocValue* v) { v->SetNull(); }, "null"},
+      {[](DocValue* v) { v->SetBool(true); }, "true"},
+      {[](DocValue* v) { v->SetInt8(-128); }, R"({"$numberByte":-128})"},
+      {[](DocValue* v) { v->SetInt16(5); }, R"({"$numberShort":5})"},
+      {[](DocValue* v) { v->SetInt32(-5); }, R"({"$numberInt":-5})"},
+      {[](DocValue* v) { v->SetInt64(INT64_MIN); }, R"({"$numberLong":-9223372036854775808})"},
+      {[](DocValue* v) { v->SetFloat(0.1f); }, R"({"$numberFloat":0.1})"},
+      {[](DocValue* v) { v->SetFloat(16777217.f / 3); }, R"({"$numberFloat":5.5924055e+06})"},
+      {[](DocValue* v) { v->SetFloat(NAN); }, R"({"$numberFloat":"NaN"})"},
+      {[](DocValue* v) { v->SetDouble(1.5); }, "1.5"},
+      {[](DocValue* v) { v->SetDouble(1e300); }, "1e+300"},
+      {[](DocValue* v) { v->SetDouble(123456789012345); }, "123456789012345"},
+      {[](DocValue* v) { v->SetDouble(1e15); }, "1e+15"},
+      {[](DocValue* v) { v->SetDouble(1e-4); }, "0.0001"},
+      {[](DocValue* v) { v->SetDouble(-1.25e-5); }, "-1.25e-05"},
+      {[](DocValue* v) { v->SetDouble(0.1 + 0.2); }, "0.30000000000000004"},
+      {[&](DocValue* v) { v->SetDouble(-inf); }, R"("-Infinity")"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[0]); }, R"({"$decimal":1.50})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[1]); }, R"({"$decimal":150})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[2]); }, R"({"$decimal":-1E-9})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[3]); }, R"({"$decimal":-0.001})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[4]); }, R"({"$decimal":4722366482869645213696})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[5]); },
+       R"({"$decimal":47.22366482869645213696})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[6]); }, R"({"$decimal":1.50E+5})"},
+      {[&](DocValue* v) { v->SetDecimal(&decimals[7]); }, R"({"$decimal":0.0000})"},
+      {[](DocValue* v) { v->SetDate(-1); }, R"({"$dateDay":"1969-12-31"})"},
+      {[](DocValue* v) { v->SetDate(11016); }, R"({"$dateDay":"2000-02-29"})"},
+      {[](DocValue* v) { v->SetDate(-719529); }, R"({"$dateDay":"-1-12-31"})"},
+      {[](DocValue* v) { v->SetDate(INT64_MAX); }, R"({"$dateDay":"25252734927768524-07-27"})"},
+      {[](DocValue* v) { v->SetTime(-1); }, R"({"$time":"23:59:59.999"})"},
+      {[](DocValue* v) { v->SetTimestamp(-1); }, R"({"$date":"1969-12-31T23:59:59.999Z"})"},
+      {[](DocValue* v) { v->SetInterval(90061999); }, R"({"$interval":"P0Y0M1DT1H1M1S"})"},
+      {[](DocValue* v) { v->SetInterval(-90061999); }, R"({"$interval":"P0Y0M-1DT-1H-1M-1S"})"},
+      {[&](DocValue* v) { v->SetBinary(&arena_, "ab", 2); }, R"({"$binary":"YWI="})"},
+  };
+  // Some write numbers with commas.
+  const char* const locale = setlocale(LC_ALL, "de_DE.UTF-8");
+  for (const auto& c : cases) {
+    DocValue* const value = DocValue::Alloc(&arena_);
+    c.set(value);
+    EXPECT_EQ(TextOfValue(value), c.text);
+  }
+  if (locale) setlocale(LC_ALL, "C");
+}
+
+class RowBytes {
+ public:
+  RowBytes() {
+    encoder_.Init([](void* out, const uint8_t* bytes,
+                     size_t n) { static_cast<string*>(out)->append(bytes, bytes + n); },
+                  &bytes, 0, false, false, false, nullptr);
+  }
+  // Each with one cell.
+  RowBytes& Put(const string& column, const string& value, int64_t time = kRowColDefaultVersion) {
+    encoder_.PutColumn(column.data(), column.size());
+    encoder_.PutValue(time, true);
+    encoder_.PutBinary(value.data(), value.size());
+    return *this;
+  }
+  RowBytes& Delete(const string& column, int64_t time, bool exact = false) {
+    encoder_.PutColumn(column.data(), column.size());
+    encoder_.PutValue(time, true);
+    exact ? encoder_.PutDeleteExact() : encoder_.PutDelete();
+    return *this;
+  }
+  RowBytes& DeleteAll(int64_t time) {
+    encoder_.BuildRowDelete(time);
+    return *this;
+  }
+
+  string bytes;
+
+ private:
+  RowColEncoder encoder_;
+};
+
+TEST_F(ChangeTest, Cells) {
+  SetKey("k", 9);
+  AddFamily(1,
+            RowBytes().Put("q", "ab").Put("r\n", "", 4).Delete("s", 5).Delete("t", 6, true).bytes);
+  AddFamily(2, RowBytes().DeleteAll(7).bytes);
+  EXPECT_EQ(Text(),
+            R"({"_id":{"$binary":"aw=="},"$opType":"$RECORD_UPDATE","$opTime":9,"$mutations":[)"
+            R"({"$fieldPath":"cf.q","$fieldOp":"$PUT","$fieldVersion":9,"$fieldValue":)"
+            R"({"$binary":"YWI="}},)"
+            R"({"$fieldPath":"cf.r\n","$fieldOp":"$PUT","$fieldVersion":4,"$fieldValue":)"
+            R"({"$binary":""}},)"
+            R"({"$fieldPath":"cf.s","$fieldOp":"$DELETE","$fieldVersion":5},)"
+            R"({"$fieldPath":"cf.t","$fieldOp":"$DELETE_EXACT","$fieldVersion":6},)"
+            R"({"$fieldPath":"d\"","$fieldOp":"$DELETE","$fieldVersion":7}]})");
+  AddFamily(3, RowBytes().Put("q", "").bytes);
+  EXPECT_EQ(Text(), "null");  // it may be new
+}
+
+// No byte behind a row is read, wherever it ends. The address sanitizer sees more.
+TEST_F(ChangeTest, RowsCutAnywhere) {
+  Document* const doc = NewDocument();
+  doc->set("a.b", "text");
+  doc->set("c", int64_t{1});
+  for (const bool isJson : {true, false}) {
+    if (isJson) {
+      SetDocument("key", doc, 5);
+    } else {
+      SetKey("key", 5);
+      AddFamily(1, RowBytes().Put("q", "value").Put("r", "").bytes);
+    }
+    const string all = bytes_;
+    for (size_t length = 0; length < all.size(); ++length) {
+      const std::vector<char> cut(all.begin(), all.begin() + static_cast<ptrdiff_t>(length));
+      const StringRef row(cut.data(), length);
+      EXPECT_FALSE(recAsJsonString(&arena_, isJson ? families_ : names_, change_, row).data());
+      // The same when the lengths agree.
+      RawChangeData shorter = change_;
+      FamilyValueIndex* const family = shorter.mutable_crow()->mutable_families(0);
+      const size_t missing = all.size() - length;
+      if (missing > family->length()) continue;
+      family->set_length(static_cast<uint32_t>(family->length() - missing));
+      recAsJsonString(&arena_, isJson ? families_ : names_, shorter, row);
+    }
+  }
+}
+
+TEST_F(ChangeTest, TellAllAboutDocuments) {
+  test::RandomDocuments random(&arena_, true);
+  test::ChangeReader reader;
+  std::map<string, Document*> table;
+  for (int64_t time = 1000; time < 6000; ++time) {
+    const string key = random.Name();
+    if (random.Odds(20)) {
+      SetKey(static_cast<char>(FIELD_TYPE_UTF8) + key, time);
+      change_.set_isjson(true);
+      change_.mutable_crow()->set_isdelete(true);
+      change_.mutable_crow()->set_rowdelentrytimestamp(time);
+      table.erase(key);
+      ASSERT_TRUE(reader.Take(Text()));
+      continue;
+    }
+    Document* const doc = random.Change(reader.documents[key]);
+    if (!doc) continue;
+    SetDocument(key, doc, time);
+    const string text = Text();
+    ASSERT_TRUE(reader.Take(text)) << text;
+
+    // As the table keeps the row.
+    std::vector<PerCFRowCol> share = {
+        {1, {bytes_.data() + 1 + key.size(), bytes_.size() - 1 - key.size()}}};
+    JsonRecord written(StringRef(), &arena_);
+    ASSERT_EQ(JsonCoDec::decode(&arena_, families_, share, &written, static_cast<uint64_t>(time)),
+              0);
+    Document* const change = written.getDocument()->CopyToArena(&arena_);
+    Document*& row = table[key];
+    JsonReduceOptions keep, final;
+    keep.keepDeletes = true;
+    final.isFinalReduce = true;
+    JsonRCRV2 reducer(keep);
+    Document* merged = nullptr;
+    std::vector<Document*> versions = {change};
+    if (row) versions.push_back(row);
+    ASSERT_EQ(reducer.Reduce(&arena_, versions, nullptr, &merged), 0);
+    row = merged;
+
+    Document* expected = nullptr;
+    Document* const current = row;
+    if (row) {
+      ASSERT_EQ(JsonRCRV2(final).Reduce(&arena_, {&current, 1}, nullptr, &expected), 0);
+    }
+    Document* const seen = reader.documents[key];
+    if (!expected) expected = NewDocument();
+    ASSERT_TRUE(test::SameButForEmptyMaps(expected, seen))
+        << time << ": " << text << "\n"
+        << expected->ToString(false) << seen->ToString(false);
+  }
+}
+
+}  // namespace
+}  // namespace vexa::fs

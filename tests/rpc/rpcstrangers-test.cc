@@ -1,0 +1,273 @@
+// A process that listens is open to everybody. What strangers can't do to it.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <memory>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/common/clock.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/rpcadmin.pb.h"
+#include "fs/proto/rpcheader.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcthr.h"
+#include "tests/support/eventually.h"
+#include "tests/support/network.h"
+#include "tests/support/rawclient.h"
+
+namespace vexa::fs {
+namespace {
+
+using test::Eventually;
+using test::RawClient;
+
+constexpr uint16_t kId = 1600;
+constexpr uint16_t kAnswerMuch = 1, kCallBack = 2, kKeep = 3, kNothing = 4;
+
+// Runs on the server thread.
+class Program : public RpcProgram {
+ public:
+  Program() : RpcProgram(kId) {}
+
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedure, uint32_t,
+                      const void*) override {
+    ++calls;
+    last = binding;
+    if (procedure == kKeep) {
+      kept = context;
+      return;
+    }
+    if (procedure == kCallBack) {
+      binding->SendRequest({.program = kId, .procedure = kNothing}, &CalledBack, nullptr, &callWA_);
+    }
+    struct Answer {
+      std::string bytes;
+      iovec iov = {};
+      RpcWorkArea wa = {};
+    };
+    auto* const answer =
+        new Answer{.bytes = std::string(procedure == kAnswerMuch ? 1 << 14 : 1, 'x')};
+    answer->iov = {answer->bytes.data(), answer->bytes.size()};
+    binding->SendReply(
+        context, {.iov = &answer->iov, .iovlen = 1},
+        [](void* arg, int) { delete static_cast<Answer*>(arg); }, answer, &answer->wa);
+  }
+
+  static inline std::atomic<int> calls{0};
+  static inline std::atomic<RpcBinding*> last{nullptr};
+  static inline std::atomic<RpcCallContext*> kept{nullptr};
+  static inline std::atomic<int> calledBack{-1};
+
+ private:
+  static void CalledBack(void*, int err) { calledBack = err; }
+  RpcWorkArea callWA_;
+};
+
+class RpcStrangers : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    hasNetwork = test::EnterPrivateNetwork("strange0", "10.9.0.1");
+    const int started = RpcThr::InitializeServer({.processName = "test"}, 0);
+    ASSERT_LT(0, started);
+    port = static_cast<uint16_t>(started);
+    static Program program;
+    RpcServer::Get(0, 0)->ExportProgram(&program, GlobalDispatch::ServerQid(0));
+  }
+  void SetUp() override { Program::calls = 0; }
+
+  static std::unique_ptr<RawClient> Connect() { return std::make_unique<RawClient>(port); }
+  static bool Call(RawClient& client, uint16_t procedure) {
+    RawClient::Reply reply;
+    return client.Call(kId, procedure, "", "", &reply);
+  }
+
+  static inline bool hasNetwork = false;
+  static inline uint16_t port = 0;
+};
+
+// ---- Memory
+
+TEST_F(RpcStrangers, AnswersThatNobodyReads) {
+  constexpr int kCalls = 8000;
+  const auto client = Connect();
+  for (int i = 0; i < kCalls; ++i) ASSERT_NE(0u, client->Send(kId, kAnswerMuch, ""));
+  int calls;
+  do {
+    calls = Program::calls;
+    usleep(100'000);
+  } while (calls != Program::calls);
+  EXPECT_GT(kCalls / 2, calls);
+
+  // He gets all of them once he reads.
+  RawClient::Reply reply;
+  for (int i = 0; i < kCalls; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
+  EXPECT_EQ(kCalls, Program::calls);
+}
+
+// The header of the next frame.
+RpcHeader ReadHeader(RawClient* client) {
+  std::string frame;
+  EXPECT_TRUE(client->ReceiveFrame(&frame));
+  FramePrefix prefix;
+  EXPECT_EQ(0, prefix.Read(reinterpret_cast<const uint8_t*>(frame.data()), false));
+  RpcHeader header;
+  EXPECT_TRUE(header.ParseFromArray(frame.data() + FramePrefix::kPlainSize,
+                                    static_cast<int>(prefix.hdrLen)));
+  return header;
+}
+
+std::string Frame(const RpcHeader& header, uint32_t msgLen = 0) {
+  const std::string text = header.SerializeAsString();
+  FramePrefix prefix;
+  prefix.hdrLen = static_cast<uint32_t>(text.size());
+  prefix.hdrXor = ComputeXor(text.data(), text.size());
+  prefix.msgLen = msgLen;
+  prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen + msgLen;
+  uint8_t bytes[FramePrefix::kPlainSize];
+  prefix.Write(bytes, false);
+  return std::string(bytes, bytes + sizeof(bytes)) + text;
+}
+
+// Two who both stop reading until the other one reads would wait for ever.
+TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
+  const auto client = Connect();
+  client->Send(kId, kCallBack, "");
+  RpcHeader question = ReadHeader(client.get());
+  if (!question.request()) question = ReadHeader(client.get());
+  ASSERT_TRUE(question.request());
+
+  for (int i = 0; i < 3000; ++i) ASSERT_NE(0u, client->Send(kId, kAnswerMuch, ""));
+  question.set_request(false);
+  ASSERT_TRUE(client->Write(Frame(question)));
+  EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+}
+
+TEST_F(RpcStrangers, FramesThatNeverEnd) {
+  constexpr int kLarge = 20;
+  RpcHeader header;
+  header.set_version(1);
+  header.set_epoch(7);
+  header.set_program_proc(kId << 16 | kNothing);
+  header.set_request(true);
+  header.set_sequence(1);
+  header.set_callid(1);
+  header.set_connid(1);
+  std::vector<std::unique_ptr<RawClient>> clients;
+  for (int i = 0; i < kLarge; ++i) {
+    clients.push_back(Connect());
+    ASSERT_TRUE(clients[i]->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
+    usleep(1000);  // the order counts
+  }
+  char byte;
+  EXPECT_FALSE(clients.front()->Read(&byte, 1));
+  // The last one can still get to the end.
+  std::string rest(MaxMsgLenExtended - 1 - strlen("the beginning"), '\0');
+  rest[0] = static_cast<char>(ComputeXor("the beginning", strlen("the beginning")));
+  ASSERT_TRUE(clients.back()->Write(rest));
+  RawClient::Reply reply;
+  EXPECT_TRUE(clients.back()->Receive(&reply));
+}
+
+TEST_F(RpcStrangers, ManyConnectionsInTurn) {
+  clk::TestTime time;
+  const auto visit = [](uint16_t procedure) {
+    const int before = Program::calls;
+    const auto client = Connect();
+    client->Send(kId, procedure, "");
+    while (Program::calls == before) std::this_thread::yield();
+    return Program::last.load();
+  };
+  RpcBinding* const held = visit(kKeep);
+  std::set<RpcBinding*> seen;
+  for (int i = 0; i < 4500; ++i) seen.insert(visit(kNothing));
+  time.Advance(2000);
+  int again = 0;
+  for (int i = 0; i < 1000; ++i) {
+    RpcBinding* const binding = visit(kNothing);
+    ASSERT_NE(held, binding);
+    again += static_cast<int>(seen.count(binding));
+  }
+  EXPECT_LT(300, again);
+  held->ReleaseResources(Program::kept);
+}
+
+// ---- Descriptors
+
+TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
+  constexpr int kLimit = 400, kIdle = 250;
+  const auto talker = Connect();
+  EXPECT_TRUE(Call(*talker, kNothing));
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  rlimit little = before;
+  little.rlim_cur = kLimit;
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+
+  // Both ends are this process's.
+  std::vector<std::unique_ptr<RawClient>> idle;
+  for (int i = 0; i < kIdle; ++i) {
+    idle.push_back(Connect());
+    usleep(100);
+  }
+  std::vector<int> files;
+  for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
+  EXPECT_LE(0, files.back()) << errno;
+  for (const int file : files) close(file);
+  char byte;
+  EXPECT_FALSE(idle.front()->Read(&byte, 1));
+  EXPECT_TRUE(Call(*idle.back(), kNothing));
+  EXPECT_TRUE(Call(*talker, kNothing));
+  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+}
+
+// ---- Orders
+
+TEST_F(RpcStrangers, OthersHostsChangeNothing) {
+  if (!hasNetwork || system("ip addr add 10.9.0.2/24 dev strange0") != 0) GTEST_SKIP();
+  RawClient outside(port, "10.9.0.2"), inside(port);
+  const int before = rpcLogLevel;
+  RpcTraceRequest trace;
+  RpcTraceResponse level;
+  trace.set_level(1);
+  EXPECT_EQ(EPERM, outside.Ask(RpcAdminServerProgramId, TraceLevelProc, trace, &level));
+  EXPECT_EQ(before, rpcLogLevel);
+  trace.set_level(-1);
+  EXPECT_EQ(0, outside.Ask(RpcAdminServerProgramId, TraceLevelProc, trace, &level));
+  RemoveBindingRequest removal;
+  RemoveBindingResponse removed;
+  removal.set_host(0x0a090909);
+  EXPECT_EQ(EPERM,
+            outside.Ask(RpcAdminServerProgramId, RemoveIpFromBindingProc, removal, &removed));
+  EXPECT_EQ(ENOENT,
+            inside.Ask(RpcAdminServerProgramId, RemoveIpFromBindingProc, removal, &removed));
+}
+
+TEST_F(RpcStrangers, BadFramesDoNotFillTheLog) {
+  FILE* const log = tmpfile();
+  SetRpcLogStream(log);
+  for (int i = 0; i < 90; ++i) {
+    const auto client = Connect();
+    client->Write(std::string(FramePrefix::kPlainSize, '\xff'));
+    char byte;
+    EXPECT_FALSE(client->Read(&byte, 1));
+  }
+  SetRpcLogStream(stderr);
+  fflush(log);
+  rewind(log);
+  int lines = 0;
+  for (int c; (c = fgetc(log)) != EOF;) lines += c == '\n';
+  EXPECT_LE(1, lines);
+  EXPECT_GE(5, lines);
+}
+
+}  // namespace
+}  // namespace vexa::fs
