@@ -52,6 +52,12 @@ class Speed {
     }
   }
 
+  static void list(String dir, long count) {
+    JNIFileStatus[] all = natives.readdirplus(
+        files.client, dir, false, false, false, null, files.error, null);
+    check(all != null && all.length == count, "list");
+  }
+
   static VexaPut[] rows;
 
   // Rows of ten cells, of 100 bytes together.
