@@ -27,10 +27,7 @@ int Feeds::Take(const fs::Fid& table, std::string_view key, std::string_view doc
   const size_t numberEnd = seqPrefix.size() + Names().keywidthseq();
   const bool hasRoom = key.size() > numberEnd;
   int64_t count = 0, producer = 0, number = 0, expires = 0;
-  if (!ReadNumber(document, Names().fmsgscount(), &count) || count < 1 ||
-      (isVersion6 && !hasRoom)) {
-    return EINVAL;
-  }
+  if (!ReadNumber(document, Names().fmsgscount(), &count) || count < 1) return EINVAL;
   const bool isIdempotent = ReadNumber(document, Names().fmsgsidempotentprod(), &producer) &&
                             ReadNumber(document, Names().fmsgsseqnum(), &number);
   ReadNumber(document, Names().fmsgsexpireidempotentprodid(), &expires);
