@@ -189,7 +189,10 @@ TEST_F(ProducerTest, RefusesWhatItCantSend) {
 
 TEST_F(ProducerTest, EachRowHasItsOwnFate) {
   CreateStream(name_, 1);
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {}, nullptr), 0);
   OndrelProducer* const producer = Open();
+  int32_t numFeeds = 0;
+  ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);  // rows that are read count
   OndrelTopicFeed feed(path_, "t", 0, true);
   std::deque<Sent> records;
   const auto send = [&](const char* order) {
@@ -206,9 +209,9 @@ TEST_F(ProducerTest, EachRowHasItsOwnFate) {
   EXPECT_EQ(records[1].err, EACCES);
   EXPECT_EQ(records[0].err + records[2].err + records[3].err, 0);
   send("rows 11 2 1");
-  cluster_->Order("split " + path_ + " \3p000tt:0000000100000000000000ff");
+  cluster_->Order("split " + path_ + " \3p000tt:000000010000000000000005");
   send("rows 34 2 2");
-  cluster_->Order("move " + path_ + " \3p000tt:0000000100000000000000ff");
+  cluster_->Order("move " + path_ + " \3p000tt:000000010000000000000005");
   send("rows 0 0 0");
   for (size_t i = 4; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
   EXPECT_EQ(producer->Close(), 0);
@@ -324,7 +327,9 @@ TEST_F(ProducerTest, ServersMayWantAnotherKeyFromNowOn) {
 
 TEST_F(ProducerTest, ClosesWhileOthersSend) {
   CreateStream(name_, 2);
-  OndrelProducer* const producer = Open();
+  OndrelConfig config;
+  config.bufferMaxMillis_ = 20;
+  OndrelProducer* const producer = Open(config);
   const std::shared_ptr<OndrelProducer> holds = producer->shared_from_this();
   OndrelTopicFeed feed(path_, "t", -1, false);
   std::vector<std::deque<Sent>> records(3);
