@@ -54,19 +54,19 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
 }
 
 int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
-                               const Target& target, fs::PutResponse* response) {
+                               const Target& target, Tablet* tablet, fs::PutResponse* response) {
   const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
   const std::string_view value = bytes.bytes.substr(key.size());
   Feeds::Place place;
   if (const int status = store_.feeds.Take(target.table->fid, key, value, &place)) return status;
   if (place.seq < 0) {
-    Apply(row, bytes, *target.schema, target.tablet.get());
+    Apply(row, bytes, *target.schema, tablet);
     return 0;
   }
   fs::CompressedRow placed = row;
   placed.set_compressedkeylength(static_cast<uint32_t>(place.key.size()));
   if (!row.has_timestamp()) {
-    const Stamp now = target.tablet->Now();
+    const Stamp now = tablet->Now();
     placed.set_timestamp(now.time);
     placed.set_msuniq(now.uniq);
   }
@@ -75,7 +75,7 @@ int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
   response->set_ondreltimestamp(last, placed.timestamp());
   if (place.key.empty()) return 0;
   const Piece stored = Piece::Of(place.key.append(value));
-  Apply(placed, stored, *target.schema, target.tablet.get());
+  Apply(placed, stored, *target.schema, tablet);
   return 0;
 }
 
@@ -124,7 +124,7 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
     } else if (isLate) {
       response->set_row_status(i, ENOENT);
     } else if (isStream) {
-      response->set_row_status(i, ApplyToStream(row, piece, target, response));
+      response->set_row_status(i, ApplyToStream(row, piece, target, &tablet, response));
     } else {
       Apply(row, piece, *target.schema, &tablet);
     }

@@ -68,7 +68,7 @@ class TableServer : public StoreProgram {
       VEXA_REQUIRES(tablet->mutex);
   // The same for a stream's, which may be messages. Returns the row's status.
   int ApplyToStream(const fs::CompressedRow& row, const Piece& bytes, const Target& target,
-                    fs::PutResponse* response) VEXA_REQUIRES(target.tablet->mutex);
+                    Tablet* tablet, fs::PutResponse* response) VEXA_REQUIRES(tablet->mutex);
 
   // tables-reads.cc
   int Get(const Call&, const fs::GetRequest&, fs::GetResponse*, Reply*);
