@@ -53,6 +53,32 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   tablet->bytes += bytes.bytes.size();
 }
 
+int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
+                               const Target& target, Tablet* tablet, fs::PutResponse* response) {
+  const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
+  const std::string_view value = bytes.bytes.substr(key.size());
+  Feeds::Place place;
+  if (const int status = store_.feeds.Take(target.table->fid, key, value, &place)) return status;
+  if (place.seq < 0) {
+    Apply(row, bytes, *target.schema, tablet);
+    return 0;
+  }
+  fs::CompressedRow placed = row;
+  placed.set_compressedkeylength(static_cast<uint32_t>(place.key.size()));
+  if (!row.has_timestamp()) {
+    const Stamp now = tablet->Now();
+    placed.set_timestamp(now.time);
+    placed.set_msuniq(now.uniq);
+  }
+  const int last = response->ondrelseqnum_size() - 1;
+  response->set_ondrelseqnum(last, place.seq);
+  response->set_ondreltimestamp(last, placed.timestamp());
+  if (place.key.empty()) return 0;
+  const Piece stored = Piece::Of(place.key.append(value));
+  Apply(placed, stored, *target.schema, tablet);
+  return 0;
+}
+
 int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutResponse* response) {
   Target target;
   if (const int error = Begin(request, response, &target)) return error;
@@ -71,6 +97,15 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   }
   if (at != data.bytes.size()) return EINVAL;
 
+  const bool isStream = target.schema->attr.isondreltable();
+  const std::string_view firstKey =
+      request.compressedrows().empty()
+          ? std::string_view()
+          : data.bytes.substr(0, request.compressedrows(0).compressedkeylength());
+  const bool isLate = isStream && IsOfFormerTopic(*target.table, firstKey);
+  if (isLate) response->set_topicmetaold(true);
+  if (isStream) response->set_dbstreamsv6supportenabled(store_.feeds.isVersion6);
+
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
@@ -79,11 +114,19 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
     const fs::CompressedRow& row = request.compressedrows(i);
     const Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
     at += row.payloadlength();
+    if (isStream) {
+      response->add_ondrelseqnum(-1);
+      response->add_ondreltimestamp(-1);
+    }
     if (response->row_status(i) != 0) continue;
-    if (tablet.Holds(piece.bytes.substr(0, row.compressedkeylength()))) {
-      Apply(row, piece, *target.schema, &tablet);
-    } else {
+    if (!tablet.Holds(piece.bytes.substr(0, row.compressedkeylength()))) {
       response->set_row_status(i, ERANGE);
+    } else if (isLate) {
+      response->set_row_status(i, ENOENT);
+    } else if (isStream) {
+      response->set_row_status(i, ApplyToStream(row, piece, target, &tablet, response));
+    } else {
+      Apply(row, piece, *target.schema, &tablet);
     }
   }
   const Stamp now = tablet.Now();

@@ -59,4 +59,19 @@ bool CompareField(std::string_view document, const std::string& path, std::strin
   return true;
 }
 
+bool ReadNumber(std::string_view document, const std::string& path, int64_t* number) {
+  fs::Arena arena(fs::ArenaDbg::TagMisc);
+  const fs::DocValue* const value = FieldOf(&arena, document, path);
+  if (!value) return false;
+  if (value->GetType() == fs::FIELD_TYPE_BOOL) {
+    *number = value->value.v_bool;
+    return true;
+  }
+  if (value->GetType() < fs::FIELD_TYPE_INT8 || value->GetType() > fs::FIELD_TYPE_INT64) {
+    return false;
+  }
+  *number = value->INT64Value();
+  return true;
+}
+
 }  // namespace vexa::cluster

@@ -26,4 +26,7 @@ int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,
                   int* order);
 
+// A field that is a number, or 1 or 0 for a truth value. False when there is no such one.
+bool ReadNumber(std::string_view document, const std::string& path, int64_t* number);
+
 }  // namespace vexa::cluster
