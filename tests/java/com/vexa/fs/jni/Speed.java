@@ -51,4 +51,10 @@ class Speed {
       check(file != null && natives.closeFile(files.client, file.filePtr, true) == 0, "file");
     }
   }
+
+  static void list(String dir, long count) {
+    JNIFileStatus[] all = natives.readdirplus(
+        files.client, dir, false, false, false, null, files.error, null);
+    check(all != null && all.length == count, "list");
+  }
 }
