@@ -73,6 +73,8 @@ class NativeCall {
   //
   // A text that has to be there: EINVAL. The messages have to be literals.
   bool Accept(const JavaText& text, const char* unreadable, const char* empty);
+  // Anything else that has to hold.
+  bool Require(bool holds, const char* otherwise);
   // The client, without a change of the thread's user: EINVAL without one.
   bool ActOn(jlong handle);
   // The client, and the user whom the thread acts for from now on: see SetThreadUser.
