@@ -308,8 +308,8 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 
 // ---- Closing -----------------------------------------------------------------------------------
 
-// The file of a table may have rows on their way, too. Returns the first error; a lost row's is
-// told by that.
+// A table may have rows on their way, too. Returns the first error; that of lost rows counts as
+// told.
 static int Finish(Inode* file, bool flush) {
   const int err = FinishFile(file, flush);
   Table* const table = Table::IfAny(*file);

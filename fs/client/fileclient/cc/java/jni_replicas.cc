@@ -8,6 +8,29 @@
 
 using namespace vexa::fs;
 
+namespace {
+
+struct Texts {
+  const char *name, *noPath, *noDesc, *broken;
+};
+
+}  // namespace
+
+// Tells a table's server of a replica or an upstream.
+template <typename Desc, typename Op>
+static void Tell(JNIEnv* env, jlong handle, jstring jtpath, jbyteArray jdesc, jobject errorValue,
+                 jobject userInfo, const Texts& texts, Op op) {
+  const JavaText path(env, jtpath);
+  NativeCall call(env, texts.name, path.get(), errorValue);
+  Desc desc;
+  if (!call.Require(path.get(), texts.noPath) ||
+      !ReadMessage(env, &call, jdesc, &desc, texts.noDesc, texts.broken)) {
+    return;
+  }
+  RunOnTable(&call, handle, userInfo, path,
+             [&](const InodeRef& table) { return op(call.client(), table->primaryFid(), desc); });
+}
+
 // ---- Replicas ----------------------------------------------------------------------------------
 
 // What the servers could do for a replica of this kind.
@@ -78,18 +101,12 @@ VEXA_CLIENT_NATIVE(void, edittablereplica)
 VEXA_CLIENT_NATIVE(void, removetablereplica)
 (JNIEnv* env, jobject, jlong handle, jstring jtpath, jbyteArray jreplicadesc, jobject errorValue,
  jobject userInfo) {
-  const JavaText path(env, jtpath);
-  NativeCall call(env, "RemoveTableReplica", path.get(), errorValue);
-  TableReplicaDesc desc;
-  if (!call.Require(path.get(), "RemoveTableReplica failed, could not get path name ") ||
-      !ReadMessage(env, &call, jreplicadesc, &desc,
-                   "RemoveTableReplica failed, could not get TableReplicaDesc",
-                   "RemoveTableReplica failed: TableReplicaDesc could not be parsed.")) {
-    return;
-  }
-  RunOnTable(&call, handle, userInfo, path, [&](const InodeRef& table) {
-    return RemoveTableReplica(call.client(), table->primaryFid(), desc);
-  });
+  constexpr Texts kTexts = {"RemoveTableReplica",
+                            "RemoveTableReplica failed, could not get path name ",
+                            "RemoveTableReplica failed, could not get TableReplicaDesc",
+                            "RemoveTableReplica failed: TableReplicaDesc could not be parsed."};
+  Tell<TableReplicaDesc>(env, handle, jtpath, jreplicadesc, errorValue, userInfo, kTexts,
+                         RemoveTableReplica);
 }
 
 VEXA_CLIENT_NATIVE(jbyteArray, listtablereplicas)
@@ -120,36 +137,25 @@ VEXA_CLIENT_NATIVE(jbyteArray, listtablereplicas)
 VEXA_CLIENT_NATIVE(void, addtableupstream)
 (JNIEnv* env, jobject, jlong handle, jstring jtpath, jbyteArray jupstreamdesc, jobject errorValue,
  jobject userInfo) {
-  const JavaText path(env, jtpath);
-  NativeCall call(env, "AddTableUpstream", path.get(), errorValue);
-  TableUpstreamDesc desc;
-  if (!call.Require(path.get(), "AddTableUpstream failed, could not get path name ") ||
-      !ReadMessage(env, &call, jupstreamdesc, &desc,
-                   "AddTableUpstream failed, could not get TableUpstreamDesc",
-                   "AddTableUpstream failed, TableUpstreamDesc could not be parsed.")) {
-    return;
-  }
-  RunOnTable(&call, handle, userInfo, path, [&](const InodeRef& table) {
-    uint64_t vn = 0;
-    return AddTableUpstream(call.client(), table->primaryFid(), desc, &vn);
-  });
+  constexpr Texts kTexts = {"AddTableUpstream", "AddTableUpstream failed, could not get path name ",
+                            "AddTableUpstream failed, could not get TableUpstreamDesc",
+                            "AddTableUpstream failed, TableUpstreamDesc could not be parsed."};
+  Tell<TableUpstreamDesc>(env, handle, jtpath, jupstreamdesc, errorValue, userInfo, kTexts,
+                          [](VexClient& client, const Fid& table, const TableUpstreamDesc& desc) {
+                            uint64_t vn = 0;
+                            return AddTableUpstream(client, table, desc, &vn);
+                          });
 }
 
 VEXA_CLIENT_NATIVE(void, removetableupstream)
 (JNIEnv* env, jobject, jlong handle, jstring jtpath, jbyteArray jupstreamdesc, jobject errorValue,
  jobject userInfo) {
-  const JavaText path(env, jtpath);
-  NativeCall call(env, "RemoveTableUpstream", path.get(), errorValue);
-  TableUpstreamDesc desc;
-  if (!call.Require(path.get(), "RemoveTableUpstream failed, could not get path name ") ||
-      !ReadMessage(env, &call, jupstreamdesc, &desc,
-                   "RemoveTableUpstream failed, could not get TableUpstreamDesc",
-                   "RemoveTableUpstream failed: TableUpstreamDesc could not be parsed.")) {
-    return;
-  }
-  RunOnTable(&call, handle, userInfo, path, [&](const InodeRef& table) {
-    return RemoveTableUpstream(call.client(), table->primaryFid(), desc);
-  });
+  constexpr Texts kTexts = {"RemoveTableUpstream",
+                            "RemoveTableUpstream failed, could not get path name ",
+                            "RemoveTableUpstream failed, could not get TableUpstreamDesc",
+                            "RemoveTableUpstream failed: TableUpstreamDesc could not be parsed."};
+  Tell<TableUpstreamDesc>(env, handle, jtpath, jupstreamdesc, errorValue, userInfo, kTexts,
+                          RemoveTableUpstream);
 }
 
 VEXA_CLIENT_NATIVE(jbyteArray, listtableupstreams)

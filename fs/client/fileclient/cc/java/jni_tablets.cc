@@ -117,42 +117,53 @@ static int FindTablets(Inode* table, const KeyRange& range, bool needSpaceUsage,
   return 0;
 }
 
+namespace {
+
+// The two natives differ in how they name the table.
+struct ListTablets {
+  const char *name, *noTable, *noStart, *noEnd;
+  decltype(&RunOnTable) run;
+
+  jbyteArray operator()(JNIEnv* env, jlong handle, jstring jtable, jbyteArray jstkey,
+                        jbyteArray jendkey, bool needSpaceUsage, bool findAll, jobject errorValue,
+                        jobject userInfo) const {
+    const JavaText table(env, jtable);
+    NativeCall call(env, name, table.get(), errorValue);
+    KeyRange range;
+    if (!call.Require(table.get(), noTable) ||
+        !range.Read(env, &call, jstkey, jendkey, noStart, noEnd)) {
+      return nullptr;
+    }
+    TabletLookupResponse tablets;
+    const auto find = [&](const InodeRef& opened) {
+      return FindTablets(opened.get(), range, needSpaceUsage, findAll, name, &tablets);
+    };
+    run(&call, handle, userInfo, table, find, AtEnd::kFlush);
+    return GiveMessage(env, &call, tablets);
+  }
+};
+
+}  // namespace
+
 VEXA_CLIENT_NATIVE(jbyteArray, gettablets)
 (JNIEnv* env, jobject, jlong handle, jstring jtpath, jbyteArray jstkey, jbyteArray jendkey,
  jboolean needSpaceUsage, jboolean prefetchTabletMap, jobject errorValue, jobject userInfo) {
-  const JavaText path(env, jtpath);
-  NativeCall call(env, "gettablets", path.get(), errorValue);
-  KeyRange range;
-  if (!call.Require(path.get(), "GetTablets failed, could not get path name") ||
-      !range.Read(env, &call, jstkey, jendkey, "GetTablets failed, could not get start key",
-                  "GetTablets failed, could not get end key")) {
-    return nullptr;
-  }
-  TabletLookupResponse tablets;
-  RunOnTable(&call, handle, userInfo, path, [&](const InodeRef& table) {
-    return FindTablets(table.get(), range, needSpaceUsage, prefetchTabletMap, "gettablets",
-                       &tablets);
-  });
-  return GiveMessage(env, &call, tablets);
+  constexpr ListTablets kList = {"gettablets", "GetTablets failed, could not get path name",
+                                 "GetTablets failed, could not get start key",
+                                 "GetTablets failed, could not get end key", RunOnTable};
+  return kList(env, handle, jtpath, jstkey, jendkey, needSpaceUsage, prefetchTabletMap, errorValue,
+               userInfo);
 }
 
 VEXA_CLIENT_NATIVE(jbyteArray, gettabletswithfid)
 (JNIEnv* env, jobject, jlong handle, jstring jtfid, jbyteArray jstkey, jbyteArray jendkey,
  jboolean needSpaceUsage, jboolean prefetchTabletMap, jobject errorValue, jobject userInfo) {
-  const JavaText fid(env, jtfid);
-  NativeCall call(env, "gettabletswithfid", fid.get(), errorValue);
-  KeyRange range;
-  if (!call.Require(fid.get(), "GetTabletsWithFid failed, could not get index fid") ||
-      !range.Read(env, &call, jstkey, jendkey, "GetTabletsWithFid failed, could not get start key",
-                  "GetTabletsWithFid failed, could not get end key")) {
-    return nullptr;
-  }
-  TabletLookupResponse tablets;
-  RunOnTableWithFid(&call, handle, userInfo, fid, [&](const InodeRef& table) {
-    return FindTablets(table.get(), range, needSpaceUsage, prefetchTabletMap, "gettabletswithfid",
-                       &tablets);
-  });
-  return GiveMessage(env, &call, tablets);
+  constexpr ListTablets kList = {
+      "gettabletswithfid", "GetTabletsWithFid failed, could not get index fid",
+      "GetTabletsWithFid failed, could not get start key",
+      "GetTabletsWithFid failed, could not get end key", RunOnTableWithFid};
+  return kList(env, handle, jtfid, jstkey, jendkey, needSpaceUsage, prefetchTabletMap, errorValue,
+               userInfo);
 }
 
 // ---- Rows and bytes ----------------------------------------------------------------------------
