@@ -70,8 +70,7 @@ jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers) {
 
 jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass) {
   if (length > INT32_MAX) return nullptr;
-  const jobjectArray array =
-      env->NewObjectArray(static_cast<jsize>(length), elementClass, nullptr);
+  const jobjectArray array = env->NewObjectArray(static_cast<jsize>(length), elementClass, nullptr);
   return ClearException(env) ? nullptr : array;
 }
 
