@@ -13,6 +13,7 @@
 #include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
 #include "tests/cluster/services/policies.h"
+#include "tests/cluster/services/streams.h"
 #include "tests/cluster/services/tables.h"
 #include "tests/cluster/services/zuve.h"
 
@@ -34,6 +35,7 @@ Cluster::Cluster(const Options& options)
       {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
       {fs::DBServerProgramId, tables},
       {fs::MSIServerProgramId, tables},
+      {fs::OndrelServerProgramId, Add(std::make_unique<StreamServer>(&store_))},
   };
   const struct {
     const char* name;

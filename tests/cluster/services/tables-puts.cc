@@ -27,6 +27,18 @@ int TableServer::Check(const fs::CompressedRow& row, std::string_view bytes, con
   return length == bytes.size() && row.compressedkeylength() > 0 ? 0 : EINVAL;
 }
 
+// `bytes`: the row's, with the key that the client gave it.
+static void Write(const fs::CompressedRow& row, const Piece& bytes, const Stamp& stamp,
+                  const Schema& schema, Tablet* tablet, Row* stored) VEXA_REQUIRES(tablet->mutex) {
+  size_t at = row.compressedkeylength();
+  for (const fs::FamilyValueIndex& family : row.families()) {
+    stored->Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
+                  schema);
+    at += family.length();
+  }
+  tablet->bytes += bytes.bytes.size();
+}
+
 void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema,
                         Tablet* tablet) {
   const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
@@ -44,13 +56,28 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   }
   if (row.families().empty()) return;
   if (place == tablet->rows.end()) place = tablet->rows.emplace(key, Row()).first;
-  size_t at = key.size();
-  for (const fs::FamilyValueIndex& family : row.families()) {
-    place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
-                        schema);
-    at += family.length();
+  Write(row, bytes, stamp, schema, tablet, &place->second);
+}
+
+int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
+                               const Target& target, Tablet* tablet, fs::PutResponse* response) {
+  const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
+  const std::string_view value = bytes.bytes.substr(key.size());
+  Feeds::Place place;
+  if (const int status = store_.feeds.Take(target.table->fid, key, value, &place)) return status;
+  if (place.seq < 0) {
+    Apply(row, bytes, *target.schema, tablet);
+    return 0;
   }
-  tablet->bytes += bytes.bytes.size();
+  Stamp stamp = tablet->Now();
+  if (row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
+  const int last = response->ondrelseqnum_size() - 1;
+  response->set_ondrelseqnum(last, place.seq);
+  response->set_ondreltimestamp(last, stamp.time);
+  if (!place.key.empty()) {
+    Write(row, bytes, stamp, *target.schema, tablet, &tablet->rows[place.key]);
+  }
+  return 0;
 }
 
 int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutResponse* response) {
@@ -71,6 +98,15 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   }
   if (at != data.bytes.size()) return EINVAL;
 
+  const bool isStream = target.schema->attr.isondreltable();
+  const std::string_view firstKey =
+      request.compressedrows().empty()
+          ? std::string_view()
+          : data.bytes.substr(0, request.compressedrows(0).compressedkeylength());
+  const bool isLate = isStream && IsOfFormerTopic(*target.table, firstKey);
+  if (isLate) response->set_topicmetaold(true);
+  if (isStream) response->set_dbstreamsv6supportenabled(store_.feeds.isVersion6);
+
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
@@ -79,11 +115,19 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
     const fs::CompressedRow& row = request.compressedrows(i);
     const Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
     at += row.payloadlength();
+    if (isStream) {
+      response->add_ondrelseqnum(-1);
+      response->add_ondreltimestamp(-1);
+    }
     if (response->row_status(i) != 0) continue;
-    if (tablet.Holds(piece.bytes.substr(0, row.compressedkeylength()))) {
-      Apply(row, piece, *target.schema, &tablet);
-    } else {
+    if (!tablet.Holds(piece.bytes.substr(0, row.compressedkeylength()))) {
       response->set_row_status(i, ERANGE);
+    } else if (isLate) {
+      response->set_row_status(i, ENOENT);
+    } else if (isStream) {
+      response->set_row_status(i, ApplyToStream(row, piece, target, &tablet, response));
+    } else {
+      Apply(row, piece, *target.schema, &tablet);
     }
   }
   const Stamp now = tablet.Now();

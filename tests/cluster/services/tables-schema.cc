@@ -128,7 +128,7 @@ int TableServer::GetSchema(const Call&, const fs::GetTableSchemaRequest& request
   if (request.wantupstreams()) {
     for (const auto& upstream : schema->upstreams) *response->add_upstreams() = upstream;
   }
-  response->set_dbstreamsv6supportenabled(true);
+  response->set_dbstreamsv6supportenabled(store_.feeds.isVersion6);
   response->set_dbstreamsv6dot1supportenabled(true);
   fs::MutexLock lock(tree_.mutex);
   const Node* const node = tree_.Find(table->fid, &error);

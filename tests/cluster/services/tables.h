@@ -66,6 +66,9 @@ class TableServer : public StoreProgram {
   int Check(const fs::CompressedRow& row, std::string_view bytes, const Schema& schema);
   void Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema, Tablet* tablet)
       VEXA_REQUIRES(tablet->mutex);
+  // The same for a stream's, which may be messages. Returns the row's status.
+  int ApplyToStream(const fs::CompressedRow& row, const Piece& bytes, const Target& target,
+                    Tablet* tablet, fs::PutResponse* response) VEXA_REQUIRES(tablet->mutex);
 
   // tables-reads.cc
   int Get(const Call&, const fs::GetRequest&, fs::GetResponse*, Reply*);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "tests/cluster/store/chunk.h"
+#include "tests/cluster/store/feeds.h"
 #include "tests/cluster/store/places.h"
 #include "tests/cluster/store/table.h"
 #include "tests/cluster/store/tree.h"
@@ -20,6 +21,7 @@ struct Store {
   ChunkTable chunks;
   TabletIndex tablets;  // before the tree: its tables take theirs out
   Tree tree{&places, &chunks};
+  Feeds feeds;
 
   // A new, empty volume; see Places::AddVolume.
   void AddVolume(const std::string& name, int containers) VEXA_EXCLUDES(tree.mutex);

@@ -5,36 +5,47 @@
 //   producer->Close();
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
+#include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/producer/bufferpool.h"
+#include "fs/client/ondrel/cc/producer/flushschedule.h"
 #include "fs/client/ondrel/cc/producer/producerrecord.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
+class OndrelTopicMetaEntry;
 class OndrelTopicMetaEntryTag;
-struct TopicSource;  // topiccreate.h
+class ProducerTopicEntry;
+struct ProducerInfo;  // idempotent.h
+struct TopicSource;   // topiccreate.h
 
 // Records wait in send buffers, one for each partition, until they make a good row or have waited
 // long enough; flushers of the write queue send them, and its jobs run the callbacks.
 //
-// Whoever opened it holds it until Close; buffers with records, flushes and background threads
-// share it, so that it goes after the last of them. None of its locks is held during requests,
+// Whoever opened it holds it until Close; buffers with records and flushes share it, so that it
+// goes after the last of them. What it does by itself, old records and news of topics, are steps of
+// the worker pool, which end when it is closed. None of its locks is held during requests,
 // callbacks, calls into Java, or while send buffers retire. In the order in which they may be held
 // together:
-//   topicHashMapMtx_, ProducerTopicEntry::topicLock_, OndrelSendBuffer::mtx_, bucketsMtx_
+//   topicHashMapMtx_, ProducerTopicEntry::topicLock_, OndrelSendBuffer::mtx_, FlushSchedule's
 //
 // Any thread may call it, also callbacks: a Send from one never waits for memory, for that may only
 // come back after it; Flush and Close return EDEADLK there.
 class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<OndrelProducer> {
  public:
   // A topic that was read anew, with the partitions it had before, or one that was forgotten (0).
-  // Called by the producer's own thread, without a lock.
+  // Called without a lock, by threads of the library; a call that has begun may outlast Close.
   struct TopicNews {
     std::string topicFullName;
     int32_t numFeeds;
@@ -73,11 +84,72 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
 
   bool isChangelog() const override { return isChangelog_; }
 
+  // ---- For its buffers
+
+  BufferPool& pool() { return pool_; }
+  FlushSchedule& schedule() { return schedule_; }
+  // Something that the server said, or didn't, makes it likely that the topic has changed.
+  void NeedMetadataRefresh(const std::string& topicFullName);
+  // Asks once for the id of a partition, and fills `info`. `isFinal`: there is no use in asking
+  // again. `beganMs`: when the first request for it was made.
+  int InitProducerID(const SendTarget& target, int64_t beganMs, ProducerInfo* info, bool* isFinal);
+
  private:
+  using TopicEntryRef = std::shared_ptr<ProducerTopicEntry>;
+
   explicit OndrelProducer(const Args& args);
 
+  // producer.cc
+  int AddToFeed(ProducerRecordCommon* record, uint32_t claim);
+  int LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
+                                 std::shared_ptr<OndrelSendBuffer>* buffer);
+  void ActivateTimeBasedFlusher();
+  void TimeBasedFlusher();
+  void FlushAll();
+  void ExpireAllProducerIDs();  // idempotent.cc
+
+  // producer-topics.cc
+  std::string_view Normalized(std::string_view topicFullName) const;
+  TopicEntryRef FindTopic(std::string_view topicFullName) const;
+  // Creates it if need be, and if the stream allows it. `source`: see MatchOrCreateTopic.
+  int FetchTopicMetadataAndPossiblyCreateTopic(std::string_view topicFullName, bool create,
+                                               const TopicSource* source, TopicEntryRef* entry);
+  int ReadTopic(std::string_view stream, std::string_view topic, bool create,
+                const TopicSource* source, OndrelTopicMetaEntry* meta);
+  int InstallTopic(std::string_view topicFullName, const Fid& streamFid,
+                   const OndrelTopicMetaEntry& meta, TopicEntryRef* entry);
+  // Out of the table, if it is there.
+  void DropTopic(const TopicEntryRef& entry);
+
+  // producer-refresh.cc
+  void ScheduleRefresher(int64_t ms);
+  void TopicMetadataRefresher();
+  void RefreshRequested();
+  void RefreshTopics(std::vector<TopicEntryRef> entries);
+  void RefreshTopicsOf(std::string_view streamName, std::span<const TopicEntryRef> entries);
+  int RefreshBatch(const OndrelStreamInfo& stream, std::span<const TopicEntryRef> entries);
+  void PruneIdleTopics();
+
+  const uint64_t id_;  // no other producer of the process ever has it
   const bool isChangelog_;
+  const bool isJava_;
+  const std::function<void(const std::vector<TopicNews>&)> onTopics_;
   std::shared_ptr<OndrelProducer> self_;  // of whoever opened it, until Close
+
+  BufferPool pool_;
+  FlushSchedule schedule_;
+  std::atomic<bool> shuttingDown_{false};
+  std::atomic<bool> timeBasedFlusherActivated_{false};
+
+  mutable Mutex topicHashMapMtx_;
+  // By full name, which the entry owns.
+  std::unordered_map<std::string_view, TopicEntryRef> topicHashMap_
+      VEXA_GUARDED_BY(topicHashMapMtx_);
+  bool isClosed_ VEXA_GUARDED_BY(topicHashMapMtx_) = false;  // the table stays empty
+
+  int64_t lastRefreshMs_ = 0;        // of all topics; the refresher's alone
+  Mutex topicMetadataRefresherMtx_;  // innermost
+  std::set<std::string> topicMetadataRefreshTopicList_ VEXA_GUARDED_BY(topicMetadataRefresherMtx_);
 };
 
 }  // namespace vexa::fs

@@ -32,9 +32,11 @@ class ProducerRecordBatch {
   int64_t seqnum_ = 0;                   // counts the batches of its send buffer, from 1
   // Of an idempotent producer, given when the batch leaves.
   int32_t idempotentProdId_ = 0;
-  int32_t idempotentSeqNum_ = 0;
+  int64_t idempotentSeqNum_ = -1;
 
  private:
+  bool Suits(int64_t timestamp, bool isExpiryMsg) const;
+
   RecordCallbackCtx* records_ = nullptr;
   RecordCallbackCtx* recordsEnd_ = nullptr;
   int numRecords_ = 0;
@@ -44,5 +46,21 @@ class ProducerRecordBatch {
   int64_t minTimestamp_ = kNoTimestamp;
   int64_t maxTimestamp_ = kNoTimestamp;
 };
+
+// ---- Which batches leave together: a rule without I/O
+
+enum class FlushKind : uint8_t {
+  kReady,   // full ones, once they are worth a request
+  kForced,  // what is there; but an open one may fill up when there are two others
+  kAll,
+};
+struct FlushPlan {
+  ProducerRecordBatch* last = nullptr;  // null: none leaves
+  int numBatches = 0;
+  uint64_t bytes = 0;
+};
+// Of the chain that begins with `head`. `readyBytes`: those of its full batches. `most`: how many
+// batches may leave.
+FlushPlan PlanFlush(ProducerRecordBatch* head, uint64_t readyBytes, FlushKind kind, int64_t most);
 
 }  // namespace vexa::fs

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "fs/client/ondrel/cc/producer/flushbuffer.h"
 #include "fs/client/ondrel/cc/producer/recordbatch.h"
 #include "fs/common/fid.h"
 #include "fs/common/linkedlist.h"
@@ -14,7 +15,6 @@
 
 namespace vexa::fs {
 
-class OndrelFlushBuffer;
 class OndrelProducer;
 struct ProducerInfo;  // idempotent.h
 enum OndrelTimestampType : int;
@@ -38,15 +38,16 @@ struct SendTarget {
 
 // Where a batch is, and who may touch it:
 //   waiting   in the chain, and the last one takes records. Guarded by mtx_
-//   leaving   an OndrelFlushBuffer has it, which a flusher of the write queue sends
-//   arrived   the server has answered. A job runs the callbacks, then gives the memory back
+//   leaving   an OndrelFlushBuffer has it, which a flusher of the write queue sends. When the
+//   server
+//             has answered, a job runs the callbacks, then gives the memory back
 //
 // Shared by the topic's entry, by handles that cache it, by senders for the time of a call, and by
 // its flushes. While it holds records it also holds itself, so that they leave whatever happens to
 // the entry, and the destructor never has to wait.
 //
-// mtx_ is free during requests, callbacks and the release of batches. Under it only the producer's
-// bucketsMtx_ is taken. Any thread may call it.
+// mtx_ is free during requests, callbacks and the release of batches. Under it only the lock of the
+// producer's FlushSchedule is taken. Any thread may call it.
 class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
  public:
   OndrelSendBuffer(std::shared_ptr<OndrelProducer> producer, SendTarget target,
@@ -58,6 +59,9 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   const SendTarget& target() const { return target_; }
   OndrelProducer& producer() const { return *producer_; }
   // Topics change theirs without a new incarnation.
+  OndrelTimestampType timestampType() const {
+    return timestampType_.load(std::memory_order_relaxed);
+  }
   void SetTimestampType(OndrelTimestampType type) {
     timestampType_.store(type, std::memory_order_relaxed);
   }
@@ -69,10 +73,12 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   // Waits while the partition has too many bytes, unless called by a callback.
   int AddRecord(RecordCallbackCtx* record, uint32_t claim);
 
-  // Starts a flush of what is there, full batch or not. Returns its bytes.
+  // Starts a flush of what is there; the last batch may stay if it isn't full. Returns its bytes.
   size_t FlushNonBlocking();
-  // Until the callbacks of all records that were there have run.
-  void Flush();
+  // From now on all that is there leaves as soon as it can. For `WaitForFlush`.
+  int64_t StartFlush();
+  // Until the callbacks of all records that were there at that time have run.
+  void WaitForFlush(int64_t upTo);
 
   // The entry has no use for it any more. What it holds is still sent, but for a topic that was
   // deleted: then it fails with ENOENT.
@@ -81,30 +87,50 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
 
   // Records that haven't had their callbacks.
   bool IsEmpty() const { return totalSize_.load(std::memory_order_relaxed) == 0; }
+  // Whether records came since the last call, or are there.
+  bool TakeActive() { return wasActive_.exchange(false, std::memory_order_relaxed) || !IsEmpty(); }
 
-  // For OndrelFlushBuffer: the server has answered, then the callbacks have run.
-  void FlusherArrived(OndrelFlushBuffer* flush);
-  void FlusherDone(OndrelFlushBuffer* flush);
+  // For OndrelFlushBuffer: the callbacks have run. `err`: its first one.
+  void FlusherDone(OndrelFlushBuffer* flush, int err);
 
-  // The producer's, under its bucketsMtx_.
-  ListLink<OndrelSendBuffer> sizeBucketLink;
-  size_t bucketSize = 0;
+  // For FlushSchedule, under its lock.
+  ListLink<OndrelSendBuffer> busyLink, sizeBucketLink;
+  std::atomic<bool> markedForIdleFlush{false};
+  size_t bucketSize = 0;  // under mtx_
 
  private:
   enum State : uint8_t { kOpen, kReplaced, kTopicDeleted };
 
+  void AddBatch() VEXA_REQUIRES(mtx_);
+  bool IsFlushing() const VEXA_REQUIRES(mtx_) { return head_ && head_->seqnum_ <= flushUpTo_; }
+  // Whatever may and has to leave does. Never waits.
+  void FlushReady() VEXA_REQUIRES(mtx_);
+  size_t EnqueueFlush(FlushKind kind) VEXA_REQUIRES(mtx_);
+  // These batches, the first of the chain. With an error they aren't sent, but fail with it.
+  void Leave(const FlushPlan& plan, int err) VEXA_REQUIRES(mtx_);
+  void FailAll(int err) VEXA_REQUIRES(mtx_);
+  void UpdateSchedule() VEXA_REQUIRES(mtx_);
+  // Asks for the id of an idempotent producer, until there is one or no hope.
+  void InitPID(int64_t beganMs, int numTries);
+
   const std::shared_ptr<OndrelProducer> producer_;
   const SendTarget target_;
+  const bool allowMultipleFlushBuffers_;
   std::atomic<OndrelTimestampType> timestampType_;
   std::atomic<size_t> totalSize_{0};  // changed under mtx_
+  std::atomic<bool> wasActive_{false};
 
   Mutex mtx_;
-  CondVar cv_;  // something has arrived, or is done
+  CondVar cv_;  // a flush is done
   State state_ VEXA_GUARDED_BY(mtx_) = kOpen;
   ProducerRecordBatch* head_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the oldest
   ProducerRecordBatch* end_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int64_t numTotalBatches_ VEXA_GUARDED_BY(mtx_) = 0;  // ever made
-  std::shared_ptr<ProducerInfo> pInfo_ VEXA_GUARDED_BY(mtx_);
+  int64_t flushUpTo_ VEXA_GUARDED_BY(mtx_) = 0;        // batches up to this one don't fill up
+  size_t flushPendingSize_ VEXA_GUARDED_BY(mtx_) = 0;  // of the chain
+  LinkedList<OndrelFlushBuffer, &OndrelFlushBuffer::link> inFlight_ VEXA_GUARDED_BY(mtx_);
+  std::unique_ptr<ProducerInfo> pInfo_ VEXA_GUARDED_BY(mtx_);  // null: no id yet
+  bool initPIdInProgress_ VEXA_GUARDED_BY(mtx_) = false;
   std::shared_ptr<OndrelSendBuffer> self_ VEXA_GUARDED_BY(mtx_);  // while it isn't empty
 };
 

@@ -45,25 +45,25 @@ class ProducerTopicEntry {
   int GetSendBufferForStickyRR(SendBufferRef* buffer);  // 64 records to each partition in turn
   int GetSendBufferForKey(uint32_t keyHash, SendBufferRef* buffer);
   int GetSendBufferAtIndex(int32_t index, SendBufferRef* buffer);
-  std::vector<SendBufferRef> GetSendBuffers() const;
 
   bool isDeleted() const;
   int32_t numFeeds() const;
   int32_t topicUniq() const;
   void GetTag(OndrelTopicMetaEntryTag* tag) const;
 
-  // Senders mark it; the one who prunes idle topics asks and clears.
-  void MarkTopicActive() { activeDuringLastInterval_.store(true, std::memory_order_relaxed); }
-  bool TakeTopicActive() {
-    return activeDuringLastInterval_.exchange(false, std::memory_order_relaxed);
-  }
+  // For the one who prunes idle topics: whether there were records since the last call.
+  bool TakeTopicActive();
   int32_t inactiveCounter_ = 0;  // his alone
 
  private:
+  int GetSendBuffer(uint64_t index, bool mayWrap, SendBufferRef* buffer);
+  // Whether the topic goes on with the partitions that it has.
+  bool Continues(const OndrelTopicMetaEntry& meta) const VEXA_REQUIRES(topicLock_);
+  void AddSendBuffers(const OndrelTopicMetaEntry& meta) VEXA_REQUIRES(topicLock_);
+
   const std::shared_ptr<OndrelProducer> producer_;
   const std::string topicFullName_;
   const Fid streamFid_;
-  std::atomic<bool> activeDuringLastInterval_{false};
   std::atomic<uint64_t> msgCntrForStickyRR_;
 
   mutable SharedMutex topicLock_;

@@ -1,0 +1,55 @@
+// How many bytes of records may be on their way at a time.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+
+#include "fs/common/linkedlist.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// A producer's budget. A record claims its bytes when it is sent, and they come back after its
+// callback. Those who wait are served in the order in which they came. Any thread may call it; its
+// lock is taken alone.
+class BufferPool {
+ public:
+  explicit BufferPool(int64_t bufferMemory);
+
+  enum class WhenFull : uint8_t {
+    kFail,
+    kWait,
+    kExceed,  // for callbacks, after which the bytes may have to come back
+  };
+  // 0 or ENOMEM. `claim`: what to give back; less than `size` for a record that is too large for
+  // the pool.
+  int GetClaimForRecord(size_t size, WhenFull whenFull, uint32_t* claim);
+  void ReleaseClaim(uint64_t claim);
+
+  uint64_t BytesUsed() const { return poolSz_.load(); }
+  uint64_t MaxPoolSz() const { return maxSz_; }
+  // With so many bytes that haven't left yet, some have to.
+  uint64_t ForceFlushThreshSz() const { return forceFlushThreshSz_; }
+
+ private:
+  struct Waiter {
+    uint32_t claim;
+    bool isGranted = false;
+    CondVar cv = {};
+    ListLink<Waiter> link = {};
+  };
+
+  bool TryGrant(uint32_t claim);
+  void WakeWaiters() VEXA_REQUIRES(poolMutex_);
+
+  const uint64_t maxSz_;
+  const uint64_t forceFlushThreshSz_;
+  const uint32_t maxGrantSz_;
+  std::atomic<uint64_t> poolSz_{0};
+  std::atomic<int> numWaiters_{0};  // changed under the lock
+  Mutex poolMutex_;
+  LinkedList<Waiter, &Waiter::link> waiters_ VEXA_GUARDED_BY(poolMutex_);
+};
+
+}  // namespace vexa::fs

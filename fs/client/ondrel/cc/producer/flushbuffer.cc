@@ -1,0 +1,318 @@
+#include "fs/client/ondrel/cc/producer/flushbuffer.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <numeric>
+#include <utility>
+
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/tables/dbclient/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
+#include "fs/client/ondrel/cc/producer/sendbuffer.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+#include "fs/common/xorcrc32.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/ondrel.pb.h"
+
+namespace vexa::fs {
+
+// ---- The rule
+
+int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uint32_t>* sent,
+                   std::vector<BatchResult>* results, int* againStatus) {
+  const int numRows = static_cast<int>(sent->size());
+  if (reply.row_status_size() != numRows || reply.ondrelseqnum_size() != numRows) {
+    TRACE(Ondrel, ERROR,
+          "FlushWrite: Invalid response: should have rows (%d) == acks (%d) == numseqnums (%d)",
+          numRows, reply.row_status_size(), reply.ondrelseqnum_size());
+    return EINVAL;
+  }
+  std::vector<uint32_t> again;
+  for (int i = 0; i < numRows; ++i) {
+    const uint32_t index = (*sent)[static_cast<size_t>(i)];
+    BatchResult& result = (*results)[index];
+    switch (const int status = reply.row_status(i)) {
+      case 0:
+        result.offset = reply.ondrelseqnum(i);
+        if (hasServerTime && i < reply.ondreltimestamp_size()) {
+          result.timestamp = reply.ondreltimestamp(i);
+        }
+        break;
+      case EAGAIN:
+      case ENODEV:  // the tablet's container isn't on that server
+      case ERANGE:  // the tablet doesn't hold the key any more
+        again.push_back(index);
+        *againStatus = status;
+        break;
+      case ENOENT:
+      case EACCES:
+      case EEXIST:
+      case EINVAL:
+      case ErrTicketExpired:
+        result.err = status;
+        break;
+      default:
+        result.err = EINVAL;
+    }
+  }
+  sent->swap(again);
+  return 0;
+}
+
+// ---- Its way
+
+OndrelFlushBuffer::OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer,
+                                     ProducerRecordBatch* batches, int numBatches, uint64_t size,
+                                     int err)
+    : buffer_(std::move(buffer)), batches_(batches), size_(size), err_(err) {
+  results_.reserve(static_cast<size_t>(numBatches));
+  for (const ProducerRecordBatch* b = batches; b; b = b->next_) {
+    results_.push_back({.records = b->records()});
+  }
+  unsent_.resize(results_.size());
+  std::iota(unsent_.begin(), unsent_.end(), 0u);
+}
+
+OndrelFlushBuffer::~OndrelFlushBuffer() {
+  for (ProducerRecordBatch* b = batches_; b;) delete std::exchange(b, b->next_);
+}
+
+int OndrelFlushBuffer::FlushWrite(JniEnvSlot) {
+  pauseMs_ = Send();
+  return err_;
+}
+
+// The queue has let go of it.
+void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
+
+void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
+  if (pauseMs == 0) {
+    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { RunCallbacks(); });
+    return;
+  }
+  afterPause_.arg = this;
+  afterPause_.cb = [](void* arg, int) {
+    auto* const flush = static_cast<OndrelFlushBuffer*>(arg);
+    flush->GoOn(flush->Send());
+  };
+  WorkerPool::RunAfter(pauseMs, &afterPause_);
+}
+
+void OndrelFlushBuffer::FailRest(int err) {
+  for (const uint32_t i : unsent_) results_[i].err = err;
+  unsent_.clear();
+}
+
+// Expiry records are of another class than those of Java programs.
+void OndrelFlushBuffer::DoCallbacks() {
+  const std::span<const BatchResult> all(results_);
+  size_t first = 0, end = 0;
+  for (const ProducerRecordBatch* b = batches_; b; b = b->next_) {
+    ++end;
+    if (b->next_ && b->next_->isExpiryMsg() == b->isExpiryMsg()) continue;
+    all[first].records->record_->DoCallbacks(all.subspan(first, end - first),
+                                             buffer_->target().feedIndex);
+    first = end;
+  }
+}
+
+void OndrelFlushBuffer::RunCallbacks() {
+  for (const BatchResult& result : results_) {
+    if (err_ == 0 || result.err == ErrTicketExpired) err_ = result.err;
+  }
+  OndrelProducer& producer = buffer_->producer();
+  if (stream_) producer.CloseStream(stream_, err_);
+  {
+    const RunsCallbacks here;
+    DoCallbacks();
+  }
+  producer.pool().ReleaseClaim(size_);
+  buffer_->FlusherDone(this, err_);
+  producer.schedule().CheckAndForceFlush();
+  delete this;
+}
+
+// ---- The rows
+
+int OndrelFlushBuffer::Prepare() {
+  OndrelProducer& producer = buffer_->producer();
+  const SendTarget& target = buffer_->target();
+  if (const int err = producer.OpenStreamAndCache(target.streamName(), &stream_)) {
+    TRACE(Ondrel, ERROR, "OpenStream in OndrelFlushBuffer constructor failed: %d", err);
+    return err;
+  }
+  if (stream_->fid() != target.streamFid) return ESTALE;  // another one has taken its name
+  const ActAs user(stream_->user_);
+  SchemaRef schema;
+  const TableSchema::Family* family = nullptr;
+  const std::string& name = OndrelInternalDefaults::default_instance().cfmessages();
+  if (const int err = Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family)) {
+    TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d", err);
+    return err;
+  }
+  family_ = static_cast<int32_t>(family->id);
+  constexpr uint32_t kNotCompressed = 31;
+  const uint32_t compression = schema->clientCompression ? family->compression : kNotCompressed;
+  const OndrelTimestampType type = buffer_->timestampType();
+  rows_.reserve(results_.size());
+  for (const ProducerRecordBatch* b = batches_; b; b = b->next_) {
+    BatchResult& result = results_[rows_.size()];
+    result.err = Encode(*b, type, compression, &rows_.emplace_back());
+    if (result.err) {
+      TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu", result.err, rows_.size(),
+            results_.size());
+    }
+  }
+  std::erase_if(unsent_, [this](uint32_t i) { return results_[i].err != 0; });
+  return 0;
+}
+
+int OndrelFlushBuffer::Encode(const ProducerRecordBatch& batch, OndrelTimestampType type,
+                              uint32_t compression, Row* row) {
+  const OndrelConfig& config = buffer_->producer().config();
+  MessageRowWriter writer(&arena_, {.timestampType = type,
+                                    .maxTimestamp = batch.maxTimestamp(),
+                                    .producer = config.clientId(),
+                                    .isIdempotent = config.isIdempotentProducer_,
+                                    .producerId = batch.idempotentProdId_,
+                                    .seqNum = batch.idempotentSeqNum_,
+                                    .expiresProducerId = batch.isExpiryMsg(),
+                                    .clientCompression = compression});
+  for (const RecordCallbackCtx* ctx = batch.records(); ctx; ctx = ctx->next_) {
+    ProducerRecordCommon& record = *ctx->record_;
+    writer.AddMessage(record.key(), record.value(), record.timestamp());
+    for (int i = 0; i < record.numHeaders(); ++i) {
+      writer.AddHeader(record.headerKey(i), record.headerVal(i));
+    }
+  }
+  hasServerTime_ = !MessageRowTimestamp(type, batch.maxTimestamp(), clk::WallMs(), &row->timestamp);
+  return writer.Finish(&row->value);
+}
+
+// Which form servers want may change with every reply.
+std::string OndrelFlushBuffer::MakeKey() const {
+  const SendTarget& target = buffer_->target();
+  Arena arena(ArenaDbg::TagOndrel);
+  const StringRef key =
+      OndrelKeyFormat(&arena).EncodeMsgKey(target.topicName(), target.feedId, target.topicUniq,
+                                           stream_->vexclient_->dbStreamsV6SupportEnabled.load());
+  return std::string(key.view());
+}
+
+// ---- Sending
+
+int64_t OndrelFlushBuffer::Send() {
+  if (err_ == 0 && rows_.empty()) err_ = Prepare();
+  if (err_) {
+    if (err_ == ESTALE) buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+    FailRest(err_);
+    return 0;
+  }
+  if (unsent_.empty()) return 0;
+  const ActAs user(stream_->user_);
+  const std::string key = MakeKey();
+  TabletRef tablet;
+  int err = Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet);
+  if (err) {
+    TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d", err);
+  } else if (why_.IsFinal(staleTablet_, tablet->fid_)) {
+    err = why_.error;
+  }
+  if (err == 0) return SendRows(key, *tablet);
+  // The stream may have gone, or another one have its name.
+  if (IsStreamGone(err)) {
+    buffer_->producer().CloseStream(stream_, ESTALE);
+    buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+  }
+  FailRest(err);
+  return 0;
+}
+
+void OndrelFlushBuffer::FillRequest(const std::string& key, PutRequest* request,
+                                    std::vector<iovec>* iov) {
+  for (const uint32_t index : unsent_) {
+    const Row& row = rows_[index];
+    CompressedRow& described = *request->add_compressedrows();
+    described.set_compressedkeylength(static_cast<uint32_t>(key.size()));
+    described.set_payloadlength(static_cast<uint32_t>(key.size() + row.value.size()));
+    described.set_crc(XorCrc32::Compute(key.data(), key.size()) ^
+                      XorCrc32::Compute(row.value.data(), row.value.size(), key.size()));
+    if (!hasServerTime_) described.set_timestamp(row.timestamp);
+    FamilyValueIndex& family = *described.add_families();
+    family.set_id(family_);
+    family.set_length(static_cast<uint32_t>(row.value.size()));
+    iov->push_back({const_cast<char*>(key.data()), key.size()});
+    iov->push_back({const_cast<char*>(row.value.data()), row.value.size()});
+  }
+}
+
+int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& tablet) {
+  OndrelProducer& producer = buffer_->producer();
+  VexClient& client = *stream_->vexclient_;
+  SchemaCache& schema = Table::Of(*stream_->inode_).schema();
+  PutRequest request;
+  PutResponse reply;
+  if (const int err = client.AddCredentials(request.mutable_creds())) {
+    TRACE(Ondrel, ERROR, "Failed to get credentials for OndrelFlushBuffer: %d", err);
+    FailRest(err);
+    return 0;
+  }
+  if (producer.isChangelog()) request.set_isreplop(true);
+  request.set_producerid(producer.config().clientIdNum());
+  request.set_schemaversion(schema.version());
+  std::vector<iovec> iov;
+  FillRequest(key, &request, &iov);
+
+  int err = DBPutRPC(stream_->inode_.get(), tablet.fid_, &request, &reply,
+                     static_cast<int>(iov.size()), iov.data());
+  if (reply.schemaversionold() && request.schemaversion() == schema.version()) {
+    schema.UpdateSchema();
+  }
+  if (reply.dbstreamsv6supportenabled()) client.dbStreamsV6SupportEnabled = true;
+  if (reply.topicmetaold()) producer.NeedMetadataRefresh(buffer_->target().topicFullName);
+  const bool isHard = client.mountMode().IsHard();
+  if (err) {
+    const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);
+    if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
+    err = std::abs(err);
+    if (err == EOPNOTSUPP) {
+      TRACE(Ondrel, ERROR,
+            "FlushWrite: Cannot perform put operation since the bulkload attribute is set on the "
+            "stream %s, tablet %u.%u.%u",
+            stream_->streamName_.c_str(), tablet.fid_.cid, tablet.fid_.cinum, tablet.fid_.uniq);
+    } else {
+      TRACE(Ondrel, ERROR, "FlushWrite: DBPutRPC failed with error %d: calling callbacks", err);
+    }
+    FailRest(err);
+    return 0;
+  }
+  int againStatus = 0;
+  const size_t numSent = unsent_.size();
+  err = JudgeStreamPut(reply, hasServerTime_, &unsent_, &results_, &againStatus);
+  if (err) FailRest(err);
+  if (unsent_.empty()) return 0;
+  if (unsent_.size() < numSent) tries_ = {};  // pauses grow only while nothing gets on
+  const TabletVerdict verdict = JudgeRowStatus(againStatus, isHard, clk::MonoMs(), &tries_);
+  if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
+  FailRest(verdict.error);
+  return 0;
+}
+
+int64_t OndrelFlushBuffer::PauseFor(const TabletVerdict& verdict, const TabletEntry& tablet) {
+  why_ = {};
+  if (verdict.step == TabletStep::kLookUp) {
+    Table::Of(*stream_->inode_).tablets().InvalidateTabletEntry(tablet);
+    why_ = verdict;
+    staleTablet_ = tablet.fid_;
+  }
+  return std::max<int64_t>(verdict.delayMs, 1);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,92 @@
+// Some batches of one partition on their way to its server.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/servers/tablet_moves.h"
+#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/producer/recordbatch.h"
+#include "fs/common/arena.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/workarea.h"
+
+namespace vexa::fs {
+
+class OndrelSendBuffer;
+class PutRequest;
+class PutResponse;
+struct TabletEntry;
+
+// ---- A rule without I/O
+
+// What a put's reply means for each of the batches that it had: `sent` are indexes of `results`.
+// Those that have to be sent again stay there, because of `againStatus`. 0, or EINVAL for a reply
+// that doesn't fit, which tells nothing.
+int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uint32_t>* sent,
+                   std::vector<BatchResult>* results, int* againStatus);
+
+// ----
+
+// Made by a send buffer, which lists it until its callbacks have run; then it deletes itself. One
+// thread at a time has it: a flusher, a worker after each pause, in the end a job for the
+// callbacks.
+class OndrelFlushBuffer final : public WriteBuffer {
+ public:
+  // Owns the batches. With an error they aren't sent.
+  OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer, ProducerRecordBatch* batches,
+                    int numBatches, uint64_t size, int err);
+  ~OndrelFlushBuffer() override;
+
+  int FlushWrite(JniEnvSlot env) override;
+  void Free(JniEnvSlot env) override;
+
+  const ProducerRecordBatch* batches() const { return batches_; }  // a chain
+  uint64_t size() const { return size_; }
+
+  ListLink<OndrelFlushBuffer> link;  // the send buffer's
+
+ private:
+  struct Row {
+    StringRef value;
+    int64_t timestamp = -1;  // if it brings one
+  };
+
+  // Sends what is left. Returns the pause after which it has to be called again; 0: it has ended.
+  int64_t Send();
+  int Prepare();
+  int Encode(const ProducerRecordBatch& batch, OndrelTimestampType type, uint32_t compression,
+             Row* row);
+  int64_t SendRows(const std::string& key, const TabletEntry& tablet);
+  void FillRequest(const std::string& key, PutRequest* request, std::vector<iovec>* iov);
+  int64_t PauseFor(const TabletVerdict& verdict, const TabletEntry& tablet);
+  std::string MakeKey() const;
+  void FailRest(int err);
+  void GoOn(int64_t pauseMs);
+  void RunCallbacks();
+  void DoCallbacks();
+
+  const std::shared_ptr<OndrelSendBuffer> buffer_;
+  ProducerRecordBatch* const batches_;
+  const uint64_t size_;
+  std::vector<BatchResult> results_;  // one for each batch
+  std::vector<uint32_t> unsent_;      // indexes of them
+  int err_;                           // the first one
+
+  Arena arena_{ArenaDbg::TagOndrel};
+  std::vector<Row> rows_;
+  bool hasServerTime_ = false;
+  int32_t family_ = 0;
+  OndrelStreamRef stream_;
+
+  TabletTries tries_;
+  TabletVerdict why_;  // the tablet has to be looked up again
+  Fid staleTablet_;
+  int64_t pauseMs_ = 0;
+  GlobalDispatchWA afterPause_;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,159 @@
+// Topics grow, go, and come back. A producer looks now and then, and when servers say so.
+#include <algorithm>
+#include <cerrno>
+#include <span>
+
+#include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
+#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+constexpr int64_t kPruneIntervalMs = 5000;
+
+void OndrelProducer::ScheduleRefresher(int64_t ms) {
+  RunLater(ms, [weak = weak_from_this()] {
+    if (const auto producer = weak.lock()) producer->TopicMetadataRefresher();
+  });
+}
+
+void OndrelProducer::TopicMetadataRefresher() {
+  if (shuttingDown_) return;
+  PruneIdleTopics();
+  const int64_t maxAgeMs = config_.metadataMaxAgeMillis();
+  int64_t nowMs = clk::MonoMs();
+  if (nowMs - lastRefreshMs_ >= maxAgeMs) {
+    lastRefreshMs_ = nowMs;
+    std::vector<TopicEntryRef> all;
+    {
+      MutexLock lock(topicHashMapMtx_);
+      for (const auto& [name, entry] : topicHashMap_) all.push_back(entry);
+    }
+    RefreshTopics(std::move(all));
+    nowMs = clk::MonoMs();
+  }
+  constexpr int64_t kLeastMs = 1000;
+  ScheduleRefresher(std::clamp(lastRefreshMs_ + maxAgeMs - nowMs, kLeastMs, kPruneIntervalMs));
+}
+
+// ---- On request
+
+void OndrelProducer::NeedMetadataRefresh(const std::string& topicFullName) {
+  {
+    MutexLock lock(topicMetadataRefresherMtx_);
+    const bool isUnderWay = !topicMetadataRefreshTopicList_.empty();
+    topicMetadataRefreshTopicList_.insert(topicFullName);
+    if (isUnderWay) return;
+  }
+  RunLater(0, [weak = weak_from_this()] {
+    if (const auto producer = weak.lock()) producer->RefreshRequested();
+  });
+}
+
+void OndrelProducer::RefreshRequested() {
+  std::set<std::string> names;
+  {
+    MutexLock lock(topicMetadataRefresherMtx_);
+    names.swap(topicMetadataRefreshTopicList_);
+  }
+  std::vector<TopicEntryRef> entries;
+  for (const std::string& name : names) {
+    if (TopicEntryRef entry = FindTopic(name)) {
+      entries.push_back(std::move(entry));
+    } else {
+      TRACE(Ondrel, INFO, "TopicEntry not found for requested refresh topic %s", name.c_str());
+    }
+  }
+  RefreshTopics(std::move(entries));
+}
+
+// ---- Reading topics anew
+
+void OndrelProducer::RefreshTopics(std::vector<TopicEntryRef> entries) {
+  std::sort(entries.begin(), entries.end(), [](const TopicEntryRef& a, const TopicEntryRef& b) {
+    return a->streamName() < b->streamName();
+  });
+  for (auto first = entries.begin(), end = first; first != entries.end(); first = end) {
+    end = std::find_if(first, entries.end(), [&](const TopicEntryRef& entry) {
+      return entry->streamName() != (*first)->streamName();
+    });
+    if (!shuttingDown_) RefreshTopicsOf((*first)->streamName(), {first, end});
+  }
+}
+
+void OndrelProducer::RefreshTopicsOf(std::string_view streamName,
+                                     std::span<const TopicEntryRef> entries) {
+  constexpr size_t kBatch = 100;
+  bool isSecondTry = false;
+  while (!entries.empty()) {
+    OndrelStreamRef stream;
+    if (const int err = OpenStreamAndCache(streamName, &stream)) {
+      TRACE(Ondrel, ERROR, "TopicMetadataRefresher: error opening stream %s (%d)",
+            std::string(streamName).c_str(), err);
+      return;
+    }
+    const auto batch = entries.first(std::min(entries.size(), kBatch));
+    const int err = RefreshBatch(*stream, batch);
+    CloseStream(stream, err);
+    // That one has gone, but there may be another of its name.
+    if (err == ESTALE && !std::exchange(isSecondTry, true)) continue;
+    entries = entries.subspan(batch.size());
+  }
+}
+
+int OndrelProducer::RefreshBatch(const OndrelStreamInfo& stream,
+                                 std::span<const TopicEntryRef> entries) {
+  std::vector<TopicLookup> topics;
+  for (const TopicEntryRef& entry : entries) topics.push_back({.topicName = entry->topicName()});
+  const int err = LookupTopicMetaEntries(stream, false, &topics);
+  if (err == ESTALE) return err;
+  std::vector<TopicNews> news;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const TopicEntryRef& entry = entries[i];
+    if (topics[i].err) {
+      TRACE(Ondrel, ERROR, "LookupTopicMetaEntries for topic %s hit error %d",
+            entry->topicFullName().c_str(), topics[i].err);
+    }
+    // Java programs keep no topic of which they can't be told.
+    if (entry->streamFid() != stream.fid() || (topics[i].err && onTopics_)) {
+      DropTopic(entry);
+    } else if (topics[i].err == 0) {
+      news.push_back({entry->topicFullName(), entry->numFeeds()});
+      entry->UpdateTopicMetaEntry(topics[i].entry);
+    }
+  }
+  if (onTopics_ && !news.empty()) onTopics_(news);
+  return err;
+}
+
+// ---- Forgetting
+
+void OndrelProducer::PruneIdleTopics() {
+  constexpr size_t kMany = 1000;
+  std::vector<TopicEntryRef> idle;
+  {
+    MutexLock lock(topicHashMapMtx_);
+    const int32_t limit = topicHashMap_.size() <= kMany ? 60 : 2;
+    for (auto it = topicHashMap_.begin(); it != topicHashMap_.end();) {
+      ProducerTopicEntry& entry = *it->second;
+      entry.inactiveCounter_ = entry.TakeTopicActive() ? 0 : entry.inactiveCounter_ + 1;
+      if (entry.inactiveCounter_ < limit) {
+        ++it;
+        continue;
+      }
+      idle.push_back(std::move(it->second));
+      it = topicHashMap_.erase(it);
+    }
+  }
+  std::vector<TopicNews> news;
+  for (const TopicEntryRef& entry : idle) {
+    entry->Close(OndrelSendBuffer::Why::kReplaced);
+    news.push_back({entry->topicFullName(), 0});
+  }
+  if (onTopics_ && !news.empty()) onTopics_(news);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,19 @@
+#include "fs/client/ondrel/cc/producer/producerrecord.h"
+
+namespace vexa::fs {
+
+void ProducerRecordC::DoCallbacks(std::span<const BatchResult> batches, int partition) {
+  for (const BatchResult& batch : batches) {
+    int64_t offset = batch.err ? -1 : batch.offset;
+    for (const RecordCallbackCtx* next = batch.records; next;) {
+      const RecordCallbackCtx ctx = *next;
+      next = ctx.next_;
+      // From here on the record may be sent again, or be gone.
+      static_cast<ProducerRecordC*>(ctx.record_)->ClearInUse();
+      ctx.cb_(batch.err, ctx.record_, partition, offset, ctx.ctx_);
+      if (offset >= 0) ++offset;
+    }
+  }
+}
+
+}  // namespace vexa::fs

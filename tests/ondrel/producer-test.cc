@@ -1,0 +1,377 @@
+// Records on their way into streams.
+#include "fs/client/ondrel/cc/producer/producer.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <deque>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/client/ondrel/cc/topiccreate.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/arena.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "tests/support/eventually.h"
+#include "tests/support/streamtest.h"
+
+namespace vexa::test {
+namespace {
+
+using namespace fs;
+
+// A record, and what its callback said.
+struct Sent {
+  Sent(OndrelTopicFeed* feed, std::string k, std::string v, int64_t timestamp = -1)
+      : key(std::move(k)), value(std::move(v)), record(feed, key, value, timestamp) {}
+
+  int Send(OndrelProducer* producer) { return producer->Send(&record, Done, this, true); }
+  static void Done(int err, ProducerRecordCommon*, int partition, int64_t offset, void* ctx) {
+    auto* const sent = static_cast<Sent*>(ctx);
+    sent->err = err;
+    sent->partition = partition;
+    sent->offset = offset;
+    const auto next = sent->then;
+    ++sent->numCalls;
+    if (next) next();
+  }
+
+  const std::string key, value;
+  ProducerRecordC record;
+  std::function<void()> then;
+  int err = -1, partition = -1;
+  int64_t offset = -2;
+  std::atomic<int> numCalls{0};
+};
+
+class ProducerTest : public StreamClientTest {
+ protected:
+  using Messages = std::map<int64_t, std::string>;  // values by offset
+
+  OndrelProducer* Open(const OndrelConfig& config = {}) {
+    OndrelProducer* const producer = OndrelProducer::GetProducer({.config = &config});
+    EXPECT_NE(producer, nullptr);
+    return producer;
+  }
+  // What a partition of the topic "t" has.
+  Messages Stored(int32_t feedId, int32_t topicUniq = 1) {
+    Arena arena(ArenaDbg::TagOndrel);
+    const OndrelKeyFormat keys(&arena);
+    const InodeRef stream = TableTest::Open();
+    const ScanArgs args{.startKey = keys.EncodeMsgKey("t", feedId, topicUniq, 0, false),
+                        .stopKey = keys.EncodeMsgKey("t", feedId, topicUniq)};
+    Scanner scanner(stream.get(), args);
+    Messages messages;
+    for (;;) {
+      ScannedRows rows;
+      EXPECT_EQ(scanner.Next(1, &rows), 0);
+      if (rows.empty()) return messages;
+      const FetchedRow& row = rows.front();
+      MessageRow read;
+      EXPECT_EQ(DecodeMessageRow(&arena, {row.data, row.keyLength},
+                                 {row.data + row.keyLength, row.families.front().length()}, &read),
+                0);
+      numCounted_ += read.numMsgsInKey;
+      for (const StreamMessage& m : read.messages) {
+        const std::string value(m.value.Ref().view());
+        EXPECT_TRUE(messages.emplace(m.offset, value).second);
+      }
+    }
+  }
+  // Those whose callbacks said 0 are stored there, and nothing else is.
+  template <typename Records>
+  void ExpectStored(const Records& records, int numFeeds) {
+    std::vector<Messages> expected(static_cast<size_t>(numFeeds));
+    for (const Sent& sent : records) {
+      EXPECT_EQ(sent.numCalls, 1);
+      if (sent.err) {
+        EXPECT_EQ(sent.offset, -1);
+        continue;
+      }
+      ASSERT_LT(sent.partition, numFeeds);
+      EXPECT_TRUE(
+          expected[static_cast<size_t>(sent.partition)].emplace(sent.offset, sent.value).second);
+    }
+    for (int i = 0; i < numFeeds; ++i) {
+      EXPECT_EQ(Stored(i), expected[static_cast<size_t>(i)]) << "partition " << i;
+    }
+  }
+  // Changes the topic "t", as an administrator does.
+  void ChangeTopic(const std::function<void(OndrelTopicMetaEntry*)>& change) {
+    OndrelStreamRef stream;
+    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    OndrelTopicMetaEntry old;
+    ASSERT_EQ(LookupTopicMetaEntry(*stream, "t", &old), 0);
+    OndrelTopicMetaEntry changed = old;
+    changed.set_updateseq(old.updateseq() + 1);
+    change(&changed);
+    bool executed = false;
+    ASSERT_EQ(CheckAndPutTopicEntry(*stream, "t", &old, changed, &executed), 0);
+    ASSERT_TRUE(executed);
+  }
+
+  int64_t numCounted_ = 0;  // messages, by the keys of their rows
+};
+
+TEST_F(ProducerTest, CallbacksSendIntoATinyPool) {
+  constexpr int kThreads = 4, kRecords = 300;
+  CreateStream(name_, 3);
+  OndrelConfig config;
+  config.bufferMaxSize_ = 10240;
+  config.bufferMaxMillis_ = 100;
+  OndrelProducer* const producer = Open(config);
+  OndrelTopicFeed any(path_, "t", -1, true), second(path_, "t", 1, true);
+  std::deque<Sent> records;
+  for (int i = 0; i < kThreads * kRecords * 2; ++i) {
+    const std::string text = std::to_string(i);
+    records.emplace_back(i % 3 ? &any : &second, i % 5 ? "" : text,
+                         text + std::string(static_cast<size_t>(i % 900), 'x'));
+  }
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      for (int i = 0; i < kRecords; ++i) {
+        Sent& first = records[static_cast<size_t>(t * kRecords + i) * 2];
+        Sent& next = records[static_cast<size_t>(t * kRecords + i) * 2 + 1];
+        first.then = [&next, producer] {
+          EXPECT_EQ(next.Send(producer), 0);
+          EXPECT_EQ(producer->Flush(), EDEADLK);
+          EXPECT_EQ(producer->Close(), EDEADLK);
+        };
+        EXPECT_EQ(first.Send(producer), 0);
+      }
+    });
+  }
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(producer->Flush(), 0);
+  EXPECT_EQ(producer->Flush(), 0);  // what the last callbacks sent
+  int busy = 0;
+  producer->GetSendBuffersSize(&busy);
+  EXPECT_EQ(busy, 0);
+  EXPECT_EQ(producer->pool().BytesUsed(), 0u);
+  EXPECT_EQ(producer->Close(), 0);
+  for (const Sent& sent : records) EXPECT_EQ(sent.err, 0);
+  ExpectStored(records, 3);
+  EXPECT_EQ(numCounted_, static_cast<int64_t>(records.size()));
+}
+
+TEST_F(ProducerTest, RefusesWhatItCantSend) {
+  CreateStream(name_, 2, false);
+  OndrelConfig config;
+  config.maxMessageSize_ = 10;
+  OndrelProducer* const producer = Open(config);
+  OndrelTopicFeed feed(path_, "t", 1, false), beyond(path_, "t", 2, false),
+      negative(path_, "t", -2, false), nowhere("/none", "t", 0, false);
+  int32_t numFeeds = 0;
+  EXPECT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), EPERM);
+  EXPECT_EQ(producer->GetNumPartitions("", &numFeeds), EINVAL);
+  EXPECT_EQ(Sent(&feed, "", "v").Send(producer), EPERM);
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {}, nullptr), 0);
+  EXPECT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);
+  EXPECT_EQ(numFeeds, 2);
+  EXPECT_EQ(Sent(&beyond, "", "v").Send(producer), EINVAL);
+  EXPECT_EQ(Sent(&negative, "", "v").Send(producer), EINVAL);
+  EXPECT_EQ(Sent(&nowhere, "", "v").Send(producer), EINVAL);
+  EXPECT_EQ(Sent(&feed, "", std::string(11, 'x')).Send(producer), E2BIG);
+  EXPECT_EQ(producer->pool().BytesUsed(), 0u);
+  Sent fits(&feed, std::string(20, 'k'), std::string(10, 'x'));
+  EXPECT_EQ(fits.Send(producer), 0);
+  EXPECT_EQ(producer->Close(), 0);
+  EXPECT_EQ(fits.err, 0);
+}
+
+TEST_F(ProducerTest, EachRowHasItsOwnFate) {
+  CreateStream(name_, 1);
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {}, nullptr), 0);
+  OndrelProducer* const producer = Open();
+  int32_t numFeeds = 0;
+  ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);  // rows that are read count
+  OndrelTopicFeed feed(path_, "t", 0, true);
+  std::deque<Sent> records;
+  const auto send = [&](const char* order) {
+    cluster_->Order(order);
+    // Far apart, so that each gets a row.
+    for (int i = 1; i <= 4; ++i) {
+      const auto number = static_cast<int64_t>(records.size());
+      EXPECT_EQ(records.emplace_back(&feed, "", std::to_string(number), i * 60'000).Send(producer),
+                0);
+    }
+    EXPECT_EQ(producer->Flush(), 0);
+  };
+  send("rows 13 1 1");
+  EXPECT_EQ(records[1].err, EACCES);
+  EXPECT_EQ(records[0].err + records[2].err + records[3].err, 0);
+  send("rows 11 2 1");
+  cluster_->Order("split " + path_ + " \3p000tt:000000010000000000000005");
+  send("rows 34 2 2");
+  cluster_->Order("move " + path_ + " \3p000tt:000000010000000000000005");
+  send("rows 0 0 0");
+  for (size_t i = 4; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
+  EXPECT_EQ(producer->Close(), 0);
+  ExpectStored(records, 1);
+}
+
+TEST_F(ProducerTest, FollowsItsTopic) {
+  CreateStream(name_, 3);
+  OndrelProducer* const producer = Open();
+  const std::string topic = path_ + ":t";
+  OndrelTopicFeed any(path_, "t", -1, false), cached(path_, "t", 0, true);
+  std::deque<Sent> records;
+  std::atomic<bool> isOver{false};
+  std::thread sender([&] {
+    while (!isOver) {
+      Sent& sent = records.emplace_back(records.size() % 2 ? &any : &cached, "", "v");
+      EXPECT_EQ(sent.Send(producer), 0);
+      clk::SleepMs(1);
+    }
+  });
+  int32_t numFeeds = 0;
+  const auto becomes = [&](int32_t wanted) {
+    producer->NeedMetadataRefresh(topic);
+    return Eventually([&] {
+      EXPECT_EQ(producer->GetNumPartitions(topic, &numFeeds), 0);
+      return numFeeds == wanted;
+    });
+  };
+  ASSERT_TRUE(becomes(3));
+  ChangeTopic([](OndrelTopicMetaEntry* t) { t->add_feedids(3); });
+  EXPECT_TRUE(becomes(4));
+  isOver = true;
+  sender.join();
+  EXPECT_EQ(producer->Flush(), 0);
+  for (const Sent& sent : records) EXPECT_EQ(sent.err, 0);
+  ExpectStored(records, 4);
+
+  // Its records are lost with it, and the next one creates it anew.
+  Sent lost(&cached, "", "lost"), found(&cached, "", "found");
+  EXPECT_EQ(lost.Send(producer), 0);
+  ChangeTopic([](OndrelTopicMetaEntry* t) { t->set_isdeleted(true); });
+  EXPECT_EQ(producer->Flush(), 0);
+  EXPECT_EQ(lost.err, ENOENT);
+  ASSERT_TRUE(Eventually([&] {
+    Sent probe(&any, "", "probe");
+    EXPECT_EQ(probe.Send(producer), 0);
+    EXPECT_EQ(producer->Flush(), 0);
+    return probe.err == 0;
+  }));
+  EXPECT_EQ(found.Send(producer), 0);
+  EXPECT_EQ(producer->Flush(), 0);
+  EXPECT_EQ(found.err, 0);
+  EXPECT_EQ(Stored(0, 2).count(found.offset), 1u);
+
+  // So it is with the whole stream.
+  ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
+  CreateStream(name_, 2);
+  ASSERT_TRUE(Eventually([&] {
+    Sent probe(&cached, "", "probe");
+    return probe.Send(producer) == 0 && producer->Flush() == 0 && probe.err == 0;
+  }));
+  EXPECT_EQ(Stored(0).size(), 1u);
+  EXPECT_EQ(producer->Close(), 0);
+}
+
+TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
+  CreateStream(name_, 3);
+  OndrelConfig config;
+  config.isIdempotentProducer_ = true;
+  config.bufferMaxMillis_ = 20;
+  OndrelProducer* const producer = Open(config);
+  OndrelTopicFeed any(path_, "t", -1, false);
+  std::deque<Sent> records;
+  cluster_->Inject({.program = OndrelServerProgramId, .procedure = InitPIDProc, .status = ENOSYS});
+  EXPECT_EQ(records.emplace_back(&any, "k", "refused").Send(producer), 0);
+  EXPECT_EQ(producer->Flush(), 0);
+  EXPECT_EQ(records[0].err, ENOSYS);
+  cluster_->Heal();
+
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 3,
+                    .times = 10,
+                    .reply = false,
+                    .close = true});
+  for (int i = 0; i < 1000; ++i) {
+    EXPECT_EQ(records.emplace_back(&any, std::to_string(i), std::to_string(i)).Send(producer), 0);
+    if (i % 100 == 0) {
+      EXPECT_EQ(producer->Flush(), 0);
+    }
+  }
+  EXPECT_EQ(producer->Close(), 0);
+  for (size_t i = 1; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
+  ExpectStored(records, 3);
+  EXPECT_EQ(cluster_->Requests(OndrelServerProgramId, InitPIDProc).size(), 4u);
+}
+
+TEST_F(ProducerTest, ServersMayWantAnotherKeyFromNowOn) {
+  cluster_->Order("streams6 0");
+  CreateStream(name_, 1);
+  OndrelProducer* const producer = Open();
+  OndrelTopicFeed feed(path_, "t", 0, true);
+  std::deque<Sent> records;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(records.emplace_back(&feed, "", "v").Send(producer), 0);
+    EXPECT_EQ(producer->Flush(), 0);
+    cluster_->Order("streams6 1");
+  }
+  EXPECT_EQ(producer->Close(), 0);
+  ExpectStored(records, 1);
+  EXPECT_EQ(numCounted_, 1);  // the reply to the second one told
+}
+
+TEST_F(ProducerTest, ClosesWhileOthersSend) {
+  CreateStream(name_, 2);
+  OndrelConfig config;
+  config.bufferMaxMillis_ = 20;
+  OndrelProducer* const producer = Open(config);
+  const std::shared_ptr<OndrelProducer> holds = producer->shared_from_this();
+  OndrelTopicFeed feed(path_, "t", -1, false);
+  std::vector<std::deque<Sent>> records(3);
+  std::atomic<int> numAccepted{0}, numCalled{0};
+  std::vector<std::thread> threads;
+  for (std::deque<Sent>& mine : records) {
+    threads.emplace_back([&] {
+      for (;;) {
+        Sent& sent = mine.emplace_back(&feed, "", "v");
+        sent.then = [&] { ++numCalled; };
+        if (sent.Send(producer) != 0) return;
+        ++numAccepted;
+      }
+    });
+  }
+  ASSERT_TRUE(Eventually([&] { return numCalled > 1000; }));
+  EXPECT_EQ(producer->Close(), 0);
+  for (std::thread& t : threads) t.join();
+  EXPECT_TRUE(Eventually([&] { return numCalled == numAccepted; }));
+}
+
+TEST_F(ProducerTest, ForgetsIdleTopics) {
+  CreateStream(name_, 2);
+  clk::TestTime time;
+  std::atomic<int> numRead{0}, numForgotten{0};
+  OndrelProducer* const producer = OndrelProducer::GetProducer(
+      {.isJava = true, .onTopics = [&](const std::vector<OndrelProducer::TopicNews>& news) {
+         for (const auto& topic : news) {
+           EXPECT_EQ(topic.topicFullName, path_ + ":t");
+           ++(topic.numFeeds ? numRead : numForgotten);
+         }
+       }});
+  int32_t numFeeds = 0;
+  ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);
+  for (int i = 0; i < 1000 && numForgotten == 0; ++i) {
+    time.Advance(5001);
+    clk::SleepMs(1);
+  }
+  EXPECT_GE(numRead, 0);
+  EXPECT_EQ(numForgotten, 1);
+  EXPECT_EQ(producer->Close(), 0);
+}
+
+}  // namespace
+}  // namespace vexa::test
