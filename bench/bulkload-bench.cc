@@ -23,7 +23,7 @@
 namespace vexa::fs {
 namespace {
 
-constexpr size_t kRows = 32768, kRowSize = 1024;
+constexpr size_t kRows = 65536, kRowSize = 1024;
 
 InodeRef MakeTable(VexClient& client, bool isIncremental) {
   TableAttr attr;

@@ -10,18 +10,21 @@
 
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "tests/support/cluster.h"
 #include "tests/support/javaprogram.h"
 #include "tests/support/jvm.h"
+#include "tests/support/manyfiles.h"
 
 namespace vexa::fs {
 namespace {
 
 constexpr uint64_t kFile = uint64_t{1} << 30;
 constexpr int kFiles = 10'000;
+constexpr int kEntries = 100'000;
 
 void Check(bool good, const char* what) {
   if (good) return;
@@ -85,6 +88,13 @@ void OpenAndClose(hdfsFS fs, const std::string& dir) {
   }
 }
 
+void List(hdfsFS fs, const char* dir) {
+  int count = 0;
+  hdfsFileInfo* const files = hdfsListDirectory(fs, dir, &count);
+  Check(count == kEntries, "list");
+  hdfsFreeFileInfo(files, count);
+}
+
 void Run() {
   test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
@@ -110,6 +120,15 @@ void Run() {
   bench::Compare(
       "read by 64 pages (0.9)", "the same from C++", kFile, [] { Speed("read", "/file", kFile); },
       [&] { Read(client, "/file"); });
+
+  Fid large;
+  Check(hdfsCreateDirectory(fs, "/large") == 0 &&
+            lookupattr(client, "/large", nullptr, &large) == 0 &&
+            test::MakeFiles(*client, large, kEntries) == kEntries,
+        "large directory");
+  bench::Compare(
+      "list a large directory (0.5)", "hdfsListDirectory", kEntries,
+      [] { Speed("list", "/large", kEntries); }, [&] { List(fs, "/large"); }, "million entries/s");
 }
 
 }  // namespace

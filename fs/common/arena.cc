@@ -4,9 +4,9 @@
 
 namespace vexa::fs {
 
-// Blocks of the usual size that this thread's arenas have given back. Large documents take hundreds
-// of them each: without these, the heap would give the pages back to the system and fetch them
-// again, for every document.
+// Blocks of the usual size that this thread's large arenas have given back. A large document takes
+// hundreds of them: without these, the heap would give the pages back to the system and fetch them
+// again, for every document. Small arenas do better with the heap alone.
 class Arena::SpareBlocks {
  public:
   static Block* Take() {
@@ -93,10 +93,13 @@ char* Arena::AllocateNewBlock(size_t len) {
 }
 
 void Arena::FreeMem() {
+  constexpr size_t kLarge = 64 << 10;
+  const bool isLarge = blocksMemSz_ > kLarge;
   int64_t count = 0;
   for (Block* block = blocks_; block; ++count) {
     Block* const prev = block->prev;
-    if (block->len != kDefaultBlockSz || !SpareBlocks::Keep(block)) ::operator delete(block);
+    const bool mayBeKept = isLarge && block->len == kDefaultBlockSz;
+    if (!mayBeKept || !SpareBlocks::Keep(block)) ::operator delete(block);
     block = prev;
   }
   if (ArenaDbg::MemDebugEnabled) {

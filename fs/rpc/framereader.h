@@ -102,6 +102,7 @@ class FrameReader {
   bool drained_ = false;               // the last read took all that the socket had
   bool aheadOfBulk_ = false;           // the last frame had data, so the next one may as well
   size_t bytesInTurn_ = 0;             // read into the buffer by this run
+  int callsInTurn_ = 0;                // of the peer, handed on by it
   RpcCallContext* waiting_ = nullptr;  // its data is next
   uint64_t left_ = 0;                  // of the data
 

@@ -21,6 +21,8 @@ namespace {
 constexpr int kMaxIov = 1024;  // buffers that the system takes with one call
 // After so many bytes that nobody here has asked for it's the turn of other work.
 constexpr size_t kBytesInTurn = 32768;
+// And after so many calls: it shows only when they are answered whether the peer reads that.
+constexpr int kCallsInTurn = 64;
 // For parts of callers' frames: sixteen of the largest.
 constexpr size_t kMaxPartBytes = 256 << 20;
 
@@ -66,11 +68,15 @@ void FrameReader::Run() {
   if (socket_.heldBack) return;
   drained_ = false;
   bytesInTurn_ = 0;
+  callsInTurn_ = 0;
   do {
-    while (NextStep()) {
+    while (callsInTurn_ < kCallsInTurn && NextStep()) {
     }
-    if (Gone() || waiting_ || drained_) return;
-    if (bytesInTurn_ >= kBytesInTurn) return socket_.server.ReadLater(&socket_);
+    if (Gone() || waiting_) return;
+    if (callsInTurn_ == kCallsInTurn || (!drained_ && bytesInTurn_ >= kBytesInTurn)) {
+      return socket_.server.ReadLater(&socket_);
+    }
+    if (drained_) return;
   } while (Fill());
 }
 
@@ -374,6 +380,7 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
     Next(Data);
   }
   aheadOfBulk_ = waiting_ != nullptr;
+  ++callsInTurn_;
   MyRpcStats().callsRecd.fetch_add(1, std::memory_order_relaxed);
   server.DispatchNewCall(context);
 }

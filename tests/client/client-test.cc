@@ -17,12 +17,14 @@ namespace {
 
 std::vector<int> ended;
 
+constexpr VexClient::ExtensionKind kKinds[] = {VexClient::kTiers, VexClient::kStreams,
+                                               VexClient::kTables};
+
 struct Part : ClientExtension {
   Part(VexClient& c, VexClient::ExtensionKind k) : client(c), kind(k) {}
   ~Part() override {
-    for (int lower = 0; lower < kind; ++lower) {
-      EXPECT_EQ(client.extension(static_cast<VexClient::ExtensionKind>(lower)) != nullptr,
-                lower != VexClient::kBuckets);
+    for (const auto lower : kKinds) {
+      EXPECT_TRUE(lower >= kind || client.extension(lower));
     }
     if (isSet) ended.push_back(kind);
   }
@@ -44,7 +46,7 @@ TEST(ClientExtensions, HigherLayersEndFirst) {
   {
     VexClient client({});
     EXPECT_EQ(client.extension(VexClient::kTables), nullptr);
-    for (const auto kind : {VexClient::kTiers, VexClient::kStreams, VexClient::kTables}) {
+    for (const auto kind : kKinds) {
       Part& part = Part::Of(client, kind);
       EXPECT_EQ(&part, client.extension(kind));
       client.threads().StartPeriodic("Part" + std::to_string(kind), 0, [&part] { ++part.passes; });

@@ -424,6 +424,8 @@ TEST_P(MountTest, ReadingAndReplacingAtOnce) {
     readers.emplace_back([&, i] {
       while (!ends) {
         const int fd = open(path.c_str(), O_RDONLY);
+        // The kernel looks a name up twice, and both files can be replaced before they're open.
+        if (fd < 0 && errno == ESTALE) continue;
         ASSERT_GE(fd, 0) << strerror(errno);
         usleep(i * 5000);
         posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);

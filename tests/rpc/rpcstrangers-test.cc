@@ -105,7 +105,7 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
     calls = Program::calls;
     usleep(100'000);
   } while (calls != Program::calls);
-  EXPECT_GT(kCalls / 2, calls);
+  EXPECT_GT(1000, calls);
 
   // He gets all of them once he reads.
   RawClient::Reply reply;

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <filesystem>
 #include <sstream>
 #include <thread>
@@ -97,6 +98,11 @@ LocalCluster::~LocalCluster() {
   waitpid(process_, nullptr, 0);
   std::error_code ignored;
   std::filesystem::remove_all(home_, ignored);
+}
+
+void LocalCluster::Introduce(const LocalCluster& other) const {
+  const std::string list = "/conf/vexa-clusters.conf";
+  std::ofstream(home_ + list, std::ios::app) << std::ifstream(other.home_ + list).rdbuf();
 }
 
 uint16_t LocalCluster::Port(const std::string& server) {

@@ -71,6 +71,8 @@ class LocalCluster {
 
   const std::string& home() const { return home_; }
   uint16_t Port(const std::string& server);
+  // Clients that use this one's home find the other cluster, too.
+  void Introduce(const LocalCluster& other) const;
 
   void Stop(const std::string& server) { Order("stop " + server); }
   void Start(const std::string& server) { Order("start " + server); }

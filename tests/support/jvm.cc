@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
+#include <string>
 
 // For builds with sanitizers: the machine uses that signal itself, and never frees all its memory.
 extern "C" const char* __asan_default_options() { return "handle_segv=0:detect_leaks=0"; }
@@ -17,8 +18,10 @@ static JavaVM* Start(bool checked) {
   auto* create = reinterpret_cast<decltype(&JNI_CreateJavaVM)>(
       library ? dlsym(library, "JNI_CreateJavaVM") : nullptr);
   char classes[] = "-Djava.class.path=" VEXA_TEST_CLASSES;
-  char check[] = "-Xcheck:jni", heap[] = "-Xmx64m", gc[] = "-XX:+UseSerialGC";
-  JavaVMOption options[] = {{classes, nullptr}, {heap, nullptr}, {gc, nullptr}, {check, nullptr}};
+  char check[] = "-Xcheck:jni", gc[] = "-XX:+UseSerialGC";
+  std::string heap = checked ? "-Xmx64m" : "-Xmx512m";
+  JavaVMOption options[] = {
+      {classes, nullptr}, {heap.data(), nullptr}, {gc, nullptr}, {check, nullptr}};
   const jint numOptions = std::size(options) - (checked ? 0 : 1);
   JavaVMInitArgs args{JNI_VERSION_1_8, numOptions, options, JNI_FALSE};
   JavaVM* vm;

@@ -30,7 +30,7 @@ struct Maker {
     const int i = work.started++;
     if (i < work.count) {
       op.name = "entry" + std::to_string(i);
-      fs::CallFileServerAsync(work.client, &op, &Made, this);
+      op.Start(work.client, &Made, this);
       return;
     }
     fs::MutexLock lock(work.mtx);

@@ -122,7 +122,7 @@ void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_
     op.offset = slice.offset;
     op.bytes = bytes.substr(0, slice.length);
     op.compressor = as.compressor;
-    Require(fs::CallFileServer(client, &op), "store");
+    Require(op.Wait(client), "store");
     offset += slice.length;
     bytes.remove_prefix(slice.length);
   }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdint>
+
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/common/rowfmt/rowcol.h"
@@ -65,6 +67,7 @@ StoredRows ReadStoredRows(LocalCluster* cluster, Inode* table) {
     tablet->fid_.CopyTo(request.mutable_tablet());
     request.set_startkey(start);
     request.set_bufsz(1 << 20);
+    request.mutable_constraint()->set_maxversions(INT32_MAX);
     EXPECT_EQ(server.Ask(DBServerProgramId, ScanProc, request, &reply, {}, &data), 0);
     size_t at = 0;
     for (const ScanRow& row : reply.rows()) {

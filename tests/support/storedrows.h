@@ -16,7 +16,7 @@ struct StoredCell {
   std::string value;
   int64_t ts;
 };
-using StoredRows = std::map<std::string, std::vector<StoredCell>>;  // by key; none is empty
+using StoredRows = std::map<std::string, std::vector<StoredCell>>;  // by key, each with the newest first; none is empty
 
 // Of a binary table.
 StoredRows ReadStoredRows(LocalCluster* cluster, fs::Inode* table);

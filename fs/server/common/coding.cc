@@ -1,19 +1,49 @@
 #include "fs/server/common/coding.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <new>
 
 namespace vexa::fs {
 
 static_assert(std::endian::native == std::endian::little);
+
+constexpr std::align_val_t kSlab{2 << 20};  // the system can give that much at once
+
+PageStock::~PageStock() {
+  for (void* const slab : slabs_) operator delete(slab, kSlab);
+}
+
+char* PageStock::Take() {
+  MutexLock lock(mtx_);
+  if (free_.empty()) {
+    constexpr auto kSize = static_cast<size_t>(kSlab);
+    void* const slab = operator new(kSize, kSlab);
+    madvise(slab, kSize, MADV_HUGEPAGE);
+    slabs_.push_back(slab);
+    for (size_t end = kSize; end > 0; end -= kPageSize) {
+      free_.push_back(static_cast<char*>(slab) + end - kPageSize);
+    }
+  }
+  char* const page = free_.back();
+  free_.pop_back();
+  return page;
+}
+
+void PageStock::Give(std::span<const iovec> pages) {
+  MutexLock lock(mtx_);
+  for (const iovec& page : pages) free_.push_back(static_cast<char*>(page.iov_base));
+}
 
 void FixedIOVWriter::CopyIn(const void* bytes, size_t len) {
   const auto* from = static_cast<const char*>(bytes);
   while (len > 0) {
     if (vecs_.empty() || vecs_.back().iov_len == allocSz_) {
       vecs_.push_back({});
-      vecs_.back().iov_base = new char[allocSz_];
+      vecs_.back().iov_base = stock_ ? stock_->Take() : new char[allocSz_];
     }
     iovec& page = vecs_.back();
     const size_t n = std::min(len, allocSz_ - page.iov_len);
@@ -37,7 +67,11 @@ void FixedIOVWriter::CopyOut(void* dst, uint64_t offset, size_t len) const {
 }
 
 void FixedIOVWriter::ReleaseMem() {
-  for (const iovec& page : vecs_) delete[] static_cast<char*>(page.iov_base);
+  if (stock_) {
+    stock_->Give(vecs_);
+  } else {
+    for (const iovec& page : vecs_) delete[] static_cast<char*>(page.iov_base);
+  }
   vecs_.clear();
 }
 

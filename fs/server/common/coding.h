@@ -8,13 +8,37 @@
 #include <span>
 #include <vector>
 
+#include "fs/common/mutex.h"
+
 namespace vexa::fs {
+
+// Pages for much data that comes and goes: fresh memory takes longer to get than to fill. So they
+// are taken many at a time and used again, and go together. Any thread may use it.
+class PageStock {
+ public:
+  PageStock() = default;
+  ~PageStock();
+  PageStock(const PageStock&) = delete;
+  PageStock& operator=(const PageStock&) = delete;
+
+  static constexpr size_t kPageSize = 8192;
+
+  char* Take() VEXA_EXCLUDES(mtx_);
+  void Give(std::span<const iovec> pages) VEXA_EXCLUDES(mtx_);
+
+ private:
+  Mutex mtx_;  // innermost
+  std::vector<char*> free_ VEXA_GUARDED_BY(mtx_);
+  std::vector<void*> slabs_ VEXA_GUARDED_BY(mtx_);  // of many pages
+};
 
 // A growing row of bytes, in pages that stay where they are, so that it can be written to a file
 // without being copied together. One thread at a time.
 class FixedIOVWriter {
  public:
   explicit FixedIOVWriter(size_t pageSize) : allocSz_(pageSize) {}
+  // The stock has to last as long, or is null: then pages of its size come from the heap.
+  explicit FixedIOVWriter(PageStock* stock) : allocSz_(PageStock::kPageSize), stock_(stock) {}
   ~FixedIOVWriter() { ReleaseMem(); }
   FixedIOVWriter(const FixedIOVWriter&) = delete;
   FixedIOVWriter& operator=(const FixedIOVWriter&) = delete;
@@ -31,6 +55,7 @@ class FixedIOVWriter {
 
  private:
   const size_t allocSz_;
+  PageStock* const stock_ = nullptr;
   std::vector<iovec> vecs_;
 };
 

@@ -50,7 +50,7 @@ class PathsTest : public test::ClientTest {
     ASSERT_EQ(LookupFid(*client_, parent, {}, &dir), 0);
     CreateOp op(dir.fid, std::string(name));
     op.attr.mode = 0644;
-    ASSERT_EQ(CallFileServer(*client_, &op), 0);
+    ASSERT_EQ(op.Wait(*client_), 0);
     op.inode.reset();
     Resize(path, size);
   }

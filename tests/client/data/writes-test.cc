@@ -269,10 +269,10 @@ TEST_F(WritesTest, DataThatChangedInMemoryIsNotSentAgain) {
   op.creds = &creds;
   cluster_->Log();
   bytes[77'777] ^= 1;
-  EXPECT_EQ(CallFileServer(*client_, &op), EIO);
+  EXPECT_EQ(op.Wait(*client_), EIO);
   EXPECT_EQ(Requests().size(), 1u);
   bytes[77'777] ^= 1;
-  EXPECT_EQ(CallFileServer(*client_, &op), 0);
+  EXPECT_EQ(op.Wait(*client_), 0);
   file->set_filesize(100'000);
   EXPECT_TRUE(Content(file) == bytes);
 }

@@ -109,7 +109,7 @@ class FuseNamesTest : public testing::TestWithParam<bool> {
   InodeRef MakeFile(const std::string& name, uint32_t mode = 0644) {
     CreateOp op(FidOf(dir_), name);
     op.attr.mode = mode;
-    EXPECT_EQ(CallFileServer(client(), &op), 0) << name;
+    EXPECT_EQ(op.Wait(client()), 0) << name;
     return op.inode;
   }
   FuseFid MakeDir(const std::string& name, FuseFid parent) {
@@ -615,7 +615,7 @@ TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
   cluster_->Order("spread 0");
   ASSERT_NE(sub.cid, dir_.cid);
   CreateOp op(FidOf(sub), "file");
-  ASSERT_EQ(CallFileServer(client(), &op), 0);
+  ASSERT_EQ(op.Wait(client()), 0);
   auto stream = std::make_unique<InodePlus>(op.inode, READ_WRITE_STREAM, nullptr);
   op.inode.reset();
   FuseFid file = FuseFidOf(stream->inode()->primaryFid());
@@ -730,7 +730,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
       case 1: {
         if (node && node->type == 'd') expected = EISDIR;
         CreateOp op(FidOf(dir->fid), name);
-        err = CallFileServer(client(), &op);
+        err = op.Wait(client());
         if (err) break;
         const auto file =
             std::make_shared<Node>(Node{.fid = FuseFidOf(op.inode->primaryFid()), .type = 'f'});

@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <regex>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
@@ -26,9 +25,7 @@ class JavaProgramsTest : public testing::Test {
   static void SetUpTestSuite() {
     cluster_ = new test::LocalCluster;
     other_ = new test::LocalCluster({"--name=other"});
-    const std::string list = "/conf/vexa-clusters.conf";
-    std::ofstream(cluster_->home() + list, std::ios::app)
-        << std::ifstream(other_->home() + list).rdbuf();
+    cluster_->Introduce(*other_);
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     client_ = fs::connectCluster("local", {}, nullptr);
     ASSERT_NE(client_, nullptr);

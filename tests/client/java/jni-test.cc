@@ -8,9 +8,11 @@
 #include "baseutils/src/cc/jnisecurity.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
@@ -142,6 +144,40 @@ TEST_F(JniTest, ErrorValue) {
     EXPECT_EQ(Text(value, "fid"), c.javaFid);
   }
   FillErrorAndTrailPath(env_, 2, nullptr);
+}
+
+// A path is traced whole, however long: in entries that a number holds together.
+TEST_F(JniTest, FrameOfACall) {
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  FILE* const log = tmpfile();
+  trace.SetFile(log, false);
+  GTrace::SetModuleLevel(static_cast<int>(TraceModule::JniCommon), 4);
+  const jobject value = Construct("ErrorValue");
+  std::string path;
+  for (int i = 0; path.size() < 700; ++i) path += '/' + std::to_string(i);
+  {
+    NativeCall call(env_, "test", path.c_str(), value);
+    EXPECT_FALSE(call.ActFor(0, nullptr));
+    EXPECT_EQ(call.err(), EINVAL);
+    EXPECT_EQ(Int(value, "error"), -1);
+    call.Fail(-EIO);
+  }
+  EXPECT_EQ(Int(value, "error"), EIO);
+  { const NativeCall call(env_, "test", nullptr, value); }
+  EXPECT_EQ(Int(value, "error"), EIO);
+  GTrace::SetModuleLevel(static_cast<int>(TraceModule::JniCommon), kTraceLevelDefault);
+
+  trace.Dump();
+  trace.SetFile(stderr, false);
+  std::string text(1 << 16, 0);
+  rewind(log);
+  text.resize(fread(text.data(), 1, text.size(), log));
+  fclose(log);
+  const std::string line = " -- Enter JNI test -- " + path;
+  for (size_t at = 0; at < line.size(); at += 189) {
+    EXPECT_NE(text.find(" 1:" + line.substr(at, 189) + '\n'), text.npos) << at << '\n' << text;
+  }
 }
 
 TEST_F(JniTest, UserInfo) {

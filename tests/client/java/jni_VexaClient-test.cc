@@ -80,6 +80,16 @@ TEST_F(JniVexaClientTest, Root) { EXPECT_EQ(Run("NameCalls", "root"), ""); }
 TEST_F(JniVexaClientTest, BadArguments) { EXPECT_EQ(Run("NameCalls", "refused"), ""); }
 TEST_F(JniVexaClientTest, OtherCluster) { EXPECT_EQ(Run("NameCalls", "otherCluster"), ""); }
 
+TEST_F(JniVexaClientTest, WriteErrors) {
+  for (const int procedure : {FileWriteProc, FileWriteMCProc}) {
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = procedure, .times = -1, .status = ENOSPC});
+  }
+  EXPECT_EQ(Run("DataCalls", "noRoom"), "");
+  cluster_->Heal();
+  EXPECT_EQ(Run("DataCalls", "roomAgain"), "");
+}
+
 // This program and Java read each other's files.
 TEST_F(JniVexaClientTest, SharedFiles) {
   std::string data(1'000'001, 0);

@@ -5,7 +5,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <set>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
@@ -29,9 +28,7 @@ class ReaddirIterTest : public testing::Test {
   static void SetUpTestSuite() {
     cluster_ = new test::LocalCluster;
     other_ = new test::LocalCluster({"--name=other"});
-    const std::string list = "/conf/vexa-clusters.conf";
-    std::ofstream(cluster_->home() + list, std::ios::app)
-        << std::ifstream(other_->home() + list).rdbuf();
+    cluster_->Introduce(*other_);
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     client_ = connectCluster("local", {}, nullptr);
     otherClient_ = connectCluster("other", {}, nullptr);

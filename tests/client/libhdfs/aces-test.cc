@@ -3,7 +3,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <map>
 #include <set>
 #include <string>
@@ -39,9 +38,7 @@ class AcesTest : public testing::Test {
   static void SetUpTestSuite() {
     cluster_ = new test::LocalCluster;
     other_ = new test::LocalCluster({"--name=other"});
-    const std::string list = "/conf/vexa-clusters.conf";
-    std::ofstream(cluster_->home() + list, std::ios::app)
-        << std::ifstream(other_->home() + list).rdbuf();
+    cluster_->Introduce(*other_);
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     fs_ = hdfsConnect("default", 0);
     ASSERT_NE(fs_, nullptr);

@@ -260,7 +260,7 @@ TEST_F(HdfsTest, AppendsBehindWhatOthersWrote) {
   ASSERT_NE(other, nullptr);
   VexClient& client = *GetVexClntFromFS(fs_);
   SymlinkOp link(client.GetRootFid(), "appended-link", "/appended");
-  ASSERT_EQ(CallFileServer(client, &link), 0);
+  ASSERT_EQ(link.Wait(client), 0);
   const auto append = [](hdfsFS fs, const char* path, const char* text) {
     const hdfsFile file = hdfsOpenFile(fs, path, O_WRONLY | O_APPEND, 0, 0, 0);
     ASSERT_NE(file, nullptr);

@@ -91,8 +91,7 @@ class AsyncNamesTest : public test::ClientTest {
         .Wait();
   }
   static int Send(FileServerOp* op) {
-    return Started(kQid, [&](DispatchCallback cb,
-                             void* arg) { CallFileServerAsync(*client_, op, cb, arg); })
+    return Started(kQid, [&](DispatchCallback cb, void* arg) { op->Start(*client_, cb, arg); })
         .Wait();
   }
 
@@ -108,7 +107,7 @@ class AsyncNamesTest : public test::ClientTest {
   static InodeRef MakeFile(const Fid& dir, const std::string& name) {
     CreateOp op(dir, name);
     op.attr.mode = 0644;
-    EXPECT_EQ(CallFileServer(*client_, &op), 0) << name;
+    EXPECT_EQ(op.Wait(*client_), 0) << name;
     return op.inode;
   }
   static std::set<std::string> Names(const Fid& dir) {

@@ -48,7 +48,7 @@ class OperationsTest : public test::ClientTest {
   static InodeRef Create(const Fid& dir, const std::string& name, int expected = 0) {
     CreateOp op(dir, name);
     op.attr.mode = 0644;
-    EXPECT_EQ(CallFileServer(*client_, &op), expected) << name;
+    EXPECT_EQ(op.Wait(*client_), expected) << name;
     return op.inode;
   }
   Fid Lookup(const std::string& name, int expected = 0, bool skipCache = false) {
@@ -219,7 +219,7 @@ TEST_F(OperationsTest, OneReplyLost) {
   const auto remove = [&](const char* name, bool isDirectory) {
     RemoveOp op(dir_, name, isDirectory);
     op.isKnown = true;
-    return CallFileServer(*client_, &op);
+    return op.Wait(*client_);
   };
   const struct {
     const char* what;
@@ -233,7 +233,7 @@ TEST_F(OperationsTest, OneReplyLost) {
          CreateOp op(dir_, "pipe");
          op.isDevice = true;
          op.attr.filesubType = FSTDevPipe;
-         return CallFileServer(*client_, &op);
+         return op.Wait(*client_);
        },
        0},
       {"mkdir", MkdirSUProc,
@@ -314,7 +314,7 @@ TEST_F(OperationsTest, TwoCreators) {
     for (int i = 0; i < 4; ++i) {
       threads.emplace_back([&, name = "f" + std::to_string(round)] {
         CreateOp op(dir_, name);
-        const int err = CallFileServer(*client_, &op);
+        const int err = op.Wait(*client_);
         EXPECT_TRUE(err == 0 || err == EEXIST) << err;
         EXPECT_TRUE(op.inode);
         if (err == 0) ++winners;
@@ -338,7 +338,7 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
       {"mkdir", MkdirSUProc,
        [&] {
          MkdirOp op(dir_, "y");
-         return CallFileServer(*client_, &op);
+         return op.Wait(*client_);
        },
        EINVAL},
       {"getattr", GetattrProc,

@@ -34,7 +34,7 @@ class PoliciesTest : public test::ClientTest {
     dir_ = MakeDir(path_);
     CreateOp op(dir_, "file");
     op.attr.mode = 0640;
-    ASSERT_EQ(CallFileServer(*client_, &op), 0);
+    ASSERT_EQ(op.Wait(*client_), 0);
     file_ = op.inode->primaryFid();
     cluster_->Log();
   }
@@ -213,10 +213,10 @@ TEST_F(PoliciesTest, XAttrsOnBothRoads) {
       if (c.kind == XAttrOp::kSet) op.value = c.value;
       if (async) {
         SyncWrapper done;
-        CallFileServerAsync(*client_, &op, &SyncWrapper::Signal, &done);
+        op.Start(*client_, &SyncWrapper::Signal, &done);
         EXPECT_EQ(done.Wait(), c.expected);
       } else {
-        EXPECT_EQ(CallFileServer(*client_, &op), c.expected);
+        EXPECT_EQ(op.Wait(*client_), c.expected);
       }
       for (const std::string& name : op.names) op.value += name + ' ';
       EXPECT_EQ(op.value, c.value);

@@ -90,7 +90,7 @@ struct AsyncCall {
 
   static void Begin(void* arg, int) {
     auto* const call = static_cast<AsyncCall*>(arg);
-    CallFileServerAsync(call->client, call->op, &Finished, call);
+    call->op->Start(call->client, &Finished, call);
   }
   static void Finished(void* arg, int err) {
     auto* const call = static_cast<AsyncCall*>(arg);
@@ -100,7 +100,7 @@ struct AsyncCall {
 };
 
 int Call(VexClient& client, AttrOp* op, Road road) {
-  if (road == kWaits) return CallFileServer(client, op);
+  if (road == kWaits) return op->Wait(client);
   AsyncCall call{client, op, road == kFromQueue ? GetBrennCpuQid({1, 1, 1}) : 0};
   if (road == kFromThread) {
     AsyncCall::Begin(&call, 0);

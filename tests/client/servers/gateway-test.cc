@@ -53,7 +53,7 @@ class GatewayTest : public test::ClientTest {
     EXPECT_EQ(TraverseAndCreateDirs(*client_, dir, "", options, &parent, nullptr), 0);
     CreateOp op(parent, "file");
     op.attr.mode = 0644;
-    EXPECT_EQ(CallFileServer(*client_, &op), 0);
+    EXPECT_EQ(op.Wait(*client_), 0);
     return op.inode->primaryFid();
   }
   static size_t Sent(int program = kGateway, int procedure = 0) {

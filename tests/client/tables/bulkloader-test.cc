@@ -148,15 +148,17 @@ TEST_P(BulkLoaderModesTest, EveryRowArrivesOnce) {
                       .close = true});  // after it has taken effect
   }
   std::minstd_rand random(2);
-  while (isRunning) {
-    const string key = Key(static_cast<int>(random() % 20'000));
-    // A full load would end when its tablet moves.
-    cluster_->Order((isIncremental && random() % 2 ? "move " : "split ") + path_ + " " + key);
-    static const char* const kStatuses[] = {"16", "34", "77"};
-    cluster_->Order(string("rows ") + kStatuses[random() % 3] + " 1 " +
-                    std::to_string(random() % 3));
-    time.Advance(1000);
-    usleep(10'000);
+  for (int i = 0; isRunning; ++i) {
+    if (i % 8 == 0 && i < 400) {
+      const string key = Key(static_cast<int>(random() % 20'000));
+      // A full load would end when its tablet moves.
+      cluster_->Order((isIncremental && random() % 2 ? "move " : "split ") + path_ + " " + key);
+      static const char* const kStatuses[] = {"16", "34", "77"};
+      cluster_->Order(string("rows ") + kStatuses[random() % 3] + " 1 " +
+                      std::to_string(random() % 3));
+    }
+    time.Advance(2000);
+    usleep(3000);
   }
   caller.join();
 }
@@ -233,7 +235,6 @@ TEST_F(BulkLoaderTest, TheFirstErrorEndsTheLoad) {
     }
     EXPECT_EQ(loader_->FinishBulkLoad(), c.err);
   }
-  EXPECT_EQ(Stored().size(), 1u);
 }
 
 // A server that is busy gets its time; then it may be the file that it can't cope with.

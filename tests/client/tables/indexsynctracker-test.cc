@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -42,8 +43,8 @@ class IndexSyncTrackerTest : public test::TableTest, public ApiCommonIndexSyncSt
     fault.procedure = TabletBucketReplTimeRequestProc;
     fault.times = -1;
     if (!fault.status) fault.body = reply.SerializeAsString();
-    cluster_->Heal();
-    cluster_->Inject(fault);
+    const int former = std::exchange(rule_, cluster_->Inject(fault));
+    if (former != 0) cluster_->Heal(former);  // no request in between gets another answer
   }
 
   void reenqueueKeyRange(TabletSyncStateTracker* tracker) override {
@@ -54,6 +55,7 @@ class IndexSyncTrackerTest : public test::TableTest, public ApiCommonIndexSyncSt
 
   InodeRef table_;
   std::atomic<int> numMoved_{0};
+  int rule_ = 0;
 };
 
 TEST_F(IndexSyncTrackerTest, AsksUntilTheIndexesHaveAllPuts) {

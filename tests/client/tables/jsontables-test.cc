@@ -94,6 +94,16 @@ class JsonTablesTest : public test::TableTest {
     return text + "}";
   }
 
+  // One server after the other, for a moment.
+  static void StopServersAndJoin(std::vector<std::thread>* threads) {
+    for (const char* const server : {"fs0", "fs1"}) {
+      cluster_->Stop(server);
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      cluster_->Start(server);
+    }
+    for (std::thread& thread : *threads) thread.join();
+  }
+
   struct Told {
     explicit Told(size_t count) : errs(count, -1) {}
     static void Take(void* arg, const int* errs, const int* indexes, int count) {
@@ -193,12 +203,7 @@ TEST_F(JsonTablesTest, ManyThreadsWhileServersStop) {
       }
     });
   }
-  for (const char* const server : {"fs0", "fs1"}) {
-    cluster_->Stop(server);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    cluster_->Start(server);
-  }
-  for (std::thread& thread : threads) thread.join();
+  StopServersAndJoin(&threads);
 
   std::map<string, JsonRecord*> all;
   {
@@ -342,12 +347,7 @@ TEST_F(JsonTablesTest, OnlyOneConditionalPutWins) {
       }
     });
   }
-  for (const char* const server : {"fs0", "fs1"}) {
-    cluster_->Stop(server);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    cluster_->Start(server);
-  }
-  for (std::thread& thread : threads) thread.join();
+  StopServersAndJoin(&threads);
   int lost = 0;  // the winner didn't get the answer
   for (int n = 1; n <= kLast; ++n) {
     EXPECT_LE(wins[n], 1);

@@ -33,12 +33,12 @@ int TableServer::ImportBucket(const Call& call, const fs::ImportBucketRequest& r
 int TableServer::Import(const Call& call, const Target& target, const fs::Fid& file,
                         const fs::SpillMapEntry& entry, const std::string& first,
                         const std::string& last, std::string* splitKey) {
-  if (const int status = statuses_.Next()) return status;
   {
     // The reply of an earlier request was lost.
     fs::MutexLock lock(importMutex_);
     if (imported_.contains(file)) return 0;
   }
+  if (const int status = statuses_.Next()) return status;
   std::vector<SpillRow> rows;
   const char* wrong = ReadSpill(chunks_, file, entry, &rows);
   if (!wrong && (rows.front().key != first || rows.back().key != last)) {

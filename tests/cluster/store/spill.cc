@@ -29,6 +29,7 @@ std::string ReadFile(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offs
   if (offset + size > state.size) return "";
   const std::map<uint64_t, fs::Fid> others = primary.file->Chunks();
   std::string bytes;
+  bytes.reserve(size);
   while (bytes.size() < size) {
     const uint64_t at = offset + bytes.size(), left = size - bytes.size();
     ChunkTable::Place place = primary;

@@ -52,9 +52,9 @@ char* Append(char* to, const std::string& bytes) {
 
 }  // namespace
 
-Spill::Spill(std::span<const SpillFamily> families, bool isJson)
+Spill::Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages)
     : isJson_(isJson), baseTime_(static_cast<uint64_t>(clk::WallMs())) {
-  for (const SpillFamily& f : families) families_.emplace_back(f);
+  for (const SpillFamily& f : families) families_.emplace_back(f, pages);
 }
 
 void Spill::StartRow(const StringRef& key, int64_t ondrelSeq) {

@@ -50,10 +50,10 @@ class Spill {
   static constexpr size_t kMaxFamilies = 64;
 
   struct FamilyWriter {
-    explicit FamilyWriter(const SpillFamily& f) : family(f) {}
+    FamilyWriter(const SpillFamily& f, PageStock* pages) : family(f), data(pages) {}
 
     const SpillFamily family;
-    FixedIOVWriter data{8192};
+    FixedIOVWriter data;
     uint64_t size = 0;      // of all values, those inline as well
     DBTimeRange timeRange;  // of all cells, unless
     bool anyTime = false;   // one's time isn't known
@@ -64,7 +64,8 @@ class Spill {
     StringRef key, data;
   };
 
-  Spill(std::span<const SpillFamily> families, bool isJson);
+  // `pages` may be null.
+  Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages = nullptr);
 
   // Keys ascend. With the number of the message, for streams.
   void StartRow(const StringRef& key, int64_t ondrelSeq = -1);

@@ -30,7 +30,7 @@ int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry
   } else {
     RemoveOp op(dir, name, entry->isDirectory());
     op.isKnown = true;
-    err = CallFileServer(at.client, &op);
+    err = op.Wait(at.client);
   }
   if (err) {
     TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, rpc error, %s(%d)", at.path.c_str(),

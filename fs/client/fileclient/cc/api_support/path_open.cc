@@ -43,7 +43,7 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
   op.attr = args.attr;
   op.isDevice = args.isDevice;
   op.needContainerSize = args.nameSizeInBytes != nullptr;
-  const int err = CallFileServer(at.client, &op);
+  const int err = op.Wait(at.client);
   if (args.nameSizeInBytes && (err == 0 || err == EEXIST)) {
     *args.nameSizeInBytes = op.containerBytes;
   }

@@ -18,7 +18,7 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
     if (const int err = at.Lookup({.resolveLast = false}, &file)) return err;
     XAttrOp get(XAttrOp::kGet, file.fid, name);
     get.replica = serverIndex;
-    if (const int err = CallFileServer(at.client, &get)) return err;
+    if (const int err = get.Wait(at.client)) return err;
     found->set_value(std::move(get.value));
     if (get.aceFid.cid) get.aceFid.CopyTo(found->mutable_acefid());
     return 0;

@@ -85,7 +85,7 @@ void CheckAndUpdateAtime(VexClient& client, Inode* inode) {
 
 void SetMtime(VexClient& client, Inode* inode) {
   UpdateMtimeOp op(inode->primaryFid());
-  CallFileServer(client, &op);
+  op.Wait(client);
 }
 
 void SetAtime(VexClient& client, Inode* inode) {
@@ -98,7 +98,7 @@ void SetAtime(VexClient& client, Inode* inode) {
   }
   if (err || !attr.atimeUpdateNeeded) return;
   UpdateAtimeOp op(fid);
-  CallFileServer(client, &op);
+  op.Wait(client);
 }
 
 }  // namespace vexa::fs

@@ -145,7 +145,7 @@ int VexClntWriteBuffer::Send() {
   op.creds = creds_.get();
   op.isBuffered = state_ != kInline;
   for (Fid gone;;) {
-    int err = CallFileServer(client, &op);
+    int err = op.Wait(client);
     if (err != ESTALE || op.fid == gone) return err;
     // The chunk can have been cut off or replaced.
     gone = op.fid;

@@ -34,6 +34,33 @@ jstring FileStatusBuilder::Text(SharedText* shared, uint64_t key, Make make) {
   return shared->text;
 }
 
+// A file is shown without a name that can't be had.
+jstring FileStatusBuilder::Owner(uint32_t uid) {
+  const jstring name = Text(&owner_, uid, [&] { return GetUserName(env_, uid); });
+  if (!name) {
+    TRACE(JniCommon, ERROR, "createJNIFileStatus failed, could not get uidstr for uid %u", uid);
+  }
+  return name;
+}
+
+jstring FileStatusBuilder::Group(uint32_t gid) {
+  const jstring name = Text(&group_, gid, [&] { return GetGroupName(env_, gid); });
+  if (!name) {
+    TRACE(JniCommon, ERROR, "createJNIFileStatus failed, could not get gidstr for gid %u", gid);
+  }
+  return name;
+}
+
+jstring FileStatusBuilder::Compression(uint8_t type) {
+  const jstring name = Text(&compression_, type, [&] { return GetCompressionName(env_, type); });
+  if (!name) {
+    TRACE(JniCommon, ERROR,
+          "createJNIFileStatus failed, could not get comrpessionTypeStr for compressionType %u",
+          type);
+  }
+  return name;
+}
+
 jobject FileStatusBuilder::createJNIFileStatus(const VexClntFileAttr& fattr,
                                                const std::string& path, const char* sympath) {
   const JavaClasses* const classes = JavaClasses::Get();
@@ -41,23 +68,6 @@ jobject FileStatusBuilder::createJNIFileStatus(const VexClntFileAttr& fattr,
     TRACE(JniCommon, ERROR, "Could not find JNIFileStatus constructor");
     fputs("Could not find JNIFileStatus constructor\n", stderr);
     return nullptr;
-  }
-  const jstring owner = Text(&owner_, fattr.uid, [&] { return GetUserName(env_, fattr.uid); });
-  if (!owner) {
-    TRACE(JniCommon, ERROR, "createJNIFileStatus failed, could not get uidstr for uid %u",
-          fattr.uid);
-  }
-  const jstring group = Text(&group_, fattr.gid, [&] { return GetGroupName(env_, fattr.gid); });
-  if (!group) {
-    TRACE(JniCommon, ERROR, "createJNIFileStatus failed, could not get gidstr for gid %u",
-          fattr.gid);
-  }
-  const jstring compression = Text(&compression_, fattr.compressorType,
-                                   [&] { return GetCompressionName(env_, fattr.compressorType); });
-  if (!compression) {
-    TRACE(JniCommon, ERROR,
-          "createJNIFileStatus failed, could not get comrpessionTypeStr for compressionType %u",
-          fattr.compressorType);
   }
   const jstring type =
       Text(&type_, fattr.fileType, [&] { return GetTypeName(env_, fattr.fileType); });
@@ -76,20 +86,21 @@ jobject FileStatusBuilder::createJNIFileStatus(const VexClntFileAttr& fattr,
   const auto large = [](uint64_t value) { return static_cast<jlong>(value); };
   // Java has 16 bits for the copies and the mode.
   jobject status = nullptr;
-  if (own[0])
+  if (own[0]) {
     status = env_->NewObject(
         classes->JNIFileStatusClass, classes->JNIFileStatusCtor, large(fattr.fileSize),
         flag(fattr.isDirectory()), flag(fattr.isTable()), flag(fattr.isRegular()),
         number(static_cast<int16_t>(fattr.replication)), large(fattr.chunkSize), large(fattr.mtime),
-        large(fattr.atime), static_cast<jshort>(fattr.mode), owner, group, authority_, own[1],
-        own[0], flag(fattr.canCompress), compression, flag(fattr.hasAce), number(fattr.fid.cid),
-        number(fattr.fid.cinum), number(fattr.fid.uniq), own[2], number(link.cid),
-        number(link.cinum), number(link.uniq),
+        large(fattr.atime), static_cast<jshort>(fattr.mode), Owner(fattr.uid), Group(fattr.gid),
+        authority_, own[1], own[0], flag(fattr.canCompress), Compression(fattr.compressorType),
+        flag(fattr.hasAce), number(fattr.fid.cid), number(fattr.fid.cinum), number(fattr.fid.uniq),
+        own[2], number(link.cid), number(link.cinum), number(link.uniq),
         number(volume ? volume->volLinkAttrType : VolLinkAttributeType()),
         flag(fattr.wireSecurityEnabled), flag(fattr.audit), number(fattr.nlink), type, subType,
         number(fattr.parentFid.cid), number(fattr.parentFid.cinum), number(fattr.parentFid.uniq),
         number(fattr.major), number(fattr.minor), large(fattr.nblocks), large(fattr.ctime),
         jlong{0}, flag(fattr.diskFlushEnabled));
+  }
   const bool failed = ClearException(env_);
   for (const jstring text : own) {
     if (text) env_->DeleteLocalRef(text);

@@ -37,6 +37,9 @@ class FileStatusBuilder {
   // The text for this key, by `make` unless it is the last one's.
   template <typename Make>
   jstring Text(SharedText* shared, uint64_t key, Make make);
+  jstring Owner(uint32_t uid);
+  jstring Group(uint32_t gid);
+  jstring Compression(uint8_t type);
 
   JNIEnv* const env_;
   const std::string prefix_;

@@ -223,7 +223,11 @@ static void ThrowTicketError(JNIEnv* env, int err, const RpcBinding& binding) {
 VEXA_RPC_NATIVE(jbyteArray, sendRequest)
 (JNIEnv* env, jclass, jlong handle, jint program, jint procedure, jbyteArray requestBytes) {
   std::string request, reply;
-  if (!handle || !FromJava(env, requestBytes, &request)) return nullptr;
+  const auto isNumber = [](jint number) { return number >= 0 && number <= UINT16_MAX; };
+  if (!handle || !isNumber(program) || !isNumber(procedure) ||
+      !FromJava(env, requestBytes, &request)) {
+    return nullptr;
+  }
   // The server thread, which calls this, has no business with Java: its collector may stop threads
   // for long.
   const auto take = [](void* arg, uint32_t len, const uint8_t* bytes) {

@@ -36,7 +36,7 @@ static int RunOnFile(NativeCall* call, const JavaText& path, XAttrOp* op) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
     op->fid = found.fid;
-    return CallFileServer(at.client, op);
+    return op->Wait(at.client);
   });
 }
 
@@ -128,7 +128,7 @@ VEXA_CLIENT_NATIVE(jint, getuserpermission)
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
     PermissionOp op(found.fid, accessBitsIn);
-    const int err = CallFileServer(at.client, &op);
+    const int err = op.Wait(at.client);
     if (!err) granted = op.granted;
     return err;
   });
@@ -172,7 +172,7 @@ static int StoreAces(NativeCall* call, const JavaText& path, const JavaText& hin
     }
     if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
     op.fid = found.fid;
-    return CallFileServer(at.client, &op);
+    return op.Wait(at.client);
   });
   if (err == ENOSYS) {
     TRACE(JniCommon, ERROR,

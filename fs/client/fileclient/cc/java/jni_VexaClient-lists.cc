@@ -175,17 +175,19 @@ VEXA_CLIENT_NATIVE(jint, listdirlite)
   const auto print = [&](const std::vector<VexClntFileAttr>& entries) {
     for (const VexClntFileAttr& entry : entries) {
       if (!PathOf(entry, path.str(), &name)) return ENAMETOOLONG;
-      printf("%c %s\t%s\n", TypeLetter(entry), entry.fid.ToString().c_str(), name.c_str());
+      const std::string fid = entry.fid.ToString();
+      if (printf("%c %s\t%s\n", TypeLetter(entry), fid.c_str(), name.c_str()) < 0) return EIO;
     }
     return 0;
   };
   uint64_t cookie = 0;  // a second attempt prints only the rest
-  const int err = call.RunOnPath(path.str(), [&](PathTry& at) {
+  int err = call.RunOnPath(path.str(), [&](PathTry& at) {
     Fid dir;
     const int err = FindDirectory(at, &dir);
     return err ? err : ForEachPage(at.client, dir, &cookie, print);
   });
-  fflush(stdout);  // what Java prints doesn't go through that buffer
+  // What Java prints doesn't go through that buffer.
+  if (fflush(stdout) != 0 && !err) err = call.Fail(EIO);
   if (err) {
     TraceLongLine(TraceLevel::ERROR, "listdirlite failed for dir %s, error = %s(%d)", path.get(),
                   STRERROR(err), err);

@@ -80,7 +80,7 @@ static int CreateIn(VexClient& client, Fid dir, const std::string& path,
   }
   CreateOp op(dir, std::string(name));
   op.attr = attr;
-  int err = CallFileServer(client, &op);
+  int err = op.Wait(client);
   if (err == EISDIR) err = EEXIST;
   if (err == EEXIST && overwrite && op.inode && op.attr.isRegular()) {
     err = CutToNothing(*op.inode, OUTPUT_STREAM);

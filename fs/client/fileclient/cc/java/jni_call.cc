@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
+#include <cstring>
 
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 
@@ -30,12 +30,11 @@ NativeCall::~NativeCall() {
   }
 }
 
-// At the caller's level, as the text is a constant that the trace can keep.
+// Traces cut each text to 63 characters, and some of these are longer.
 static bool Refuse(const char* message) {
-  static constinit TraceSource source{__FILE__, __LINE__};
-  if (TraceOn(TraceModule::JniCommon, TraceLevel::ERROR)) {
-    TraceRecord(source, TraceModule::JniCommon, TraceLevel::ERROR, message, nullptr, 0);
-  }
+  constexpr size_t kTextRoom = 63;
+  const size_t first = std::min(strlen(message), kTextRoom);
+  TRACE(JniCommon, ERROR, "%.*s%s", static_cast<int>(first), message, message + first);
   return false;
 }
 

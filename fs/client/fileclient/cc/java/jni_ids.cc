@@ -133,8 +133,19 @@ const PutFieldsInfo* PutFieldsInfo::GetInfo(JNIEnv* env, jobject put) {
     in.Field(&ids.FID_PUTencBuffers, "encBuffers", "[Ljava/nio/ByteBuffer;");
     in.Field(&ids.FID_PUTencPositions, "encPositions", "[I");
     in.Field(&ids.FID_PUTencLimits, "encLimits", "[I");
+    in.Method(&ids.JMID_done, "done", "()V");
   };
   return BySample<PutFieldsInfo>(env, "PutFieldsInfo", "VexaPut", put, fill);
+}
+
+const EncodedPutFieldsInfo* EncodedPutFieldsInfo::GetInfo(JNIEnv* env, jobject put) {
+  const auto fill = [](Lookup& in, EncodedPutFieldsInfo& ids) {
+    in.Field(&ids.FID_key, "key", "[B");
+    in.Field(&ids.FID_familyIdList, "familyIdList", "[I");
+    in.Field(&ids.FID_recordList, "recordList", "[Ljava/nio/ByteBuffer;");
+    in.Field(&ids.FID_nFamilies, "nFamilies", "I");
+  };
+  return BySample<EncodedPutFieldsInfo>(env, "EncodedPutFieldsInfo", "encoded put", put, fill);
 }
 
 const GetFieldsInfo* GetFieldsInfo::GetInfo(JNIEnv* env, jobject get) {
@@ -147,6 +158,17 @@ const GetFieldsInfo* GetFieldsInfo::GetInfo(JNIEnv* env, jobject get) {
     in.Field(&ids.FID_GETisEncoded, "isEncodedResult", "Z");
   };
   return BySample<GetFieldsInfo>(env, "GetFieldsInfo", "VexaGet", get, fill);
+}
+
+const ResultFieldsInfo* ResultFieldsInfo::GetInfo(JNIEnv* env, jobject result) {
+  const auto fill = [](Lookup& in, ResultFieldsInfo& ids) {
+    in.Field(&ids.FID_RESULTbufBytes, "bufBytes", "[B");
+    in.Field(&ids.FID_RESULTbufSize, "bufSize", "I");
+    in.Field(&ids.FID_RESULTkeyLength, "keyLength", "I");
+    in.Field(&ids.FID_RESULTfamilyOffsets, "familyOffsets", "[I");
+    in.Field(&ids.FID_RESULTcfIds, "cfIds", "[I");
+  };
+  return BySample<ResultFieldsInfo>(env, "ResultFieldsInfo", "VexaResult", result, fill);
 }
 
 const ScanFieldsInfo* ScanFieldsInfo::GetInfo(JNIEnv* env, jobject scan) {
@@ -408,9 +430,9 @@ static bool FindClasses(JNIEnv* env, JavaClasses* classes) {
       "(JZZZIJJJSLjava/lang/String;Ljava/lang/String;Ljava/lang/String;Ljava/lang/String;"
       "Ljava/lang/String;ZLjava/lang/String;ZIIILjava/lang/String;IIIIZZILjava/lang/String;"
       "Ljava/lang/String;IIIIIJJJZ)V");
-  classes->JNIFileStatusCtor2 = FindMethod(
-      env, classes->JNIFileStatusClass, "<init>",
-      "(IIILjava/lang/String;Ljava/lang/String;ZZJJJLjava/lang/String;)V");
+  classes->JNIFileStatusCtor2 =
+      FindMethod(env, classes->JNIFileStatusClass, "<init>",
+                 "(IIILjava/lang/String;Ljava/lang/String;ZZJJJLjava/lang/String;)V");
   classes->fsStatusCtor = FindMethod(env, classes->fsStatusClass, "<init>", "(JJJ)V");
   classes->blockLocationCtor =
       FindMethod(env, classes->vexablockLocationClass, "<init>",

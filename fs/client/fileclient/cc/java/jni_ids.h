@@ -33,13 +33,27 @@ struct PutFieldsInfo : JavaIds {
       FID_PUTcellsPerFamily, FID_PUTrowTotalBytes, FID_PUTstatus, FID_PUTtype, FID_PUTrowTimeStamp,
       FID_PUTnext, FID_PUTtableUuid, FID_PUTisEncoded, FID_PUTencBuffers, FID_PUTencPositions,
       FID_PUTencLimits;
+  jmethodID JMID_done;  // the put has ended
   static const PutFieldsInfo* GetInfo(JNIEnv* env, jobject put);
+};
+
+// A row to load, whose families are encoded already.
+struct EncodedPutFieldsInfo : JavaIds {
+  jfieldID FID_key, FID_familyIdList, FID_recordList, FID_nFamilies;
+  static const EncodedPutFieldsInfo* GetInfo(JNIEnv* env, jobject put);
 };
 
 struct GetFieldsInfo : JavaIds {
   jfieldID FID_GETrowConstraint, FID_GETkey, FID_GETresult, FID_GETarenaAddr, FID_GETfilter,
       FID_GETisEncoded;
   static const GetFieldsInfo* GetInfo(JNIEnv* env, jobject get);
+};
+
+// com/vexa/fs/jni/VexaResult
+struct ResultFieldsInfo : JavaIds {
+  jfieldID FID_RESULTbufBytes, FID_RESULTbufSize, FID_RESULTkeyLength, FID_RESULTfamilyOffsets,
+      FID_RESULTcfIds;
+  static const ResultFieldsInfo* GetInfo(JNIEnv* env, jobject result);
 };
 
 struct ScanFieldsInfo : JavaIds {

@@ -118,8 +118,8 @@ static int printPolicy(const DirEntryCtx& entry) {
 int PrintPolicies(VexClient* client, const std::string& path, bool recursive) {
   ReaddirIter iter(&printPolicy, recursive);
   const int err = iter.ForEachDirEntry(client, path);
-  fflush(stdout);  // what Java prints doesn't go through that buffer
-  return err;
+  // What Java prints doesn't go through that buffer.
+  return fflush(stdout) != 0 && !err ? EIO : err;
 }
 
 }  // namespace vexa::fs

@@ -111,7 +111,7 @@ static Fid FindChild(VexClient& client, const Fid& parent, const std::string& na
 int createSymlink(VexClient& client, const Fid& parent, const std::string& target,
                   const std::string& name, Fid* child) {
   SymlinkOp op(parent, name, target);
-  int err = CallFileServer(client, &op);
+  int err = op.Wait(client);
   if (MayBeOurs(op, err)) {
     std::string there;
     op.child = FindChild(client, parent, name);
@@ -123,7 +123,7 @@ int createSymlink(VexClient& client, const Fid& parent, const std::string& targe
 
 int Link(VexClient& client, const Fid& source, const Fid& parent, const std::string& name) {
   HardLinkOp op(source, parent, name);
-  const int err = CallFileServer(client, &op);
+  const int err = op.Wait(client);
   return MayBeOurs(op, err) && FindChild(client, parent, name) == source ? 0 : err;
 }
 

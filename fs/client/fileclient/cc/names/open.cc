@@ -94,7 +94,7 @@ int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipC
     return 0;
   }
   GetAttrOp op(fid);
-  const int err = CallFileServer(client, &op);
+  const int err = op.Wait(client);
   if (!err) *attr = std::move(op.attr);
   return err;
 }

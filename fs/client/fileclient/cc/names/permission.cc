@@ -33,7 +33,7 @@ int PermissionOp::Finish(VexClient& client, int err) {
 
 int hasAccess(VexClient& client, const Fid& fid, int accessBits) {
   PermissionOp op(fid, accessBits);
-  if (const int err = CallFileServer(client, &op)) return err;
+  if (const int err = op.Wait(client)) return err;
   return op.granted == accessBits ? 0 : EACCES;
 }
 

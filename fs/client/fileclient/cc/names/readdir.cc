@@ -99,7 +99,7 @@ int ReaddirLite(VexClient& client, ReaddirOp* op, uint32_t count) {
   int err;
   do {
     if (count) op->maxEntries = count - static_cast<uint32_t>(op->entries.size());
-    err = CallFileServer(client, op);
+    err = op->Wait(client);
   } while (!err && !op->eod && (count == 0 || op->entries.size() < count));
   if (count && op->entries.size() > count) {
     op->entries.resize(count);

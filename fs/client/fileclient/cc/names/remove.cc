@@ -50,12 +50,12 @@ int RemoveOp::Finish(VexClient& client, int err) {
 
 int Unlink(VexClient& client, const Fid& parent, const std::string& name) {
   RemoveOp op(parent, name, false);
-  return CallFileServer(client, &op);
+  return op.Wait(client);
 }
 
 int Rmdir(VexClient& client, const Fid& parent, const std::string& name) {
   RemoveOp op(parent, name, true);
-  return CallFileServer(client, &op);
+  return op.Wait(client);
 }
 
 // ---- Trees
@@ -118,7 +118,7 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
   op.dstParent = dstParent;
   op.srcName = srcName;
   op.dstName = dstName;
-  return CallFileServer(client, &op);
+  return op.Wait(client);
 }
 
 // ---- Files that are removed while they are open

@@ -89,7 +89,7 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
   SetAttrOp op(fid);
   op.attr = attr;
   op.checkOwner = checkOwner;
-  const int err = CallFileServer(client, &op);
+  const int err = op.Wait(client);
   if (!err && after) *after = std::move(op.attr);
   return err;
 }

@@ -123,7 +123,7 @@ void XAttrOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
 
 int GetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::string* value) {
   XAttrOp op(XAttrOp::kGet, fid, name);
-  const int err = CallFileServer(client, &op);
+  const int err = op.Wait(client);
   if (!err) *value = std::move(op.value);
   return err;
 }
@@ -133,19 +133,19 @@ int SetXAttr(VexClient& client, const Fid& fid, std::string_view name, std::stri
   XAttrOp op(XAttrOp::kSet, fid, name);
   op.value = value;
   if (hintAce) op.aceFid = *hintAce;
-  return CallFileServer(client, &op);
+  return op.Wait(client);
 }
 
 int ListXAttr(VexClient& client, const Fid& fid, std::vector<std::string>* names) {
   XAttrOp op(XAttrOp::kList, fid, {});
-  const int err = CallFileServer(client, &op);
+  const int err = op.Wait(client);
   if (!err) *names = std::move(op.names);
   return err;
 }
 
 int RemoveXAttr(VexClient& client, const Fid& fid, std::string_view name) {
   XAttrOp op(XAttrOp::kRemove, fid, name);
-  return CallFileServer(client, &op);
+  return op.Wait(client);
 }
 
 }  // namespace vexa::fs

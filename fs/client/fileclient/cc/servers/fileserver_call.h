@@ -162,12 +162,6 @@ class FileServerOp {
   std::unique_ptr<CallWA> wa_;
 };
 
-inline int CallFileServer(VexClient& client, FileServerOp* op) { return op->Wait(client); }
-inline void CallFileServerAsync(VexClient& client, FileServerOp* op, DispatchCallback cb,
-                                void* arg) {
-  op->Start(client, cb, arg);
-}
-
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);
 

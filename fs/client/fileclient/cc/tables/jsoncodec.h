@@ -20,6 +20,18 @@ struct PerCFRowCol {
   StringRef cfRowCol;  // a serialized document
 };
 
+// The families of a row, whose bytes follow each other, by the server's description of them.
+template <typename Families>
+std::vector<PerCFRowCol> PartsOf(const char* next, const Families& families) {
+  std::vector<PerCFRowCol> parts;
+  for (const auto& family : families) {
+    if (family.length() == 0) continue;
+    parts.push_back({static_cast<uint32_t>(family.id()), {next, family.length()}});
+    next += family.length();
+  }
+  return parts;
+}
+
 // All functions return 0 or an errno value. What they make lives in the arena.
 class JsonCoDec {
  public:

@@ -76,18 +76,6 @@ int getJsonRowConstraint(Inode* table, std::span<const StringRef> fields,
 
 namespace {
 
-// The families of a row, whose bytes follow each other.
-template <typename Families>
-std::vector<PerCFRowCol> PartsOf(const char* next, const Families& families) {
-  std::vector<PerCFRowCol> parts;
-  for (const auto& family : families) {
-    if (family.length() == 0) continue;
-    parts.push_back({static_cast<uint32_t>(family.id()), {next, family.length()}});
-    next += family.length();
-  }
-  return parts;
-}
-
 int Decode(Arena* arena, Inode* table, const StringRef& key, std::span<const PerCFRowCol> parts,
            JsonRecord** record) {
   auto* const rec = arena->New<JsonRecord>(key, arena);

@@ -116,12 +116,8 @@ bool ChangeWriter::AddMutations(const Document& doc) {
 }  // namespace
 
 bool AddDocumentChange(const CDCRow& row, CDCText* text) {
-  std::vector<PerCFRowCol> families;
-  const char* next = row.bytes.data() + row.key().size();
-  for (const FamilyValueIndex& family : row.crow.families()) {
-    families.push_back({static_cast<uint32_t>(family.id()), {next, family.length()}});
-    next += family.length();
-  }
+  const std::vector<PerCFRowCol> families =
+      PartsOf(row.bytes.data() + row.key().size(), row.crow.families());
   JsonRecord record(row.key(), row.arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
   if (JsonCoDec::decode(row.arena, row.families, families, &record, rowTime) != 0) return false;

@@ -38,10 +38,6 @@ void TraceRowFailure(const RowCallName& name, int err) {
 
 // ---- Check and put
 
-static void AppendBytes(void* bytes, const uint8_t* more, size_t len) {
-  static_cast<std::string*>(bytes)->append(reinterpret_cast<const char*>(more), len);
-}
-
 // What is to be done with the row.
 static int FillMutation(ApiCommonPut* put, bool isJson, CheckAndPutRequest* request) {
   const std::string& key = request->key();
@@ -51,7 +47,7 @@ static int FillMutation(ApiCommonPut* put, bool isJson, CheckAndPutRequest* requ
   if (!isDelete) {
     std::string* const data = request->mutable_putdata();
     data->reserve(put->getRowSize());
-    RowWriter writer(AppendBytes, data, isJson);
+    RowWriter writer(AppendToString, data, isJson);
     writer.Reset();
     if (put->encodeRow(&writer) != 0) return EINVAL;
     for (const RowWriter::Family& family : writer.families) {

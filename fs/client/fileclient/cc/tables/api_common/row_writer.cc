@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string>
 
 #include "fs/proto/dbserver.pb.h"
 
@@ -55,6 +56,10 @@ void RowWriter::FillCompressedRow(CompressedRow* row) const {
     index->set_id(family.id);
     index->set_length(family.length);
   }
+}
+
+void AppendToString(void* string, const uint8_t* bytes, size_t len) {
+  static_cast<std::string*>(string)->append(reinterpret_cast<const char*>(bytes), len);
 }
 
 }  // namespace vexa::fs

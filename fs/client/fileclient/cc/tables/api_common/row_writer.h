@@ -56,4 +56,7 @@ class RowWriter {
   size_t familyStart_ = 0;
 };
 
+// A PrinterCB: appends to the std::string that it gets.
+void AppendToString(void* string, const uint8_t* bytes, size_t len);
+
 }  // namespace vexa::fs

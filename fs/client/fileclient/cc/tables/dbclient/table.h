@@ -40,9 +40,16 @@ class Table final : public InodeExtension {
 
   // A flush in the background has failed, and nobody waited for all of its rows. Kept until a call
   // returns it to the program: only that call may take it.
-  void SetFlushError(int err) { flushError_.store(err, std::memory_order_relaxed); }
+  void SetFlushError(int err) {
+    flushError_.store(err, std::memory_order_relaxed);
+    isFlushErrorNew_.store(true, std::memory_order_relaxed);
+  }
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
   int flushError() const { return flushError_.load(std::memory_order_relaxed); }
+  // Once for each, for a call that fails by it but can't return it.
+  bool HasNewFlushError() {
+    return flushError() && isFlushErrorNew_.exchange(false, std::memory_order_relaxed);
+  }
 
   // A mark that programs can set and ask for. It hinders nobody.
   std::atomic<bool> isEnabled{true};
@@ -63,6 +70,7 @@ class Table final : public InodeExtension {
   std::unique_ptr<IndexInfoCache> indexes_;
   std::atomic<TablePuts*> puts_{nullptr};  // owned
   std::atomic<int> flushError_{0};
+  std::atomic<bool> isFlushErrorNew_{false};
   Mutex sizeMtx_;  // around the counting of caches; then theirs
 };
 

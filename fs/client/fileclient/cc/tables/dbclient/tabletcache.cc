@@ -108,8 +108,7 @@ TabletRef TabletCache::Find(const StringRef& key) {
 int TabletCache::GetTabletEntry(const StringRef& key, TabletRef* tablet, bool withPartitions) {
   VexClient& client = *inode_->client();
   TabletRef found = Find(key);
-  bool isFresh = !found;
-  for (;;) {
+  for (Fid stale;;) {
     if (!found) {
       LookupTabletOp lookup(inode_, key);
       if (const int err = lookup.Wait(client)) return err;
@@ -119,10 +118,11 @@ int TabletCache::GetTabletEntry(const StringRef& key, TabletRef* tablet, bool wi
     if (withPartitions && !found->hasPartitionKeys_) {
       auto whole = std::make_shared<TabletEntry>(*found);
       if (const int err = LookupPartitionRPC(client, *inode_, whole.get())) {
-        if (isFresh || err != ESTALE) return err;
+        // It may have moved again since it was looked up.
+        if (err != ESTALE || found->fid_ == stale) return err;
+        stale = found->fid_;
         InvalidateTabletEntry(*found);
         found = nullptr;
-        isFresh = true;
         continue;
       }
       found = std::move(whole);

@@ -23,7 +23,7 @@
 
 namespace vexa::fs {
 
-// Who waits for the workers, and how much may wait for them.
+// How a load divides its rows, and how many may wait.
 struct BulkLoadSizes {
   uint64_t flushSize;      // bytes from which a spill takes no more rows
   size_t numSpillsToLoad;  // that are handed over at once

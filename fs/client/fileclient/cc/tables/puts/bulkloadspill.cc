@@ -36,7 +36,7 @@ int BulkLoadSpill::Create(BulkLoad* load, const StringRef& key,
 
 BulkLoadSpill::BulkLoadSpill(BulkLoad* load, const TabletEntry& tablet, const StringRef& key)
     : load_(load),
-      spill_(load->families, load->isJson),
+      spill_(load->families, load->isJson, &load->pages),
       tabletFid_(tablet.fid_),
       mapEntry_(std::make_unique<SpillMapEntry>()) {
   size_t hint = 0;

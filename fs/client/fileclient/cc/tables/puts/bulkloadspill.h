@@ -51,6 +51,8 @@ struct BulkLoad {
   IdentityRef user;
   std::unique_ptr<CredentialsMsg> creds;
 
+  PageStock pages;  // of spills
+
   struct Counts {
     std::atomic<uint64_t> creates{0}, createMs{0};
     std::atomic<uint64_t> importRpcs{0}, importRpcMs{0}, importSpills{0}, importBytes{0};

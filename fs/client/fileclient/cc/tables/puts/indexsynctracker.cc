@@ -106,7 +106,7 @@ int TabletSyncStateTracker::err() {
 int64_t TabletSyncStateTracker::EstimatedWaitMs() {
   MutexLock lock(mtx_);
   if (HasIndexes()) return 0;
-  const int64_t lagMs = maxPutTs_ - minReplTs_.value_or(0);
+  const int64_t lagMs = std::max<int64_t>(maxPutTs_, 0) - minReplTs_.value_or(0);
   return lagMs > waitIntervalMs_ ? waitIntervalMs_ / 2 : lagMs;
 }
 
@@ -148,7 +148,7 @@ void TabletSyncStateTracker::CheckTabletSyncState() {
     err_ = err;
     isWanted = !shouldAbort_;
     if (!err) {
-      minReplTs_ = reply.timestamp();
+      minReplTs_ = std::max<int64_t>(reply.timestamp(), 0);
       replicaCaughtUp_ = reply.replicacaughtup();
       if (!HasIndexes() && isWanted) {
         pauseMs = waitIntervalMs_;
@@ -174,6 +174,7 @@ void TabletSyncStateTracker::End() {
   IndexSyncTrackers::Of(*table_->client()).Remove(shared_from_this());
   table_.reset();
   MutexLock lock(mtx_);
+  if (!err_ && !HasIndexes()) err_ = ECANCELED;
   state_ = kEnded;
   cv_.NotifyAll();
 }
@@ -184,7 +185,6 @@ void TabletSyncStateTracker::Abort() {
   while (state_ == kBusy) cv_.Wait(mtx_);
   if (state_ == kEnded) return;
   state_ = kBusy;
-  if (!err_ && !HasIndexes()) err_ = ECANCELED;
   lock.Unlock();
   End();
 }

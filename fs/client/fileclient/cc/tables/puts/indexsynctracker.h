@@ -35,7 +35,7 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
 
   bool IsDone();
   bool IsAborted();  // it has ended, and the indexes may not be up to date
-  int err();         // of the last request: 0 or an error
+  int err();         // 0, that of the last request, or ECANCELED
   int64_t EstimatedWaitMs();
   // Waits for a request that is under way, so hold no lock that the parent needs.
   void Abort();

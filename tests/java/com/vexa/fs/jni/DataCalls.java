@@ -181,6 +181,26 @@ public class DataCalls {
     return natives.truncate(files.client, "/", 0, files.error, null) == 21 ? "" : "directory";
   }
 
+  // While servers have no room. The error stays until all who have the file open have closed it.
+  static String noRoom() {
+    Files files = files();
+    long file = files.create("/full", false, false);
+    files.write(file, pattern(10_000), 0, false);
+    if (natives.flushJniBuffers(files.client, file, 0) != 28) return "flush";
+    natives.closeFile(files.client, files.open("/full").filePtr, false);
+    if (natives.flushJniBuffers(files.client, file, 0) != 28) return "forgotten";
+    if (files.write(file, pattern(10), 0, true) == 0) return "write";
+    return natives.closeFile(files.client, file, true) == 28 ? "" : "close";
+  }
+
+  static String roomAgain() {
+    Files files = files();
+    long file = files.open("/full").filePtr;
+    if (files.write(file, pattern(10_000), 0, true) != 0) return "write";
+    if (!Arrays.equals(files.read(file), pattern(10_000))) return "data";
+    return natives.closeFile(files.client, file, true) == 0 ? "" : "close";
+  }
+
   static int change(Files files, String path, int mask, String user, int mode, String compression) {
     files.err();
     return natives.setattr(files.client, path, mask, user, null, 1000, 2000, mode, (short) 3, true,

@@ -306,8 +306,16 @@ public class FileModel extends Thread {
     if (err == 0) at.node.data = Arrays.copyOf(at.node.data, size);
   }
 
-  // Others keep out of the user's directory.
+  static final String SECRET = "/model/secret";  // root's
+
+  // Others keep out of the user's directory, and of files that they may not read or write.
   void intrude() {
+    step = "intrude into " + SECRET;
+    InodeAttributes file = files.open(SECRET);
+    check(file == null || files.read(file.filePtr) == null, "read");
+    if (file != null) files.natives.closeFile(files.client, file.filePtr, true);
+    check(files.create(SECRET, false, true) == 0, "overwritten");
+    same(files.err(), EACCES);
     String other = "/model/" + (FIRST_UID + (uid - FIRST_UID + 1 + random.nextInt(USERS - 1)) % USERS);
     step = "intrude into " + other;
     check(files.open(other + "/x") == null, "a file");
@@ -351,6 +359,11 @@ public class FileModel extends Thread {
     if (new VexaClient().mkdirs(client, "/model", 0, 0777, true, 0, error, false, true, null) != 0) {
       throw new Failure("no directory: " + error.error);
     }
+    Files root = new Files(client, null, 2);
+    byte[] secret = DataCalls.pattern(9000);
+    long file = root.create(SECRET, false, false);
+    root.write(file, secret, 0, true);
+    root.natives.closeFile(client, file, true);
     FileModel[] users = new FileModel[USERS];
     for (int i = 0; i < USERS; i++) {
       users[i] = new FileModel(client, i, Long.parseLong(args[2]), Integer.parseInt(args[3]));
@@ -363,6 +376,9 @@ public class FileModel extends Thread {
       if (user.failure != null) System.out.println(user.failure);
       ok &= user.failure == null;
     }
+    InodeAttributes now = root.open(SECRET);
+    ok &= now != null && Arrays.equals(root.read(now.filePtr), secret);
+    root.natives.closeFile(client, now.filePtr, true);
     VexaClient.CloseClient(client);
     System.out.println(ok ? "all agree" : "they differ");
     System.exit(ok ? 0 : 1);

@@ -15,9 +15,10 @@ class JNIFileStatus {
   final long size, chunkSize, mtime, atime, blocks, ctime;
   final boolean isDir, isTable, isFile, compress, hasAce, wireSecurity, audit, diskFlush;
   final int replication, nlink, volLinkType, major, minor;
+  final int[] volumeLink, parent;
   final short mode;
   final String owner, group, authority, target, path, compression, volume, type, subType;
-  final String fid, volumeLink, parent;
+  final String fid;
 
   JNIFileStatus(long size, boolean isDir, boolean isTable, boolean isFile, int replication,
       long chunkSize, long mtime, long atime, short mode, String owner, String group,
@@ -45,14 +46,14 @@ class JNIFileStatus {
     this.hasAce = hasAce;
     this.fid = cid + "." + cinum + "." + uniq;
     this.volume = volume;
-    this.volumeLink = volCid + "." + volCinum + "." + volUniq;
+    this.volumeLink = volume == null ? null : new int[] {volCid, volCinum, volUniq};
     this.volLinkType = volLinkType;
     this.wireSecurity = wireSecurity;
     this.audit = audit;
     this.nlink = nlink;
     this.type = type;
     this.subType = subType;
-    this.parent = parentCid + "." + parentCinum + "." + parentUniq;
+    this.parent = new int[] {parentCid, parentCinum, parentUniq};
     this.major = major;
     this.minor = minor;
     this.blocks = blocks;

@@ -102,7 +102,10 @@ public class NameCalls {
     natives.createHardlink(c, "/x", null, e, null);
     if (files.err() != 1) return "link to null";
     natives.createSymlink(c, null, "/x", true, 0, 0, 0, e, null);
-    return files.err() == 22 ? "" : "symlink to null";
+    if (files.err() != 22) return "symlink to null";
+    String target = "far/".repeat(2000);  // is returned whole
+    natives.createSymlink(c, target, "/far", true, 0, 0, 0, e, null);
+    return target.equals(natives.readlink(c, "/far", e)) ? "" : "long target";
   }
 
   // Java goes on there itself.

@@ -51,4 +51,25 @@ class Speed {
       check(file != null && natives.closeFile(files.client, file.filePtr, true) == 0, "file");
     }
   }
+
+  static void list(String dir, long count) {
+    JNIFileStatus[] all = natives.readdirplus(
+        files.client, dir, false, false, false, null, files.error, null);
+    check(all != null && all.length == count, "list");
+  }
+
+  static VexaPut[] rows;
+
+  // Rows of ten cells, of 100 bytes together.
+  static void makeRows(int family, int count) {
+    String[] cells = new String[10];
+    for (int i = 0; i < cells.length; i++) cells[i] = family + " column" + i + " 0 val";
+    rows = new VexaPut[count];
+    for (int i = 0; i < count; i++) rows[i] = Rows.put(Rows.PUT, "key" + (100000 + i), cells);
+  }
+
+  static void putRows(long client, long table) {
+    int err = VexaTableTools.PutOrDeleteRPC(client, table, rows, true, true, false, null);
+    if (err != 0) throw new IllegalStateException("put, error " + err);
+  }
 }

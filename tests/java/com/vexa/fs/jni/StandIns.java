@@ -21,9 +21,29 @@ class VexaPut {
   VexaPut next;
   boolean isEncoded;
   ByteBuffer[] encBuffers;
+
+  int timesDone;
+  boolean throwing;
+
+  synchronized void done() {
+    ++timesDone;
+    notifyAll();
+    if (throwing) throw new IllegalStateException();
+  }
 }
 
-class VexaResult {}
+class EncodedPut {
+  byte[] key;
+  int[] familyIdList;
+  ByteBuffer[] recordList;
+  int nFamilies;
+}
+
+class VexaResult {
+  byte[] bufBytes;
+  int bufSize, keyLength;
+  int[] familyOffsets, cfIds;
+}
 
 class VexaGet {
   VexaRowConstraint rowConstraint;

@@ -1,0 +1,198 @@
+// Natives of com.vexa.fs.jni.VexaTableTools that load tables in bulk and wait for indexes.
+#include <cerrno>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/java/indexsync.h"
+#include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/client/fileclient/cc/java/jni_objects.h"
+#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_put.h"
+#include "fs/client/fileclient/cc/tables/puts/bulkloader.h"
+#include "fs/common/rowfmt/docfamilies.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+// ---- Loads: Java keeps the loader as a number, until it closes it
+
+VEXA_TABLE_NATIVE(jlong, GetBulkLoader)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jbyteArray jtableUuidForPuts, jobject userInfo) {
+  TableCall call(env, "GetBulkLoader", filePtr);
+  if (!call.OnTable(EINVAL) || !call.ActFor(userInfo)) return 0;
+  std::string uuid;
+  if (jtableUuidForPuts && !FromJava(env, jtableUuidForPuts, &uuid)) return 0;
+  auto loader = std::make_unique<BulkLoader>();
+  const int err = call.Fail(call.ForgetIfStale(loader->Init(call.inode(), uuid)));
+  if (err == 0) return reinterpret_cast<jlong>(loader.release());
+  const Fid& fid = call.inode()->primaryFid();
+  TRACE(JniCommon, ERROR, "Failed to init bulkloader for table %s, error = %s(%d) fid %u.%u.%u",
+        call.tableName(), STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
+  return 0;
+}
+
+using Families = std::vector<BulkLoadRow::FamilyInfo>;
+
+// 0 or an error. A row may have 64 families.
+static int AppendRow(TableCall* call, jlong loader, const StringRef& key,
+                     const Families& families) {
+  if (families.size() > Spill::kMaxFamilies) return EINVAL;
+  return call->ForgetIfStale(reinterpret_cast<BulkLoader*>(loader)->AppendRow({key, families}));
+}
+
+static int AppendPut(JNIEnv* env, TableCall* call, jlong loader, jobject object) {
+  VexaJniPut put(env, object);
+  if (const int err = put.Encode(call->isJson())) return err;
+  Families families;
+  const char* data = put.bytes().data();
+  for (const RowWriter::Family& family : put.families()) {
+    families.push_back({family.id, {data, family.length}, {family.minTs, family.maxTs}});
+    data += family.length;
+  }
+  return AppendRow(call, loader, put.getKey(), families);
+}
+
+// Appends them in turn, until one fails. 0 or its error.
+template <typename Append>
+static int AppendAll(JNIEnv* env, TableCall* call, jobjectArray puts, Append append) {
+  const auto count = static_cast<size_t>(env->GetArrayLength(puts));
+  for (size_t i = 0; i < count; ++i) {
+    const LocalRef<> put(env, ElementOf(env, puts, i));
+    if (!put) {
+      const Fid& fid = call->inode()->primaryFid();
+      TRACE(JniCommon, ERROR,
+            "BulkLoaderAppend failed for table %s, error: Mismatch in number of rows in a put "
+            "request received fid %u.%u.%u",
+            call->tableName(), fid.cid, fid.cinum, fid.uniq);
+      return EINVAL;
+    }
+    if (const int err = append(put.get())) return err;
+  }
+  return 0;
+}
+
+VEXA_TABLE_NATIVE(jint, BulkLoaderAppend)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray,
+ jobject userInfo) {
+  TableCall call(env, "BulkLoaderAppend", filePtr);
+  if (!call.OnTable(EINVAL)) return call.err();
+  if (!bulkLoaderPtr) return call.Fail(EINVAL);
+  if (!call.ActFor(userInfo)) return call.err();
+  if (!putArray || env->GetArrayLength(putArray) == 0) return call.Fail(EINVAL);
+  return call.Fail(AppendAll(env, &call, putArray, [&](jobject put) {
+    return AppendPut(env, &call, bulkLoaderPtr, put);
+  }));
+}
+
+// A row whose families are encoded already.
+static int AppendEncodedPut(JNIEnv* env, TableCall* call, jlong loader, jobject put) {
+  const EncodedPutFieldsInfo* const ids = EncodedPutFieldsInfo::GetInfo(env, put);
+  std::string key;
+  std::vector<uint32_t> familyIds;
+  if (!ids || !FieldFromJava<jbyteArray>(env, put, ids->FID_key, &key) ||
+      !FieldFromJava<jintArray>(env, put, ids->FID_familyIdList, &familyIds)) {
+    return EINVAL;
+  }
+  const LocalRef<jobjectArray> records(env, env->GetObjectField(put, ids->FID_recordList));
+  const auto numFamilies = static_cast<size_t>(env->GetIntField(put, ids->FID_nFamilies));
+  if (!records || numFamilies > familyIds.size() || numFamilies > Spill::kMaxFamilies ||
+      numFamilies > static_cast<size_t>(env->GetArrayLength(records.get()))) {
+    return EINVAL;
+  }
+  std::vector<JavaBuffer> buffers(numFamilies);
+  Families families;
+  const int64_t now = clk::WallMs();
+  size_t total = key.size();
+  for (size_t f = 0; f < numFamilies; ++f) {
+    const LocalRef<> record(env, ElementOf(env, records.get(), f));
+    if (record && (buffers[f].Read(env, record.get()) != 0 || buffers[f].bytes().empty())) {
+      TRACE(JniCommon, ERROR, "Invalid record for bulk append operation for fam index=%zu", f);
+      return -EINVAL;
+    }
+    const StringRef data = record ? buffers[f].bytes() : jsondeleteCFBuf();
+    families.push_back({static_cast<int>(familyIds[f]), data, {now, now}});
+    total += data.size();
+  }
+  if (total > INT32_MAX) {
+    TRACE(JniCommon, ERROR,
+          "BulkLoaderAppend failed for table %s, error: rowSize %zu > max supported %d",
+          call->tableName(), total, INT32_MAX);
+    return E2BIG;
+  }
+  return AppendRow(call, loader, key, families);
+}
+
+VEXA_TABLE_NATIVE(jint, BulkLoaderAppendEncoded)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray) {
+  TableCall call(env, "BulkLoaderAppendEncoded", filePtr);
+  if (!call.OnTable(EINVAL)) return call.err();
+  if (!bulkLoaderPtr || !putArray) return call.Fail(EINVAL);
+  return call.Fail(AppendAll(env, &call, putArray, [&](jobject put) {
+    return AppendEncodedPut(env, &call, bulkLoaderPtr, put);
+  }));
+}
+
+VEXA_TABLE_NATIVE(jint, BulkLoaderClose)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong bulkLoaderPtr) {
+  TableCall call(env, "BulkLoaderClose", filePtr);
+  if (!call.OnTable(-EINVAL)) return call.err();
+  if (!bulkLoaderPtr) return call.Fail(-EINVAL);
+  const std::unique_ptr<BulkLoader> loader(reinterpret_cast<BulkLoader*>(bulkLoaderPtr));
+  return call.Fail(loader->FinishBulkLoad());
+}
+
+// ---- Indexes
+
+VEXA_TABLE_NATIVE(jint, CreateJNISyncStateTracker)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jobject jTracker, jobjectArray jstartKeys,
+ jobjectArray jendKeys, jlong maxTs) {
+  TableCall call(env, "CreateJNISyncStateTracker", filePtr);
+  constexpr int kMissing = 1;
+  if (!call.OnTable(kMissing)) return call.err();
+  const IndexSyncStateTrackerFieldsInfo* const ids =
+      IndexSyncStateTrackerFieldsInfo::GetInfo(env, jTracker);
+  if (!jTracker || !ids || !jstartKeys || !jendKeys) return call.Fail(EINVAL);
+  const auto count = static_cast<size_t>(env->GetArrayLength(jstartKeys));
+  if (count != static_cast<size_t>(env->GetArrayLength(jendKeys))) return call.Fail(kMissing);
+  std::vector<VexaJniIndexSyncStateTracker::KeyRange> ranges(count);
+  for (size_t i = 0; i < count; ++i) {
+    const LocalRef<jbyteArray> start(env, ElementOf(env, jstartKeys, i));
+    const LocalRef<jbyteArray> end(env, ElementOf(env, jendKeys, i));
+    if (!FromJava(env, start.get(), &ranges[i].start) ||
+        !FromJava(env, end.get(), &ranges[i].end)) {
+      return call.Fail(EINVAL);
+    }
+  }
+  auto tracker = std::make_unique<VexaJniIndexSyncStateTracker>(call.inode(), maxTs);
+  if (const int err = tracker->init(ranges)) return call.Fail(err);
+  env->SetLongField(jTracker, ids->JFID_jniPtr, reinterpret_cast<jlong>(tracker.release()));
+  return 0;
+}
+
+VEXA_TABLE_NATIVE(jint, CheckIndexSyncState)(JNIEnv* env, jclass, jobject jTracker, jlong jniP) {
+  const IndexSyncStateTrackerFieldsInfo* const ids =
+      IndexSyncStateTrackerFieldsInfo::GetInfo(env, jTracker);
+  if (!jTracker || !ids || !jniP) return EINVAL;
+  bool synced;
+  int64_t estWaitMs;
+  auto* const tracker = reinterpret_cast<VexaJniIndexSyncStateTracker*>(jniP);
+  if (const int err = tracker->checkIndexState(&synced, &estWaitMs)) return err;
+  env->SetBooleanField(jTracker, ids->JFID_haveIndexesSynced, synced);
+  env->SetLongField(jTracker, ids->JFID_estimatedWaitMs, estWaitMs);
+  return 0;
+}
+
+VEXA_TABLE_NATIVE(jint, ReleaseJNISyncStateTracker)(JNIEnv*, jclass, jlong jniP) {
+  delete reinterpret_cast<VexaJniIndexSyncStateTracker*>(jniP);
+  return 0;
+}
+
+VEXA_TABLE_NATIVE(jboolean, HasSecondaryIndex)(JNIEnv* env, jclass, jlong, jlong filePtr) {
+  TableCall call(env, "HasSecondaryIndex", filePtr);
+  if (!call.OnTable(EINVAL)) return JNI_FALSE;
+  const SchemaRef schema = call.table().schema().Get();
+  return schema && schema->hasSecondaryIndex;
+}

@@ -1,0 +1,150 @@
+// Natives of com.vexa.fs.jni.VexaTableTools for scans, flushes, the schema and column families.
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <vector>
+
+#include "fs/client/fileclient/cc/java/jni_objects.h"
+#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_get.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_result.h"
+#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+// ---- Scans: Java keeps the scanner as a number, until it closes it
+
+VEXA_TABLE_NATIVE(jlong, GetScanner)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jobject scanObj, jobject userInfo) {
+  TableCall call(env, "GetScanner", filePtr);
+  if (!call.OnTable(EINVAL)) return 0;
+  if (call.table().HasNewFlushError()) {
+    const Fid& fid = call.inode()->primaryFid();
+    TRACE(JniCommon, ERROR,
+          "Failing the scanner create operation for table %s because periodic flusher had errors "
+          "on %u.%u.%u",
+          call.tableName(), fid.cid, fid.cinum, fid.uniq);
+    call.Fail(EIO);
+    return 0;
+  }
+  VexaJniScan scan;
+  if (const int err = scan.Read(env, scanObj, call.table())) {
+    TRACE(JniCommon, ERROR, "Invalid scan request for table %s. Empty scan object received.",
+          call.tableName());
+    call.Fail(err);
+    return 0;
+  }
+  if (!call.ActFor(userInfo)) return 0;
+  return reinterpret_cast<jlong>(apiCommonGetScanner(&scan, call.inode()).release());
+}
+
+VEXA_TABLE_NATIVE(jint, ScanNext)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong scannerPtr, jint numRows,
+ jobjectArray resultsArray, jobject userInfo) {
+  TableCall call(env, "ScanNext", filePtr);
+  if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
+  if (!scannerPtr || !resultsArray) {
+    TRACE(JniCommon, ERROR, "Invalid Scanner for table %s", call.tableName());
+    return call.Fail(-EINVAL);
+  }
+  if (!call.ActFor(userInfo)) return call.err();
+  constexpr jint kMostRows = 32768;
+  const auto most = static_cast<size_t>(std::clamp(numRows, 0, kMostRows));
+  if (most == 0) return 0;
+  std::vector<VexaJniResult> results;
+  std::vector<ApiCommonResult*> list;
+  results.reserve(most);
+  list.reserve(most);
+  for (size_t i = 0; i < most; ++i) {
+    if (!LocalRef<>(env, ElementOf(env, resultsArray, i))) {
+      TRACE(JniCommon, ERROR, "Mismatch in number of rows in a scan request for table %s",
+            call.tableName());
+      return call.Fail(-EINVAL);
+    }
+    list.push_back(&results.emplace_back(env, resultsArray, i));
+  }
+  size_t count;  // Java sees it by the results
+  return call.Run("Scan", {}, [&] {
+    return apiCommonScanNext(list, call.inode(), reinterpret_cast<Scanner*>(scannerPtr), &count);
+  });
+}
+
+VEXA_TABLE_NATIVE(jint, ScannerClose)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong scannerPtr) {
+  TableCall call(env, "ScannerClose", filePtr);
+  if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
+  delete reinterpret_cast<Scanner*>(scannerPtr);
+  return 0;
+}
+
+// What the servers' replies to a get took; the get has the number.
+VEXA_TABLE_NATIVE(jint, FreeArena)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong arenaPtr) {
+  TableCall call(env, "FreeArena", filePtr);
+  if (!call.OnTable(-EINVAL)) return call.err();
+  apiCommonFreeArenas(reinterpret_cast<Arena*>(arenaPtr));
+  return 0;
+}
+
+// ---- Puts that wait
+
+VEXA_TABLE_NATIVE(jint, FlushPuts)(JNIEnv* env, jclass, jlong, jlong filePtr) {
+  TableCall call(env, "FlushPuts", filePtr);
+  if (!call.OnTable(EINVAL)) return call.err();
+  const int failed = call.table().TakeFlushError();
+  return call.Fail(call.ForgetIfStale(failed ? failed : apiCommonFlushPuts(call.inode())));
+}
+
+VEXA_TABLE_NATIVE(jlong, GetLastUpdateTime)(JNIEnv* env, jclass, jlong filePtr) {
+  TableCall call(env, "GetLastUpdateTime", filePtr);
+  if (!call.OnTable(EINVAL)) return 0;
+  const TablePuts* const puts = call.table().putsIfAny();
+  return puts ? static_cast<jlong>(puts->lastUpdateTime()) : 0;
+}
+
+// ---- Schema
+
+// Null when Java knows the latest one.
+VEXA_TABLE_NATIVE(jbyteArray, GetSchema)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong version) {
+  TableCall call(env, "GetSchema", filePtr);
+  if (!call.OnTable(EINVAL)) return nullptr;
+  const SchemaRef schema = call.table().schema().Get();
+  if (!schema || static_cast<uint64_t>(version) >= schema->version) return nullptr;
+  const jbyteArray bytes = ToJavaBytes(env, schema->serialized);
+  if (!bytes) {
+    TRACE(JniCommon, ERROR, "Failed to allocate jni byte array of size %zu",
+          schema->serialized.size());
+  }
+  return bytes;
+}
+
+VEXA_TABLE_NATIVE(jstring, GetColumnFamilyName)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jint id, jobject errorValue) {
+  TableCall call(env, "GetColumnFamilyName", filePtr, errorValue);
+  if (!call.OnTable(EINVAL)) return nullptr;
+  SchemaRef schema;
+  const TableSchema::Family* family = nullptr;
+  const int err = call.table().schema().GetFamily(static_cast<uint32_t>(id), &schema, &family);
+  const jstring name = err ? nullptr : ToJava(env, family->name.c_str());
+  if (!name) call.Fail(ENOENT);
+  return name;
+}
+
+VEXA_TABLE_NATIVE(jint, GetColumnFamilyId)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jstring jcfname, jobject errorValue) {
+  const JavaText name(env, jcfname);
+  TableCall call(env, "GetColumnFamilyId", filePtr, errorValue);
+  if (!call.OnTable(EINVAL)) return 0;
+  if (!name) {
+    call.Fail(EINVAL);
+    return 0;
+  }
+  SchemaRef schema;
+  const TableSchema::Family* family = nullptr;
+  const int err = call.table().schema().GetFamily(name.str(), &schema, &family);
+  return call.Fail(call.ForgetIfStale(err)) ? 0 : static_cast<jint>(family->id);
+}

@@ -1,0 +1,68 @@
+// Reads of Java programs: single rows and ranges.
+#pragma once
+
+#include <jni.h>
+
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
+
+namespace vexa::fs {
+
+struct GetFieldsInfo;  // jni_ids.h
+
+// What is to be read is taken from the Java object at first; the row goes into that object when all
+// have come, on the thread of the native call.
+class VexaJniGet final : public ApiCommonGet {
+ public:
+  // One of an array's gets. The native holds no reference to it: arrays may be long.
+  VexaJniGet(JNIEnv* env, jobjectArray gets, size_t index)
+      : jniEnv_(env), gets_(gets), index_(index) {}
+  ~VexaJniGet() override;
+
+  // 0, or EINVAL for a get that isn't whole.
+  int Read(Table& table);
+
+  StringRef getKey() override { return key_; }
+  ApiCommonRowConstraint* getRowConstraint() override { return &rowConstraint_; }
+  const FilterMsg* getFilterMsg() override { return filter_.get(); }
+  int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson, uint64_t schemaVn,
+                Arena* arena, ParsedRow* work) override;
+  void setAllocator(Arena* head) override;
+  Arena* getAllocator() override;
+
+ private:
+  JNIEnv* const jniEnv_;
+  const jobjectArray gets_;
+  const size_t index_;
+  const GetFieldsInfo* getFieldsInfo_ = nullptr;
+
+  std::string key_;
+  VexaJniRowConstraint rowConstraint_;
+  std::unique_ptr<FilterMsg> filter_;  // null: none
+};
+
+class VexaJniScan final : public ApiCommonScan {
+ public:
+  ~VexaJniScan() override;
+
+  // 0, or EINVAL for null and for a scan that isn't whole.
+  int Read(JNIEnv* env, jobject scan, Table& table);
+
+  StringRef getStartKey() override { return startRow_; }
+  StringRef getStopKey() override { return stopRow_; }
+  ApiCommonRowConstraint* getRowConstraint() override { return &rowConstraint_; }
+  const FilterMsg* getFilterMsg() override { return filter_.get(); }
+  bool getShouldFlush() override { return shouldFlush_; }
+  bool getShouldDecompress() override { return shouldDecompress_; }
+
+ private:
+  std::string startRow_, stopRow_;
+  VexaJniRowConstraint rowConstraint_;
+  std::unique_ptr<FilterMsg> filter_;  // null: none
+  bool shouldFlush_ = true;
+  bool shouldDecompress_ = false;
+};
+
+}  // namespace vexa::fs
