@@ -239,7 +239,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
   });
   int32_t numFeeds = 0;
   const auto becomes = [&](int32_t wanted) {
-    producer->NeedMetadataRefresh(topic);
+    producer->RefreshTopicMetadataForTopic(topic);
     return Eventually([&] {
       EXPECT_EQ(producer->GetNumPartitions(topic, &numFeeds), 0);
       return numFeeds == wanted;
