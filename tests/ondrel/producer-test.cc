@@ -295,6 +295,13 @@ TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
   EXPECT_EQ(producer->Flush(), 0);
   EXPECT_EQ(records[0].err, ENOSYS);
   cluster_->Heal();
+  std::deque<OndrelTopicFeed> feeds;
+  for (int i = 0; i < 9; ++i) {
+    feeds.emplace_back(path_, "t", i % 3, true);
+    EXPECT_EQ(records.emplace_back(&feeds.back(), "", std::to_string(i)).Send(producer), 0);
+    EXPECT_EQ(producer->Flush(), 0);
+  }
+  EXPECT_EQ(cluster_->Requests(OndrelServerProgramId, InitPIDProc).size(), 4u);
 
   cluster_->Inject({.program = DBServerProgramId,
                     .procedure = PutProc,
@@ -311,7 +318,6 @@ TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
   EXPECT_EQ(producer->Close(), 0);
   for (size_t i = 1; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
   ExpectStored(records, 3);
-  EXPECT_EQ(cluster_->Requests(OndrelServerProgramId, InitPIDProc).size(), 4u);
 }
 
 TEST_F(ProducerTest, KeepsItsRecordsWhileServersFail) {
