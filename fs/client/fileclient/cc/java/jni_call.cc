@@ -38,10 +38,14 @@ static bool Refuse(const char* message) {
   return false;
 }
 
-bool NativeCall::Accept(const JavaText& text, const char* unreadable, const char* empty) {
-  if (text && !text.str().empty()) return true;
+bool NativeCall::Require(bool holds, const char* otherwise) {
+  if (holds) return true;
   Fail(EINVAL);
-  return Refuse(text ? empty : unreadable);
+  return Refuse(otherwise);
+}
+
+bool NativeCall::Accept(const JavaText& text, const char* unreadable, const char* empty) {
+  return Require(text && !text.str().empty(), text ? empty : unreadable);
 }
 
 bool NativeCall::ActOn(jlong handle) {

@@ -74,6 +74,8 @@ class NativeCall {
   // A text that has to be there: EINVAL. The messages are traced; the first may be null if the text
   // is known to be there.
   bool Accept(const JavaText& text, const char* unreadable, const char* empty);
+  // Anything else that has to hold.
+  bool Require(bool holds, const char* otherwise);
   // The client, without a change of the thread's user: EINVAL without one.
   bool ActOn(jlong handle);
   // The client, and the user whom the thread acts for from now on: see SetThreadUser.
