@@ -213,8 +213,7 @@ TEST_F(PathsTest, RenameWithALostReply) {
   // The second request may also hear that its ids are old.
   cluster_->Inject(
       {.program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true});
-  cluster_->Inject(
-      {.program = FileServerProgramId, .procedure = RenameProc, .skip = 1, .status = ESTALE});
+  cluster_->Inject({.program = FileServerProgramId, .procedure = RenameProc, .status = ESTALE});
   EXPECT_EQ(rename(client_, At("/g"), At("/h")), 0);
   EXPECT_EQ(Tree(), (TreeMap{{"/h", "1"}}));
 }
