@@ -70,6 +70,7 @@ TEST_F(JniVexaClientTest, Attributes) { EXPECT_EQ(Run("DataCalls", "attributes")
 TEST_F(JniVexaClientTest, NamesById) { EXPECT_EQ(Run("NameCalls", "byId"), ""); }
 TEST_F(JniVexaClientTest, Root) { EXPECT_EQ(Run("NameCalls", "root"), ""); }
 TEST_F(JniVexaClientTest, BadArguments) { EXPECT_EQ(Run("NameCalls", "refused"), ""); }
+TEST_F(JniVexaClientTest, ReplacedFiles) { EXPECT_EQ(Run("NameCalls", "replaced"), ""); }
 TEST_F(JniVexaClientTest, OtherCluster) { EXPECT_EQ(Run("NameCalls", "otherCluster"), ""); }
 
 TEST_F(JniVexaClientTest, WriteErrors) {

@@ -229,11 +229,13 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
   if (hasMemo) WriteMemo(env, sFid, reader.memo);
   Inode* const now = reader.file;
   const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
-  if (reader.opened) HandOut(std::move(reader.opened));
-  if (ids && ids->FID_errorValFilePtr) {
+  bool isTold = ids && ids->FID_errorValFilePtr;
+  if (isTold) {
     env->SetLongField(errorValue, ids->FID_errorValFilePtr, reinterpret_cast<jlong>(now));
   }
-  if (iattr && now) GetInodeAttrFieldIDs(env, iattr, now);
+  if (iattr && now) isTold |= GetInodeAttrFieldIDs(env, iattr, now) >= 0;
+  // Java can only close what it knows of.
+  if (reader.opened && isTold) HandOut(std::move(reader.opened));
   const jint result = static_cast<jint>(total);
   return reader.eof ? ~result : result;
 }
