@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -10,12 +11,17 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tables/jsoncodec.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/arena.h"
 #include "fs/common/clock.h"
+#include "fs/common/rowfmt/rowcol.h"
+#include "fs/proto/dbserver.pb.h"
 #include "tests/support/eventually.h"
 #include "tests/support/streamtest.h"
 
@@ -80,6 +86,20 @@ class ConsumerTest : public StreamClientTest {
   void CreateTopic(const std::string& name) {
     ASSERT_EQ(MatchOrCreateTopic(streams_, path_, name, {}, nullptr), 0);
   }
+  // As an administrator's tool does.
+  void ChangeTopic(const std::string& name,
+                   const std::function<void(OndrelTopicMetaEntry*)>& change) {
+    OndrelStreamRef stream;
+    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    OndrelTopicMetaEntry old;
+    ASSERT_EQ(LookupTopicMetaEntry(*stream, name, &old), 0);
+    OndrelTopicMetaEntry changed = old;
+    changed.set_updateseq(old.updateseq() + 1);
+    change(&changed);
+    bool executed = false;
+    ASSERT_EQ(CheckAndPutTopicEntry(*stream, name, &old, changed, &executed), 0);
+    ASSERT_TRUE(executed);
+  }
   std::string Topic(const std::string& name) const { return path_ + ":" + name; }
 
   // Values count up within each partition, from `sent_` on.
@@ -100,6 +120,16 @@ class ConsumerTest : public StreamClientTest {
       };
       ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
     }
+    ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  void SendValue(const std::string& topic, int32_t feedId, const std::string& value) {
+    if (!producer_) producer_ = OndrelProducer::GetProducer({.config = &config_});
+    ASSERT_NE(producer_, nullptr);
+    OndrelTopicFeed feed(path_, topic, feedId, true);
+    ProducerRecordC record(&feed, "", value, -1);
+    const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) { EXPECT_EQ(err, 0); };
+    ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
     ASSERT_EQ(producer_->Flush(), 0);
   }
 
@@ -202,16 +232,8 @@ TEST_F(ConsumerTest, TopicsChange) {
   EXPECT_EQ(calls->Take(), Calls{"+ new/0 new/1 new/2"});
 
   // The same name, another topic.
-  OndrelStreamRef stream;
-  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
-  OndrelTopicMetaEntry old;
-  ASSERT_EQ(LookupTopicMetaEntry(*stream, "t", &old), 0);
-  OndrelTopicMetaEntry other = old;
-  other.set_topicuniq(old.topicuniq() + 1);
-  other.set_updateseq(old.updateseq() + 1);
-  bool executed = false;
-  ASSERT_EQ(CheckAndPutTopicEntry(*stream, "t", &old, other, &executed), 0);
-  ASSERT_TRUE(executed);
+  ChangeTopic("t",
+              [](OndrelTopicMetaEntry* topic) { topic->set_topicuniq(topic->topicuniq() + 1); });
   ASSERT_TRUE(Eventually([&] {
     const Calls taken = calls->Take();
     return taken == Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"};
@@ -233,6 +255,73 @@ TEST_F(ConsumerTest, ServersFailAndTabletsMove) {
       {.program = OndrelServerProgramId, .procedure = MessageFetchProc, .times = 6, .status = EIO});
   for (int i = 0; i < 4; ++i) Send("t", i % 3, 100, 500);
   Expect(400);
+}
+
+// A topic with the changes of a table gets a new family, and then a message that is no change.
+TEST_F(ConsumerTest, ChangesOfTables) {
+  CreateTopic("t");
+  const auto addFamily = [this](int32_t id, const char* path) {
+    ChangeTopic("t", [&](OndrelTopicMetaEntry* topic) {
+      OndrelTopicMetaEntryTag& tag = *topic->mutable_tag();
+      tag.mutable_upstreamdesc();
+      tag.mutable_cdcinfo()->set_version(1);
+      tag.mutable_cdcinfo()->set_prevdatatype(CDCDataType_MIN);
+      tag.mutable_cdcinfo()->set_newdatatype(CDCDataType_MIN);
+      ColumnFamily* const family = tag.add_srccolumnfamilymap();
+      family->set_id(id);
+      family->set_name(path);
+      family->set_jsonpath(path);
+    });
+  };
+  addFamily(2, "b");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ExpectNothing(50);
+  addFamily(1, "");
+  Arena arena(ArenaDbg::TagMisc);
+  Document* const doc = Document::Alloc(&arena, true, false);
+  doc->set("a", int64_t{7});
+  std::vector<SerFamInfo> families(1);
+  families[0].famId = 1;
+  std::vector<PerCFRowCol> shares;
+  ASSERT_EQ(JsonCoDec::encode(&arena, &families, JsonRecord("k", &arena, doc), &shares), 0);
+  std::string row = static_cast<char>(FIELD_TYPE_UTF8) + std::string("k");
+  RawChangeData change;
+  change.set_isjson(true);
+  change.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(row.size()));
+  change.mutable_crow()->set_timestamp(5);
+  FamilyValueIndex* const family = change.mutable_crow()->add_families();
+  family->set_id(1);
+  family->set_length(static_cast<uint32_t>(shares.front().cfRowCol.size()));
+  row += shares.front().cfRowCol.view();
+  const std::string description = change.SerializeAsString();
+  const auto sizes = {static_cast<uint32_t>(description.size()), static_cast<uint32_t>(row.size())};
+  const std::string message =
+      std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
+
+  SendValue("t", 0, message);
+  SendValue("t", 0, "no change");
+  const auto poll = [&](std::string* value) {
+    OneMessageListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 60'000), 0);
+    const auto feeds = results.Reported();
+    if (feeds.size() != 1) return -1;
+    if (feeds.front()->error() == 0) *value = feeds.front()->GetMsgValue(0).view();
+    return feeds.front()->error();
+  };
+  std::string value;
+  EXPECT_EQ(poll(&value), 0);
+  EXPECT_EQ(
+      value,
+      R"({"_id":"k","$opType":"$RECORD_INSERT","$opTime":5,"$$document":{"a":{"$numberLong":7}}})");
+  EXPECT_EQ(poll(&value), EIO);
+  // It stays there, but doesn't hold up others.
+  SendValue("t", 1, message);
+  int numErrors = 0;
+  value.clear();
+  while (value.empty() && numErrors < 1000) numErrors += poll(&value) == EIO;
+  EXPECT_FALSE(value.empty());
+  EXPECT_EQ(poll(&value), EIO);
 }
 
 TEST_F(ConsumerTest, Patterns) {

@@ -81,9 +81,10 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   State state_ = kIdle;
   MessageFetcher* fetcher_ = nullptr;  // of its server; the consumer's. Null: not known
   uint64_t activatedAtSeq_ = 0;        // no earlier request of the fetcher may quieten it
-  bool waitsForRetry_ = false;
-  ListLink<FeedBuffer> fetcherLink_;  // in the fetcher's list for its state
-  ListLink<FeedBuffer> hasDataLink_;  // it may have rows, or an error, for Poll
+  bool waitsForRetry_ = false;         // idle, but will become active by itself
+  uint32_t retry_ = 0;                 // the number of that wait
+  ListLink<FeedBuffer> fetcherLink_;   // in the fetcher's list for its state
+  ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
 
  private:
   class Follower;  // decodes its rows, on whatever thread fetches them

@@ -89,17 +89,19 @@ void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
   if (feed->state_ == FeedBuffer::kActive) feed->fetcher_->activeBytes_ -= feed->expectedSize_;
   MessageFetcher::Feeds::Unlink(feed);
   feed->state_ = FeedBuffer::kIdle;
+  feed->waitsForRetry_ = false;
 }
 
 void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
   if (std::exchange(feed->waitsForRetry_, true)) return;
-  RunLater(ms, [weak = weak_from_this(), feed = feed->shared_from_this(), isAnew] {
+  const uint32_t retry = ++feed->retry_;
+  RunLater(ms, [weak = weak_from_this(), feed = feed->shared_from_this(), isAnew, retry] {
     const auto self = weak.lock();
     if (!self) return;
     Released released;
     MutexLock lock(self->listenerMtx_);
-    feed->waitsForRetry_ = false;
-    if (feed->state_ != FeedBuffer::kIdle || !feed->pollingEnabled_) return;
+    // Something else may have set it going, or let it go.
+    if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
     if (isAnew && feed->scanner_) {
       released.push_back(feed->ReleaseScanner());
       self->CountMemory(feed.get());
@@ -364,36 +366,41 @@ void ListenerImpl::EndNotification(const FetchCycle& cycle) {
   });
 }
 
+std::vector<FeedBuffer*> ListenerImpl::FindNotified(const MessageFetchResponse::FeedInfo& info) {
+  std::vector<FeedBuffer*> feeds;
+  const Fid table(info.tablefid());
+  const auto [first, last] = feedsByPrefix_.equal_range(info.topicname());
+  for (auto it = first; it != last; ++it) {
+    FeedBuffer* const feed = it->second;
+    if (feed->fetcher_ && feed->sinfo_->fid() == table) feeds.push_back(feed);
+  }
+  return feeds;
+}
+
 void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
   const MessageFetchResponse& reply = cycle.fetch->response;
-  const auto forEach = [this](const auto& infos, const auto& action) {
-    for (const MessageFetchResponse::FeedInfo& info : infos) {
-      const Fid table(info.tablefid());
-      const auto [first, last] = feedsByPrefix_.equal_range(info.topicname());
-      for (auto it = first; it != last; ++it) {
-        FeedBuffer* const feed = it->second;
-        if (feed->fetcher_ && feed->sinfo_->fid() == table) action(feed);
+  for (const auto& info : reply.activetoinactivefeeds()) {
+    for (FeedBuffer* const feed : FindNotified(info)) {
+      // Later news of it count more.
+      const bool isActive =
+          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isAtEnd_);
+      if (!isActive || feed->fetcher_ != cycle.fetcher || feed->activatedAtSeq_ > cycle.seq) {
+        continue;
+      }
+      LeaveFetcher(feed);
+      feed->state_ = FeedBuffer::kQuiet;
+      feed->fetcher_->quiet_.PushBack(feed);
+    }
+  }
+  for (const auto& info : reply.inactivetoactivefeeds()) {
+    for (FeedBuffer* const feed : FindNotified(info)) {
+      if (feed->state_ == FeedBuffer::kQuiet) {
+        ActivateAsNews(feed);
+      } else {
+        feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
       }
     }
-  };
-  forEach(reply.activetoinactivefeeds(), [&](FeedBuffer* feed) {
-    const bool isWaiting = feed->state_ == FeedBuffer::kIdle && feed->waitsForRetry_;
-    if (feed->state_ != FeedBuffer::kActive && !isWaiting) return;
-    if (!feed->pollingEnabled_ || feed->fetcher_ != cycle.fetcher ||
-        feed->activatedAtSeq_ > cycle.seq) {
-      return;
-    }
-    LeaveFetcher(feed);
-    feed->state_ = FeedBuffer::kQuiet;
-    feed->fetcher_->quiet_.PushBack(feed);
-  });
-  forEach(reply.inactivetoactivefeeds(), [&](FeedBuffer* feed) {
-    if (feed->state_ == FeedBuffer::kQuiet) {
-      ActivateAsNews(feed);
-    } else {
-      feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
-    }
-  });
+  }
 }
 
 }  // namespace vexa::fs

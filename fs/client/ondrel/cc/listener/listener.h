@@ -27,6 +27,7 @@ namespace vexa::fs {
 
 class JoinGroupDesc;
 class JoinGroupResponse;
+class MessageFetchResponse_FeedInfo;
 class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
 
@@ -192,6 +193,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void Send(const std::shared_ptr<FetchCycle>& cycle) VEXA_EXCLUDES(listenerMtx_);
   void Fetched(FetchCycle* cycle, int err) VEXA_EXCLUDES(listenerMtx_);
   void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner, bool hasRows)
+      VEXA_REQUIRES(listenerMtx_);
+  std::vector<FeedBuffer*> FindNotified(const MessageFetchResponse_FeedInfo& info)
       VEXA_REQUIRES(listenerMtx_);
   void EndNotification(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
   void TakeNotifications(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
