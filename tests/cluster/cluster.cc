@@ -30,12 +30,14 @@ Cluster::Cluster(const Options& options)
       {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
       {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
   };
-  Program* const tables = Add(std::make_unique<TableServer>(&store_, &backstage_.log));
+  auto tableServer = std::make_unique<TableServer>(&store_, &backstage_.log);
+  auto streams = std::make_unique<StreamServer>(&store_, tableServer.get());
+  Program* const tables = Add(std::move(tableServer));
   const std::map<int, Program*> fileServer = {
       {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
       {fs::DBServerProgramId, tables},
       {fs::MSIServerProgramId, tables},
-      {fs::OndrelServerProgramId, Add(std::make_unique<StreamServer>(&store_))},
+      {fs::OndrelServerProgramId, Add(std::move(streams))},
   };
   const struct {
     const char* name;
