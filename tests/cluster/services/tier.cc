@@ -205,6 +205,14 @@ int Tier::Admit(const fs::ReadFileRequest& request) {
 
 int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersResponse* response) {
   const fs::Fid fid = request.fid();
+  const bool wantsBlocks = request.foroffload() || request.forrecall();
+  const uint32_t count = request.has_count() ? request.count() : 1 << 20;
+  const auto addOwned = [&](uint64_t index) {
+    if (!wantsBlocks || index * kCluster < request.offset()) return;
+    fs::OwnedBlocks* const run = response->add_ownedblocks();
+    run->set_offset(index * kCluster);
+    run->set_len(kCluster);
+  };
   fs::MutexLock lock(mutex_);
   const auto chunk = chunks_.find(fid);
   response->set_hasvcds(isUsed_);
@@ -212,14 +220,15 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
     const ChunkTable::Place place = store_.chunks.Find(fid);
     if (!place.chunk) return ESTALE;
     Clusters clusters;
-    const uint64_t end = std::min(request.idx() + request.count(),
-                                  (place.file->state().size + kCluster - 1) / kCluster);
+    const uint64_t end =
+        std::min(request.idx() + count, (place.file->state().size + kCluster - 1) / kCluster);
     for (uint64_t index = request.idx(); index < end; ++index) {
       Cluster cluster;
       if (Load(*place.chunk, index, &cluster)) clusters[index] = std::move(cluster);
     }
     lock.Unlock();
     for (auto& [index, cluster] : clusters) {
+      addOwned(index);
       auto* const told = response->add_clusters();
       told->set_idx(index);
       for (const auto& block : cluster.written.blockinfo()) told->add_brep()->set_crc(block.crc());
@@ -227,7 +236,7 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
     response->set_vcdtokenexpirytime(InAnHour());
     return 0;
   }
-  const uint32_t most = std::min(request.count(), clustersInScan_);
+  const uint32_t most = std::min(count, clustersInScan_);
   auto c = chunk->second.lower_bound(request.idx());
   uint64_t end = request.idx();
   for (; c != chunk->second.end() && response->clusters_size() < static_cast<int>(most); ++c) {
@@ -235,6 +244,7 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
     auto* const told = response->add_clusters();
     told->set_idx(index);
     told->set_purged(cluster.purged);
+    if (!cluster.purged) addOwned(index);
     if (cluster.written.has_compressortype()) {
       told->set_ctype(static_cast<fs::FileCompressionType>(cluster.written.compressortype()));
     }
