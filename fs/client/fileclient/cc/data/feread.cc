@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/data/times.h"
+#include "fs/common/errors.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -89,7 +90,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
     return true;
   }
   void Replied(int err) {
-    if (err == EMOVED2) return args().inode ? ReadTier() : Complete(-EOPNOTSUPP);
+    if (err == EMOVED2 && args().inode) return ReadTier();
     if (err) return Failed(err);
     if (op_.local) read->outcome.localBytesRead += op_.count;
     walk_->Take(op_.count);

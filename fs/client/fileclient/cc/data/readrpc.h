@@ -24,7 +24,8 @@ struct ReadArgs {
   bool forceSoftMount = false;
   bool skipCRCCheck = false;
 
-  // Without an inode: the file with this id, or the one of that name in this directory.
+  // Without an inode: the file with this id, or the one of that name in this directory. -EMOVED2:
+  // it has to be opened first, for its data is in the tier.
   Fid fid = {};
   std::string name = {};
   InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
