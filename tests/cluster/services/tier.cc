@@ -36,10 +36,10 @@ std::string Join(const std::vector<Piece>& data) {
 
 void Tier::AddOrders(Orders* orders) {
   const auto result = [](int error) { return error ? "error " + std::to_string(error) : ""; };
-  orders->Add("offload FID KEEP",
+  orders->Add("offload FID|PATH KEEP",
               "moves a file's data to the tier; each so-manieth cluster stays here, too",
               [=, this](std::istream& words, Orders::Lines*) {
-                const fs::Fid file = ReadFid(words);
+                const fs::Fid file = Find(words);
                 uint64_t keep = 0;
                 words >> keep;
                 return result(Offload(file, keep));
@@ -64,6 +64,16 @@ void Tier::AddOrders(Orders* orders) {
         }
         return "";
       });
+}
+
+// By its id, or its path in the first volume.
+fs::Fid Tier::Find(std::istream& words) {
+  if ((words >> std::ws).peek() != '/') return ReadFid(words);
+  std::string path;
+  words >> path;
+  fs::MutexLock lock(store_.tree.mutex);
+  const Node* const node = store_.tree.FindPath(store_.places.Volumes().front(), path);
+  return node ? node->fid : fs::Fid();
 }
 
 // ---- Moving data
@@ -338,15 +348,23 @@ void TierFileServer::Answer(const Call& call, Reply* reply) {
   switch (call.procedure) {
     case fs::FileReadProc:
     case fs::FileReadMCProc:
-      if (parse(&read) && !read.has_dirfid()) {
-        if (const int status = tier_.Admit(read)) {
-          fs::ReadFileResponse response;
-          response.set_status(status);
-          response.set_volid(places_.VolumeOf(read.fid().cid())->id);
-          response.SerializeToString(&reply->body);
-          return;
-        }
+      if (!parse(&read)) break;
+      if (read.has_dirfid()) {  // the answer tells which file it is
+        FileServer::Answer(call, reply);
+        fs::ReadFileResponse found;
+        found.ParseFromString(reply->body);
+        if (found.status() != 0) return;
+        *read.mutable_fid() = found.child();
       }
+      if (const int status = tier_.Admit(read)) {
+        fs::ReadFileResponse response;
+        response.set_status(status);
+        response.set_volid(places_.VolumeOf(read.fid().cid())->id);
+        response.SerializeToString(&reply->body);
+        reply->data.clear();
+        return;
+      }
+      if (read.has_dirfid()) return;
       break;
     case fs::FileWriteProc:
     case fs::FileWriteMCProc:

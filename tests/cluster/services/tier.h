@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <istream>
 #include <map>
 #include <set>
 #include <string>
@@ -50,6 +51,7 @@ class Tier {
   };
   using Clusters = std::map<uint64_t, Cluster>;
 
+  fs::Fid Find(std::istream& words);
   static bool Load(const Chunk& chunk, uint64_t index, Cluster* cluster);
   void Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* location)
       VEXA_REQUIRES(mutex_);
