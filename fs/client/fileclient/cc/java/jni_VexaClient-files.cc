@@ -15,6 +15,8 @@
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/pageruns.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 
@@ -311,6 +313,18 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 
 // ---- Closing -----------------------------------------------------------------------------------
 
+// A table may have rows on their way, too. Returns the first error; that of lost rows counts as
+// told.
+static int Finish(Inode* file, bool flush) {
+  const int err = FinishFile(file, flush);
+  Table* const table = Table::IfAny(*file);
+  TablePuts* const puts = table && flush ? table->putsIfAny() : nullptr;
+  const int lost = puts ? puts->FlushPutBuffers() : 0;
+  if (err || !lost) return err;
+  table->TakeFlushError();
+  return lost;
+}
+
 VEXA_CLIENT_NATIVE(jint, closeFile)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jboolean doflush) {
   if (!filePtr) return EINVAL;
@@ -319,7 +333,7 @@ VEXA_CLIENT_NATIVE(jint, closeFile)
     Inode* const file = InodeOf(filePtr);
     const auto name = NameOf(file);
     NativeCall call(env, "closeFile", name->c_str());
-    err = call.Fail(FinishFile(file, doflush));
+    err = call.Fail(Finish(file, doflush));
     TakeBack(filePtr);
   }
   if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
