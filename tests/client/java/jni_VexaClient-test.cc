@@ -63,7 +63,11 @@ TEST_F(JniVexaClientTest, Paths) { EXPECT_EQ(Run("FileCalls", "paths"), ""); }
 TEST_F(JniVexaClientTest, Pages) { EXPECT_EQ(Run("FileCalls", "pages"), ""); }
 
 TEST_F(JniVexaClientTest, PagesOfFiles) { EXPECT_EQ(Run("DataCalls", "runs"), ""); }
-TEST_F(JniVexaClientTest, FilesByName) { EXPECT_EQ(Run("DataCalls", "byName"), ""); }
+TEST_F(JniVexaClientTest, FilesByName) {
+  EXPECT_EQ(Run("DataCalls", "byName"), "");
+  cluster_->Order("offload /named300000 0");
+  EXPECT_EQ(Run("DataCalls", "byNameFromTier"), "");
+}
 TEST_F(JniVexaClientTest, OpenFiles) { EXPECT_EQ(Run("DataCalls", "openFilesStayWhole"), ""); }
 TEST_F(JniVexaClientTest, Attributes) { EXPECT_EQ(Run("DataCalls", "attributes"), ""); }
 
