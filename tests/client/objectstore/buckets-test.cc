@@ -1,6 +1,8 @@
 // Accounts and buckets of the object store, against the local cluster: what is made and removed,
 // and what is left after failures.
 
+#include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
+
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -11,7 +13,6 @@
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
-#include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
 #include "fs/common/clock.h"
@@ -161,6 +162,9 @@ TEST_F(ObjectStoreTest, EachStepFailsOnce) {
   } accountSteps[] = {{ZuveS3ServerProgramId, S3AccountCreateInitProc, 0},
                       {DBServerProgramId, TableCreateProc, 3},
                       {ZuveS3ServerProgramId, S3AccountCreateConfirmProc, 0}};
+  // The volume is made, but nobody says so.
+  cluster_->Inject({.program = HoststatsProgramId, .times = -1, .body = std::string("\x08\x05")});
+  EXPECT_EQ(MakeAccount("a"), -1);
   for (const auto& step : accountSteps) {
     failAt(step.program, step.procedure, step.skip);
     EXPECT_NE(MakeAccount("a"), 0) << step.procedure;
