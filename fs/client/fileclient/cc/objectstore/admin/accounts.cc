@@ -28,12 +28,6 @@ std::string RootVolumeOf(int accountId) {
          std::to_string(accountId);
 }
 
-// The domain is part of the path at which the account's volume is mounted.
-bool IsDomain(const std::string& domain) {
-  return IsCommandWord(domain) && domain != "." && domain != ".." &&
-         domain.find('/') == std::string::npos;
-}
-
 // ---- Creation
 
 int createAccountDbTables(VexClient& client, int accountId, const std::string& metaPath) {
@@ -75,8 +69,10 @@ int createAccountMetaInfrastructure(VexClient& client, const std::string& domain
                             .isAccountRoot = true};
   fprintf(stderr, "mount path prefix:%s\nvolume name:%s\nvolume path:%s\n",
           defaults.mountpathprefix().c_str(), volume.name.c_str(), volume.path.c_str());
-  std::string volumeWhy;
-  if (const int err = volumeCreate(client, volume, props, &volumeWhy)) {
+  std::string args, volumeWhy;
+  if (const int err = FillCreateCommandRequest(volume, props, &args)) return err;
+  fprintf(stderr, "volume command:%s\n", args.c_str());
+  if (const int err = volumeCreate(client, volume, args, &volumeWhy)) {
     TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
     return err;
   }
@@ -140,7 +136,7 @@ int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, s
 
 int createS3Account(VexClient& client, const std::string& domain, const std::string& account,
                     const S3AccountProperties& props, std::string* why) {
-  fprintf(stderr, "createS3Account, %s::%s", domain.c_str(), account.c_str());
+  fprintf(stderr, "createS3Account, %s::%s\n", domain.c_str(), account.c_str());
   if (!IsDomain(domain)) return Fail("s3 account create failed, invalid domain", EINVAL, why);
   const std::string name = domain + "::" + account;
   S3AccountCreateInitRequest request;

@@ -59,13 +59,17 @@ int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
     // found yet. Without that its objects would never get there, so it isn't made at all.
     return Fail(bucket, "volumes with inline erasure coding can't be made:", ENOSYS, why);
   }
-  std::string volumeWhy;
-  const int err = volumeCreate(client,
-                               {.name = location.volumename(),
-                                .path = location.volumepath(),
-                                .accountId = bucket.accountId,
-                                .needsWorm = bucket.worm},
-                               location.aeproperties(), &volumeWhy);
+  const NewVolume volume = {.name = location.volumename(),
+                            .path = location.volumepath(),
+                            .accountId = bucket.accountId,
+                            .needsWorm = bucket.worm};
+  std::string args, volumeWhy;
+  if (FillCreateCommandRequest(volume, location.aeproperties(), &args)) {
+    TRACE(Client, ERROR, "Error creating command for volume create for domain:%s, account:%d",
+          bucket.domain.c_str(), bucket.accountId);
+    return EINVAL;
+  }
+  const int err = volumeCreate(client, volume, args, &volumeWhy);
   if (err) TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
   return err;
 }
@@ -177,6 +181,9 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     TRACE(Client, ERROR, "Invalid BucketName in bucket create %s: %s", bucket.name.c_str(),
           why->c_str());
     return EINVAL;
+  }
+  if (!bucket.domain.empty() && !IsDomain(bucket.domain)) {
+    return Fail(bucket, "invalid domain:", EINVAL, why);
   }
   S3LookupBucketResponse found;
   int err = LookupBucket(client, bucket.domain, bucket.name, &found);

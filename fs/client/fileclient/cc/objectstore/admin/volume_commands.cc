@@ -66,6 +66,11 @@ bool IsCommandWord(std::string_view text) {
   });
 }
 
+bool IsDomain(std::string_view text) {
+  return IsCommandWord(text) && text != "." && text != ".." &&
+         text.find('/') == std::string_view::npos;
+}
+
 int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreProperties& props,
                              std::string* args) {
   if (volume.name.empty() || volume.path.empty()) return EINVAL;
@@ -99,12 +104,8 @@ int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreP
   return 0;
 }
 
-int volumeCreate(VexClient& client, const NewVolume& volume,
-                 const zuve::AeObjectStoreProperties& props, std::string* why) {
-  std::string args;
-  if (const int err = FillCreateCommandRequest(volume, props, &args)) {
-    return Fail(why, "Invalid properties of volume " + volume.name, err);
-  }
+int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
+                 std::string* why) {
   clustermetrics::ExecuteCommandResponse reply;
   client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_CREATE, args, &reply);
   if (reply.status()) return Fail(why, "hoststats failed to create volume", reply.status());

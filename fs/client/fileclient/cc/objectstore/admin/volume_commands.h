@@ -22,6 +22,8 @@ class AeObjectStoreProperties;
 
 // A text that a command takes as one word. Others could add options to it.
 bool IsCommandWord(std::string_view text);
+// The domain of an account is a directory in the paths of its volumes. Others would lead elsewhere.
+bool IsDomain(std::string_view text);
 
 struct NewVolume {
   std::string name = {};
@@ -35,9 +37,9 @@ struct NewVolume {
 int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreProperties& props,
                              std::string* args);
 
-// Makes and mounts it. One of that name will do, too.
-int volumeCreate(VexClient& client, const NewVolume& volume,
-                 const zuve::AeObjectStoreProperties& props, std::string* why);
+// Makes and mounts it with these arguments. One of that name will do, too.
+int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
+                 std::string* why);
 int removeVolume(VexClient& client, const std::string& name, std::string* why);
 
 // 0 or -1 to -3, as above.
