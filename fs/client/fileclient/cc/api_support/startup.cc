@@ -110,12 +110,6 @@ void PublishStats() {
   }
 }
 
-void ApplyTraceLevel(const std::string& name) {
-  const int level =
-      strcasecmp(name.c_str(), "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name.c_str());
-  if (level >= 0) GTrace::SetAllLevels(level);
-}
-
 void ApplyRpcOptions(const VexClientInitParams& params) {
   if (params.rpcTimeoutSec >= 30) SetRpcTimeoutSec(params.rpcTimeoutSec);
   if (params.connectTimeout > 0) {
@@ -198,7 +192,7 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
-  ApplyTraceLevel(params.allTrace);
+  SetTracing(params.allTrace.c_str());
   ApplyRpcOptions(params);
   ApplyClientOptions(params);
   if (const int err = StartFileData(params)) return err;
@@ -258,6 +252,11 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
     ccp = new FCClusterConfParser(nullptr, false, nullptr);
     return Start({.numRpcThreads = numRpcThreads}, params);
   });
+}
+
+void SetTracing(const char* name) {
+  const int level = strcasecmp(name, "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name);
+  if (level >= 0) GTrace::SetAllLevels(level);
 }
 
 bool IsForkedCopy() { return isForkedCopy.load(std::memory_order_relaxed); }

@@ -94,6 +94,7 @@ void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
 
 void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
   if (pauseMs == 0) {
+    arena_.FreeMem();  // on this thread, which can use it for its next flush
     g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { RunCallbacks(); });
     return;
   }
@@ -211,7 +212,8 @@ std::string OndrelFlushBuffer::MakeKey() const {
 int64_t OndrelFlushBuffer::Send() {
   if (err_ == 0 && rows_.empty()) err_ = Prepare();
   if (err_) {
-    if (err_ == ESTALE) buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+    if (err_ == ESTALE)
+      buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
     FailRest(err_);
     return 0;
   }
@@ -229,7 +231,7 @@ int64_t OndrelFlushBuffer::Send() {
   // The stream may have gone, or another one have its name.
   if (IsStreamGone(err)) {
     buffer_->producer().CloseStream(stream_, ESTALE);
-    buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+    buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   }
   FailRest(err);
   return 0;
@@ -276,7 +278,7 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
     schema.UpdateSchema();
   }
   if (reply.dbstreamsv6supportenabled()) client.dbStreamsV6SupportEnabled = true;
-  if (reply.topicmetaold()) producer.NeedMetadataRefresh(buffer_->target().topicFullName);
+  if (reply.topicmetaold()) producer.RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   const bool isHard = client.mountMode().IsHard();
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);
