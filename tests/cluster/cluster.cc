@@ -10,6 +10,7 @@
 #include "tests/cluster/services/echo.h"
 #include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
+#include "tests/cluster/services/objectstore.h"
 #include "tests/cluster/services/policies.h"
 #include "tests/cluster/services/streams.h"
 #include "tests/cluster/services/tables.h"
@@ -27,12 +28,14 @@ Cluster::Cluster(const Options& options)
   const std::map<int, Program*> zuve = {
       {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
       {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
+      {fs::ZuveS3ServerProgramId, Add(std::make_unique<ObjectStore>(&store_.buckets))},
   };
   auto tableServer = std::make_unique<TableServer>(&store_, &backstage_.log);
   auto streams = std::make_unique<StreamServer>(&store_, tableServer.get());
   Program* const tables = Add(std::move(tableServer));
+  Program* const files = Add(std::make_unique<TierFileServer>(&store_, &tier_));
   const std::map<int, Program*> fileServer = {
-      {fs::FileServerProgramId, Add(std::make_unique<TierFileServer>(&store_, &tier_))},
+      {fs::FileServerProgramId, files},
       {fs::DBServerProgramId, tables},
       {fs::MSIServerProgramId, tables},
       {fs::OndrelServerProgramId, Add(std::move(streams))},
@@ -48,7 +51,9 @@ Cluster::Cluster(const Options& options)
       {"fs0", 0, fileServer},
       {"fs1", 0, fileServer},
       {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<TierGateway>(&tier_))}}},
-      {"commands", 1111, {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>())}}},
+      {"commands",
+       1111,
+       {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>(&store_, files))}}},
       {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, Add(std::make_unique<AddressMonitor>())}}},
   };
   for (const auto& [name, port, programs] : all) {

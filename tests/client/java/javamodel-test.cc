@@ -47,6 +47,9 @@ void CheckUsers(test::LocalCluster& cluster, int procedure, std::string (*name)(
 }
 
 TEST_F(JavaModelTest, EightUsersWhileServersFail) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizer has to be in a process from its start";
+#endif
   if (getuid() != 0) GTEST_SKIP() << "only root's directory says who may act for others";
   for (const int procedure :
        {CreateProc, UnlinkProc, RmdirProc, RenameProc, HardLinkProc, SymlinkProc, MkdirSUProc}) {
