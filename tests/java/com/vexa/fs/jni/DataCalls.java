@@ -171,6 +171,20 @@ public class DataCalls {
     return "";
   }
 
+  // The data of a file that `byName` made has moved to the tier: a read has to open it first.
+  static String byNameFromTier() {
+    Files files = files();
+    Page[] pages = pages(files, new long[][] {{4, 0, PAGE}});
+    int result = natives.readRPC(files.client, 0, pages, 0, null, files.status("/").fid, null, null,
+        "named300000", files.error, null, null);
+    if (result != PAGE) return "gives " + result;
+    byte[] data = pattern(300_000);
+    for (int i = 0; i < PAGE; i++) {
+      if (pages[0].bbuf.get(i) != data[4 * PAGE + i]) return "byte " + i;
+    }
+    return natives.closeFile(files.client, files.error.fileptr, true) == 0 ? "" : "close";
+  }
+
   static String openFilesStayWhole() {
     Files files = files();
     long file = files.create("/open", false, false);
