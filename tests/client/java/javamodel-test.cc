@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <regex>
 
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
@@ -71,7 +72,9 @@ TEST_F(JavaModelTest, EightUsersWhileServersFail) {
     cluster_.Start(server);
   }
   int status;
-  const std::string output = java.Wait(&status);
+  // Without what the library logs of connections that broke.
+  const std::string output =
+      std::regex_replace(java.Wait(&status), std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), "");
   EXPECT_EQ(status, 0);
   EXPECT_EQ(output, "all agree\n");
   cluster_.Heal();
