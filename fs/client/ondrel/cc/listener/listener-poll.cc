@@ -126,6 +126,8 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
 
   ListenerResultSetFeed* result = nullptr;
   for (;;) {
+    // What comes behind the last message that was wanted, also an error, is for the next poll.
+    if (results->HasExceededFetchMaxMsgs()) return Rest::kMore;
     const FetchedRow* row = nullptr;
     const size_t before = retired->size();
     const int err = feed->scanner_->GetRowFromBuffer(&row, retired);
