@@ -446,9 +446,9 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   calls->onCall = nullptr;
 
   std::atomic<int> polled{-1};
-  std::thread poller([&] {
+  std::thread poller([&, consumer = consumer_] {
     ListenerResultSet more(config_);
-    polled = consumer_->Poll(&more, 60'000);
+    polled = consumer->Poll(&more, 60'000);
   });
   usleep(20'000);
   const int64_t startMs = clk::MonoMs();
