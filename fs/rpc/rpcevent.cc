@@ -18,6 +18,8 @@ void RpcEventQueue::SendRequest(RpcEvent* event) {
   event->binding->PostCall(&wa);
 }
 
+void RpcEventQueue::EndEvent(VexClient*, RpcEvent* event) { event->eventQueue->EventDone(event); }
+
 void RpcEventQueue::EventRpcCallback(void* arg, int err) {
   auto* const event = static_cast<RpcEvent*>(arg);
   event->err = err;

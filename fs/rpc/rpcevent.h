@@ -55,7 +55,8 @@ class RpcEventQueue {
   // Looks at an event whose attempt has ended with event->err, and calls SendRequest or EventDone.
   using AttemptDone = void (*)(VexClient* client, RpcEvent* event);
 
-  RpcEventQueue(VexClient* client, AttemptDone attemptDone)
+  // By default an event ends with its first attempt.
+  explicit RpcEventQueue(VexClient* client, AttemptDone attemptDone = &EndEvent)
       : client_(client), attemptDone_(attemptDone) {}
 
   VexClient* client() const { return client_; }
@@ -71,6 +72,7 @@ class RpcEventQueue {
  private:
   using EventList = LinkedList<RpcEvent, &RpcEvent::link>;
 
+  static void EndEvent(VexClient* client, RpcEvent* event);
   static void EventRpcCallback(void* event, int err);
   static void EventHandler(RpcEvent* event);
 

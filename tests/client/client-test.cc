@@ -24,7 +24,7 @@ struct Part : ClientExtension {
   Part(VexClient& c, VexClient::ExtensionKind k) : client(c), kind(k) {}
   ~Part() override {
     for (const auto lower : kKinds) {
-      if (lower < kind) EXPECT_NE(client.extension(lower), nullptr);
+      EXPECT_TRUE(lower >= kind || client.extension(lower));
     }
     if (isSet) ended.push_back(kind);
   }

@@ -8,8 +8,6 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "tests/cluster/services/echo.h"
-#include "tests/cluster/services/files.h"
-#include "tests/cluster/services/gateway.h"
 #include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
 #include "tests/cluster/services/policies.h"
@@ -34,7 +32,7 @@ Cluster::Cluster(const Options& options)
   auto streams = std::make_unique<StreamServer>(&store_, tableServer.get());
   Program* const tables = Add(std::move(tableServer));
   const std::map<int, Program*> fileServer = {
-      {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
+      {fs::FileServerProgramId, Add(std::make_unique<TierFileServer>(&store_, &tier_))},
       {fs::DBServerProgramId, tables},
       {fs::MSIServerProgramId, tables},
       {fs::OndrelServerProgramId, Add(std::move(streams))},
@@ -49,7 +47,7 @@ Cluster::Cluster(const Options& options)
       {"zuve2", 0, zuve},
       {"fs0", 0, fileServer},
       {"fs1", 0, fileServer},
-      {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<Gateway>())}}},
+      {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<TierGateway>(&tier_))}}},
       {"commands", 1111, {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>())}}},
       {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, Add(std::make_unique<AddressMonitor>())}}},
   };

@@ -55,6 +55,11 @@ class ProducerTest : public StreamClientTest {
  protected:
   using Messages = std::map<int64_t, std::string>;  // values by offset
 
+  void SetUp() override {
+    StreamClientTest::SetUp();
+    client_->mountMode().Set(true);  // records are sent until there is an answer
+  }
+
   OndrelProducer* Open(const OndrelConfig& config = {}) {
     OndrelProducer* const producer = OndrelProducer::GetProducer({.config = &config});
     EXPECT_NE(producer, nullptr);
@@ -86,10 +91,15 @@ class ProducerTest : public StreamClientTest {
     }
   }
   // Those whose callbacks said 0 are stored there, and nothing else is.
-  template <typename Records>
-  void ExpectStored(const Records& records, int numFeeds) {
+  void ExpectStored(const std::deque<Sent>& records, int numFeeds) {
+    std::vector<const Sent*> all;
+    for (const Sent& sent : records) all.push_back(&sent);
+    ExpectStored(all, numFeeds);
+  }
+  void ExpectStored(const std::vector<const Sent*>& records, int numFeeds) {
     std::vector<Messages> expected(static_cast<size_t>(numFeeds));
-    for (const Sent& sent : records) {
+    for (const Sent* const record : records) {
+      const Sent& sent = *record;
       EXPECT_EQ(sent.numCalls, 1);
       if (sent.err) {
         EXPECT_EQ(sent.offset, -1);
@@ -234,7 +244,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
   });
   int32_t numFeeds = 0;
   const auto becomes = [&](int32_t wanted) {
-    producer->NeedMetadataRefresh(topic);
+    producer->RefreshTopicMetadataForTopic(topic);
     return Eventually([&] {
       EXPECT_EQ(producer->GetNumPartitions(topic, &numFeeds), 0);
       return numFeeds == wanted;
@@ -290,6 +300,13 @@ TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
   EXPECT_EQ(producer->Flush(), 0);
   EXPECT_EQ(records[0].err, ENOSYS);
   cluster_->Heal();
+  std::deque<OndrelTopicFeed> feeds;
+  for (int i = 0; i < 9; ++i) {
+    feeds.emplace_back(path_, "t", i % 3, true);
+    EXPECT_EQ(records.emplace_back(&feeds.back(), "", std::to_string(i)).Send(producer), 0);
+    EXPECT_EQ(producer->Flush(), 0);
+  }
+  EXPECT_EQ(cluster_->Requests(OndrelServerProgramId, InitPIDProc).size(), 4u);
 
   cluster_->Inject({.program = DBServerProgramId,
                     .procedure = PutProc,
@@ -306,7 +323,54 @@ TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
   EXPECT_EQ(producer->Close(), 0);
   for (size_t i = 1; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
   ExpectStored(records, 3);
-  EXPECT_EQ(cluster_->Requests(OndrelServerProgramId, InitPIDProc).size(), 4u);
+}
+
+TEST_F(ProducerTest, KeepsItsRecordsWhileServersFail) {
+  CreateStream(name_, 3);
+  OndrelConfig config;
+  config.isIdempotentProducer_ = true;
+  config.bufferMaxMillis_ = 5;
+  OndrelProducer* const producer = Open(config);
+  OndrelTopicFeed any(path_, "t", -1, false);
+  std::vector<std::deque<Sent>> records(4);
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> threads;
+  for (std::deque<Sent>& mine : records) {
+    threads.emplace_back([&] {
+      while (!isOver) {
+        const std::string text = std::to_string(mine.size());
+        EXPECT_EQ(mine.emplace_back(&any, text, text).Send(producer), 0);
+        if (mine.size() % 16 == 0) clk::SleepMs(1);
+      }
+    });
+  }
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 20,
+                    .times = -1,
+                    .reply = false,
+                    .close = true});
+  for (int i = 0; i < 6; ++i) {
+    cluster_->Order("move " + path_ + " \3p00" + std::to_string(i % 3));
+    const std::string server = i % 2 ? "fs0" : "fs1";
+    cluster_->Stop(server);
+    clk::SleepMs(100);
+    cluster_->Start(server);
+    cluster_->Order("rows " + std::string(i % 2 ? "11" : "34") + " 5 3");
+    clk::SleepMs(100);
+  }
+  isOver = true;
+  for (std::thread& t : threads) t.join();
+  cluster_->Heal();
+  EXPECT_EQ(producer->Close(), 0);
+  std::vector<const Sent*> all;
+  for (const std::deque<Sent>& mine : records) {
+    for (const Sent& sent : mine) {
+      EXPECT_EQ(sent.err, 0);
+      all.push_back(&sent);
+    }
+  }
+  ExpectStored(all, 3);
 }
 
 TEST_F(ProducerTest, ServersMayWantAnotherKeyFromNowOn) {

@@ -54,6 +54,7 @@ class JniTablesTest : public test::TableTest {
     env_->CallStaticVoidMethod(
         calls, env_->GetStaticMethodID(calls, "open", "(JJJI)V"), reinterpret_cast<jlong>(client_),
         reinterpret_cast<jlong>(table_.get()), reinterpret_cast<jlong>(file_.get()), jint{family_});
+    ASSERT_FALSE(env_->ExceptionCheck());
   }
 
   // What went wrong in a method of TableCalls.
@@ -168,7 +169,7 @@ TEST_F(JniTablesTest, ScansFindTheRowsOfC) {
 
 TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   Make();
-  Table::Of(*table_).SetFlushError(ENOSPC);
+  cluster_->Order("rows 13 3 0");
   EXPECT_EQ(Run("lost"), "");
 }
 

@@ -42,10 +42,7 @@ class TestPut : public ApiCommonPut {
       : key_(std::move(key)), value_(std::move(value)), type_(type), done_(std::move(done)) {
     ++alive;
   }
-  ~TestPut() override {
-    EXPECT_EQ(references_, 0);
-    --alive;
-  }
+  ~TestPut() override { --alive; }
 
   StringRef getKey() override { return key_; }
   PutType getType() override {
@@ -64,8 +61,6 @@ class TestPut : public ApiCommonPut {
   }
   int readKeyValues(RowConstraint*, AppendRequest*) override { return ENOSYS; }
   int processResponse(const AppendResponse&) override { return ENOSYS; }
-  void acquireGlobalReference() override { ++references_; }
-  void releaseInternalReference() override { --references_; }
   void setStatus(bool) override {}
   void callBack(int status) override {
     if (done_) done_(status);
@@ -79,7 +74,6 @@ class TestPut : public ApiCommonPut {
   const string key_, value_;
   const PutType type_;
   const std::function<void(int)> done_;
-  int references_ = 0;
 };
 
 using Model = std::map<string, string>;
@@ -116,12 +110,8 @@ class PutsTest : public test::ClientTest {
   TablePuts& puts() { return Table::Of(*table_).puts(); }
 
   int Put(TestPut* put, PutBatch* batch = nullptr) {
-    put->acquireGlobalReference();
     const int err = puts().PutRow(put, put->getRowSize(), batch);
-    if (err) {
-      put->releaseInternalReference();
-      delete put;
-    }
+    if (err) delete put;
     return err;
   }
   int Put(const string& key, const string& value, PutBatch* batch = nullptr) {
@@ -363,7 +353,6 @@ TEST_F(PutsTest, AClosingClientSendsWhatIsLeft) {
   InodeRef table = OpenTable(*client, "/" + name_, nullptr, &err);
   ASSERT_TRUE(table);
   TestPut* const put = new TestPut("a", "1", TYPE_PUT_ROW);
-  put->acquireGlobalReference();
   EXPECT_EQ(Table::Of(*table).puts().PutRow(put, 50, nullptr), 0);
   table.reset();
   client.reset();

@@ -27,6 +27,18 @@ int TableServer::Check(const fs::CompressedRow& row, std::string_view bytes, con
   return length == bytes.size() && row.compressedkeylength() > 0 ? 0 : EINVAL;
 }
 
+// `bytes`: the row's, with the key that the client gave it.
+static void Write(const fs::CompressedRow& row, const Piece& bytes, const Stamp& stamp,
+                  const Schema& schema, Tablet* tablet, Row* stored) VEXA_REQUIRES(tablet->mutex) {
+  size_t at = row.compressedkeylength();
+  for (const fs::FamilyValueIndex& family : row.families()) {
+    stored->Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
+                  schema);
+    at += family.length();
+  }
+  tablet->bytes += bytes.bytes.size();
+}
+
 void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema,
                         Tablet* tablet) {
   const std::string_view key = bytes.bytes.substr(0, row.compressedkeylength());
@@ -44,13 +56,7 @@ void TableServer::Apply(const fs::CompressedRow& row, const Piece& bytes, const 
   }
   if (row.families().empty()) return;
   if (place == tablet->rows.end()) place = tablet->rows.emplace(key, Row()).first;
-  size_t at = key.size();
-  for (const fs::FamilyValueIndex& family : row.families()) {
-    place->second.Write(family.id(), {bytes.owner, bytes.bytes.substr(at, family.length())}, stamp,
-                        schema);
-    at += family.length();
-  }
-  tablet->bytes += bytes.bytes.size();
+  Write(row, bytes, stamp, schema, tablet, &place->second);
 }
 
 int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
@@ -63,19 +69,14 @@ int TableServer::ApplyToStream(const fs::CompressedRow& row, const Piece& bytes,
     Apply(row, bytes, *target.schema, tablet);
     return 0;
   }
-  fs::CompressedRow placed = row;
-  placed.set_compressedkeylength(static_cast<uint32_t>(place.key.size()));
-  if (!row.has_timestamp()) {
-    const Stamp now = tablet->Now();
-    placed.set_timestamp(now.time);
-    placed.set_msuniq(now.uniq);
-  }
+  Stamp stamp = tablet->Now();
+  if (row.has_timestamp()) stamp = {row.timestamp(), row.msuniq()};
   const int last = response->ondrelseqnum_size() - 1;
   response->set_ondrelseqnum(last, place.seq);
-  response->set_ondreltimestamp(last, placed.timestamp());
-  if (place.key.empty()) return 0;
-  const Piece stored = Piece::Of(place.key.append(value));
-  Apply(placed, stored, *target.schema, tablet);
+  response->set_ondreltimestamp(last, stamp.time);
+  if (!place.key.empty()) {
+    Write(row, bytes, stamp, *target.schema, tablet, &tablet->rows[place.key]);
+  }
   return 0;
 }
 

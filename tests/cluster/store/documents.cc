@@ -12,13 +12,17 @@ void AppendBytes(void* out, const uint8_t* bytes, size_t length) {
   static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
 }
 
-const fs::DocValue* FieldOf(fs::Arena* arena, std::string_view bytes, const std::string& path) {
+fs::Document* Parse(fs::Arena* arena, std::string_view bytes) {
   fs::Document* document = nullptr;
-  if (fs::DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()), true,
-                                  nullptr, nullptr, 0, &document) != 0) {
-    return nullptr;
-  }
-  const fs::DocKeyValue* const field = document->GetKeyValueAtPath(path);
+  const uint32_t error =
+      fs::DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()), true,
+                                  nullptr, nullptr, 0, &document);
+  return error == 0 ? document : nullptr;
+}
+
+const fs::DocValue* FieldOf(fs::Arena* arena, std::string_view bytes, const std::string& path) {
+  fs::Document* const document = Parse(arena, bytes);
+  const fs::DocKeyValue* const field = document ? document->GetKeyValueAtPath(path) : nullptr;
   return field ? field->GetValue() : nullptr;
 }
 
@@ -59,19 +63,21 @@ bool CompareField(std::string_view document, const std::string& path, std::strin
   return true;
 }
 
-bool ReadNumber(std::string_view document, const std::string& path, int64_t* number) {
+void ReadNumbers(std::string_view bytes, std::span<const WantedNumber> wanted) {
   fs::Arena arena(fs::ArenaDbg::TagMisc);
-  const fs::DocValue* const value = FieldOf(&arena, document, path);
-  if (!value) return false;
-  if (value->GetType() == fs::FIELD_TYPE_BOOL) {
-    *number = value->value.v_bool;
-    return true;
+  const fs::Document* const document = Parse(&arena, bytes);
+  if (!document) return;
+  for (const auto& [path, number] : wanted) {
+    const fs::DocKeyValue* const field = document->GetKeyValueAtPath(path);
+    const fs::DocValue* const value = field ? field->GetValue() : nullptr;
+    if (!value) continue;
+    if (value->GetType() == fs::FIELD_TYPE_BOOL) {
+      *number = value->value.v_bool;
+    } else if (value->GetType() >= fs::FIELD_TYPE_INT8 &&
+               value->GetType() <= fs::FIELD_TYPE_INT64) {
+      *number = value->INT64Value();
+    }
   }
-  if (value->GetType() < fs::FIELD_TYPE_INT8 || value->GetType() > fs::FIELD_TYPE_INT64) {
-    return false;
-  }
-  *number = value->INT64Value();
-  return true;
 }
 
 }  // namespace vexa::cluster

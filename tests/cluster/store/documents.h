@@ -26,7 +26,11 @@ int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,
                   int* order);
 
-// A field that is a number, or 1 or 0 for a truth value. False when there is no such one.
-bool ReadNumber(std::string_view document, const std::string& path, int64_t* number);
+// Fields that are numbers, or 1 or 0 for truth values. Those that aren't there stay as they are.
+struct WantedNumber {
+  std::string path;
+  int64_t* number;
+};
+void ReadNumbers(std::string_view document, std::span<const WantedNumber> wanted);
 
 }  // namespace vexa::cluster

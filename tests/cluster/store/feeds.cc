@@ -26,11 +26,13 @@ int Feeds::Take(const fs::Fid& table, std::string_view key, std::string_view doc
   }
   const size_t numberEnd = seqPrefix.size() + Names().keywidthseq();
   const bool hasRoom = key.size() > numberEnd;
-  int64_t count = 0, producer = 0, number = 0, expires = 0;
-  if (!ReadNumber(document, Names().fmsgscount(), &count) || count < 1) return EINVAL;
-  const bool isIdempotent = ReadNumber(document, Names().fmsgsidempotentprod(), &producer) &&
-                            ReadNumber(document, Names().fmsgsseqnum(), &number);
-  ReadNumber(document, Names().fmsgsexpireidempotentprodid(), &expires);
+  int64_t count = 0, producer = -1, number = 0, expires = 0;
+  const WantedNumber wanted[] = {{Names().fmsgscount(), &count},
+                                 {Names().fmsgsidempotentprod(), &producer},
+                                 {Names().fmsgsseqnum(), &number},
+                                 {Names().fmsgsexpireidempotentprodid(), &expires}};
+  ReadNumbers(document, wanted);
+  if (count < 1) return EINVAL;
 
   fs::MutexLock lock(mutex_);
   Feed& feed = feeds_[{table, std::string(seqPrefix.view())}];
@@ -39,7 +41,7 @@ int Feeds::Take(const fs::Fid& table, std::string_view key, std::string_view doc
     std::erase_if(feed.seen, [&](const auto& entry) { return entry.first.first == producer; });
     return 0;
   }
-  if (isIdempotent) {
+  if (producer != -1) {
     const auto [seen, isNew] = feed.seen.try_emplace({producer, number}, feed.next);
     place->seq = seen->second;
     if (!isNew) return 0;
@@ -79,8 +81,9 @@ bool IsOfFormerTopic(const Table& table, std::string_view key) {
   const auto& parts = row->second.documents();
   return std::any_of(parts.begin(), parts.end(), [&](const auto& part) {
     int64_t present = uniq, isDeleted = 0;
-    ReadNumber(part.second, Names().ftopicuniqwithv(), &present);
-    ReadNumber(part.second, Names().ftopicisdeletedwithv(), &isDeleted);
+    const WantedNumber wanted[] = {{Names().ftopicuniqwithv(), &present},
+                                   {Names().ftopicisdeletedwithv(), &isDeleted}};
+    ReadNumbers(part.second, wanted);
     return present != uniq || isDeleted != 0;
   });
 }

@@ -133,7 +133,7 @@ int VexClient::FindClusterRoot() {
   }
   uint32_t rootCid = options_.rootCid;
   if (rootIsGiven) {
-    if (rootCid == 0) return EINVAL;
+    if (rootCid == 0 || options_.rootCidServer->ips().empty()) return EINVAL;
     // Nobody might tell anew where things are, and there is no other server to turn to.
     if (!options_.isKvStoreClient) g_clientSettings.expireCidCacheInSecs = 0;
     mountMode_.Set(true);

@@ -119,6 +119,17 @@ VexClient* connectWithOptions(VexClient::Options options, int* err) {
   return ClientRegistry::Get().Acquire(options, !cluster, err);
 }
 
+VexClient* connectKvStores(VexClient::Options options, int* err) {
+  const std::string name = options.clusterName;
+  const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(name.c_str()); };
+  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), false, lookup);
+  *err = ENOENT;
+  if (!cluster) return nullptr;
+  options.clusterName = cluster->name;
+  options.isKvStoreClient = true;
+  return ClientRegistry::Get().Acquire(options, false, err);
+}
+
 VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   int ignored;
   if (!err) err = &ignored;
@@ -154,5 +165,7 @@ VexClient* connectPath(std::string_view uri, int* err) {
 void ReleaseClient(VexClient* client, WhenUnused what) {
   ClientRegistry::Get().Release(client, what);
 }
+
+void RetainClient(VexClient* client) { ClientRegistry::Get().Retain(client); }
 
 }  // namespace vexa::fs

@@ -31,6 +31,10 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
 // For hosts that have started the library with options of their own, and know servers of the
 // cluster. One that no list knows gets a client of the caller's own: see kKeepShared.
 VexClient* connectWithOptions(VexClient::Options options, int* err);
+// A client of the cluster's key-value stores, whose options bring their root container and its
+// server: ENOENT for a cluster that no list knows. It is apart from the others, and those who want
+// it share the root of the first one.
+VexClient* connectKvStores(VexClient::Options options, int* err);
 
 // Has the default cluster tell the clusters of its group: they are found once the cluster list is
 // read again. 0, -1 without a default cluster that can be asked, or an errno. The library has to
@@ -48,6 +52,8 @@ enum class WhenUnused {
   kPurge
 };
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
+// One user more of a client that is there: ReleaseClient gives it back.
+void RetainClient(VexClient* client);
 
 // For a cluster of the list, with the settings of this process.
 VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
@@ -62,6 +68,7 @@ class ClientRegistry {
   // The cluster's client, made if need be. Others who want it meanwhile wait; other clusters don't
   // matter. A client of one's own may have served somebody before.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
+  void Retain(VexClient* client);
   void Release(VexClient* client, WhenUnused what);
 
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they

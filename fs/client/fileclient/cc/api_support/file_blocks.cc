@@ -91,4 +91,8 @@ std::string HostOf(const CidCache::HostPort& server) {
   return server.host.empty() ? server.ip.toString() : server.host;
 }
 
+std::string HostAndPort(const CidCache::HostPort& server) {
+  return HostOf(server) + ':' + std::to_string(server.port);
+}
+
 }  // namespace vexa::fs

@@ -39,5 +39,6 @@ int FindBlocks(VexClient& client, Inode* file, const BlockRange& range,
 
 // By name when the cluster knows one.
 std::string HostOf(const CidCache::HostPort& server);
+std::string HostAndPort(const CidCache::HostPort& server);  // "host:port"
 
 }  // namespace vexa::fs

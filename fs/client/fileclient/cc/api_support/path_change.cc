@@ -79,7 +79,8 @@ struct Place {
   bool isFile = false;  // see ForgetPath
 
   // Without `trailPath` the path is followed into other clusters.
-  int Find(VexClient* start, std::string_view startPath, std::string* trailPath) {
+  int Find(VexClient* start, std::string_view startPath, const Fid* startFid,
+           std::string* trailPath) {
     const PathOp find = [&](PathTry& at) {
       client = &at.client;
       path = at.path;
@@ -91,7 +92,7 @@ struct Place {
       dir = found.fid;
       return error;
     };
-    return trailPath ? RunOnPathHere(*start, startPath, find, trailPath)
+    return trailPath ? RunOnPathHere(*start, startPath, find, trailPath, startFid)
                      : RunOnPath(start, startPath, find, &use);
   }
 
@@ -105,12 +106,12 @@ struct Place {
   }
 };
 
-// When the answer is lost, the request is sent again, and the name has gone: then it is where it
-// should be.
+// When the answer is lost, the request is sent again, and the name has gone, or its id is old: then
+// it is where it should be.
 int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& name, const Fid& to,
          const std::string& newName) {
   const int err = Rename(client, dir, name, to, newName);
-  if (err != ENOENT) return err;
+  if (err != ENOENT && err != ESTALE) return err;
   WalkResult found;
   const LookupOptions options = {.startFid = &to, .resolveLast = false, .skipCache = true};
   const bool hasMoved = LookupFid(client, newName, options, &found) == 0 && found.fid == file;
@@ -171,12 +172,12 @@ int RenamePlace(Place& from, Place& to, bool mayReplace, bool* tried) {
   return replaces ? Replace(from, source.fid, to, old.fid) : err;
 }
 
-int RenamePath(VexClient* client, std::string_view from, std::string_view to,
+int RenamePath(VexClient* client, std::string_view from, std::string_view to, const Fid* startFid,
                std::string* trailPath) {
   for (bool again = true;; again = false) {
     Place source, target;
-    if (const int err = source.Find(client, from, trailPath)) return err;
-    if (const int err = target.Find(client, to, trailPath)) return err;
+    if (const int err = source.Find(client, from, startFid, trailPath)) return err;
+    if (const int err = target.Find(client, to, startFid, trailPath)) return err;
     if (source.client->clusterId() != target.client->clusterId()) return EXDEV;
     bool tried = false;
     const int err = RenamePlace(source, target, !trailPath, &tried);
@@ -194,12 +195,12 @@ int RenamePath(VexClient* client, std::string_view from, std::string_view to,
 }  // namespace
 
 int rename(VexClient* client, std::string_view from, std::string_view to) {
-  return RenamePath(client, from, to, nullptr);
+  return RenamePath(client, from, to, nullptr, nullptr);
 }
 
 int RenameHere(VexClient& client, std::string_view from, std::string_view to,
-               std::string* trailPath) {
-  return RenamePath(&client, from, to, trailPath);
+               std::string* trailPath, const Fid* startFid) {
+  return RenamePath(&client, from, to, startFid, trailPath);
 }
 
 // ---- Attributes ------------------------------------------------------------------------------

@@ -28,8 +28,9 @@ struct PathTry;
 int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry);
 int TruncateAt(PathTry& at, uint64_t size);
 int SetAttrAt(PathTry& at, const VexClntFileAttr& attr, bool resolveLast);
-// EEXIST for a file at the destination, if the server doesn't replace it.
+// EEXIST for a file at the destination, if the server doesn't replace it. Both paths begin in the
+// directory `startFid`, or at the root.
 int RenameHere(VexClient& client, std::string_view from, std::string_view to,
-               std::string* trailPath);
+               std::string* trailPath, const Fid* startFid = nullptr);
 
 }  // namespace vexa::fs

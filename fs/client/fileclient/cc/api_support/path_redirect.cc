@@ -11,7 +11,9 @@
 namespace vexa::fs {
 
 int PathTry::Lookup(const LookupOptions& options, WalkResult* found) {
-  const int err = LookupFid(client, path, options, found);
+  LookupOptions way = options;
+  way.startFid = startFid;
+  const int err = LookupFid(client, path, way, found);
   if (err == ErrOtherCluster) trailPath = found->trailPath;
   usedCaches |= found->fromCaches;
   return err;
@@ -23,7 +25,7 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   *name = last;
   WalkResult found;
   // One that is remembered may have been moved away, with a file of that name.
-  const int err = LookupFid(client, parent, {.skipCache = true}, &found);
+  const int err = LookupFid(client, parent, {.startFid = startFid, .skipCache = true}, &found);
   if (err == ErrOtherCluster) trailPath = found.trailPath + '/' + *name;
   *dir = found.fid;
   return err;
@@ -71,18 +73,20 @@ static std::string PathIn(const VexClient& client, std::string_view uri) {
 // Whether the operation has to run again, without what was remembered of its path. Once.
 static bool MustRepeat(const PathTry& at, int err, bool* forgot) {
   if (*forgot || !(err == ESTALE || (err == ENOENT && at.usedCaches))) return false;
+  const Fid start = at.startFid ? *at.startFid : at.client.GetRootFid();
   std::string_view parent, name;
   if (SplitPath(at.path, &parent, &name)) {
-    at.client.names().DeletePathFromCache(at.client.GetRootFid(), parent);
+    at.client.names().DeletePathFromCache(start, parent);
   }
+  if (at.startFid) at.client.names().DeletePathFromCache(start, at.path);
   ForgetPath(at.client, at.path);
   return *forgot = true;
 }
 
 int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
-                  std::string* trailPath) {
+                  std::string* trailPath, const Fid* startFid) {
   for (bool forgot = false;;) {
-    PathTry at{.client = client, .path = std::string(path)};
+    PathTry at{.client = client, .path = std::string(path), .startFid = startFid};
     const int err = op(at);
     if (MustRepeat(at, err, &forgot)) continue;
     *trailPath = std::move(at.trailPath);

@@ -15,9 +15,10 @@ namespace vexa::fs {
 // One attempt of an operation, in the cluster where the path leads.
 struct PathTry {
   VexClient& client;
-  std::string path = {};       // in that cluster
-  std::string trailPath = {};  // out: where the path goes on, for ErrOtherCluster
-  bool usedCaches = false;     // out: ENOENT may only mean that a remembered id is old
+  std::string path = {};          // in that cluster
+  const Fid* startFid = nullptr;  // the directory where it begins; null: the root
+  std::string trailPath = {};     // out: where the path goes on, for ErrOtherCluster
+  bool usedCaches = false;        // out: ENOENT may only mean that a remembered id is old
 
   // Walk the path, or the way to its last name, with links that end it. The second is for what
   // removes or renames, and relies on nothing that is remembered; EINVAL for the root. The trail
@@ -44,9 +45,9 @@ using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
               ClientUse* other = nullptr);
 // The same for callers who go on in other clusters themselves: `trailPath` says where, with
-// ErrOtherCluster.
+// ErrOtherCluster. `startFid`: see PathTry.
 int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
-                  std::string* trailPath);
+                  std::string* trailPath, const Fid* startFid = nullptr);
 
 // What is remembered of the path; and, which takes longer, of what begins with it, unless it is a
 // file. Links lead on.

@@ -28,6 +28,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"
+#include "fs/client/fileclient/cc/tiers/tierread.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/util/client_debug.h"
 #include "fs/common/clock.h"
@@ -108,12 +109,6 @@ void PublishStats() {
   } else {
     TRACE(LibHdfsApiSupport, WARN, "Failed to allocate shared memory for saving client statistics");
   }
-}
-
-void ApplyTraceLevel(const std::string& name) {
-  const int level =
-      strcasecmp(name.c_str(), "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name.c_str());
-  if (level >= 0) GTrace::SetAllLevels(level);
 }
 
 void ApplyRpcOptions(const VexClientInitParams& params) {
@@ -198,10 +193,11 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
-  ApplyTraceLevel(params.allTrace);
+  SetTracing(params.allTrace.c_str());
   ApplyRpcOptions(params);
   ApplyClientOptions(params);
   if (const int err = StartFileData(params)) return err;
+  UseTiers();
   if (EnvIs("VEXA_USE_ASYNC_DATA_PROCS", "1")) {
     if (const int err = VexaThreadPool::Init()) return err;
   }
@@ -258,6 +254,11 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
     ccp = new FCClusterConfParser(nullptr, false, nullptr);
     return Start({.numRpcThreads = numRpcThreads}, params);
   });
+}
+
+void SetTracing(const char* name) {
+  const int level = strcasecmp(name, "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name);
+  if (level >= 0) GTrace::SetAllLevels(level);
 }
 
 bool IsForkedCopy() { return isForkedCopy.load(std::memory_order_relaxed); }

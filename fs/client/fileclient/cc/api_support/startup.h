@@ -30,6 +30,9 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // perhaps with locks held here, so that requests would wait for ever.
 bool IsForkedCopy();
 
+// The trace levels of all modules: "DEBUG" for instance, or "DEFAULT". Other names change nothing.
+void SetTracing(const char* name);
+
 extern Mutex clientInitMutex;  // held while the library starts
 extern IpAddr g_clientIp;      // of this host
 

@@ -15,6 +15,9 @@
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/pageruns.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 
 using namespace vexa::fs;
@@ -151,11 +154,15 @@ struct Reader {
   int Read(const PageRuns& run) {
     if (!file) {
       const int bytes = ReadByName(run);
-      if (!opened) return bytes < 0 ? bytes : -ENOENT;
+      const bool isInTier = bytes == -EMOVED2;  // only for those who have the file open
+      int err = bytes < 0 ? -bytes : ENOENT;
+      if (isInTier) opened = OpenFid(client, dir, name, {}, &err);
+      if (!opened) return -err;
       file = opened.get();
       if (!file->isRegular()) return -EINVAL;
       // The rest may lie in other chunks.
-      if (bytes < 0 || !eof || run.start() + static_cast<uint64_t>(bytes) >= file->fileSize()) {
+      if (!isInTier &&
+          (bytes < 0 || !eof || run.start() + static_cast<uint64_t>(bytes) >= file->fileSize())) {
         return bytes;
       }
     }
@@ -227,11 +234,13 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
   if (hasMemo) WriteMemo(env, sFid, reader.memo);
   Inode* const now = reader.file;
   const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
-  if (reader.opened) HandOut(std::move(reader.opened));
-  if (ids && ids->FID_errorValFilePtr) {
+  bool isTold = ids && ids->FID_errorValFilePtr;
+  if (isTold) {
     env->SetLongField(errorValue, ids->FID_errorValFilePtr, reinterpret_cast<jlong>(now));
   }
-  if (iattr && now) GetInodeAttrFieldIDs(env, iattr, now);
+  if (iattr && now) isTold |= GetInodeAttrFieldIDs(env, iattr, now) >= 0;
+  // Java can only close what it knows of.
+  if (reader.opened && isTold) HandOut(std::move(reader.opened));
   const jint result = static_cast<jint>(total);
   return reader.eof ? ~result : result;
 }
@@ -306,6 +315,18 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 
 // ---- Closing -----------------------------------------------------------------------------------
 
+// A table may have rows on their way, too. Returns the first error; that of lost rows counts as
+// told.
+static int Finish(Inode* file, bool flush) {
+  const int err = FinishFile(file, flush);
+  Table* const table = Table::IfAny(*file);
+  TablePuts* const puts = table && flush ? table->putsIfAny() : nullptr;
+  const int lost = puts ? puts->FlushPutBuffers() : 0;
+  if (err || !lost) return err;
+  table->TakeFlushError();
+  return lost;
+}
+
 VEXA_CLIENT_NATIVE(jint, closeFile)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jboolean doflush) {
   if (!filePtr) return EINVAL;
@@ -314,7 +335,7 @@ VEXA_CLIENT_NATIVE(jint, closeFile)
     Inode* const file = InodeOf(filePtr);
     const auto name = NameOf(file);
     NativeCall call(env, "closeFile", name->c_str());
-    err = call.Fail(FinishFile(file, doflush));
+    err = call.Fail(Finish(file, doflush));
     TakeBack(filePtr);
   }
   if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();

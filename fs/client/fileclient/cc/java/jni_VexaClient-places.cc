@@ -19,10 +19,6 @@ using namespace vexa::fs;
 
 // ---- The blocks of a file ----------------------------------------------------------------------
 
-static std::string HostAndPort(const CidCache::HostPort& server) {
-  return HostOf(server) + ':' + std::to_string(server.port);
-}
-
 // What the block takes on disk. 0 when nobody can tell.
 static uint64_t DiskBlocks(VexClient& client, const Inode& file, const FileBlock& block) {
   if (block.inPrimaryFid) return file.fattr().nblocks;

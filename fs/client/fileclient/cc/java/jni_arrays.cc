@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 
+#include <google/protobuf/message_lite.h>
+
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/common/ipaddr.h"
 
@@ -11,6 +13,11 @@ bool FromJava(JNIEnv* env, jbyteArray array, std::string* out) {
   env->GetByteArrayRegion(array, 0, static_cast<jsize>(out->size()),
                           reinterpret_cast<jbyte*>(out->data()));
   return !ClearException(env);
+}
+
+bool FromJava(JNIEnv* env, jbyteArray array, google::protobuf::MessageLite* out) {
+  std::string bytes;
+  return FromJava(env, array, &bytes) && out->ParseFromString(bytes);
 }
 
 bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out) {
@@ -70,8 +77,7 @@ jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers) {
 
 jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass) {
   if (length > INT32_MAX) return nullptr;
-  const jobjectArray array =
-      env->NewObjectArray(static_cast<jsize>(length), elementClass, nullptr);
+  const jobjectArray array = env->NewObjectArray(static_cast<jsize>(length), elementClass, nullptr);
   return ClearException(env) ? nullptr : array;
 }
 

@@ -10,10 +10,16 @@
 
 #include "fs/common/ipaddr.h"
 
+namespace google::protobuf {
+class MessageLite;
+}
+
 namespace vexa::fs {
 
 // False for null and when the JVM has no memory.
 bool FromJava(JNIEnv* env, jbyteArray array, std::string* out);
+// Also false for bytes that aren't such a message.
+bool FromJava(JNIEnv* env, jbyteArray array, google::protobuf::MessageLite* out);
 bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out);
 bool FromJava(JNIEnv* env, jlongArray array, std::vector<uint64_t>* out);
 

@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
+#include <cstring>
 
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 
@@ -30,19 +30,22 @@ NativeCall::~NativeCall() {
   }
 }
 
-// At the caller's level, as the text is a constant that the trace can keep.
+// Traces cut each text to 63 characters, and some of these are longer.
 static bool Refuse(const char* message) {
-  static constinit TraceSource source{__FILE__, __LINE__};
-  if (TraceOn(TraceModule::JniCommon, TraceLevel::ERROR)) {
-    TraceRecord(source, TraceModule::JniCommon, TraceLevel::ERROR, message, nullptr, 0);
-  }
+  constexpr size_t kTextRoom = 63;
+  const size_t first = std::min(strlen(message), kTextRoom);
+  TRACE(JniCommon, ERROR, "%.*s%s", static_cast<int>(first), message, message + first);
   return false;
 }
 
-bool NativeCall::Accept(const JavaText& text, const char* unreadable, const char* empty) {
-  if (text && !text.str().empty()) return true;
+bool NativeCall::Require(bool holds, const char* otherwise) {
+  if (holds) return true;
   Fail(EINVAL);
-  return Refuse(text ? empty : unreadable);
+  return Refuse(otherwise);
+}
+
+bool NativeCall::Accept(const JavaText& text, const char* unreadable, const char* empty) {
+  return Require(text && !text.str().empty(), text ? empty : unreadable);
 }
 
 bool NativeCall::ActOn(jlong handle) {

@@ -71,8 +71,11 @@ class NativeCall {
 
   // Each of these is false when the call can't go on; err() says why.
   //
-  // A text that has to be there: EINVAL. The messages have to be literals.
+  // A text that has to be there: EINVAL. The messages are traced; the first may be null if the text
+  // is known to be there.
   bool Accept(const JavaText& text, const char* unreadable, const char* empty);
+  // Anything else that has to hold.
+  bool Require(bool holds, const char* otherwise);
   // The client, without a change of the thread's user: EINVAL without one.
   bool ActOn(jlong handle);
   // The client, and the user whom the thread acts for from now on: see SetThreadUser.

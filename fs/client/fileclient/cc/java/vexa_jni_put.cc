@@ -92,8 +92,8 @@ int VexaJniPut::Encode(bool isJson) {
   row.Reset();
   err = isJson ? EncodeDocument(&row) : EncodeCells(&row);
   families_ = std::move(row.families);
-  if (const int64_t ms = slowMs > 0 ? clk::MonoMs() - beganMs : 0; slowMs > 0 && ms >= slowMs) {
-    TRACE(JniCommon, ERROR, "Encoding took %ld ms", ms);
+  if (slowMs > 0 && clk::MonoMs() - beganMs >= slowMs) {
+    TRACE(JniCommon, ERROR, "Encoding took %ld ms", clk::MonoMs() - beganMs);
   }
   return err;
 }

@@ -17,7 +17,20 @@ namespace {
 
 constexpr uint64_t kBlock = 8192;
 
-// Like no other create's.
+void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid,
+                  int64_t askedNs) {
+  NameCaches& names = client.names();
+  Fid root;
+  client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
+  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), askedNs);
+}
+
+LinkType LinkTypeOf(const VexClntFileAttr& attr) {
+  return attr.isSymboliclink() ? SYM_LNK : attr.isVolLink() ? VOL_LNK : NO_LNK;
+}
+
+}  // namespace
+
 uint64_t NextStamp() {
   uint32_t sec, husec;
   GetTime(&sec, &husec);
@@ -32,20 +45,6 @@ void SetStamp(uint64_t stamp, FileTimeMsg* time) {
 bool HasStamp(const FileTimeMsg& time, uint64_t stamp) {
   return time.sec() == stamp / 10000 && time.husec() == stamp % 10000;
 }
-
-void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint32_t uid,
-                  int64_t askedNs) {
-  NameCaches& names = client.names();
-  Fid root;
-  client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
-  names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), askedNs);
-}
-
-LinkType LinkTypeOf(const VexClntFileAttr& attr) {
-  return attr.isSymboliclink() ? SYM_LNK : attr.isVolLink() ? VOL_LNK : NO_LNK;
-}
-
-}  // namespace
 
 // ---- Files and devices
 

@@ -15,6 +15,11 @@
 
 namespace vexa::fs {
 
+// That time, in units of 100 us; for new files of any kind.
+uint64_t NextStamp();
+void SetStamp(uint64_t stamp, FileTimeMsg* time);
+bool HasStamp(const FileTimeMsg& time, uint64_t stamp);
+
 // ---- Requests, for both roads ----------------------------------------------------------------
 
 class CreateOp : public FileServerOp {

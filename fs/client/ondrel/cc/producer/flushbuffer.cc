@@ -94,6 +94,7 @@ void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
 
 void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
   if (pauseMs == 0) {
+    arena_.FreeMem();  // on this thread, which can use it for its next flush
     g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { RunCallbacks(); });
     return;
   }
@@ -110,6 +111,19 @@ void OndrelFlushBuffer::FailRest(int err) {
   unsent_.clear();
 }
 
+// Expiry records are of another class than those of Java programs.
+void OndrelFlushBuffer::DoCallbacks() {
+  const std::span<const BatchResult> all(results_);
+  size_t first = 0, end = 0;
+  for (const ProducerRecordBatch* b = batches_; b; b = b->next_) {
+    ++end;
+    if (b->next_ && b->next_->isExpiryMsg() == b->isExpiryMsg()) continue;
+    all[first].records->record_->DoCallbacks(all.subspan(first, end - first),
+                                             buffer_->target().feedIndex);
+    first = end;
+  }
+}
+
 void OndrelFlushBuffer::RunCallbacks() {
   for (const BatchResult& result : results_) {
     if (err_ == 0 || result.err == ErrTicketExpired) err_ = result.err;
@@ -118,7 +132,7 @@ void OndrelFlushBuffer::RunCallbacks() {
   if (stream_) producer.CloseStream(stream_, err_);
   {
     const RunsCallbacks here;
-    results_.front().records->record_->DoCallbacks(results_, buffer_->target().feedIndex);
+    DoCallbacks();
   }
   producer.pool().ReleaseClaim(size_);
   buffer_->FlusherDone(this, err_);
@@ -150,12 +164,14 @@ int OndrelFlushBuffer::Prepare() {
   const OndrelTimestampType type = buffer_->timestampType();
   rows_.reserve(results_.size());
   for (const ProducerRecordBatch* b = batches_; b; b = b->next_) {
-    if (const int err = Encode(*b, type, compression, &rows_.emplace_back())) {
-      TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu", err, rows_.size(),
+    BatchResult& result = results_[rows_.size()];
+    result.err = Encode(*b, type, compression, &rows_.emplace_back());
+    if (result.err) {
+      TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu", result.err, rows_.size(),
             results_.size());
-      return err;
     }
   }
+  std::erase_if(unsent_, [this](uint32_t i) { return results_[i].err != 0; });
   return 0;
 }
 
@@ -196,10 +212,12 @@ std::string OndrelFlushBuffer::MakeKey() const {
 int64_t OndrelFlushBuffer::Send() {
   if (err_ == 0 && rows_.empty()) err_ = Prepare();
   if (err_) {
-    if (err_ == ESTALE) buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+    if (err_ == ESTALE)
+      buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
     FailRest(err_);
     return 0;
   }
+  if (unsent_.empty()) return 0;
   const ActAs user(stream_->user_);
   const std::string key = MakeKey();
   TabletRef tablet;
@@ -213,7 +231,7 @@ int64_t OndrelFlushBuffer::Send() {
   // The stream may have gone, or another one have its name.
   if (IsStreamGone(err)) {
     buffer_->producer().CloseStream(stream_, ESTALE);
-    buffer_->producer().NeedMetadataRefresh(buffer_->target().topicFullName);
+    buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   }
   FailRest(err);
   return 0;
@@ -260,7 +278,7 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
     schema.UpdateSchema();
   }
   if (reply.dbstreamsv6supportenabled()) client.dbStreamsV6SupportEnabled = true;
-  if (reply.topicmetaold()) producer.NeedMetadataRefresh(buffer_->target().topicFullName);
+  if (reply.topicmetaold()) producer.RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   const bool isHard = client.mountMode().IsHard();
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);

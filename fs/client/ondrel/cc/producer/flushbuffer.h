@@ -67,6 +67,7 @@ class OndrelFlushBuffer final : public WriteBuffer {
   void FailRest(int err);
   void GoOn(int64_t pauseMs);
   void RunCallbacks();
+  void DoCallbacks();
 
   const std::shared_ptr<OndrelSendBuffer> buffer_;
   ProducerRecordBatch* const batches_;

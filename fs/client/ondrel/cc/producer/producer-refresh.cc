@@ -41,7 +41,7 @@ void OndrelProducer::TopicMetadataRefresher() {
 
 // ---- On request
 
-void OndrelProducer::NeedMetadataRefresh(const std::string& topicFullName) {
+void OndrelProducer::RefreshTopicMetadataForTopic(const std::string& topicFullName) {
   {
     MutexLock lock(topicMetadataRefresherMtx_);
     const bool isUnderWay = !topicMetadataRefreshTopicList_.empty();

@@ -159,7 +159,8 @@ int OndrelProducer::GetNumPartitionsTopicUniqAndTag(std::string_view topicFullNa
 int OndrelProducer::MatchAndPossiblyCreateTopic(std::string_view topicFullName,
                                                 const TopicSource& source, int32_t* topicUniq) {
   TopicEntryRef entry;
-  const int err = FetchTopicMetadataAndPossiblyCreateTopic(topicFullName, true, &source, &entry);
+  const int err =
+      FetchTopicMetadataAndPossiblyCreateTopic(Normalized(topicFullName), true, &source, &entry);
   if (err == 0) *topicUniq = entry->topicUniq();
   return err;
 }

@@ -89,7 +89,7 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
   BufferPool& pool() { return pool_; }
   FlushSchedule& schedule() { return schedule_; }
   // Something that the server said, or didn't, makes it likely that the topic has changed.
-  void NeedMetadataRefresh(const std::string& topicFullName);
+  void RefreshTopicMetadataForTopic(const std::string& topicFullName);
   // Asks once for the id of a partition, and fills `info`. `isFinal`: there is no use in asking
   // again. `beganMs`: when the first request for it was made.
   int InitProducerID(const SendTarget& target, int64_t beganMs, ProducerInfo* info, bool* isFinal);

@@ -3,7 +3,7 @@
 // classes.
 //
 // What an object lends (keys, constraints, filters) stays its own and lives as long as it does. One
-// thread at a time uses an object, though not always the same one: Java adapters ask GetJniEnv.
+// thread at a time uses an object, though not always the same one.
 // Calls that return an int return 0 or an error.
 #pragma once
 
@@ -87,12 +87,6 @@ class ApiCommonPut {
   // The same for an append, which names columns and values one by one.
   virtual int readKeyValues(RowConstraint* columns, AppendRequest* values) = 0;
   virtual int processResponse(const AppendResponse& response) = 0;
-
-  // The put may refer to an object of its caller's thread. That one has to outlast the call before
-  // the put waits in a buffer. It is let go once the row is encoded; when the put is asynchronous
-  // or buffered, after callBack.
-  virtual void acquireGlobalReference() {}
-  virtual void releaseInternalReference() {}
 
   // Whether the row was put, after a put with a condition.
   virtual void setStatus(bool executed) = 0;

@@ -25,11 +25,9 @@ int PutRows(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers, 
             table->name()->c_str(), i);
       continue;
     }
-    put->acquireGlobalReference();
     if (const int err = buffers->PutRow(put, put->getRowSize(), batch)) {
       TRACE(ApiCommon, ERROR, "PutRow failed for table %s, error: %s (%d), row# %zu",
             table->name()->c_str(), STRERROR(err), err, i);
-      put->releaseInternalReference();
       return err;
     }
     (*puts)[i] = nullptr;
@@ -62,7 +60,6 @@ class RowMutation {
               total, IovBuffer::kMaxBytes + 1, i);
         return E2BIG;
       }
-      put->acquireGlobalReference();
       taken_.push_back(put);
       places_.push_back(i);
       sizes_.push_back(size);
@@ -80,7 +77,6 @@ class RowMutation {
 
   void Refuse() {
     for (size_t i = 0; i < taken_.size(); ++i) {
-      taken_[i]->releaseInternalReference();
       if (!taken_[i]->shouldBeFreedDuringFlush()) continue;
       delete taken_[i];
       (*puts_)[places_[i]] = nullptr;

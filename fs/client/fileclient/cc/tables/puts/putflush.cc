@@ -79,12 +79,6 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
   }
 }
 
-// The buffers' part in a row ends.
-static void LetGo(ApiCommonPut* put, bool isOurs) {
-  put->releaseInternalReference();
-  if (isOurs) delete put;
-}
-
 void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
   Table& table = Table::Of(*inode_);
   if (buffer->sender->schemaVersionOld()) table.schema().UpdateSchema();
@@ -94,7 +88,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
     // The callers of the others may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
-      LetGo(put, put->shouldBeFreedDuringFlush());
+      if (put->shouldBeFreedDuringFlush()) delete put;
     }
   }
 
@@ -140,7 +134,7 @@ void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
       }
       row.put->callBack(err);
     }
-    if (isOurs) LetGo(row.put, true);
+    if (isOurs) delete row.put;
   }
 
   std::shared_ptr<DbClntPutBuffer> last;

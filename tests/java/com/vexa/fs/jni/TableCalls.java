@@ -148,15 +148,26 @@ class TableCalls extends VexaTableTools {
     return err == 0 && found.equals(expected) ? "" : "close: " + err + ", found " + found;
   }
 
-  // The next calls after rows were lost in the background.
-  static String lost() {
+  // The server refuses the next three rows, with 13.
+  static String lost() throws Exception {
+    VexaPut told = put(Rows.ASYNC, "a", cell("q", "v"));
+    VexaPut[] quiet = {put(Rows.PUT, "a", cell("q", "v"))};
+    int err = PutOrDeleteRPC(client, table, new VexaPut[] {told}, false, false, false, null);
+    if (err != 0 || FlushPuts(client, table) != 0) return "a failure that the callback tells";
+    if (!awaitDone(told, 1) || told.status != 13) return "callback: " + told.status;
+
+    for (int expected : new int[] {0, 13, 0}) {
+      if (expected == 13) PutOrDeleteRPC(client, table, quiet, false, false, false, null);
+      if ((err = FlushPuts(client, table)) != expected) return "flush: " + err;
+    }
+
+    PutOrDeleteRPC(client, table, quiet, false, false, false, null);
+    if (!"".equals(read("a", 1))) return "the row is there";
     VexaScan scan = Rows.scan("", "");
     if (GetScanner(client, table, scan, null) != 0) return "a scanner right after the loss";
     long scanner = GetScanner(client, table, scan, null);
     if (scanner == 0) return "no scanner at the second time";
-    int err = PutOrDeleteRPC(client, table, new VexaPut[] {put(Rows.PUT, "x", cell("q", "v"))},
-        true, true, false, null);
-    if (err != 5) return "the next put: " + err;
+    if ((err = putAll(quiet)) != 5) return "the next put: " + err;
     return ScannerClose(client, table, scanner) == 0 ? "" : "it is told twice";
   }
 

@@ -76,6 +76,12 @@ class VexaClient {
       long client, String path, String authority, Object errorValue, Object userInfo);
   native VexaFileCount fileCount(long client, String path, Object errorValue, Object userInfo);
 
+  native byte[] scanKV(long client, String path, byte[] start, byte[] end, int maxKeys,
+      boolean fromFsck, Object errorValue);
+  native byte[] scankvgivenfid(
+      long client, byte[] fid, byte[] start, byte[] end, Object errorValue);
+  native byte[] lookupkv(long client, String path, byte[] key, Object errorValue);
+
   native JNIBlockLocation[] getBlockInfo(long client, String path, long start, long length,
       boolean usePrimaryFid, boolean needDiskBlocks, boolean fullBlockInfo, Object errorValue);
   static native long[] getFidServers(long client, int cid);

@@ -1,0 +1,64 @@
+// What the natives of com.vexa.fs.jni.VexaClient that administer tables share. Most work on a table
+// that is open for the time of the call only, and are a few lines around their operation:
+//
+//   VEXA_CLIENT_NATIVE(void, deletecolumnfamily)
+//   (JNIEnv* env, jobject, jlong handle, jstring jtpath, jstring jcfname, jobject errorValue,
+//    jobject userInfo) {
+//     const JavaText path(env, jtpath), name(env, jcfname);
+//     NativeCall call(env, "DeleteColumnFamily", path.get(), errorValue);
+//     if (!call.Require(path.get(), "DeleteColumnFamily failed, could not get path name ") ||
+//         !call.Require(name.get(), "DeleteColumnFamily failed, could not get column name ")) {
+//       return;
+//     }
+//     RunOnTable(&call, handle, userInfo, path, [&](const InodeRef& table) {
+//       return DeleteColumnFamily(call.client(), table->primaryFid(), name.str());
+//     });
+//   }
+#pragma once
+
+#include <jni.h>
+
+#include <functional>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/java/jni_call.h"
+
+namespace vexa::fs {
+
+class ExtendedError;
+class InodeRef;
+
+// ---- Messages, which Java has as bytes
+
+// EINVAL for none, and for what can't be parsed. The texts have to be literals.
+bool ReadMessage(JNIEnv* env, NativeCall* call, jbyteArray bytes, MessageLite* message,
+                 const char* missing, const char* broken);
+// Null when the call has failed, or fails by it.
+jbyteArray GiveMessage(JNIEnv* env, NativeCall* call, const MessageLite& message);
+// The same for an answer that has to say something: EBADF for an empty one.
+jbyteArray GiveAnswer(JNIEnv* env, NativeCall* call, std::string_view answer);
+
+// ---- Operations. Their errors are the call's.
+
+// What a server tells beside the error takes its place.
+int ErrorOf(int err, const ExtendedError& eerror, NativeCall* call);
+
+using TableOp = std::function<int(const InodeRef& table)>;
+
+enum class AtEnd { kFlush, kLeave };
+
+// As the user, on the table at a path. Afterwards this client's rows for it are sent, unless
+// `atEnd` says otherwise; what gets lost then, the next call hears that can tell it.
+int RunOnTable(NativeCall* call, jlong handle, jobject userInfo, const JavaText& path,
+               const TableOp& op, AtEnd atEnd = AtEnd::kFlush);
+// On a table or an index that Java names by its id.
+int RunOnTableWithFid(NativeCall* call, jlong handle, jobject userInfo, const JavaText& fid,
+                      const TableOp& op, AtEnd atEnd = AtEnd::kFlush);
+
+// On one tablet, by its id. As the thread's user, whom an earlier call has named. The texts have to
+// be literals.
+int RunOnTablet(NativeCall* call, jlong handle, const JavaText& fid, const char* unreadable,
+                const char* empty, const std::function<int(const Fid& tablet)>& op);
+
+}  // namespace vexa::fs
