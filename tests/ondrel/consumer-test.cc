@@ -237,10 +237,12 @@ TEST_F(ConsumerTest, TopicsChange) {
   // The same name, another topic.
   ChangeTopic("t",
               [](OndrelTopicMetaEntry* topic) { topic->set_topicuniq(topic->topicuniq() + 1); });
+  Calls taken;
   ASSERT_TRUE(Eventually([&] {
-    const Calls taken = calls->Take();
-    return taken == Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"};
+    for (std::string& call : calls->Take()) taken.push_back(std::move(call));
+    return taken.size() >= 2;
   }));
+  EXPECT_EQ(taken, (Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"}));
   read_["t/0"] = sent_["t/0"] = 0;
   EXPECT_EQ(producer_->Close(), 0);
   producer_ = nullptr;
@@ -338,10 +340,8 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   EXPECT_EQ(poll(&value), EIO);
   // It stays there, but doesn't hold up others.
   SendValue("t", 1, message);
-  int numErrors = 0;
   value.clear();
-  while (value.empty() && numErrors < 1000) numErrors += poll(&value) == EIO;
-  EXPECT_FALSE(value.empty());
+  EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
   EXPECT_EQ(poll(&value), EIO);
 }
 
@@ -446,9 +446,9 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   calls->onCall = nullptr;
 
   std::atomic<int> polled{-1};
-  std::thread poller([&] {
+  std::thread poller([&, consumer = consumer_] {
     ListenerResultSet more(config_);
-    polled = consumer_->Poll(&more, 60'000);
+    polled = consumer->Poll(&more, 60'000);
   });
   usleep(20'000);
   const int64_t startMs = clk::MonoMs();

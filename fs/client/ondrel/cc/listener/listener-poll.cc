@@ -16,7 +16,8 @@ namespace vexa::fs {
 
 int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   constexpr uint64_t kForEver = uint64_t{1} << 50;
-  std::vector<ScanBufferRef> retired;  // goes after the lock
+  const auto self = shared_from_this();  // another thread may close it meanwhile
+  std::vector<ScanBufferRef> retired;    // goes after the lock
   const int64_t startMs = clk::MonoMs();
   const int64_t deadlineMs = startMs + static_cast<int64_t>(std::min(timeoutMs, kForEver));
   const int64_t enoughMs = startMs + config_.fetchMaxWaitMs_;  // for less than the least
@@ -126,6 +127,8 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
 
   ListenerResultSetFeed* result = nullptr;
   for (;;) {
+    // What comes behind the last message that was wanted, also an error, is for the next poll.
+    if (results->HasExceededFetchMaxMsgs()) return Rest::kMore;
     const FetchedRow* row = nullptr;
     const size_t before = retired->size();
     const int err = feed->scanner_->GetRowFromBuffer(&row, retired);

@@ -78,7 +78,7 @@ void ListenerImpl::Shut() {
 // ---- Turns
 
 ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why)
-    : listener_(listener) {
+    : listener_(listener->shared_from_this()) {
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;

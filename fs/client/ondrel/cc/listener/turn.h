@@ -1,6 +1,8 @@
 // Changes of what a consumer has subscribed to come one after the other.
 #pragma once
 
+#include <memory>
+
 #include "fs/client/ondrel/cc/listener/listener.h"
 
 namespace vexa::fs {
@@ -20,7 +22,7 @@ class ListenerImpl::SubscriptionTurn {
   int err() const { return err_; }
 
  private:
-  ListenerImpl* const listener_;
+  const std::shared_ptr<ListenerImpl> listener_;  // it may be closed while somebody waits
   int err_ = 0;
 };
 
