@@ -123,8 +123,8 @@ void Tier::Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* 
   }
   const ChunkTable::Place place = store_.chunks.Find(newest_);
   place.chunk->Write(request, Piece::Of(std::string(bytes)));
-  newestSize_ += bytes.size();
-  place.file->Update([&](File::State* state) { state->size = newestSize_; });
+  const uint64_t size = newestSize_ += bytes.size();
+  place.file->Update([size](File::State* state) { state->size = size; });
 }
 
 // Files of the tier are small, so that some clusters lie in two.
