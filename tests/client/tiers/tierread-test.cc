@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -240,6 +242,32 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
       5);
   ASSERT_EQ(file_->writes().FlushBuffers(), 0);
   ExpectRight(0, 700'000);
+}
+
+TEST_P(TierReadTest, DataMovesUnderReaders) {
+  Make({.chunkSize = 1 << 19, .compressor = CompressionType::LZ4});
+  std::atomic<bool> stop{false};
+  std::atomic<int> reads{0};
+  std::vector<std::thread> readers;
+  for (uint32_t i = 0; i < 4; ++i) {
+    readers.emplace_back([&, i] {
+      std::mt19937 random(i);
+      while (!stop) {
+        ExpectRight(random() % content_.size(), 1 + random() % 300'000);
+        ++reads;
+      }
+    });
+  }
+  const std::string fid = file_->primaryFid().ToString();
+  const std::string orders[] = {"offload " + fid + " 0", "tier expire", "offload " + fid + " 3",
+                                "recall " + fid};
+  for (int i = 0; i < 40; ++i) {
+    const int before = reads;
+    cluster_->Order(orders[i % 4]);
+    while (reads < before + 5 && !HasFailure()) std::this_thread::yield();
+  }
+  stop = true;
+  for (std::thread& reader : readers) reader.join();
 }
 
 }  // namespace

@@ -123,8 +123,8 @@ void Tier::Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* 
   }
   const ChunkTable::Place place = store_.chunks.Find(newest_);
   place.chunk->Write(request, Piece::Of(std::string(bytes)));
-  newestSize_ += bytes.size();
-  place.file->Update([&](File::State* state) { state->size = newestSize_; });
+  const uint64_t size = newestSize_ += bytes.size();
+  place.file->Update([size](File::State* state) { state->size = size; });
 }
 
 // Files of the tier are small, so that some clusters lie in two.
@@ -159,8 +159,9 @@ int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
   std::map<fs::Fid, uint64_t> chunks = {{fid, state.chunkSize == 0 ? state.size : kFirstPart}};
   for (const auto& [index, chunk] : place.file->Chunks()) chunks[chunk] = state.chunkSize;
 
-  fs::MutexLock lock(mutex_);
   isUsed_ = true;
+  fs::WriteLock still(moving);
+  fs::MutexLock lock(mutex_);
   for (const auto& [id, size] : chunks) {
     Clusters& clusters = chunks_[id];
     const ChunkTable::Place part = store_.chunks.Find(id);
@@ -193,6 +194,7 @@ int Tier::Recall(const fs::Fid& fid) {
       store_.chunks.Find(id).chunk->Write(cluster.written, Piece::Of(std::move(cluster.bytes)));
     }
     chunks_.erase(chunk);
+    ++moves_;
   }
   return 0;
 }
@@ -270,7 +272,7 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
   }
   response->set_hasmore(c != chunk->second.end());
   response->set_vcdlocationtoken(fid.ToString() + " " + std::to_string(request.idx()) + " " +
-                                 std::to_string(end));
+                                 std::to_string(end) + " " + std::to_string(moves_));
   response->set_vcdtokenexpirytime(InAnHour());
   return 0;
 }
@@ -279,11 +281,11 @@ int Tier::Locate(const fs::sorngateway::GetVcdLocationsRequest& request,
                  fs::sorngateway::GetVcdLocationsResponse* response) {
   std::istringstream token(request.vcdlocationtoken());
   const fs::Fid fid = ReadFid(token);
-  uint64_t first = 0, end = 0;
-  if (!(token >> first >> end)) return EINVAL;
+  uint64_t first = 0, end = 0, moves = 0;
+  if (!(token >> first >> end >> moves)) return EINVAL;
   fs::MutexLock lock(mutex_);
   const auto chunk = chunks_.find(fid);
-  if (chunk == chunks_.end()) return ESTALE;
+  if (chunk == chunks_.end() || moves != moves_) return ESTALE;
   std::map<fs::Fid, uint32_t> tokens;
   const auto addToken = [&](fs::sorngateway::VcdLocationFragment* fragment) VEXA_REQUIRES(mutex_) {
     const fs::Fid file = fragment->fid();
@@ -336,6 +338,24 @@ TierFileServer::TierFileServer(vexa::cluster::Store* store, Tier* tier)
   Reads(fs::FileClusterScanProc, &TierFileServer::Scan, &fs::ScanFileClustersRequest::fid);
 }
 
+void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* reply) {
+  fs::ReadLock still(tier_.moving);
+  FileServer::Answer(call, reply);
+  if (read->has_dirfid()) {  // the answer tells which file it is
+    fs::ReadFileResponse found;
+    found.ParseFromString(reply->body);
+    if (found.status() != 0) return;
+    *read->mutable_fid() = found.child();
+  }
+  const int status = tier_.Admit(*read);
+  if (status == 0) return;
+  fs::ReadFileResponse response;
+  response.set_status(status);
+  response.set_volid(places_.VolumeOf(read->fid().cid())->id);
+  response.SerializeToString(&reply->body);
+  reply->data.clear();
+}
+
 void TierFileServer::Answer(const Call& call, Reply* reply) {
   if (!tier_.isUsed()) return FileServer::Answer(call, reply);
   const auto parse = [&call](auto* request) {
@@ -349,23 +369,8 @@ void TierFileServer::Answer(const Call& call, Reply* reply) {
     case fs::FileReadProc:
     case fs::FileReadMCProc:
       if (!parse(&read)) break;
-      if (read.has_dirfid()) {  // the answer tells which file it is
-        FileServer::Answer(call, reply);
-        fs::ReadFileResponse found;
-        found.ParseFromString(reply->body);
-        if (found.status() != 0) return;
-        *read.mutable_fid() = found.child();
-      }
-      if (const int status = tier_.Admit(read)) {
-        fs::ReadFileResponse response;
-        response.set_status(status);
-        response.set_volid(places_.VolumeOf(read.fid().cid())->id);
-        response.SerializeToString(&reply->body);
-        reply->data.clear();
-        return;
-      }
-      if (read.has_dirfid()) return;
-      break;
+      Read(call, &read, reply);
+      return;
     case fs::FileWriteProc:
     case fs::FileWriteMCProc:
       if (parse(&write)) tier_.Recall(write.fid());

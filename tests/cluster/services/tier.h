@@ -19,7 +19,7 @@
 
 namespace vexa::cluster {
 
-// Servers share it. Locks: mutex_, then those of the store.
+// Servers share it. Locks: moving, mutex_, then those of the store.
 class Tier {
  public:
   explicit Tier(Store* store) : store_(*store) {}
@@ -27,8 +27,10 @@ class Tier {
   void AddOrders(Orders* orders);
 
   // Each `keep`-th cluster stays where it is, too; 0: none does.
-  int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(mutex_);
+  int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(moving, mutex_);
   int Recall(const fs::Fid& file) VEXA_EXCLUDES(mutex_);
+
+  fs::SharedMutex moving;  // whoever reads local data holds it, so that none goes meanwhile
 
   bool isUsed() const { return isUsed_; }
   // 0, 13 without the token for a file of the tier, or 20023 when the data isn't here.
@@ -69,7 +71,8 @@ class Tier {
   std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
   fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has
   uint64_t newestSize_ VEXA_GUARDED_BY(mutex_) = 0;
-  uint64_t generation_ VEXA_GUARDED_BY(mutex_) = 1;            // of tokens
+  uint64_t moves_ VEXA_GUARDED_BY(mutex_) = 0;       // a scan's token is good until the next one
+  uint64_t generation_ VEXA_GUARDED_BY(mutex_) = 1;  // of tokens
   uint32_t clustersInScan_ VEXA_GUARDED_BY(mutex_) = 1 << 20;  // at most
 };
 
@@ -84,6 +87,7 @@ class TierFileServer : public FileServer {
            fs::ScanFileClustersResponse* response) {
     return tier_.Scan(request, response);
   }
+  void Read(const Call& call, fs::ReadFileRequest* read, Reply* reply);
 
   Tier& tier_;
 };

@@ -167,7 +167,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   TieredRead* read = nullptr;
 
   void Reset() {
-    fetch_.tokens.clear();
+    fetch_.Reset();
     stored_.reset();
   }
 

@@ -130,7 +130,6 @@ int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterA
   for (const std::string& token : locations.stripeletaccesstokens()) {
     info->accessTokens.push_back({.token = token, .expiryMs = locations.accesstokenexpirytime()});
   }
-  info->wireSecurityEnabled |= locations.wiresecurityenabled();
 
   int next = 0;
   for (TierClusterInfo& cluster : info->clusters) {

@@ -75,7 +75,6 @@ struct ClusterAccessInfo {
   std::vector<TierClusterInfo> clusters;  // those behind the last one are holes
   std::vector<TierToken> vcdTokens;       // by which the gateway finds the data of each scan
   std::vector<TierToken> accessTokens;    // for the tier's files
-  bool wireSecurityEnabled = false;       // the tier's data has to be encrypted on its way
   bool isZelkDirectRead = false;          // the places came without access tokens
 
   // Until when it can be used if it was filled at this time. Both are seconds since 1970.

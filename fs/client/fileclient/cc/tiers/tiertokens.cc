@@ -205,7 +205,6 @@ void GetStripeletTokenWA::Fetched(int err) {
 
 void FetchTieredTokensWA::Run(int) {
   tokens.clear();
-  wireSecurityEnabled = false;
   offset_ = reqOff;
   tries_ = 0;
   Next(0);
@@ -230,7 +229,6 @@ void FetchTieredTokensWA::GotRecord(int err) {
   const uint64_t end = reqOff + reqLength;
   if (!err) err = FillTokens(get_.info, chunk, offset_, end, &tokens);
   if (err) return Complete(err);
-  wireSecurityEnabled |= get_.info->wireSecurityEnabled;
   offset_ = std::min(end, (get_.info->firstCluster + kClustersInWindow) * kTierCluster);
   Next(0);
 }

@@ -118,8 +118,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   Pause pause_;
 };
 
-// One record for each cluster of a range, fitted to it and merged where one request can read
-// several.
+// What a read of a range needs of each cluster.
 class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
  public:
   Inode* inode = nullptr;  // the caller holds it
@@ -128,7 +127,11 @@ class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
   uint32_t reqLength = 0;
 
   std::vector<StripeletTokenParam> tokens;
-  bool wireSecurityEnabled = false;  // for any of them
+
+  void Reset() {
+    tokens.clear();
+    get_.info = nullptr;
+  }
 
  private:
   friend AsyncOp;
