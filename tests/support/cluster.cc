@@ -9,8 +9,8 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <thread>
 
@@ -183,6 +183,7 @@ std::vector<std::string> LocalCluster::Changes(const std::string& path) {
 }
 
 std::vector<std::string> LocalCluster::Order(const std::string& order) {
+  const std::lock_guard turn(ordering_);
   const std::string line = order + "\n";
   if (send(control_, line.data(), line.size(), MSG_NOSIGNAL) < 0) Fail("is gone");
   std::vector<std::string> answer;

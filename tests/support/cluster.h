@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -95,13 +96,14 @@ class LocalCluster {
   std::vector<std::string> Changes(const std::string& path);
 
   // Any order (`help` tells of all); the lines of its answer. A refused one fails the test.
-  // Orders are given from one thread.
+  // From any thread, like all others.
   std::vector<std::string> Order(const std::string& order);
 
  private:
   std::string ReadLine();
 
   std::string home_;
+  std::mutex ordering_;
   int control_ = -1;
   int process_ = -1;
   std::string input_;

@@ -205,7 +205,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
   SetFault(1, "status");
   int ms = 0;
   EXPECT_TRUE(test::Eventually([&] {
-    if (ms++ % 1000 == 0) time.Advance(24 * 3600 * 1000 - 60'000);
+    if (ms++ % 1000 == 0) time.Advance(ms == 1 ? 24 * 3600 * 1000 - 60'000 : 1000);
     return TicketOf("one") != one;
   }));
   EXPECT_EQ(TicketOf("two"), two);
