@@ -256,7 +256,6 @@ void RpcBinding::RefreshRdmaConnections() {
 void RpcConnection::Attach(RpcSocket* socket) {
   socket_ = socket;
   socket->conn = this;
-  SilentSockets::Unlink(socket);
   myConnId_ = ++binding_->nextConnId_;
 }
 

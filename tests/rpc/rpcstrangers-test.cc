@@ -229,6 +229,40 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
 }
 
+// Whoever has no good ticket is no better than somebody who says nothing.
+TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
+  constexpr int kLimit = 400, kRefused = 250;
+  FramePrefix prefix;
+  prefix.sealed = true;
+  prefix.ticketLen = 64;
+  prefix.hdrLen = 32;
+  prefix.totalLen = FramePrefix::kSecureSize - 4 + prefix.ticketLen + prefix.hdrLen;
+  uint8_t bytes[FramePrefix::kSecureSize];
+  prefix.Write(bytes, true);
+  const std::string frame = std::string(bytes, bytes + sizeof(bytes)) +
+                            std::string(prefix.ticketLen + prefix.hdrLen, 'x');
+
+  const auto talker = Connect();
+  EXPECT_TRUE(Call(*talker, kNothing));
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  rlimit little = before;
+  little.rlim_cur = kLimit;
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  RpcServer::partOfSecureCluster = true;
+  std::vector<std::unique_ptr<RawClient>> refused;
+  int answers = 0;
+  for (int i = 0; i < kRefused; ++i) {
+    refused.push_back(Connect());
+    char byte;
+    answers += refused.back()->Write(frame) && refused.back()->Read(&byte, 1);
+  }
+  RpcServer::partOfSecureCluster = false;
+  EXPECT_EQ(kRefused, answers) << "the others found no place";
+  EXPECT_TRUE(Call(*talker, kNothing));
+  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+}
+
 // ---- Orders
 
 TEST_F(RpcStrangers, OthersHostsChangeNothing) {
