@@ -151,16 +151,43 @@ TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
   EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
 }
 
-TEST_F(RpcStrangers, FramesThatNeverEnd) {
-  constexpr int kLarge = 20;
+RpcHeader FirstRequest(uint16_t procedure) {
   RpcHeader header;
   header.set_version(1);
   header.set_epoch(7);
-  header.set_program_proc(kId << 16 | kNothing);
+  header.set_program_proc(kId << 16 | procedure);
   header.set_request(true);
   header.set_sequence(1);
   header.set_callid(1);
   header.set_connid(1);
+  return header;
+}
+
+// That his call has no time limit is the caller's affair, but not how long the answer is kept.
+TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
+  clk::TestTime time;
+  const auto client = Connect();
+  RpcHeader header = FirstRequest(kAnswerMuch);
+  header.set_donottimeout(true);
+  for (uint32_t i = 1; i <= 2000; ++i) {
+    header.set_sequence(i);
+    header.set_callid(i);
+    ASSERT_TRUE(client->Write(Frame(header)));
+  }
+  int calls;
+  do {
+    calls = Program::calls;
+    usleep(100'000);
+  } while (calls == 0 || calls != Program::calls);
+  const RpcBinding* const binding = Program::last;
+  ASSERT_TRUE(binding->isConnected());
+  time.Advance(310'000);
+  EXPECT_TRUE(Eventually([=] { return binding->connectState_ == ConnectState::Unusable; }));
+}
+
+TEST_F(RpcStrangers, FramesThatNeverEnd) {
+  constexpr int kLarge = 20;
+  const RpcHeader header = FirstRequest(kNothing);
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < kLarge; ++i) {
     clients.push_back(Connect());
