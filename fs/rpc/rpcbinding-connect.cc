@@ -256,7 +256,7 @@ void RpcBinding::RefreshRdmaConnections() {
 void RpcConnection::Attach(RpcSocket* socket) {
   socket_ = socket;
   socket->conn = this;
-  myConnId_ = ++binding_->nextConnId_;
+  myConnId_ = binding_->rbi().NextConnId();
 }
 
 void RpcConnection::NotifyConnected() {
