@@ -103,7 +103,9 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
   const int count = server.addresses().GetLocalIpSources(sources, RpcAddresses::kMaxIps, ip);
   for (int i = 0; i < count; ++i) {
     if (!server.addresses().IsIpOperational(sources[i])) continue;
-    if (connectFrom(sources[i], true) == 0) return 0;
+    const int err = connectFrom(sources[i], true);
+    // When this process has no room for a connection, neither path nor peer is to blame.
+    if (err == 0 || err == EMFILE || err == ENFILE || err == ENOMEM) return err;
   }
   RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
          target.toString().c_str(), count);
