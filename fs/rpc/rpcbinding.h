@@ -550,8 +550,8 @@ class RpcBindingInstance {
 
   // ---- rpcbinding-close.cc
 
-  // Bindings that have been unusable for 900 seconds can be used for other peers; with thousands of
-  // them, those that no call refers to, already after a second. Called with each tick of the wheel.
+  // Bindings that have been unusable for 900 seconds, with thousands of them for a second, can be
+  // used for other peers unless a call still refers to them. Called with each tick of the wheel.
   void RecycleUnusables();
 
   const int iid_;

@@ -224,6 +224,14 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
     again += static_cast<int>(seen.count(binding));
   }
   EXPECT_LT(300, again);
+
+  // However old it is: the call still counts on it.
+  const RpcBinding* const last = Program::last;
+  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Unusable; }));
+  time.Advance(901'000);
+  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Disconnect; }));
+  EXPECT_EQ(ConnectState::Unusable, held->connectState_);
+  EXPECT_EQ(1, held->callers_);
   held->ReleaseResources(Program::kept);
 }
 
