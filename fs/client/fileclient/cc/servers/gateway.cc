@@ -27,7 +27,8 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   ++tries->count;
   const bool isNotServed = !rpcError && status == ENODEV;
   if (isNotServed) ++tries->notServed;
-  const bool mayPass = !FatalError(rpcError) && !IsOutOfRoom(rpcError);
+  // An answer that can't be right (EPROTO) won't be better the next time.
+  const bool mayPass = !FatalError(rpcError) && !IsOutOfRoom(rpcError) && rpcError != EPROTO;
   const bool helps = rpcError ? mayPass : isNotServed;
   if (!helps || tries->count == kTries) return {.error = err};
   // The ZUVE knows at once where a volume went; after that the gateways need time.
