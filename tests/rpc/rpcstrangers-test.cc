@@ -237,15 +237,24 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
 
 // ---- Descriptors
 
+class FewDescriptors {
+ public:
+  explicit FewDescriptors(rlim_t limit) {
+    EXPECT_EQ(0, getrlimit(RLIMIT_NOFILE, &before_));
+    const rlimit little = {limit, before_.rlim_max};
+    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  }
+  ~FewDescriptors() { EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before_)); }
+
+ private:
+  rlimit before_ = {};
+};
+
 TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   constexpr int kLimit = 400, kIdle = 250;
   const auto talker = Connect();
   EXPECT_TRUE(Call(*talker, kNothing));
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
-  rlimit little = before;
-  little.rlim_cur = kLimit;
-  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  const FewDescriptors few(kLimit);
 
   // Both ends are this process's.
   std::vector<std::unique_ptr<RawClient>> idle;
@@ -261,7 +270,6 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   EXPECT_FALSE(idle.front()->Read(&byte, 1));
   EXPECT_TRUE(Call(*idle.back(), kNothing));
   EXPECT_TRUE(Call(*talker, kNothing));
-  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
 }
 
 // Whoever has no good ticket is no better than somebody who says nothing.
@@ -279,11 +287,7 @@ TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
 
   const auto talker = Connect();
   EXPECT_TRUE(Call(*talker, kNothing));
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
-  rlimit little = before;
-  little.rlim_cur = kLimit;
-  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  const FewDescriptors few(kLimit);
   RpcServer::partOfSecureCluster = true;
   std::vector<std::unique_ptr<RawClient>> refused;
   int answers = 0;
@@ -295,7 +299,6 @@ TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
   RpcServer::partOfSecureCluster = false;
   EXPECT_EQ(kRefused, answers) << "the others found no place";
   EXPECT_TRUE(Call(*talker, kNothing));
-  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
 }
 
 // ---- Orders
