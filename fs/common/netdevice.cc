@@ -3,6 +3,7 @@
 #include <net/if.h>
 #include <strings.h>
 
+#include <cerrno>
 #include <cstring>
 
 #include "fs/common/ipaddr.h"
@@ -34,7 +35,10 @@ bool IsConnected(const char* device) {
 
 bool IsOperational(const char* device) {
   std::string state;
-  return ReadDeviceFile(device, "operstate", &state) == 0 && strcasecmp(state.c_str(), "up") == 0;
+  const int err = ReadDeviceFile(device, "operstate", &state);
+  // Without a free descriptor, say, nobody knows, and it may well be.
+  if (err) return err != ENOENT;
+  return strcasecmp(state.c_str(), "up") == 0;
 }
 
 int GetOneMacAddress(uint8_t mac[6]) {

@@ -165,7 +165,7 @@ void RpcBindingInstance::RecycleUnusables() {
     next = BindingList::Next(binding);
     const int64_t age = now - binding->unusableSince_;
     if (age <= (numUnusable_ > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
-    if (age <= kRecycleMs && binding->callers_.load(std::memory_order_acquire) > 0) continue;
+    if (binding->callers_.load(std::memory_order_acquire) > 0) continue;
     unusable_.Remove(binding);
     --numUnusable_;
     binding->server().ReturnIPStat(binding->ipStatIdx_);

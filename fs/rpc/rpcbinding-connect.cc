@@ -103,7 +103,9 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
   const int count = server.addresses().GetLocalIpSources(sources, RpcAddresses::kMaxIps, ip);
   for (int i = 0; i < count; ++i) {
     if (!server.addresses().IsIpOperational(sources[i])) continue;
-    if (connectFrom(sources[i], true) == 0) return 0;
+    const int err = connectFrom(sources[i], true);
+    // When this process has no room for a connection, neither path nor peer is to blame.
+    if (err == 0 || err == EMFILE || err == ENFILE || err == ENOMEM) return err;
   }
   RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
          target.toString().c_str(), count);
@@ -256,8 +258,7 @@ void RpcBinding::RefreshRdmaConnections() {
 void RpcConnection::Attach(RpcSocket* socket) {
   socket_ = socket;
   socket->conn = this;
-  SilentSockets::Unlink(socket);
-  myConnId_ = ++binding_->nextConnId_;
+  myConnId_ = binding_->rbi().NextConnId();
 }
 
 void RpcConnection::NotifyConnected() {

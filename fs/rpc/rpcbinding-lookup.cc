@@ -486,7 +486,7 @@ RpcConnection* RpcBinding::CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPo
   binding->ipStatIdx_ = server.TakeIPStat(ip, listenPort);
   binding->epoch_ = server.rbi().NextEpoch();
   RpcConnection* const conn = binding->AddIp(ip, false);
-  conn->myConnId_ = ++binding->nextConnId_;
+  conn->myConnId_ = server.rbi().NextConnId();
   // Nobody else knows the binding yet: these needn't be set on the server thread.
   conn->connectState_ = ConnectState::Connected;
   binding->ipsConnected_ = 1;

@@ -197,9 +197,8 @@ void RpcBinding::GetDataStart(RpcWorkArea* wa) {
 }
 
 void RpcBinding::NewReply(RpcWorkArea* wa) {
-  RpcCallContext* const context = wa->context;
   wa->encryptMsg = wa->encryptMsg && secure_;
-  wa->doNotTimeout = context->doNotTimeout;
+  // Also for a call without a time limit: its caller may never read the answer.
   rbi().RememberWA(wa, DefaultTimeoutMs());
 
   const RpcServer& server = this->server();

@@ -138,29 +138,16 @@ class RpcConnection {
   void ReturnFrames(int err);
 };
 
-// The connection ids that a peer has used: the highest, and which of the 64 below it. Older ones
-// count as used.
+// The connection ids that a peer has used: the 64 highest. Lower ones count as used. He numbers his
+// connections to others as well, so there may be wide gaps (rpcserver-open.cc).
 class UsedIds {
  public:
-  bool Contains(uint32_t id) const {
-    if (id > highest_) return false;
-    const uint32_t below = highest_ - id;
-    return below == 0 || below > 64 || (below_ >> (below - 1) & 1);
-  }
-  void Add(uint32_t id) {
-    if (id > highest_) {
-      const uint32_t step = id - highest_;
-      below_ = step < 64 ? below_ << step : 0;
-      if (step <= 64) below_ |= uint64_t{1} << (step - 1);
-      highest_ = id;
-    } else if (id < highest_ && highest_ - id <= 64) {
-      below_ |= uint64_t{1} << (highest_ - id - 1);
-    }
-  }
+  bool Contains(uint32_t id) const;
+  void Add(uint32_t id);
 
  private:
-  uint32_t highest_ = 0;  // no connection has this id
-  uint64_t below_ = 0;
+  std::vector<uint32_t> ids_;
+  uint32_t dropped_ = 0;  // the highest that isn't kept any more; no connection has the id 0
 };
 
 class RpcBinding {
@@ -403,8 +390,8 @@ class RpcBinding {
   bool isONC_ = false;
   bool isRdmaOnc_ = false;
   std::atomic<bool> doNotTimeout_{false};  // also set later, by hosts
-  bool failAllOnTimeout_ = false;  // one time-out ends all calls of the binding
-  uint16_t cpuQ_ = 0;              // of the program, in state Program
+  bool failAllOnTimeout_ = false;          // one time-out ends all calls of the binding
+  uint16_t cpuQ_ = 0;                      // of the program, in state Program
   uint32_t ipStatIdx_ = 0;
 
   // Set by lookups, which hold wkBindingMtx, and read by the server thread as it goes.
@@ -422,7 +409,6 @@ class RpcBinding {
 
   // The rest belongs to the server thread.
   uint32_t epoch_ = 0;  // another one each time the binding connects: tells old replies apart
-  uint32_t nextConnId_ = 0;
   uint32_t nextCallId_ = 0;
   int ipsConnected_ = 0;
   int nextXmitPeer_ = 0;  // where the search for a free connection starts
@@ -513,6 +499,8 @@ class RpcBindingInstance {
   // Nobody uses it any more.
   void Recycle(RpcBinding* binding);
   uint32_t NextEpoch() { return nextEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  // For all bindings: a peer may see several of them as one.
+  uint32_t NextConnId() { return lastConnId_.fetch_add(1, std::memory_order_relaxed) + 1; }
 
   // ---- rpcbinding-lookup.cc, any thread
 
@@ -562,8 +550,8 @@ class RpcBindingInstance {
 
   // ---- rpcbinding-close.cc
 
-  // Bindings that have been unusable for 900 seconds can be used for other peers; with thousands of
-  // them, those that no call refers to, already after a second. Called with each tick of the wheel.
+  // Bindings that have been unusable for 900 seconds, with thousands of them for a second, can be
+  // used for other peers unless a call still refers to them. Called with each tick of the wheel.
   void RecycleUnusables();
 
   const int iid_;
@@ -604,6 +592,7 @@ class RpcBindingInstance {
   int activeCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
 
   std::atomic<uint32_t> nextEpoch_;
+  std::atomic<uint32_t> lastConnId_{0};
 
   // The server thread's.
   RpcWACallChain callsTab_[kCallsTabSize];

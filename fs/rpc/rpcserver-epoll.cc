@@ -196,15 +196,20 @@ void RpcServer::AcceptConnections(const Listener& listener) {
 }
 
 // A quarter of the descriptors stays with the host program, whoever connects. Peers open
-// connections in advance, but when there are too many, those go that have never been used. False
-// when too few of them are left.
+// connections in advance, but when there are too many, those go that have never been used, or only
+// for frames that were refused. False when too few of them are left.
 bool RpcServer::LeaveDescriptors(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
   const auto all = static_cast<int64_t>(limit.rlim_cur);
   int64_t excess = std::min(used, all) - (all - all / 4);
   while (excess > 0 && !silent_.Empty()) {
-    RemoveSocket(silent_.Front());
+    RpcSocket* const oldest = silent_.Front();
+    if (oldest->conn) {
+      oldest->conn->CloseConnection(ECONNRESET);
+    } else {
+      RemoveSocket(oldest);
+    }
     --excess;
   }
   return excess <= 0;

@@ -242,6 +242,7 @@ bool FrameReader::ReadHeader() {
     return false;
   }
   if (!CheckSender()) return false;
+  SilentSockets::Unlink(&socket_);
 
   RpcConnection* const conn = socket_.conn;
   RpcBinding* const binding = conn->binding_;

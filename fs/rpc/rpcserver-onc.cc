@@ -31,10 +31,12 @@ struct OncCall {
         vers(BigEndian32(bytes + 16)),
         proc(BigEndian32(bytes + 20)) {}
 
-  // Null, with a line in the log, when it is none or nobody serves it.
+  // Null, with a line in the log, when it is none or nobody serves it. These callers show no
+  // tickets, so the programs that rely on them are not for them.
   RpcProgram* FindProgram(const RpcServer& server, uint32_t len) const {
     const bool good = msgtype == 0 && rpcvers == 2 && proc <= UINT16_MAX;
-    RpcProgram* const program = good ? server.LookupProgram(prog) : nullptr;
+    const bool isOurs = prog == RpcAdminServerProgramId || prog == SecureServerProgramId;
+    RpcProgram* const program = good && !isOurs ? server.LookupProgram(prog) : nullptr;
     if (!program) {
       RPCLOG_RARELY("***ONC %s, len %u, msgtype %u, rpcvers %u, prog %u, proc %u",
                     good ? "prog not found" : "bad call", len, msgtype, rpcvers, prog, proc);
@@ -108,6 +110,7 @@ bool FrameReader::ReadOncCall() {
     Close(ENOTCONN);
     return false;
   }
+  SilentSockets::Unlink(&socket_);
 
   RpcCallContext* const context = NewContext(server, socket_.conn, program, call.proc);
   memcpy(context->MakeRoom(msgLen), bytes, msgLen);

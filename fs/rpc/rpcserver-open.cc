@@ -3,6 +3,7 @@
 // A frame is clear, or sealed with one of two keys. The first request of a connection, and
 // authentication, bring a ticket; the user key inside of it seals them. All others are sealed with
 // the session key that authentication gave to both sides.
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -21,6 +22,19 @@ constexpr int kNoBinding = 72;
 bool SameKey(const Key& a, const Key* b) { return b && !a.key().empty() && a.key() == b->key(); }
 
 }  // namespace
+
+bool UsedIds::Contains(uint32_t id) const {
+  return id <= dropped_ || std::find(ids_.begin(), ids_.end(), id) != ids_.end();
+}
+
+void UsedIds::Add(uint32_t id) {
+  constexpr size_t kKept = 64;
+  ids_.push_back(id);
+  if (ids_.size() <= kKept) return;
+  const auto lowest = std::min_element(ids_.begin(), ids_.end());
+  dropped_ = *lowest;
+  ids_.erase(lowest);
+}
 
 std::string PeerText(int sock) {
   IpAddr ip;

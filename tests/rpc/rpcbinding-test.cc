@@ -149,5 +149,16 @@ TEST(RpcBinding, OwnPortIsThisProcess) {
   EXPECT_FALSE(Get(me)->isLocal());
 }
 
+TEST(UsedIds, LeaveGapsToConnectionsThatCallLater) {
+  UsedIds used;
+  EXPECT_TRUE(used.Contains(0));
+  for (const uint32_t id : {5, 1000}) used.Add(id);
+  for (const uint32_t id : {5, 1000}) EXPECT_TRUE(used.Contains(id));
+  for (const uint32_t id : {4, 6, 999, 1001}) EXPECT_FALSE(used.Contains(id));
+  for (uint32_t id = 2000; id < 2063; ++id) used.Add(id);
+  for (const uint32_t id : {4, 5, 1000, 2000, 2062}) EXPECT_TRUE(used.Contains(id));
+  for (const uint32_t id : {6, 999, 1999, 2063}) EXPECT_FALSE(used.Contains(id));
+}
+
 }  // namespace
 }  // namespace vexa::fs

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "fs/common/thread.h"
+#include "fs/proto/programs.h"
 #include "fs/rpc/rpcserver.h"
 #include "tests/support/rawclient.h"
 
@@ -84,6 +85,8 @@ TEST(RpcOnc, TakesCallsOfOnePiece) {
       {.name = "reply", .type = 1},
       {.name = "other RPC version", .rpc = 3},
       {.name = "unknown program", .program = 100004},
+      {.name = "administration", .program = RpcAdminServerProgramId},
+      {.name = "authentication", .program = SecureServerProgramId},
       {.name = "procedure that looks like a write", .mark = kLast | 1600, .procedure = 0x10007},
   };
   for (const Case& c : cases) {

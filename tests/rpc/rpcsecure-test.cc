@@ -363,7 +363,6 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   request.set_clustername(kCluster);
   request.set_issecure(true);
   RpcBinding* const ended = RpcBinding::GetBindingTo(request);
-  ended->nextConnId_ = 100;  // as if it were the same binding's
   ASSERT_EQ(0, Call(ended, &uid));
   RpcThr::CloseBinding(ended);
   const std::string recorded = tap.Recorded();
@@ -400,7 +399,6 @@ TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
   request.set_clustername(kCluster);
   request.set_issecure(true);
   RpcBinding* const former = RpcBinding::GetBindingTo(request);
-  former->nextConnId_ = 1000;
   ASSERT_EQ(0, Call(former, &uid));
   RpcThr::CloseBinding(former);
   const std::string recorded = tap.Recorded();

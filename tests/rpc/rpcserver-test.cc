@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -174,6 +175,22 @@ TEST(RpcServer, ListensOnUpToFourPorts) {
 }
 
 // Who called last must never show in the next call.
+TEST(RpcServer, SaysThatDescriptorsAreLacking) {
+  Env subnets("VEXA_SUBNETS", "0.0.0.0/1,128.0.0.0/1");
+  Env honour("VEXA_SOURCE_HONOUR_SUBNETS", "true");
+  RpcServer server({.instance = 10, .serverIndex = 2});
+  IpAddr ip;
+  if (server.addresses().GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an address";
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  const rlimit none = {0, before.rlim_max};
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
+  int sock = -1;
+  const int err = ConnectTo(server, ip, 7, &sock);
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+  EXPECT_EQ(EMFILE, err);
+}
+
 TEST(RpcCallContext, StartsClean) {
   RpcCallContext* context = RpcCallContext::Alloc(10, 1);
   context->creds->set_uid(5);

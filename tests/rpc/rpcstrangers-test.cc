@@ -151,16 +151,43 @@ TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
   EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
 }
 
-TEST_F(RpcStrangers, FramesThatNeverEnd) {
-  constexpr int kLarge = 20;
+RpcHeader FirstRequest(uint16_t procedure) {
   RpcHeader header;
   header.set_version(1);
   header.set_epoch(7);
-  header.set_program_proc(kId << 16 | kNothing);
+  header.set_program_proc(kId << 16 | procedure);
   header.set_request(true);
   header.set_sequence(1);
   header.set_callid(1);
   header.set_connid(1);
+  return header;
+}
+
+// That his call has no time limit is the caller's affair, but not how long the answer is kept.
+TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
+  clk::TestTime time;
+  const auto client = Connect();
+  RpcHeader header = FirstRequest(kAnswerMuch);
+  header.set_donottimeout(true);
+  for (uint32_t i = 1; i <= 2000; ++i) {
+    header.set_sequence(i);
+    header.set_callid(i);
+    ASSERT_TRUE(client->Write(Frame(header)));
+  }
+  int calls;
+  do {
+    calls = Program::calls;
+    usleep(100'000);
+  } while (calls == 0 || calls != Program::calls);
+  const RpcBinding* const binding = Program::last;
+  ASSERT_TRUE(binding->isConnected());
+  time.Advance(310'000);
+  EXPECT_TRUE(Eventually([=] { return binding->connectState_ == ConnectState::Unusable; }));
+}
+
+TEST_F(RpcStrangers, FramesThatNeverEnd) {
+  constexpr int kLarge = 20;
+  const RpcHeader header = FirstRequest(kNothing);
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < kLarge; ++i) {
     clients.push_back(Connect());
@@ -197,20 +224,37 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
     again += static_cast<int>(seen.count(binding));
   }
   EXPECT_LT(300, again);
+
+  // However old it is: the call still counts on it.
+  const RpcBinding* const last = Program::last;
+  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Unusable; }));
+  time.Advance(901'000);
+  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Disconnect; }));
+  EXPECT_EQ(ConnectState::Unusable, held->connectState_);
+  EXPECT_EQ(1, held->callers_);
   held->ReleaseResources(Program::kept);
 }
 
 // ---- Descriptors
 
+class FewDescriptors {
+ public:
+  explicit FewDescriptors(rlim_t limit) {
+    EXPECT_EQ(0, getrlimit(RLIMIT_NOFILE, &before_));
+    const rlimit little = {limit, before_.rlim_max};
+    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  }
+  ~FewDescriptors() { EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before_)); }
+
+ private:
+  rlimit before_ = {};
+};
+
 TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   constexpr int kLimit = 400, kIdle = 250;
   const auto talker = Connect();
   EXPECT_TRUE(Call(*talker, kNothing));
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
-  rlimit little = before;
-  little.rlim_cur = kLimit;
-  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
+  const FewDescriptors few(kLimit);
 
   // Both ends are this process's.
   std::vector<std::unique_ptr<RawClient>> idle;
@@ -226,7 +270,35 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   EXPECT_FALSE(idle.front()->Read(&byte, 1));
   EXPECT_TRUE(Call(*idle.back(), kNothing));
   EXPECT_TRUE(Call(*talker, kNothing));
-  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+}
+
+// Whoever has no good ticket is no better than somebody who says nothing.
+TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
+  constexpr int kLimit = 400, kRefused = 250;
+  FramePrefix prefix;
+  prefix.sealed = true;
+  prefix.ticketLen = 64;
+  prefix.hdrLen = 32;
+  prefix.totalLen = FramePrefix::kSecureSize - 4 + prefix.ticketLen + prefix.hdrLen;
+  uint8_t bytes[FramePrefix::kSecureSize];
+  prefix.Write(bytes, true);
+  const std::string frame = std::string(bytes, bytes + sizeof(bytes)) +
+                            std::string(prefix.ticketLen + prefix.hdrLen, 'x');
+
+  const auto talker = Connect();
+  EXPECT_TRUE(Call(*talker, kNothing));
+  const FewDescriptors few(kLimit);
+  RpcServer::partOfSecureCluster = true;
+  std::vector<std::unique_ptr<RawClient>> refused;
+  int answers = 0;
+  for (int i = 0; i < kRefused; ++i) {
+    refused.push_back(Connect());
+    char byte;
+    answers += refused.back()->Write(frame) && refused.back()->Read(&byte, 1);
+  }
+  RpcServer::partOfSecureCluster = false;
+  EXPECT_EQ(kRefused, answers) << "the others found no place";
+  EXPECT_TRUE(Call(*talker, kNothing));
 }
 
 // ---- Orders

@@ -100,6 +100,7 @@ TEST(GatewayRules, TriesAndPauses) {
       {ErrTicketExpired, 0, false, {}},
       {EPROTO, 0, false, {}},
       {ENODEV, 0, true, {5000, 5000, 5000}},
+      {EMFILE, 0, false, {}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(std::to_string(c.rpcError) + " " + std::to_string(c.status));

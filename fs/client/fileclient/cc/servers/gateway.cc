@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/reply_policy.h"
 #include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/common/clock.h"
@@ -27,7 +28,8 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   const bool isNotServed = !rpcError && status == ENODEV;
   if (isNotServed) ++tries->notServed;
   // An answer that can't be right (EPROTO) won't be better the next time.
-  const bool helps = rpcError ? !FatalError(rpcError) && rpcError != EPROTO : isNotServed;
+  const bool mayPass = !FatalError(rpcError) && !IsOutOfRoom(rpcError) && rpcError != EPROTO;
+  const bool helps = rpcError ? mayPass : isNotServed;
   if (!helps || tries->count == kTries) return {.error = err};
   // The ZUVE knows at once where a volume went; after that the gateways need time.
   const bool atOnce = isNotServed && tries->notServed == 1;
