@@ -673,6 +673,21 @@ TEST_P(FuseNamesTest, LostReplyOfARemoval) {
   EXPECT_TRUE(Names(dir_).empty());
 }
 
+// Between the two steps of a removal, another host replaces the file. Nobody has the new one open,
+// so no hidden name may be left of it.
+TEST_P(FuseNamesTest, RemovalInStepsOfAReplacedFile) {
+  auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+  MakeFile("new");
+  bool canDelete = true;
+  EXPECT_EQ(mark_delete(fs_, &file, &dir_, &canDelete), 0);
+  EXPECT_FALSE(canDelete);
+  ASSERT_EQ(Rename(client(), FidOf(dir_), "new", FidOf(dir_), "file"), 0);
+  EXPECT_EQ(make_hidden(fs_, &dir_, "file"), 0);
+  EXPECT_TRUE(Names(dir_).empty());
+  stream->closeFile(true);
+}
+
 // ---- Everything together ---------------------------------------------------------------------
 
 struct Node {
