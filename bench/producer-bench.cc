@@ -25,6 +25,10 @@ constexpr int kFeeds = 8;
 struct Streams : test::StreamTest {
   using StreamTest::CreateStream;
   using StreamTest::SetUpTestSuite;
+  // So that the next round measures no server that takes ever more memory.
+  static void Empty() {
+    for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
+  }
   void TestBody() override {}
 };
 
@@ -54,6 +58,7 @@ void Send(OndrelProducer* producer, Records* records, size_t numThreads) {
   }
   for (std::thread& thread : threads) thread.join();
   producer->Flush();
+  Streams::Empty();
 }
 
 void Encode(const Records& records) {

@@ -8,10 +8,9 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "tests/cluster/services/echo.h"
-#include "tests/cluster/services/files.h"
-#include "tests/cluster/services/gateway.h"
 #include "tests/cluster/services/login.h"
 #include "tests/cluster/services/node.h"
+#include "tests/cluster/services/objectstore.h"
 #include "tests/cluster/services/policies.h"
 #include "tests/cluster/services/streams.h"
 #include "tests/cluster/services/tables.h"
@@ -29,13 +28,17 @@ Cluster::Cluster(const Options& options)
   const std::map<int, Program*> zuve = {
       {fs::ZuveProgramId, Add(std::make_unique<Zuve>(&store_, secrets_.get()))},
       {fs::PolicyServerProgramId, Add(std::make_unique<Policies>())},
+      {fs::ZuveS3ServerProgramId, Add(std::make_unique<ObjectStore>(&store_.buckets))},
   };
-  Program* const tables = Add(std::make_unique<TableServer>(&store_, &backstage_.log));
+  auto tableServer = std::make_unique<TableServer>(&store_, &backstage_.log);
+  auto streams = std::make_unique<StreamServer>(&store_, tableServer.get());
+  Program* const tables = Add(std::move(tableServer));
+  Program* const files = Add(std::make_unique<TierFileServer>(&store_, &tier_));
   const std::map<int, Program*> fileServer = {
-      {fs::FileServerProgramId, Add(std::make_unique<FileServer>(&store_))},
+      {fs::FileServerProgramId, files},
       {fs::DBServerProgramId, tables},
       {fs::MSIServerProgramId, tables},
-      {fs::OndrelServerProgramId, Add(std::make_unique<StreamServer>(&store_))},
+      {fs::OndrelServerProgramId, Add(std::move(streams))},
   };
   const struct {
     const char* name;
@@ -47,8 +50,10 @@ Cluster::Cluster(const Options& options)
       {"zuve2", 0, zuve},
       {"fs0", 0, fileServer},
       {"fs1", 0, fileServer},
-      {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<Gateway>())}}},
-      {"commands", 1111, {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>())}}},
+      {"gw0", 0, {{fs::SORNGatewayServerProgramId, Add(std::make_unique<TierGateway>(&tier_))}}},
+      {"commands",
+       1111,
+       {{fs::HoststatsProgramId, Add(std::make_unique<NodeCommands>(&store_, files))}}},
       {"monitor", 9995, {{fs::VirtualIPMonitorProgramId, Add(std::make_unique<AddressMonitor>())}}},
   };
   for (const auto& [name, port, programs] : all) {

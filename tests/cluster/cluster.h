@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tests/cluster/control/orders.h"
+#include "tests/cluster/services/tier.h"
 #include "tests/cluster/store/store.h"
 #include "tests/cluster/wire/secrets.h"
 #include "tests/cluster/wire/server.h"
@@ -57,6 +58,7 @@ class Cluster {
   Backstage backstage_;
   Orders orders_;
   Store store_;
+  Tier tier_{&store_};
   std::vector<std::unique_ptr<Program>> programs_;
   std::vector<std::unique_ptr<Server>> servers_;
 };

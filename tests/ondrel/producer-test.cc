@@ -55,6 +55,11 @@ class ProducerTest : public StreamClientTest {
  protected:
   using Messages = std::map<int64_t, std::string>;  // values by offset
 
+  void SetUp() override {
+    StreamClientTest::SetUp();
+    client_->mountMode().Set(true);  // records are sent until there is an answer
+  }
+
   OndrelProducer* Open(const OndrelConfig& config = {}) {
     OndrelProducer* const producer = OndrelProducer::GetProducer({.config = &config});
     EXPECT_NE(producer, nullptr);
@@ -321,7 +326,6 @@ TEST_F(ProducerTest, LostRepliesDontStoreRecordsTwice) {
 }
 
 TEST_F(ProducerTest, KeepsItsRecordsWhileServersFail) {
-  client_->mountMode().Set(true);  // they are sent until there is an answer
   CreateStream(name_, 3);
   OndrelConfig config;
   config.isIdempotentProducer_ = true;

@@ -15,18 +15,23 @@
 
 namespace vexa::test {
 
+// Also tells Java where the cluster is.
+inline void LoadClientLibrary(LocalCluster* cluster) {
+  JNIEnv* const env = TestJvm();
+  const jclass calls = env->FindClass("com/vexa/fs/jni/FileCalls");
+  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  env->CallStaticVoidMethod(
+      calls, env->GetStaticMethodID(calls, "load", "(Ljava/lang/String;I)V"),
+      env->NewStringUTF((folder.parent_path() / "fs/libVexaClient.so").c_str()),
+      jint{cluster->Port("zuve0")});
+  ASSERT_FALSE(env->ExceptionCheck());
+}
+
 class JavaTest : public ClientTest {
  protected:
   static void SetUpTestSuite() {
     ClientTest::SetUpTestSuite();
-    JNIEnv* const env = TestJvm();
-    const jclass calls = env->FindClass("com/vexa/fs/jni/FileCalls");
-    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    env->CallStaticVoidMethod(
-        calls, env->GetStaticMethodID(calls, "load", "(Ljava/lang/String;I)V"),
-        env->NewStringUTF((folder.parent_path() / "fs/libVexaClient.so").c_str()),
-        jint{cluster_->Port("zuve0")});
-    ASSERT_FALSE(env->ExceptionCheck());
+    LoadClientLibrary(cluster_);
   }
   void SetUp() override {
     name_ = testing::UnitTest::GetInstance()->current_test_info()->name();
@@ -45,7 +50,6 @@ class JavaTest : public ClientTest {
   jbyteArray Bytes(const google::protobuf::MessageLite& message) {
     return fs::ToJavaBytes(env_, message.SerializeAsString());
   }
-  jbyteArray Bytes(std::string_view bytes) { return fs::ToJavaBytes(env_, bytes); }
 
   // What a method of Java has returned.
   template <typename T>

@@ -209,6 +209,13 @@ TEST_F(PathsTest, RenameWithALostReply) {
       {.program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true});
   EXPECT_EQ(rename(client_, At("/f"), At("/g")), 0);
   EXPECT_EQ(Tree(), (TreeMap{{"/g", "1"}}));
+
+  // The second request may also hear that its ids are old.
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true});
+  cluster_->Inject({.program = FileServerProgramId, .procedure = RenameProc, .status = ESTALE});
+  EXPECT_EQ(rename(client_, At("/g"), At("/h")), 0);
+  EXPECT_EQ(Tree(), (TreeMap{{"/h", "1"}}));
 }
 
 // ---- The others

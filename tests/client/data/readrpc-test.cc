@@ -155,7 +155,7 @@ TEST_P(ReadRpcTest, TriesAgainWhereThatHelps) {
   } cases[] = {
       {{.flip = 20'000}, 50'000, 2},   {{.times = 2, .flip = 20'000}, -EIO, 2},
       {{.status = ESTALE}, 50'000, 2}, {{.status = EACCES}, -EACCES, 1},
-      {{.cut = 30'000}, 50'000, 2},    {{.status = EMOVED2}, -EOPNOTSUPP, 1},
+      {{.cut = 30'000}, 50'000, 2},    {{.status = EMOVED2}, 50'000, 2},
       {{.data = -1}, -EPROTO, 1},      {{.data = 1}, -EPROTO, 1},
   };
   for (const auto& c : cases) {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <regex>
 
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
@@ -47,6 +48,9 @@ void CheckUsers(test::LocalCluster& cluster, int procedure, std::string (*name)(
 }
 
 TEST_F(JavaModelTest, EightUsersWhileServersFail) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizer has to be in a process from its start";
+#endif
   if (getuid() != 0) GTEST_SKIP() << "only root's directory says who may act for others";
   for (const int procedure :
        {CreateProc, UnlinkProc, RmdirProc, RenameProc, HardLinkProc, SymlinkProc, MkdirSUProc}) {
@@ -68,7 +72,9 @@ TEST_F(JavaModelTest, EightUsersWhileServersFail) {
     cluster_.Start(server);
   }
   int status;
-  const std::string output = java.Wait(&status);
+  // Without what the library logs of connections that broke.
+  const std::string output =
+      std::regex_replace(java.Wait(&status), std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), "");
   EXPECT_EQ(status, 0);
   EXPECT_EQ(output, "all agree\n");
   cluster_.Heal();

@@ -92,11 +92,12 @@ TEST_F(JniTest, ClassesAreKept) {
   EXPECT_EQ(JavaClasses::Get(), classes);
 }
 
-// Null, rather than ids that end the process when they are used; also for good objects later.
+// Null, rather than ids that end the process when they are used. Good objects later are none the
+// worse for it.
 TEST_F(JniTest, ClassThatLacksAMember) {
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, nullptr));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("IPPort")));
-  EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("VexaUpdateAndGet")));
+  EXPECT_TRUE(UpdateAndGetFieldsInfo::GetInfo(env_, New("VexaUpdateAndGet")));
 }
 
 TEST_F(JniTest, ThreadsGetTheSameRecord) {

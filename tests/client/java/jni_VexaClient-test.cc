@@ -4,7 +4,6 @@
 #include <jni.h>
 
 #include <cstdlib>
-#include <filesystem>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
@@ -14,7 +13,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "tests/support/cluster.h"
-#include "tests/support/jvm.h"
+#include "tests/support/javatest.h"
 
 namespace vexa::fs {
 namespace {
@@ -25,14 +24,7 @@ class JniVexaClientTest : public testing::Test {
     cluster_ = new test::LocalCluster;
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_CLIENT_RASHARE", "10", 1);
-    JNIEnv* const env = test::TestJvm();
-    const jclass calls = env->FindClass("com/vexa/fs/jni/FileCalls");
-    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    env->CallStaticVoidMethod(
-        calls, env->GetStaticMethodID(calls, "load", "(Ljava/lang/String;I)V"),
-        env->NewStringUTF((folder.parent_path() / "fs/libVexaClient.so").c_str()),
-        jint{cluster_->Port("zuve0")});
-    ASSERT_FALSE(env->ExceptionCheck());
+    test::LoadClientLibrary(cluster_);
     // The library has to start before there are pages.
     ASSERT_EQ(Run("FileCalls", "shared"), "");
   }
@@ -71,13 +63,18 @@ TEST_F(JniVexaClientTest, Paths) { EXPECT_EQ(Run("FileCalls", "paths"), ""); }
 TEST_F(JniVexaClientTest, Pages) { EXPECT_EQ(Run("FileCalls", "pages"), ""); }
 
 TEST_F(JniVexaClientTest, PagesOfFiles) { EXPECT_EQ(Run("DataCalls", "runs"), ""); }
-TEST_F(JniVexaClientTest, FilesByName) { EXPECT_EQ(Run("DataCalls", "byName"), ""); }
+TEST_F(JniVexaClientTest, FilesByName) {
+  EXPECT_EQ(Run("DataCalls", "byName"), "");
+  cluster_->Order("offload /named300000 0");
+  EXPECT_EQ(Run("DataCalls", "byNameFromTier"), "");
+}
 TEST_F(JniVexaClientTest, OpenFiles) { EXPECT_EQ(Run("DataCalls", "openFilesStayWhole"), ""); }
 TEST_F(JniVexaClientTest, Attributes) { EXPECT_EQ(Run("DataCalls", "attributes"), ""); }
 
 TEST_F(JniVexaClientTest, NamesById) { EXPECT_EQ(Run("NameCalls", "byId"), ""); }
 TEST_F(JniVexaClientTest, Root) { EXPECT_EQ(Run("NameCalls", "root"), ""); }
 TEST_F(JniVexaClientTest, BadArguments) { EXPECT_EQ(Run("NameCalls", "refused"), ""); }
+TEST_F(JniVexaClientTest, ReplacedFiles) { EXPECT_EQ(Run("NameCalls", "replaced"), ""); }
 TEST_F(JniVexaClientTest, OtherCluster) { EXPECT_EQ(Run("NameCalls", "otherCluster"), ""); }
 
 TEST_F(JniVexaClientTest, WriteErrors) {

@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
+#include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/java/tree_policies.h"
@@ -242,6 +243,26 @@ TEST_F(ReaddirIterTest, PoliciesOfATree) {
   EXPECT_EQ(PrintPolicies(client_, At("/d/z"), false), 0);
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
             At("/d/e") + " public\n" + At("/d/a") + '\n' + At("/d/z") + " public,internal\n");
+}
+
+// Another client has changed what this one remembers.
+TEST_F(ReaddirIterTest, PoliciesOfWhatIsThereNow) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  MakeFile("/f");
+  ASSERT_EQ(lookupattr(client_, At("/f"), nullptr, nullptr), 0);
+  ASSERT_EQ(rename(other, At("/f"), At("/old")), 0);
+  MakeFile("/f", other);
+  EXPECT_EQ(ChangePolicies(client_, At("/f"), PolicyChange::kAdd, {1}, false), 0);
+  EXPECT_EQ(PoliciesOf("/f", other), "public");
+  EXPECT_EQ(PoliciesOf("/old", other), "-");
+
+  const auto open = fs::open(client_, INPUT_STREAM, At("/f"), nullptr);
+  ASSERT_TRUE(open);
+  EXPECT_EQ(ChangePolicies(other, At("/f"), PolicyChange::kAdd, {2}, false), 0);
+  EXPECT_EQ(ChangePolicies(client_, At("/f"), PolicyChange::kAdd, {3}, false), 0);
+  EXPECT_EQ(PoliciesOf("/f", other), "public,internal,secret");
+  EXPECT_EQ(open->closeFile(false), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
 }
 
 }  // namespace

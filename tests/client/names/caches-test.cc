@@ -107,6 +107,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
 }
 
 TEST(FidCacheTest, TheLeastRecentlyUsedMakesRoom) {
+  clk::TestTime time;
   FidCache cache;
   Fid fid;
   const auto path = [](int i) { return "/" + std::to_string(i); };

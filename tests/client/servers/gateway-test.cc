@@ -98,6 +98,7 @@ TEST(GatewayRules, TriesAndPauses) {
       {0, EACCES, false, {}},
       {0, 0, false, {}},
       {ErrTicketExpired, 0, false, {}},
+      {EPROTO, 0, false, {}},
       {ENODEV, 0, true, {5000, 5000, 5000}},
   };
   for (const auto& c : cases) {

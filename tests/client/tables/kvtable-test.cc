@@ -10,6 +10,7 @@
 #include <mutex>
 #include <random>
 
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/kvscanner.h"
 #include "fs/proto/fileserver.pb.h"
@@ -359,6 +360,7 @@ TEST_F(KvTableTest, MadeMeanwhile) {
   ASSERT_EQ(first.Insert(1, "v", 1), 0);
   CreateKvstoreResponse exists;
   exists.set_status(EEXIST);
+  client_->names().ForgetAll();  // the directory is walked to first
   cluster_->Inject(
       {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .skip = 1, .status = ENOENT});
   cluster_->Inject({.program = FileServerProgramId,

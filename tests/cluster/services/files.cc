@@ -124,9 +124,15 @@ int FileServer::Audit(const Call&, const fs::ExternalAuditRequest&, fs::External
 
 int FileServer::FinishBucket(const Call&, const fs::S3BucketCreateFinishRequest& request,
                              fs::S3BucketCreateFinishResponse*) {
-  fs::MutexLock lock(tree_.mutex);
-  int error = 0;
-  return tree_.Find(request.parentfid(), &error) ? 0 : error;
+  {
+    fs::MutexLock lock(tree_.mutex);
+    int error = 0;
+    if (!tree_.Find(request.parentfid(), &error)) return error;
+  }
+  fs::S3BucketProperties props = request.bucketprops();
+  props.set_accountname(request.accountname());
+  fs::MutexLock lock(store_.buckets.mutex);
+  return store_.buckets.buckets.emplace(request.bucketname(), props).second ? 0 : EEXIST;
 }
 
 }  // namespace vexa::cluster

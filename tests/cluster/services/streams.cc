@@ -3,12 +3,16 @@
 #include <cerrno>
 #include <istream>
 
+#include "fs/common/ondrel/keyformat.h"
 #include "fs/proto/programs.h"
 #include "tests/cluster/control/orders.h"
 
 namespace vexa::cluster {
 
-StreamServer::StreamServer(Store* store) : StoreProgram(store) {
+StreamServer::StreamServer(Store* store, TableServer* tables)
+    : StoreProgram(store), tables_(tables) {
+  On(fs::MessageFetchProc, &StreamServer::Fetch);
+  Reads(fs::TopicFeedStatProc, &StreamServer::StatFeeds, &fs::TopicFeedStatRequest::tabletfid);
   Changes(fs::InitPIDProc, &StreamServer::InitProducerId, &fs::InitPIDRequest::tabletfid);
 }
 
@@ -21,6 +25,28 @@ int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
   if (!tablet->Holds("")) return ERANGE;
   response->set_producerid(static_cast<uint64_t>(store_.feeds.NewProducer()));
   response->set_windowsize(kWindow);
+  return 0;
+}
+
+// Of the partition to which the start key belongs. Only the tablet with its last key knows all.
+int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request,
+                            fs::TopicFeedStatResponse* response) {
+  const std::shared_ptr<Tablet> tablet = store_.tablets.Find(request.tabletfid());
+  const std::shared_ptr<Table> table = tablet ? tablet->table.lock() : nullptr;
+  if (!table) return ESTALE;
+  fs::MutexLock lock(tablet->mutex);
+  if (!tablet->Holds(request.startkey())) return ERANGE;
+  if (!tablet->end.empty() && tablet->end < request.endkey()) response->set_nextkey(tablet->end);
+  fs::StringRef prefix;
+  int32_t feedId = 0;
+  if (!fs::OndrelKeyFormat::DecodeSeqPrefix(request.startkey(), nullptr, &feedId, nullptr,
+                                            &prefix)) {
+    return 0;
+  }
+  fs::TopicFeedStatInfo* const info = response->add_feedinfos();
+  info->set_feedid(static_cast<uint32_t>(feedId));
+  info->set_seqprefix(prefix.data(), prefix.size());
+  info->set_maxseq(store_.feeds.Next(table->fid, prefix.view()) - 1);
   return 0;
 }
 

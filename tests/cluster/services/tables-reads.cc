@@ -3,9 +3,9 @@
 #include <cerrno>
 
 #include "tests/cluster/services/filters.h"
+#include "tests/cluster/services/payload.h"
 #include "tests/cluster/services/tables.h"
 #include "tests/cluster/store/documents.h"
-#include "tests/cluster/wire/seal.h"
 
 namespace vexa::cluster {
 namespace {
@@ -54,21 +54,6 @@ bool IsWhole(const Cells& cells, const fs::RowConstraint& constraint) {
   return !constraint.has_mintimestamp() && !constraint.has_maxtimestamp() &&
          std::all_of(cells.columns().begin(), cells.columns().end(),
                      [=](const auto& column) { return column.second.size() <= versions; });
-}
-
-template <typename Response>
-void AddPayload(bool sealed, std::string payload, fs::Key* (Response::*key)(), Response* response,
-                Reply* reply) {
-  if (payload.empty()) return;
-  if (sealed) {
-    const std::string fresh = RandomBytes(kKeySize);
-    std::string closed;
-    Seal(fresh, payload, &closed);
-    (response->*key)()->set_key(fresh);
-    response->set_encryptedlength(static_cast<uint32_t>(closed.size()));
-    payload = std::move(closed);
-  }
-  reply->AddData(std::move(payload));
 }
 
 }  // namespace
@@ -191,12 +176,21 @@ int TableServer::MultiGet(const Call& call, const fs::MultiTabletGetRequest& req
 
 int TableServer::Scan(const Call& call, const fs::ScanRequest& request, fs::ScanResponse* response,
                       Reply* reply) {
+  std::string payload;
+  bool isSealed = false;
+  if (const int error = ScanRows(call, request, response, &payload, &isSealed)) return error;
+  AddPayload(isSealed, std::move(payload), &fs::ScanResponse::mutable_scankey, response, reply);
+  return 0;
+}
+
+int TableServer::ScanRows(const Call& call, const fs::ScanRequest& request,
+                          fs::ScanResponse* response, std::string* rows, bool* isSealed) {
   Target target;
   if (const int error = Begin(request, response, &target)) return error;
   const size_t bytes = request.has_bufsz() ? request.bufsz() : 64 << 10;
   const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
   fs::FilterMsg filter = request.filter();
-  std::string payload;
+  std::string payload;  // of this scan
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
@@ -228,9 +222,8 @@ int TableServer::Scan(const Call& call, const fs::ScanRequest& request, fs::Scan
   }
   response->set_numrowsprocessed(seen);
   if (request.has_filter()) *response->mutable_filter() = filter;
-  lock.Unlock();
-  AddPayload(WantsSealing(call, *target.table), std::move(payload),
-             &fs::ScanResponse::mutable_scankey, response, reply);
+  *rows += payload;
+  *isSealed |= WantsSealing(call, *target.table);
   return 0;
 }
 

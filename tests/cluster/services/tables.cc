@@ -123,6 +123,13 @@ void TableServer::AddOrders(Orders* orders) {
       [](Table* table, Tablet* tablet, const std::string&, const fs::Fid&) {
         return table->Merge(tablet);
       });
+  add("empty PATH KEY", "drops the rows of the tablet that holds KEY",
+      [](Table*, Tablet* tablet, const std::string&, const fs::Fid&) {
+        Tablet::Rows dropped;
+        fs::MutexLock lock(tablet->mutex);
+        dropped.swap(tablet->rows);
+        return true;
+      });
   add("move PATH KEY", "gives the tablet that holds KEY another container and id",
       [](Table* table, Tablet* tablet, const std::string&, const fs::Fid& fid) {
         return table->Move(tablet, fid);

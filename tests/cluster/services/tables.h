@@ -23,6 +23,10 @@ class TableServer : public StoreProgram {
 
   void AddOrders(Orders* orders) override;
 
+  // Appends the bytes of the rows to `payload`. `isSealed`: the reply has to seal them.
+  int ScanRows(const Call&, const fs::ScanRequest&, fs::ScanResponse*, std::string* payload,
+               bool* isSealed);
+
  private:
   using Values = google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>;
 

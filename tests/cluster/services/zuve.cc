@@ -76,7 +76,7 @@ bool DescribeContainer(const Places& places, uint32_t id, fs::zuve::ContainerInf
 }
 
 Zuve::Zuve(Store* store, Secrets* secrets)
-    : places_(&store->places), users_(&store->users), secrets_(secrets) {
+    : places_(&store->places), users_(&store->users), buckets_(&store->buckets), secrets_(secrets) {
   using namespace fs::zuve;
   On(ContainerLookupProc, &Zuve::LookupContainers);
   On(ContainerRootLookupProc, &Zuve::LookupRoot);
@@ -86,6 +86,8 @@ Zuve::Zuve(Store* store, Secrets* secrets)
   On(VolumeContainersMapProc, &Zuve::VolumeContainers);
   On(VolumeTierGatewayProc, &Zuve::VolumeGateway);
   On(TierLookupProc, &Zuve::LookupTier);
+  On(GetBucketCreateLocationProc, &Zuve::BucketLocation);
+  On(AeLookupVolumeListProc, &Zuve::AccountVolumes);
   On(GetServerKeyProc, &Zuve::GetServerKey);
   On(GetServerTicketProc, &Zuve::GetServerTicket);
   On(ClusterInfoProc, &Zuve::ClusterInfo);

@@ -40,6 +40,12 @@ class Zuve : public Program {
                     fs::zuve::VolumeTierGatewayResponse*);
   int LookupTier(const Call&, const fs::zuve::TierLookupRequest&, fs::zuve::TierLookupResponse*);
 
+  // zuve-buckets.cc
+  int BucketLocation(const Call&, const fs::zuve::GetBucketCreateLocationRequest&,
+                     fs::zuve::GetBucketCreateLocationResponse*);
+  int AccountVolumes(const Call&, const fs::zuve::AeLookupVolumeListRequest&,
+                     fs::zuve::AeLookupVolumeListResponse*);
+
   // zuve-cluster.cc
   int ClusterInfo(const Call&, const fs::zuve::ClusterInfoRequest&, fs::zuve::ClusterInfoResponse*);
   int ConnectString(const Call&, const fs::zuve::GetZkConnectStringRequest&,
@@ -65,6 +71,7 @@ class Zuve : public Program {
 
   Places* const places_;
   Users* const users_;
+  Buckets* const buckets_;
   Secrets* const secrets_;
 };
 

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "tests/cluster/store/buckets.h"
 #include "tests/cluster/store/chunk.h"
 #include "tests/cluster/store/feeds.h"
 #include "tests/cluster/store/places.h"
@@ -22,6 +23,7 @@ struct Store {
   TabletIndex tablets;  // before the tree: its tables take theirs out
   Tree tree{&places, &chunks};
   Feeds feeds;
+  Buckets buckets;
 
   // A new, empty volume; see Places::AddVolume.
   void AddVolume(const std::string& name, int containers) VEXA_EXCLUDES(tree.mutex);

@@ -153,10 +153,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
                                ? session_.get()
                                : server_->Find(call.program);
   if (fault && fault->holdMs > 0 && program && !session_) {
-    backstage.later.After(fault->holdMs, [self = shared_from_this(), program, call, header,
-                                          body = std::string(call.body)] {
-      self->AnswerLate(program, call, header, body);
-    });
+    AnswerAfter(fault->holdMs, program, call, header, std::string(call.body));
     return;
   }
   Reply reply;
@@ -168,6 +165,11 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     fs::MutexLock lock(applying_);
     if (shut_) return;
     program->Answer(call, &reply);
+  }
+  // Sealed replies have to come in the order of their requests.
+  if (reply.againMs > 0 && !session_ && !fault) {
+    AnswerAfter(reply.againMs, program, call, header, std::string(call.body));
+    return;
   }
   if (!fault) {
     output_.Send(Head(header, reply, 0), reply.data);
@@ -194,6 +196,14 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   }
 }
 
+void Connection::AnswerAfter(int ms, Program* program, const Call& call,
+                             const fs::RpcHeader& header, std::string body) {
+  server_->backstage().later.After(
+      ms, [self = shared_from_this(), program, call, header, body = std::move(body)] {
+        self->AnswerLate(program, call, header, body);
+      });
+}
+
 void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& header,
                             std::string_view body) {
   call.body = body;
@@ -202,6 +212,10 @@ void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& he
     fs::MutexLock lock(applying_);
     if (shut_) return;
     program->Answer(call, &reply);
+  }
+  if (reply.againMs > 0) {
+    AnswerAfter(reply.againMs, program, call, header, std::string(body));
+    return;
   }
   output_.Send(Head(header, reply, 0), reply.data);
   output_.Flush();

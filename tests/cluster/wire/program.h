@@ -37,6 +37,7 @@ struct Reply {
   std::vector<Piece> data;
   int reject = 0;       // 0, or the code of a rejection
   bool byRdma = false;  // the client has the data already
+  int againMs = 0;  // there is no reply yet: the handler wants the request again after this time
 
   void AddData(std::string bytes) { data.push_back(Piece::Of(std::move(bytes))); }
 };

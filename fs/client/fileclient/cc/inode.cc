@@ -17,6 +17,12 @@ const std::shared_ptr<const std::string>& NoName() {
   return name;
 }
 
+// By ourselves or by others, as far as we can see: then the tier has it elsewhere, or not at all.
+// The caller may hold locks.
+void DataChanged(const Inode& inode) {
+  if (InodeExtension* const tier = inode.extension(Inode::kTier)) tier->Forget();
+}
+
 }  // namespace
 
 void InodeExtension::SetCachedBytes(uint32_t bytes) {
@@ -90,20 +96,31 @@ void Inode::SetAttrs(const VexClntFileAttr& attr) {
   MutexLock lock(sizeLock_);
   std::swap(fattr_, given);
   SizeGiven(given.fileSize);
+  const bool changed = fattr_.mtime != given.mtime || fattr_.fileSize != given.fileSize;
+  lock.Unlock();
+  if (changed) DataChanged(*this);
 }
 
 void Inode::SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs) {
   MutexLock lock(sizeLock_);
   const uint64_t former = fattr_.fileSize;
+  const auto formerTime = fattr_.mtime;
   GetAttrFromMsg(msg, asOfNs, &fattr_);
   SizeGiven(former);
+  const bool changed = fattr_.mtime != formerTime || fattr_.fileSize != former;
+  lock.Unlock();
+  if (changed) DataChanged(*this);
 }
 
 void Inode::UpdateTimesFromMsg(const AttrMsg& msg) {
   MutexLock lock(sizeLock_);
+  const auto formerTime = fattr_.mtime;
   if (msg.has_mtime()) fattr_.mtime = std::max(fattr_.mtime, FileTimeMsgTo64(msg.mtime()));
   if (msg.has_atime()) fattr_.atime = std::max(fattr_.atime, FileTimeMsgTo64(msg.atime()));
   if (msg.has_atimeupdateneeded()) fattr_.atimeUpdateNeeded = msg.atimeupdateneeded();
+  const bool changed = fattr_.mtime != formerTime;
+  lock.Unlock();
+  if (changed) DataChanged(*this);
 }
 
 uint64_t Inode::set_filesize(uint64_t size) {
@@ -115,6 +132,8 @@ void Inode::BufferArrived() {
   MutexLock lock(sizeLock_);
   sizeSentNs_ = clk::MonoNs();
   wbufCount.fetch_sub(1, std::memory_order_release);
+  lock.Unlock();
+  DataChanged(*this);
 }
 
 void Inode::AttrsChanged() {
@@ -126,6 +145,8 @@ void Inode::set_truncatedSize(uint64_t size) {
   MutexLock lock(sizeLock_);
   sizeSentNs_ = clk::MonoNs();
   fattr_.fileSize = size;
+  lock.Unlock();
+  DataChanged(*this);
 }
 
 void Inode::ForgetAttrs() {
@@ -172,6 +193,12 @@ int Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t*
                              start < kBytesInPrimary && end >= kBytesInPrimary;
   *count = (end - start) / fattr_.chunkSize + (leavesPrimary ? 1 : separate) + 1;
   return 0;
+}
+
+void Inode::Opened(bool toWrite) {
+  ++opens_;
+  if (toWrite) ++writers_;
+  DataChanged(*this);
 }
 
 std::shared_ptr<const std::string> Inode::name() const {

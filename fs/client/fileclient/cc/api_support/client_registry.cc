@@ -21,6 +21,10 @@ struct ClientRegistry::Entry {
   int numConnected = 0;
   int visitors = 0;  // of WithAnyClient
   int64_t idleSinceMs = 0;
+
+  void AddUser() {
+    if (numConnected++ == 0) client->mountMode().MakeHard();  // see DestroyUnused
+  }
 };
 
 ClientRegistry& ClientRegistry::Get() {
@@ -38,9 +42,9 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
       return newInstance ? !e->shared && e->client && e->numConnected == 0 : e->shared;
     });
     if (it == entries_.end()) break;
-    if (VexClient* const client = (*it)->client.get()) {
-      if ((*it)->numConnected++ == 0) client->mountMode().MakeHard();  // see DestroyUnused
-      return client;
+    if ((*it)->client) {
+      (*it)->AddUser();
+      return (*it)->client.get();
     }
     changed_.Wait(mtx_);
   }
@@ -81,6 +85,11 @@ std::unique_ptr<ClientRegistry::Entry> ClientRegistry::Remove(const Entry* entry
   std::unique_ptr<Entry> removed = std::move(*it);
   entries_.erase(it);
   return removed;
+}
+
+void ClientRegistry::Retain(VexClient* client) {
+  MutexLock lock(mtx_);
+  if (Entry* const entry = Find(client)) entry->AddUser();
 }
 
 void ClientRegistry::Release(VexClient* client, WhenUnused what) {

@@ -166,4 +166,6 @@ void ReleaseClient(VexClient* client, WhenUnused what) {
   ClientRegistry::Get().Release(client, what);
 }
 
+void RetainClient(VexClient* client) { ClientRegistry::Get().Retain(client); }
+
 }  // namespace vexa::fs

@@ -52,6 +52,8 @@ enum class WhenUnused {
   kPurge
 };
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
+// One user more of a client that is there: ReleaseClient gives it back.
+void RetainClient(VexClient* client);
 
 // For a cluster of the list, with the settings of this process.
 VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
@@ -66,6 +68,7 @@ class ClientRegistry {
   // The cluster's client, made if need be. Others who want it meanwhile wait; other clusters don't
   // matter. A client of one's own may have served somebody before.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
+  void Retain(VexClient* client);
   void Release(VexClient* client, WhenUnused what);
 
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they

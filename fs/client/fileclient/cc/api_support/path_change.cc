@@ -106,12 +106,12 @@ struct Place {
   }
 };
 
-// When the answer is lost, the request is sent again, and the name has gone: then it is where it
-// should be.
+// When the answer is lost, the request is sent again, and the name has gone, or its id is old: then
+// it is where it should be.
 int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& name, const Fid& to,
          const std::string& newName) {
   const int err = Rename(client, dir, name, to, newName);
-  if (err != ENOENT) return err;
+  if (err != ENOENT && err != ESTALE) return err;
   WalkResult found;
   const LookupOptions options = {.startFid = &to, .resolveLast = false, .skipCache = true};
   const bool hasMoved = LookupFid(client, newName, options, &found) == 0 && found.fid == file;

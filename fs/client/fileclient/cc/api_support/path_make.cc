@@ -62,8 +62,10 @@ int createHardlink(VexClient* client, std::string_view source, std::string_view 
   std::string_view parent, name, sourceName;
   if (source.empty() || destination.empty()) return EINVAL;
   const auto lookup = [&](std::string_view path, bool resolveLast, WalkResult* found) {
-    const int err =
-        LookupFid(*client, path, {.resolveLast = resolveLast, .needAttrs = true}, found);
+    // Another file may have that name by now, and another directory.
+    const LookupOptions options = {
+        .resolveLast = resolveLast, .needAttrs = true, .skipCache = true};
+    const int err = LookupFid(*client, path, options, found);
     if (err == ErrOtherCluster && trailPath) *trailPath = found->trailPath;
     return err;
   };

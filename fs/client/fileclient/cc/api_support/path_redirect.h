@@ -45,7 +45,7 @@ using ClientUse = std::unique_ptr<VexClient, ClientRelease>;
 int RunOnPath(VexClient* client, std::string_view path, const PathOp& op,
               ClientUse* other = nullptr);
 // The same for callers who go on in other clusters themselves: `trailPath` says where, with
-// ErrOtherCluster.
+// ErrOtherCluster. `startFid`: see PathTry.
 int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
                   std::string* trailPath, const Fid* startFid = nullptr);
 

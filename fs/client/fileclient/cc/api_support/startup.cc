@@ -28,6 +28,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"
+#include "fs/client/fileclient/cc/tiers/tierread.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/util/client_debug.h"
 #include "fs/common/clock.h"
@@ -196,6 +197,7 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   ApplyRpcOptions(params);
   ApplyClientOptions(params);
   if (const int err = StartFileData(params)) return err;
+  UseTiers();
   if (EnvIs("VEXA_USE_ASYNC_DATA_PROCS", "1")) {
     if (const int err = VexaThreadPool::Init()) return err;
   }

@@ -15,7 +15,8 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
              GetXAttrResponse* found, std::string* trailPath, int serverIndex) {
   const auto op = [&](PathTry& at) {
     WalkResult file;
-    if (const int err = at.Lookup({.resolveLast = false}, &file)) return err;
+    // What is read may be merged and stored again: it has to be this file's.
+    if (const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &file)) return err;
     XAttrOp get(XAttrOp::kGet, file.fid, name);
     get.replica = serverIndex;
     if (const int err = get.Wait(at.client)) return err;

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/data/times.h"
+#include "fs/common/errors.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -51,7 +52,6 @@ class FileReadWA : public AsyncOp<FileReadWA> {
     }
     if (!args.inode) return 0;
     CheckAndUpdateAtime(client(), args.inode);
-    if (args.inode->isOffloaded) return EOPNOTSUPP;  // this library has no support for tiers yet
     return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
   }
 
@@ -82,15 +82,36 @@ class FileReadWA : public AsyncOp<FileReadWA> {
   bool Ask(const ChunkFid& chunk) {
     if (!walk_->Ask(chunk, &op_.buffers)) return false;
     op_.fid = chunk.fid;
-    Do<&FileReadWA::Replied>(&op_);
+    if (args().inode && args().inode->isOffloaded) {
+      ReadTier();
+    } else {
+      Do<&FileReadWA::Replied>(&op_);
+    }
     return true;
   }
   void Replied(int err) {
-    if (err == 0) {
-      if (op_.local) read->outcome.localBytesRead += op_.count;
-      walk_->Take(op_.count);
-      return GoOn();
-    }
+    if (err == EMOVED2 && args().inode) return ReadTier();
+    if (err) return Failed(err);
+    if (op_.local) read->outcome.localBytesRead += op_.count;
+    walk_->Take(op_.count);
+    GoOn();
+  }
+
+  // Behind the known size there is nothing in the tier.
+  void ReadTier() {
+    tiered_ = {.inode = args().inode, .chunk = op_.fid, .buffers = op_.buffers};
+    tiered_.buffers.length = walk_->KnownLength();
+    if (tiered_.buffers.length == 0) return TierReplied(0);
+    Do<&FileReadWA::TierReplied>(&tiered_);
+  }
+  void TierReplied(int err) {
+    if (err) return Failed(err);
+    read->outcome.localBytesRead += tiered_.localBytesRead;
+    walk_->Take(tiered_.count);
+    GoOn();
+  }
+
+  void Failed(int err) {
     const Fid& fid = op_.fid;
     TRACE_FAILURE(Client, err, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u",
                   STRERROR(err), err, op_.buffers.startOff, op_.buffers.length, fid.cid, fid.cinum,
@@ -100,9 +121,12 @@ class FileReadWA : public AsyncOp<FileReadWA> {
     GoOn();
   }
 
+  const ReadArgs& args() const { return read->args; }
+
   std::optional<ReadWalk> walk_;
   GetFidForOffsetWA lookup_;
   ReadChunkOp op_;
+  TieredRead tiered_;
 };
 
 }  // namespace

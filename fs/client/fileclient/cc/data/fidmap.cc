@@ -124,7 +124,8 @@ bool Fidmap::IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const S
     out->fid = inode.primaryFid();
     return true;
   }
-  if (!memo || memo->chunkIdx != slice.chunkIdx) return false;
+  // One that is still empty says nothing, not even of the first chunk.
+  if (!memo || memo->fid.cid == 0 || memo->chunkIdx != slice.chunkIdx) return false;
   out->fid = memo->fid;
   return true;
 }

@@ -271,11 +271,6 @@ void InodeWrites::WritersLeft() {
   if (!inode_->hasWriters()) wbufErr_.store(0, std::memory_order_release);
 }
 
-void Inode::Opened(bool toWrite) {
-  ++opens_;
-  if (toWrite) ++writers_;
-}
-
 void Inode::Closed(bool toWrite) {
   if (toWrite && --writers_ == 0) {
     if (InodeWrites* const writes = writesIfAny()) writes->WritersLeft();

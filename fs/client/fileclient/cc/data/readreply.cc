@@ -119,20 +119,6 @@ void PlanBlocks(const ReadFileResponse& reply, const ReadBuffers& buffers, int n
   }
 }
 
-int Unpack(const ReadResponseBlockInfo& block, const iovec& from, uint32_t start, uint32_t wanted,
-           uint8_t* to) {
-  const uint32_t type =
-      block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
-  const int end = static_cast<int>(start + wanted);
-  if (start == 0) {
-    return Compressor::Decompress(type, &from, 1, to, end) == end ? 0 : ErrServerRetry;
-  }
-  uint8_t plain[kPageSize];
-  if (Compressor::Decompress(type, &from, 1, plain, end) != end) return ErrServerRetry;
-  memcpy(to, plain + start, wanted);
-  return 0;
-}
-
 }  // namespace
 
 int PlanReceive(const ReadFileResponse& reply, const ReadBuffers& buffers, int payloadLength,
@@ -176,6 +162,17 @@ int PlanReceive(const ReadFileResponse& reply, const ReadBuffers& buffers, int p
   return 0;
 }
 
+int UnpackBlock(uint32_t type, const iovec& from, uint32_t start, uint32_t wanted, uint8_t* to) {
+  const int end = static_cast<int>(start + wanted);
+  if (start == 0) {
+    return Compressor::Decompress(type, &from, 1, to, end) == end ? 0 : ErrServerRetry;
+  }
+  uint8_t plain[kPageSize];
+  if (Compressor::Decompress(type, &from, 1, plain, end) != end) return ErrServerRetry;
+  memcpy(to, plain + start, wanted);
+  return 0;
+}
+
 int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool skipCRCCheck,
                  ReceivePlan* plan) {
   const iovec* const blocks = plan->blocks.empty() ? buffers.iov : plan->blocks.data();
@@ -208,7 +205,9 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     }
     auto* const to = static_cast<uint8_t*>(buffers.iov[i].iov_base);
     if (block.iscompressed()) {
-      if (const int err = Unpack(block, from, start, buffers.LengthIn(i), to)) return err;
+      const uint32_t type =
+          block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
+      if (const int err = UnpackBlock(type, from, start, buffers.LengthIn(i), to)) return err;
     } else if (keepsPages && from.iov_base == static_cast<uint8_t*>(offered[i].iov_base) + start) {
       offered[i].iov_base = nullptr;
       buffers.pages[i].iov_base = from.iov_base;

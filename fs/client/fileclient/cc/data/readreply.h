@@ -60,4 +60,7 @@ int PlanReceive(const ReadFileResponse& reply, const ReadBuffers& buffers, int p
 int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool skipCRCCheck,
                  ReceivePlan* plan);
 
+// A part of a compressed block. ErrServerRetry when it can't be unpacked.
+int UnpackBlock(uint32_t type, const iovec& from, uint32_t start, uint32_t wanted, uint8_t* to);
+
 }  // namespace vexa::fs

@@ -41,6 +41,10 @@ int ReadChunkOp::Prepare(VexClient& client) {
   request.set_clientid(ReadaheadClientId);
   request.set_checkpermsforowner(true);
   request.set_isnorecallforecvolume(true);
+  if (args->accessToken) {
+    request.set_tieredaccesstoken(*args->accessToken);
+    request.set_tieredtokenexpirytime(args->tokenExpiryMs);
+  }
   return client.AddCredentials(request.mutable_creds());
 }
 
@@ -53,7 +57,8 @@ bool ReadChunkOp::OfferPages(VexClient& client, const ServerChoice& server,
                       IsRdmaReady(client, &binding);
   // Sealed data needs more room than the file's.
   const int numPages = buffers.numIov + (byRdma ? 1 : 0);
-  if (failedBefore_ || !(isNear || byRdma) || !plan_.offered.AllocShm(numPages)) {
+  if (failedBefore_ || args->forceRemote || !(isNear || byRdma) ||
+      !plan_.offered.AllocShm(numPages)) {
     plan_.offered.Free();
     return false;
   }
@@ -85,10 +90,11 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   payload->localTransfer = offers && !rdma_;
   payload->lent = lent_ = offers ? std::make_shared<StagingPages::Lent>() : nullptr;
   request.set_isremote(!payload->localTransfer);
-  const bool sealed = !payload->localTransfer && client.securityEnabled() && args->inode &&
-                      args->inode->NeedsWireEncryption();
+  const Inode* const inode = args->inode;
+  const bool sealed = !payload->localTransfer && client.securityEnabled() &&
+                      (args->forceSealed || (inode && inode->NeedsWireEncryption()));
   payload->encryptMessages = sealed;
-  request.set_wiresecurityenabled(sealed && args->inode->encryptOnWire);
+  request.set_wiresecurityenabled(sealed && (args->forceSealed || inode->encryptOnWire));
   payload->receive = &Receive;
   payload->receiveArg = this;
   return 0;
@@ -120,7 +126,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   }
   if (outcome.status == EMOVED2) {
     if (reply.has_volid()) client.cidCache().SetVolIdForCid(fid.cid, reply.volid());
-    *err = EOPNOTSUPP;  // as for all data in tiers
+    *err = EMOVED2;
     return Next::kDone;
   }
   if (outcome.status) {
@@ -147,6 +153,7 @@ int ReadChunkOp::Finish(VexClient& client, int err) {
   if (err) return err;
   const auto& reply = Reply<ReadFileResponse>();
   count = reply.count();
+  lblocks = reply.lblocks();
   if (rdma_) {
     ++clientStats.load()->brennRdmaReadResp;
     clientStats.load()->brennRdmaReadSize += count;
@@ -186,8 +193,12 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));
   }
-  Take(static_cast<uint32_t>(std::min(length_, fileSize_ - std::min(offset_, fileSize_))));
+  Take(KnownLength());
   return false;
+}
+
+uint32_t ReadWalk::KnownLength() const {
+  return static_cast<uint32_t>(std::min(length_, fileSize_ - std::min(offset_, fileSize_)));
 }
 
 void ReadWalk::Take(uint32_t count) {

@@ -24,10 +24,17 @@ struct ReadArgs {
   bool forceSoftMount = false;
   bool skipCRCCheck = false;
 
-  // Without an inode: the file with this id, or the one of that name in this directory.
+  // Without an inode: the file with this id, or the one of that name in this directory. -EMOVED2:
+  // it has to be opened first, for its data is in the tier.
   Fid fid = {};
   std::string name = {};
   InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
+
+  // Of a tier's file, for those who read another file's data there.
+  const std::string* accessToken = nullptr;
+  uint64_t tokenExpiryMs = 0;
+  bool forceRemote = false;  // not through memory that is shared with the server
+  bool forceSealed = false;  // encrypted on its way, for the other file's sake
 };
 
 struct ReadOutcome {
@@ -45,18 +52,38 @@ struct FileRead {
   void Start(VexClient& client, DispatchCallback cb, void* arg);
 };
 
+// A part of a chunk whose data has moved to the tier of its volume. An operation like the one
+// above; its result is 0 or an errno. The layer that knows tiers hands down how it is done, when
+// the library starts.
+struct TieredRead {
+  Inode* inode = nullptr;  // the caller holds it
+  Fid chunk;
+  ReadBuffers buffers;
+
+  uint32_t count = 0;  // bytes read; fewer than asked for: the file ends there
+  uint32_t localBytesRead = 0;
+
+  static inline int (*wait)(VexClient& client, TieredRead* read) = nullptr;
+  static inline void (*start)(VexClient& client, TieredRead* read, DispatchCallback cb,
+                              void* arg) = nullptr;
+
+  int Wait(VexClient& client) { return wait(client, this); }
+  void Start(VexClient& client, DispatchCallback cb, void* arg) { start(client, this, cb, arg); }
+};
+
 // ---- What it is made of ----------------------------------------------------------------------
 
 // One request: a part of a chunk. Chooses between shared memory and the network for each try, and
-// sends again after a failed checksum or decryption.
+// sends again after a failed checksum or decryption. EMOVED2: the data is in the tier.
 class ReadChunkOp : public FileServerOp {
  public:
   const ReadArgs* args = nullptr;
   Fid fid;
   ReadBuffers buffers;
 
-  uint32_t count = 0;  // bytes read; fewer than asked for: the chunk ends there
-  bool local = false;  // through shared memory
+  uint32_t count = 0;    // bytes read; fewer than asked for: the chunk ends there
+  bool local = false;    // through shared memory
+  uint32_t lblocks = 0;  // that the file has
 
  protected:
   int Prepare(VexClient& client) override;
@@ -95,6 +122,8 @@ class ReadWalk {
   // False when there is nothing to request: the chunk is a hole, or the file ends before it.
   bool Ask(const ChunkFid& chunk, ReadBuffers* buffers);
   void Take(uint32_t count);
+  // How much of the present request lies in the file, as far as its size is known.
+  uint32_t KnownLength() const;
   // After ESTALE: the chunk can have been cut off or replaced. Whether to look for another one,
   // unless that is what we found.
   bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }

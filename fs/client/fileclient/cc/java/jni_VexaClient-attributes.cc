@@ -30,11 +30,12 @@ static bool Begin(NativeCall* call, const char* name, const JavaText& path, jlon
   return call->ActFor(handle, userInfo);
 }
 
-// Finds the path's file for the operation, and asks its server.
+// Finds the path's file for the operation, and asks its server. A remembered path may lead to a
+// file that others have replaced since.
 static int RunOnFile(NativeCall* call, const JavaText& path, XAttrOp* op) {
   return call->RunOnPath(path.str(), [&](PathTry& at) {
     WalkResult found;
-    if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
+    if (const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &found)) return err;
     op->fid = found.fid;
     return op->Wait(at.client);
   });
@@ -170,7 +171,7 @@ static int StoreAces(NativeCall* call, const JavaText& path, const JavaText& hin
       if (err) return err;
       op.aceFid = found.fid;
     }
-    if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
+    if (const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &found)) return err;
     op.fid = found.fid;
     return op.Wait(at.client);
   });

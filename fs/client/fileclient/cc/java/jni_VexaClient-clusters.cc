@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
 #include "fs/client/fileclient/cc/tables/dbclient/gateways.h"
 #include "fs/client/fileclient/cc/tiers/tierops.h"
@@ -93,32 +94,47 @@ VEXA_CLIENT_NATIVE(jobjectArray, getGatewayIps)
 }
 
 // ---- Buckets of the object store ---------------------------------------------------------------
-// The library can't make or remove them yet. These two report by their answer.
+// Errors are in the answer; the caller's object tells only of names that can't be right.
 
 VEXA_CLIENT_NATIVE(jbyteArray, creates3bucket)
-(JNIEnv* env, jobject, jlong, jstring jParentName, jstring jBucketName, jobject jErrorValue,
- jobject /*userInfo*/, jstring /*jDomain*/, jint /*aId*/, jboolean /*worm*/, jlong /*ownerUid*/) {
+(JNIEnv* env, jobject, jlong handle, jstring jParentName, jstring jBucketName, jobject jErrorValue,
+ jobject /*userInfo*/, jstring jDomain, jint aId, jboolean worm, jlong ownerUid) {
   constexpr size_t kMaxLength = 4095;  // of the bucket's path
-  const JavaText parent(env, jParentName), bucket(env, jBucketName);
+  const JavaText parent(env, jParentName), bucket(env, jBucketName), domain(env, jDomain);
   S3AddBucketResponse reply;
-  reply.set_status(ENOSYS);
-  if (!parent || bucket.str().empty() || parent.str().size() + bucket.str().size() > kMaxLength) {
+  if (!handle || !parent || bucket.str().empty() ||
+      parent.str().size() + bucket.str().size() > kMaxLength) {
     TRACE(JniCommon, ERROR, "creates3bucket failed, could not get name");
     reply.set_status(EINVAL);
     FillErrorAndTrailPath(env, EINVAL, jErrorValue);
+  } else {
+    std::string why;
+    reply.set_status(createS3Bucket(*ClientOf(handle),
+                                    {.name = bucket.str(),
+                                     .parent = parent.str(),
+                                     .domain = domain.str(),
+                                     .accountId = aId,
+                                     .worm = worm != JNI_FALSE,
+                                     .ownerUid = static_cast<uint64_t>(ownerUid)},
+                                    &why));
+    if (reply.status() && !why.empty()) reply.set_errstring(why);
   }
   return ToJavaBytes(env, reply.SerializeAsString());
 }
 
 VEXA_CLIENT_NATIVE(jbyteArray, removes3bucket)
-(JNIEnv* env, jobject, jlong, jstring jBucketName, jobject jErrorValue, jobject /*userInfo*/,
- jstring /*jDomainName*/) {
+(JNIEnv* env, jobject, jlong handle, jstring jBucketName, jobject jErrorValue, jobject /*userInfo*/,
+ jstring jDomainName) {
+  const JavaText bucket(env, jBucketName), domain(env, jDomainName);
   S3RemoveBucketResponse reply;
-  reply.set_status(ENOSYS);
-  if (JavaText(env, jBucketName).str().empty()) {
+  if (!handle || bucket.str().empty()) {
     TRACE(JniCommon, ERROR, "remove s3 bucket failed, empty bucket name");
     reply.set_status(EINVAL);
     FillErrorAndTrailPath(env, EINVAL, jErrorValue);
+  } else {
+    std::string why;
+    reply.set_status(removeS3Bucket(*ClientOf(handle), bucket.str(), domain.str(), &why));
+    if (reply.status() && !why.empty()) reply.set_errstring(why);
   }
   return ToJavaBytes(env, reply.SerializeAsString());
 }

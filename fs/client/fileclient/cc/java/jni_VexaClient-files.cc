@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 
 using namespace vexa::fs;
@@ -153,11 +154,15 @@ struct Reader {
   int Read(const PageRuns& run) {
     if (!file) {
       const int bytes = ReadByName(run);
-      if (!opened) return bytes < 0 ? bytes : -ENOENT;
+      const bool isInTier = bytes == -EMOVED2;  // only for those who have the file open
+      int err = bytes < 0 ? -bytes : ENOENT;
+      if (isInTier) opened = OpenFid(client, dir, name, {}, &err);
+      if (!opened) return -err;
       file = opened.get();
       if (!file->isRegular()) return -EINVAL;
       // The rest may lie in other chunks.
-      if (bytes < 0 || !eof || run.start() + static_cast<uint64_t>(bytes) >= file->fileSize()) {
+      if (!isInTier &&
+          (bytes < 0 || !eof || run.start() + static_cast<uint64_t>(bytes) >= file->fileSize())) {
         return bytes;
       }
     }
@@ -229,11 +234,13 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
   if (hasMemo) WriteMemo(env, sFid, reader.memo);
   Inode* const now = reader.file;
   const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
-  if (reader.opened) HandOut(std::move(reader.opened));
-  if (ids && ids->FID_errorValFilePtr) {
+  bool isTold = ids && ids->FID_errorValFilePtr;
+  if (isTold) {
     env->SetLongField(errorValue, ids->FID_errorValFilePtr, reinterpret_cast<jlong>(now));
   }
-  if (iattr && now) GetInodeAttrFieldIDs(env, iattr, now);
+  if (iattr && now) isTold |= GetInodeAttrFieldIDs(env, iattr, now) >= 0;
+  // Java can only close what it knows of.
+  if (reader.opened && isTold) HandOut(std::move(reader.opened));
   const jint result = static_cast<jint>(total);
   return reader.eof ? ~result : result;
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
@@ -177,14 +178,19 @@ bool getFidFromName(std::string_view name, Fid* fid) {
 }
 
 jlong HandOut(InodeRef file) {
-  if (file) file->Opened(true);
+  if (!file) return 0;
+  RetainClient(file->client());
+  file->Opened(true);
   return reinterpret_cast<jlong>(file.release());
 }
 
-InodeRef TakeBack(jlong filePtr) {
+void TakeBack(jlong filePtr) {
   InodeRef file(InodeOf(filePtr));
-  if (file) file->Closed(true);
-  return file;
+  if (!file) return;
+  VexClient* const client = file->client();
+  file->Closed(true);
+  file.reset();  // may need the client
+  ReleaseClient(client, WhenUnused::kKeepShared);
 }
 
 jobject createInodeAttr(JNIEnv* env, InodeRef file) {

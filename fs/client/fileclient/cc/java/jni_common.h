@@ -67,11 +67,11 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 bool getFidFromName(std::string_view name, Fid* fid);
 
 // Java keeps an open file as a number, the same for all who have it open, until closeFile. It may
-// write by it. 0 for a null file.
+// write by it. The client stays as long, though Java may close it first. 0 for a null file.
 jlong HandOut(InodeRef file);
 inline Inode* InodeOf(jlong filePtr) { return reinterpret_cast<Inode*>(filePtr); }
-// What closing does to the number. Null for 0.
-InodeRef TakeBack(jlong filePtr);
+// What closing does to the number. It may be the last use of the client.
+void TakeBack(jlong filePtr);
 
 // An object that says what the file is, and holds that number. Null for a null file, and when the
 // JVM has no memory; then the file is no longer open.

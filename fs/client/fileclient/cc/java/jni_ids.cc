@@ -59,26 +59,22 @@ class Lookup {
 
 // Returns the process's record of this type, built by `fill` on first use. Threads that come at the
 // same time may each build one, as no lock can be held while Java code runs: the first is kept.
+// Null when something is missing. That isn't kept: the machine may just have been out of memory.
 template <typename Ids, typename FindClass, typename Fill>
 const Ids* GetOrBuild(JNIEnv* env, const char* record, const char* java, FindClass findClass,
                       Fill fill) {
-  static const Ids incomplete{};
   static std::atomic<const Ids*> known{nullptr};
   const Ids* found = known.load(std::memory_order_acquire);
-  if (!found) {
-    auto ids = std::make_unique<Ids>();
-    Lookup lookup(env, record, java);
-    ids->javaClass = lookup.In(findClass());
-    fill(lookup, *ids);
-    const Ids* built = lookup.ok() ? ids.get() : &incomplete;
-    if (known.compare_exchange_strong(found, built, std::memory_order_acq_rel)) found = built;
-    if (found == ids.get()) {
-      ids.release();
-    } else if (ids->javaClass) {
-      env->DeleteGlobalRef(ids->javaClass);
-    }
+  if (found) return found;
+  auto ids = std::make_unique<Ids>();
+  Lookup lookup(env, record, java);
+  ids->javaClass = lookup.In(findClass());
+  fill(lookup, *ids);
+  if (lookup.ok() && known.compare_exchange_strong(found, ids.get(), std::memory_order_acq_rel)) {
+    return ids.release();
   }
-  return found == &incomplete ? nullptr : found;
+  if (ids->javaClass) env->DeleteGlobalRef(ids->javaClass);
+  return found;
 }
 
 template <typename Ids, typename Fill>

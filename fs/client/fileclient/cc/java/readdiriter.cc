@@ -36,7 +36,8 @@ int ReaddirIter::ForEachDirEntry(VexClient* client, const std::string& path) {
 int ReaddirIter::LookupFid(VexClient* client, const std::string& path, Place* place) {
   const auto lookup = [&](PathTry& at) {
     WalkResult found;
-    if (const int err = at.Lookup({.needAttrs = true}, &found)) return err;
+    // Callbacks change what they find, and go by its attributes: neither may be a remembered one.
+    if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
     place->path = at.path;
     place->fid = found.fid;
     place->attr = std::move(found.attr);

@@ -26,7 +26,8 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   ++tries->count;
   const bool isNotServed = !rpcError && status == ENODEV;
   if (isNotServed) ++tries->notServed;
-  const bool helps = rpcError ? !FatalError(rpcError) : isNotServed;
+  // An answer that can't be right (EPROTO) won't be better the next time.
+  const bool helps = rpcError ? !FatalError(rpcError) && rpcError != EPROTO : isNotServed;
   if (!helps || tries->count == kTries) return {.error = err};
   // The ZUVE knows at once where a volume went; after that the gateways need time.
   const bool atOnce = isNotServed && tries->notServed == 1;

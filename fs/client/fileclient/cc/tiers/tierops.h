@@ -20,7 +20,7 @@ struct TierJobId {
 };
 
 struct TierOpArgs {
-  std::string path = {};         // as the gateway is told
+  std::string path = {};   // as the gateway is told
   Inode* inode = nullptr;  // null: the file is found by its path
   zuve::FileTierOp op{};
   bool blocking = false;  // waits until the job has ended, up to an hour

@@ -96,9 +96,9 @@ int GetOwnedBlockOffsets(VexClient& client, const OwnedBlocksQuery& query, Owned
   request.set_isfileop(true);
   int err = client.AddCredentials(request.mutable_creds());
   if (!err) {
-    err = CallFileServer(
-        client, {.procId = FileClusterScanProc, .fid = fid, .name = "FileClusterScanProc"}, request,
-        &reply);
+    err = CallFileServer(client,
+                         {.procId = FileClusterScanProc, .fid = fid, .name = "FileClusterScanProc"},
+                         request, &reply);
   }
   if (err) {
     TRACE(Client, ERROR, "GetOwnedBlockOffsets failed with err %d for fid %u.%u.%u", err, fid.cid,

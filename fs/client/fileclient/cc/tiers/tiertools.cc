@@ -119,8 +119,8 @@ int ECAllocStripe(VexClient& client, RpcBinding* gateway, uint32_t containerGrou
   sorngateway::CGAllocStripeRequest request;
   sorngateway::CGAllocStripeResponse reply;
   request.set_numstripes(count);
-  const int err = AskGateway(client, gateway, sorngateway::CGAllocStripeProc, containerGroup,
-                             &request, &reply);
+  const int err =
+      AskGateway(client, gateway, sorngateway::CGAllocStripeProc, containerGroup, &request, &reply);
   stripes->clear();
   if (!err) *stripes = FidsOf(reply.stripeids());
   return err;
@@ -159,11 +159,10 @@ int GetInodes(VexClient& client, uint32_t cid, uint32_t snapCid, InodeIteratorCo
   request.set_cid(cid);
   request.set_snapcid(snapCid);
   if (cookie->has_inum()) *request.mutable_cookie() = *cookie;
-  const int err = Ask(client,
-                      {.procId = GetInodeAttributesProc,
-                       .fid = Fid(cid, 0, 0),
-                       .name = "GetInodeAttributesProc"},
-                      request, &reply);
+  const int err = Ask(
+      client,
+      {.procId = GetInodeAttributesProc, .fid = Fid(cid, 0, 0), .name = "GetInodeAttributesProc"},
+      request, &reply);
   if (err) return err;
   page->Swap(reply.mutable_inodelist());
   cookie->Swap(reply.mutable_cookie());
@@ -197,10 +196,10 @@ int GetSnapshotList(VexClient& client, uint32_t cid, SnapshotList* snapshots) {
   request.set_cid(cid);
   do {
     reply.Clear();
-    const int err = Ask(
-        client,
-        {.procId = GetSnapshotListProc, .fid = Fid(cid, 0, 0), .name = "GetSnapshotListProc"},
-        request, &reply);
+    const int err =
+        Ask(client,
+            {.procId = GetSnapshotListProc, .fid = Fid(cid, 0, 0), .name = "GetSnapshotListProc"},
+            request, &reply);
     if (err) return err;
     for (const SnapCidInfo& snapshot : reply.snapshotlist().snapshotinfo()) {
       *snapshots->add_snapshotinfo() = snapshot;
@@ -245,12 +244,10 @@ int SendTieredDataPurgeReq(VexClient& client, uint32_t rwCid, const TieredDataPu
     fid.uniq = request.vcdlists(0).fid().uniq();
   }
   TieredDataPurgeResponse reply;
-  const int err = Ask(client,
-                      {.procId = TieredDataPurgeProc,
-                       .fid = fid,
-                       .isUpdate = true,
-                       .name = "TieredDataPurgeProc"},
-                      request, &reply);
+  const int err = Ask(
+      client,
+      {.procId = TieredDataPurgeProc, .fid = fid, .isUpdate = true, .name = "TieredDataPurgeProc"},
+      request, &reply);
   staleContainers->assign(reply.stalecontainers().begin(), reply.stalecontainers().end());
   if (err || staleContainers->empty()) return err;
   TRACE(Client, ERROR,
@@ -262,9 +259,8 @@ int SendTieredDataPurgeReq(VexClient& client, uint32_t rwCid, const TieredDataPu
 int SendTieredAuditReq(VexClient& client, TieredAuditRequest* request, TieredAuditResponse* reply) {
   const Fid fid = request->has_fileletfid() ? request->fileletfid() : request->primaryfid();
   return AskWithCreds(
-      client,
-      {.procId = TieredAuditProc, .fid = fid, .isUpdate = true, .name = "TieredAuditProc"}, request,
-      reply);
+      client, {.procId = TieredAuditProc, .fid = fid, .isUpdate = true, .name = "TieredAuditProc"},
+      request, reply);
 }
 
 // ---- Containers

@@ -70,6 +70,24 @@ using OndrelListenerRebalanceCallback = void (*)(OndrelTopicFeed** feeds, uint32
 using OndrelListenerCommitCallback = void (*)(OndrelTopicFeed** feeds, const int64_t* offsets,
                                               uint32_t numFeeds, int32_t err, void* ctx);
 
+using OndrelTopicRefresherCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
+                                              void* ctx);
+
+class TopicRefresherCallbackC final : public TopicRefresherCallback {
+ public:
+  TopicRefresherCallbackC(OndrelTopicRefresherCallback updateCb, void* ctx)
+      : updateCb_(updateCb), ctx_(ctx) {}
+
+  void DoUpdateTopicsCallback(const TopicFeeds& feeds) override {
+    TopicFeeds all = feeds;
+    if (updateCb_) updateCb_(all.data(), static_cast<uint32_t>(all.size()), ctx_);
+  }
+
+ private:
+  const OndrelTopicRefresherCallback updateCb_;
+  void* const ctx_;
+};
+
 class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
  public:
   ListenerRebalanceCallbackC(OndrelListenerRebalanceCallback assignCb,

@@ -13,15 +13,14 @@
 
 namespace vexa::fs {
 
-class ListenerImpl;
 class MessageFetcher;
 
 // In the consumer's table of partitions while it is subscribed. Fetches under way, commits and
-// queries of positions share it, so it may outlast its subscription; they hold the consumer, too.
-// Poll results don't: they have copies of the messages, and feedInfo_. A seek makes a new one.
+// queries of positions share it, so it may outlast its subscription. Poll results don't: they have
+// copies of the messages, and feedInfo_. A seek makes a new one.
 //
-// Where it stands with the fetcher of its servers:
-//   kIdle     its buffers are full, it has an error, or it is paused
+// Where it stands with the fetcher of its server:
+//   kIdle     its buffers are full, it has an error, it is paused, or its next request waits a bit
 //   kActive   the next request takes it along
 //   kFetching a request has it, which nobody waits for
 //   kQuiet    the server has told that there is nothing, and will tell when there is
@@ -35,9 +34,8 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   enum State : uint8_t { kIdle, kActive, kFetching, kQuiet, kStarting };
 
   // `startOff`: null when it has to be found out.
-  FeedBuffer(ListenerImpl* listener, OndrelStreamRef sinfo, TopicFeedRef feedInfo,
+  FeedBuffer(const OndrelConfig& config, OndrelStreamRef sinfo, TopicFeedRef feedInfo,
              ListenerTopicRef parentTopic, const int64_t* startOff);
-  ~FeedBuffer();
 
   // ---- Constant
 
@@ -51,7 +49,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   // ---- Positions
 
   // The offset after the last message that the program got, else where it begins. False: neither is
-  // known.
+  // known. Messages there may have expired: see FindFirstMessage.
   bool GetNextSeqNum(int64_t* offset) const;
 
   bool startOffsetValid_;
@@ -64,30 +62,41 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
 
   // ---- What is fetched
 
-  // Reads from startOff_ on.
+  // Reads from the next offset on.
   void InitNewScanner();
-  // The bytes that it held.
-  size_t ReleaseScanner();
+  // It goes with its last user: after the lock.
+  std::shared_ptr<Scanner> ReleaseScanner();
   // A fetch that goes on while the partition is let go keeps it.
   std::shared_ptr<Scanner> scanner_;
-  int error_ = 0;  // for Poll, until a seek
+  size_t heldBytes_ = 0;     // in the scanner
+  size_t expectedSize_ = 0;  // of its next reply
+  int error_ = 0;            // for Poll, until a seek: there is no way past it
+
+  bool isAtEnd_ = false;  // the last fetch found nothing more
 
   bool subscribed_ = false;
   bool pollingEnabled_ = true;  // false: paused, or about to go
   bool paused_ = false;         // ... by the program
 
   State state_ = kIdle;
-  MessageFetcher* fetcher_ = nullptr;  // of its servers; the consumer's
+  MessageFetcher* fetcher_ = nullptr;  // of its server; the consumer's. Null: not known
   uint64_t activatedAtSeq_ = 0;        // no earlier request of the fetcher may quieten it
+  bool waitsForRetry_ = false;         // idle, but will become active by itself
+  uint32_t retry_ = 0;                 // the number of that wait
   ListLink<FeedBuffer> fetcherLink_;   // in the fetcher's list for its state
   ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
 
  private:
   class Follower;  // decodes its rows, on whatever thread fetches them
 
-  ListenerImpl* const listener_;
-  std::shared_ptr<Follower> follower_;
+  const bool wantsRawChanges_;
+  const uint64_t consumerId_;
+  std::shared_ptr<Follower> follower_;  // of the scanner, which keeps it, too
 };
 using FeedBufferRef = std::shared_ptr<FeedBuffer>;
+
+// The first message from that offset on that hasn't expired, or where the partition ends. Waits for
+// servers, without a lock. 0 or an errno; EAGAIN when it lies too far.
+int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset);
 
 }  // namespace vexa::fs

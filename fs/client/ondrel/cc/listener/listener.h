@@ -7,9 +7,12 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <unordered_map>
 #include <vector>
 
@@ -24,7 +27,9 @@ namespace vexa::fs {
 
 class JoinGroupDesc;
 class JoinGroupResponse;
+class MessageFetchResponse_FeedInfo;
 class ListenerResultSet;  // resultset.h
+struct TopicPattern;      // topicpattern.h
 
 // Partitions by their handles, which the value keeps.
 struct TopicFeedHash {
@@ -111,6 +116,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // -1: the beginning. INT64_MAX: the end, whose offset takes its place in the list.
   int32_t Seek(const TopicFeeds& feeds, std::vector<int64_t>* offsets);
   int32_t ReadTopicUniq(const OndrelTopicFeed& feed) override;
+  // From how the meta server names a consumer: PREFIX:CLIENTID. False for another text.
+  static bool ExtractClientIdFromListener(std::string_view listener, std::string_view* clientId);
 
   // ---- Groups whose members share the partitions out among themselves
 
@@ -127,25 +134,125 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
  private:
   class SubscriptionTurn;
+  struct FetchCycle;
+
+  // Which of the three kinds of subscription it has.
+  enum class Kind : uint8_t { kNone, kTopics, kPattern, kFeeds };
 
   explicit ListenerImpl(const Args& args);
+  void Shut();
+
+  // ---- What is subscribed. All this needs a turn, and no lock.
+
+  int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
+      VEXA_EXCLUDES(listenerMtx_);
+  void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
+  ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
+      VEXA_REQUIRES(listenerMtx_);
+  void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
+
+  // listener-refresh.cc: compares topics with what servers know of them.
+  void ScheduleRefresher() VEXA_EXCLUDES(listenerMtx_);
+  void Refresher() VEXA_EXCLUDES(listenerMtx_);
+  void RefreshSoon() VEXA_REQUIRES(listenerMtx_);
+  enum class Which : uint8_t { kAll, kUnknown };
+  void RefreshTopics(Which which) VEXA_EXCLUDES(listenerMtx_);
+  void RefreshTopicsOf(std::string_view streamName, std::span<const ListenerTopicRef> topics);
+  int RefreshBatch(const OndrelStreamRef& stream, std::span<const ListenerTopicRef> topics);
+  void TopicFailed(const ListenerTopicRef& topic, int err) VEXA_EXCLUDES(listenerMtx_);
+  void UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
+                   const OndrelTopicMetaEntry& meta, bool hasEnds) VEXA_EXCLUDES(listenerMtx_);
+  void DropTopic(const ListenerTopicRef& topic) VEXA_EXCLUDES(listenerMtx_);
+
+  // The callbacks run here.
+  void SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
+                           const std::vector<TopicFeedRef>& added) VEXA_EXCLUDES(listenerMtx_);
+  void UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+
+  // ---- Partitions
+
+  // Scanners that nobody needs any more. They go after the lock.
+  using Released = std::vector<std::shared_ptr<Scanner>>;
+  FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
+  void EnablePolling(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void DisablePolling(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
+
+  // listener-fetch.cc: gets their messages.
+  void Activate(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void ActivateAsNews(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
+  void FindStart(const FeedBufferRef& feed) VEXA_EXCLUDES(listenerMtx_);
+  void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
+      VEXA_EXCLUDES(listenerMtx_);
+  MessageFetcher* FetcherOf(const FeedBuffer& feed, const std::vector<RpcBinding*>* server)
+      VEXA_REQUIRES(listenerMtx_);
+  void WakeFetcher(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
+  void RunFetcher(MessageFetcher* fetcher) VEXA_EXCLUDES(listenerMtx_);
+  std::shared_ptr<FetchCycle> NextCycle(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
+  void Send(const std::shared_ptr<FetchCycle>& cycle) VEXA_EXCLUDES(listenerMtx_);
+  void Fetched(FetchCycle* cycle, int err) VEXA_EXCLUDES(listenerMtx_);
+  void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner, bool hasRows)
+      VEXA_REQUIRES(listenerMtx_);
+  std::vector<FeedBuffer*> FindNotified(const MessageFetchResponse_FeedInfo& info)
+      VEXA_REQUIRES(listenerMtx_);
+  void EndNotification(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
+  void TakeNotifications(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
+  void ReleaseBufferMemClaim(size_t bytes) VEXA_REQUIRES(listenerMtx_);
+  // After the scanner has got or lost rows.
+  void CountMemory(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+
+  // ---- Poll
+
+  void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
+  void PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired)
+      VEXA_REQUIRES(listenerMtx_);
+  // What a poll leaves of a partition: nothing, what the next poll gets first, or an error.
+  enum class Rest : uint8_t { kNothing, kMore, kError };
+  Rest PollFeed(FeedBuffer* feed, ListenerResultSet* results, std::vector<ScanBufferRef>* retired,
+                bool* isFull) VEXA_REQUIRES(listenerMtx_);
+  void AddFeedToHasDataList(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void AddFeedWithError(TopicFeedRef feed, int err) VEXA_REQUIRES(listenerMtx_);
+  void AddEndMark(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
+  const std::string listenerId_;        // how servers know it
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
 
   Mutex listenerMtx_;
-  CondVar turnCv_;               // a turn has ended
-  CondVar listenerFetchDataCv_;  // for Poll: rows, errors, subscription work, or a wake-up
-  bool closed_ VEXA_GUARDED_BY(listenerMtx_) = false;
+  CondVar turnCv_;               // a turn has ended, or the consumer was closed
+  CondVar listenerFetchDataCv_;  // for Poll: rows, errors, or a wake-up
+  bool closing_ VEXA_GUARDED_BY(listenerMtx_) = false;  // Close has begun: no polls, no changes
+  bool closed_ VEXA_GUARDED_BY(listenerMtx_) = false;   // it has no partitions any more
   bool wakeup_ VEXA_GUARDED_BY(listenerMtx_) = false;
   bool inTurn_ VEXA_GUARDED_BY(listenerMtx_) = false;
-  std::string listenerId_ VEXA_GUARDED_BY(listenerMtx_);  // how servers know it
-  std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  std::thread::id turnOwner_ VEXA_GUARDED_BY(listenerMtx_);
 
+  Kind kind_ VEXA_GUARDED_BY(listenerMtx_) = Kind::kNone;
+  std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  std::shared_ptr<const TopicPattern> pattern_ VEXA_GUARDED_BY(listenerMtx_);
   std::unordered_map<std::string_view, ListenerTopicRef> topicSubscriptions_
       VEXA_GUARDED_BY(listenerMtx_);
+  int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // all topics
+  bool refreshesSoon_ VEXA_GUARDED_BY(listenerMtx_) = false;
+
   TopicFeedToFeedBuffer subscrToFeedBufferMap_ VEXA_GUARDED_BY(listenerMtx_);
+  // The same by what servers call them. Streams may have partitions of the same names.
+  std::unordered_multimap<std::string_view, FeedBuffer*> feedsByPrefix_
+      VEXA_GUARDED_BY(listenerMtx_);
+  // By the server's bindings. They stay until the consumer goes.
+  std::unordered_map<const std::vector<RpcBinding*>*, std::unique_ptr<MessageFetcher>>
+      msgFetcherMap_ VEXA_GUARDED_BY(listenerMtx_);
+  size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // by messages, or meant for them
   LinkedList<FeedBuffer, &FeedBuffer::hasDataLink_> hasData_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // What polls are to report besides, oldest first. kEndMark: there is nothing more at present.
+  static constexpr int kEndMark = -1;
+  struct FeedWithError {
+    TopicFeedRef feed;
+    int err;
+  };
+  std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
 };
 
 }  // namespace vexa::fs

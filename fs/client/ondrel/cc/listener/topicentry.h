@@ -10,13 +10,13 @@
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/common/fid.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
 class ListenerImpl;
 class OndrelTopicMetaEntry;
 class OndrelTopicMetaEntryTag;
-class TopicSubscription;
 
 enum TopicSubscriptionType : uint8_t {
   EXPLICIT_FEED_SUBSCRIPTION = 0,  // to partitions that the program chose
@@ -24,7 +24,8 @@ enum TopicSubscriptionType : uint8_t {
   NONE_LG_TOPIC_SUBSCRIPTION = 3,  // to all partitions
 };
 
-// The table whose changes a topic holds. Replaced as a whole: whoever decodes rows takes one state.
+// The table whose changes a topic holds. One state of it never changes: whoever decodes rows shares
+// the latest.
 struct TopicCdcInfo {
   int32_t version = 0;    // 0: it holds messages, no changes
   bool isJson = false;    // a table of documents
@@ -50,12 +51,16 @@ class ListenerTopicEntry {
   TopicSubscriptionType type() const { return type_; }
 
   // What was read of the topic itself. True when it isn't the one that was known: deleted, created
-  // anew, or in another stream of that name. All partitions go then, and Reset comes before this
-  // is called again.
+  // anew, or in another stream of that name. All partitions go then, and Reset comes before
+  // UpdateTopic.
   bool IsOther(const OndrelTopicMetaEntry& meta, const Fid& streamFid) const;
-  // Adds the partitions that are new, and returns them.
-  std::vector<TopicFeedRef> UpdateTopic(const OndrelTopicMetaEntry& meta, const Fid& streamFid);
-  void UpdateTopicCDCInfo(const OndrelTopicMetaEntryTag& tag);
+  // Adds the partitions that are new, and returns them. `hasEnds`: the record has the last sequence
+  // number of each.
+  std::vector<TopicFeedRef> UpdateTopic(const OndrelTopicMetaEntry& meta, const Fid& streamFid,
+                                        bool hasEnds);
+  // Any thread, without a lock.
+  TopicCdcInfoRef cdc() const VEXA_EXCLUDES(cdcMtx_);
+  void UpdateTopicCDCInfo(const OndrelTopicMetaEntryTag& tag) VEXA_EXCLUDES(cdcMtx_);
   // Nothing is known of it any more.
   void Reset();
 
@@ -66,15 +71,19 @@ class ListenerTopicEntry {
   // In a group that of the assignment, which commits have to name; else of the topic's record.
   int64_t updateSeqNum_ = 0;
   bool isOnUnknownList_ = false;
-  TopicCdcInfoRef cdc_ = std::make_shared<const TopicCdcInfo>();
-
-  // What the meta server wants next, until the consumer gets to it. Null: nothing.
-  std::unique_ptr<TopicSubscription> updateWorkItem_;
+  // There was no such topic when the consumer looked last: it reads whatever comes there from the
+  // beginning.
+  bool wasMissing_ = false;
 
  private:
+  void SetCdc(TopicCdcInfoRef cdc) VEXA_EXCLUDES(cdcMtx_);
+
   const std::string streamTopicName_;
   const size_t streamNameSz_;
   const TopicSubscriptionType type_;
+
+  mutable Mutex cdcMtx_;  // innermost
+  TopicCdcInfoRef cdc_ VEXA_GUARDED_BY(cdcMtx_) = std::make_shared<const TopicCdcInfo>();
 };
 using ListenerTopicRef = std::shared_ptr<ListenerTopicEntry>;
 

@@ -50,15 +50,6 @@ ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
   if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);
 }
 
-int ScanFetch::Pause::Wait(VexClient&) {
-  clk::SleepMs(ms);
-  return 0;
-}
-
-void ScanFetch::Pause::Start(VexClient&, DispatchCallback cb, void* arg) {
-  GlobalDispatch::AddTimed(static_cast<uint64_t>(ms), cb, arg, 0, &globWA);
-}
-
 // Short scans get their first rows soon, long ones need fewer requests.
 void ScanFetch::PrepareRequest() {
   constexpr uint32_t kFirst = 64 << 10, kLater = 128 << 10;

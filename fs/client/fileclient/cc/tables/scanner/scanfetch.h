@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
@@ -60,14 +61,6 @@ class ScanFetch : public AsyncOp<ScanFetch> {
 
  private:
   friend AsyncOp;
-
-  // Pauses without holding up a queue.
-  struct Pause {
-    int64_t ms = 0;
-    GlobalDispatchWA globWA = {};
-    int Wait(VexClient& client);
-    void Start(VexClient& client, DispatchCallback cb, void* arg);
-  };
 
   void Run(int);
   int GetReady();

@@ -20,6 +20,11 @@ void Scanner::setFetchererr(int err) {
   fetchError_ = err;
 }
 
+bool Scanner::HasRoom() {
+  MutexLock lock(mtx_);
+  return !isFetching_ && NeedsRefill();
+}
+
 void Scanner::AwaitFetch() {
   while (isFetching_) fetchEnded_.Wait(mtx_);
 }

@@ -96,6 +96,8 @@ class Scanner {
   // waits for a fetch. Buffers whose rows have all been read go to `retired`. Returns the error of
   // the last fetch whenever it has looked for further rows.
   int GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired);
+  // A further fetch would be of use.
+  bool HasRoom();
   void Advance() { ++nextRow_; }
 
  private:

@@ -125,19 +125,28 @@ public class DataCalls {
         if (from * PAGE > size) continue;
         Page[] pages = pages(files, new long[][] {{from, 0, PAGE}, {from + 1, 0, PAGE},
             {from + 2, 0, PAGE}, {from + 3, 0, PAGE}, {from + 4, 0, PAGE}});
-        SecondaryFid memo = new SecondaryFid();
         InodeAttributes attr = new InodeAttributes();
-        int result = natives.readRPC(files.client, 0, pages, 0, memo, dir, null, null,
-            "named" + size, files.error, attr, null);
         int expected = size - from * PAGE < 5 * PAGE ? ~(size - from * PAGE) : 5 * PAGE;
-        if (result != expected) return size + " from page " + from + " gives " + result;
-        if (attr.filesize != size || attr.filePtr != files.error.fileptr) return "no handle";
-        for (int i = 0; i < Math.min(5 * PAGE, size - from * PAGE); i++) {
-          if (pages[i / PAGE].bbuf.get(i % PAGE) != data[from * PAGE + i]) return "byte " + i;
+        for (String by : new String[] {"name", "handle"}) {
+          int result = natives.readRPC(files.client, attr.filePtr, pages, 0, new SecondaryFid(),
+              dir, null, null, "named" + size, files.error, attr, null);
+          if (result != expected) return size + " from page " + from + " gives " + result;
+          if (attr.filesize != size || attr.filePtr != files.error.fileptr) return "no handle";
+          for (int i = 0; i < Math.min(5 * PAGE, size - from * PAGE); i++) {
+            byte read = pages[i / PAGE].bbuf.get(i % PAGE);
+            if (read != data[from * PAGE + i]) return "by " + by + ": byte " + i;
+            pages[i / PAGE].bbuf.put(i % PAGE, (byte) ~read);
+          }
         }
         if (!Arrays.equals(files.read(attr.filePtr), data)) return "the rest";
         if (natives.closeFile(files.client, attr.filePtr, true) != 0) return "close";
       }
+    }
+    // Nobody learns of the handle, so there is none to close.
+    if (natives.readRPC(files.client, 0, pages(files, new long[][] {{0, 0, PAGE}}), 0, null, dir,
+            null, null, "named5000", null, null, null) != ~5000
+        || natives.truncate(files.client, "/named5000", 5000, files.error, null) != 0) {
+      return "a handle that nobody knows";
     }
     String[][] wrong = {{dir, "absent"}, {"7.8", "named5000"}, {null, "named5000"}, {dir, null}};
     for (String[] w : wrong) {
@@ -160,6 +169,20 @@ public class DataCalls {
     }
     for (int i = 0; i < 2; i++) natives.closeFile(files.client, file.filePtr, false);
     return "";
+  }
+
+  // The data of a file that `byName` made has moved to the tier: a read has to open it first.
+  static String byNameFromTier() {
+    Files files = files();
+    Page[] pages = pages(files, new long[][] {{4, 0, PAGE}});
+    int result = natives.readRPC(files.client, 0, pages, 0, null, files.status("/").fid, null, null,
+        "named300000", files.error, null, null);
+    if (result != PAGE) return "gives " + result;
+    byte[] data = pattern(300_000);
+    for (int i = 0; i < PAGE; i++) {
+      if (pages[0].bbuf.get(i) != data[4 * PAGE + i]) return "byte " + i;
+    }
+    return natives.closeFile(files.client, files.error.fileptr, true) == 0 ? "" : "close";
   }
 
   static String openFilesStayWhole() {

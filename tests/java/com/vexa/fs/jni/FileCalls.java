@@ -67,15 +67,28 @@ public class FileCalls {
   }
 
   // No list knows the name, so that each open gets a client of its own.
-  static String unlisted() {
+  static long openUnlisted(ErrorValue error) {
     // It would count as secure, and need a ticket.
     com.vexa.security.JNISecurity.SetClusterOption("elsewhere", "secure", "false");
+    return open("elsewhere", new ClientInitParams(), error);
+  }
+
+  static String unlisted() {
     ErrorValue error = new ErrorValue();
-    long a = open("elsewhere", new ClientInitParams(), error);
+    long a = openUnlisted(error);
     if (a == 0) return "first: " + error.error;
-    long b = open("elsewhere", new ClientInitParams(), error);
+    long b = openUnlisted(error);
     if (b == 0 || b == a) return "second: " + error.error;
+    // A file may be closed after its client, and loses nothing.
+    Files files = new Files(a, null, 1), others = new Files(b, null, 1);
+    long file = files.create("/outlives", false, false);
+    byte[] data = {1, 2, 3};
+    if (files.write(file, data, 0, false) != 0) return "write";
     VexaClient.CloseClient(a);
+    if (files.natives.closeFile(a, file, true) != 0) return "close after the client";
+    InodeAttributes again = others.open("/outlives");
+    if (again == null || !Arrays.equals(others.read(again.filePtr), data)) return "its data";
+    others.natives.closeFile(b, again.filePtr, true);
     String path = new VexaClient().getPathFromFid(b, null, 2049, 16, 2, null, false, false);
     VexaClient.CloseClient(b);
     return "/".equals(path) ? "" : "path of the root: " + path;

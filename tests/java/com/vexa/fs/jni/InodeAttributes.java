@@ -26,5 +26,5 @@ class InodeAttributes {
 // Where a reader was last.
 class SecondaryFid {
   int cid, cinum, uniq;
-  long offset = -1;
+  long offset;
 }

@@ -136,6 +136,44 @@ public class NameCalls {
     return "";
   }
 
+  // Another client has replaced a file that this one remembers. The new one is meant.
+  static String replaced() {
+    Files files = DataCalls.files();
+    ErrorValue e = files.error;
+    Files others = new Files(FileCalls.openUnlisted(e), null, 1);
+    long c = files.client, o = others.client;
+    String f = "/replaced", old = "/replaced.old";
+    byte[] color = {1}, read = {10, 5, 8, 1, 18, 1, 'r'}, write = {10, 5, 8, 2, 18, 1, 'w'};
+    Runnable[] calls = {() -> natives.setxattr(c, f, "user.x", color, e, null),
+        () -> natives.setace(c, f, read, true, null, e, null),
+        () -> natives.createHardlink(c, f, "/replaced.link", e, null),
+        () -> natives.setace(c, f, write, false, null, e, null)};
+    for (int i = 0; i < calls.length; i++) {
+      close(files, files.create(f, false, true));
+      boolean merges = i == 3;
+      if (merges) natives.setace(c, f, read, true, null, e, null);
+      files.status(f);
+      natives.rename(o, f, old, others.error, null);
+      close(others, others.create(f, false, false));
+      files.err();
+      calls[i].run();
+      if (files.err() != 0) return "call " + i;
+      byte[] aces = natives.getace(o, f, others.error, null, -1);
+      if (merges) {  // status 0, the value, and the id of what holds it
+        byte[] value = Arrays.copyOfRange(aces, 4, 4 + aces[3]);
+        return Arrays.equals(value, write) ? "" : "merged into " + Arrays.toString(value);
+      }
+      if (natives.getxattr(o, old, "user.x", others.error, null) != null
+          || natives.getace(o, old, others.error, null, -1) != null
+          || others.status(old).nlink != 1) {
+        return "call " + i + " has changed the old file";
+      }
+      natives.remove(o, f, false, true, others.error, null);
+      natives.remove(o, old, false, true, others.error, null);
+    }
+    return "";
+  }
+
   // One call, which has to succeed whatever happens to its requests. The files that it needs are
   // made before.
   static Files files;

@@ -294,9 +294,11 @@ public class TreeProgram {
     expect(null, VexaClient.getGatewayIps(client, null, null, false, null, error, null), 22,
         "gateways of nothing");
     check(natives.fetchGNSClusters(client).length > 0, "clusters");
-    expect("[8, 38]",
+    expect("[8, 0]",
         Arrays.toString(natives.creates3bucket(client, "/x", "b", error, null, null, 0, false, 0)),
         0, "bucket");
+    expect("[8, 0]", Arrays.toString(natives.removes3bucket(client, "b", error, null, null)), 0,
+        "removed bucket");
     expect("[8, 22]", Arrays.toString(natives.removes3bucket(client, "", error, null, null)), 22,
         "no bucket");
     expect("0 null 0 0 0 null 0 0 0 0",

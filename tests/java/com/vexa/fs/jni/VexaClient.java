@@ -82,54 +82,6 @@ class VexaClient {
       long client, byte[] fid, byte[] start, byte[] end, Object errorValue);
   native byte[] lookupkv(long client, String path, byte[] key, Object errorValue);
 
-  native long opentable(long client, String path, Object errorValue, Object userInfo);
-  native long opentablewithfid(long client, String fid, Object errorValue, Object userInfo);
-  native byte[] gettablebasicattrs(
-      long client, String path, Object errorValue, Object userInfo);
-  native byte[] gettableattr(long client, String path, Object errorValue, Object userInfo);
-  native void createcolumnfamily(long client, String path, String family, byte[] attr,
-      Object errorValue, Object userInfo);
-  native void modifycolumnfamily(long client, String path, String family, byte[] attr,
-      int securityPolicyOp, Object errorValue, Object userInfo);
-  native void deletecolumnfamily(
-      long client, String path, String family, Object errorValue, Object userInfo);
-  native byte[] listcolumnfamily(long client, String path, boolean wantAces, boolean useCached,
-      Object errorValue, Object userInfo);
-  native int addtablereplica(long client, String path, byte[] replica, byte[] autoSetupInfo,
-      Object errorValue, Object userInfo);
-  native void edittablereplica(long client, String path, String cluster, String replicaPath,
-      String topic, boolean allowAllCfs, byte[] replica, Object errorValue, Object userInfo);
-  native void removetablereplica(
-      long client, String path, byte[] replica, Object errorValue, Object userInfo);
-  native byte[] listtablereplicas(long client, String path, boolean wantStats,
-      boolean skipFieldsReadPermCheck, boolean refreshNow, boolean getSindexes,
-      boolean getCompactInfo, Object errorValue, Object userInfo);
-  native void addtableupstream(
-      long client, String path, byte[] upstream, Object errorValue, Object userInfo);
-  native void removetableupstream(
-      long client, String path, byte[] upstream, Object errorValue, Object userInfo);
-  native byte[] listtableupstreams(
-      long client, String path, Object errorValue, Object userInfo);
-  native void splittableregion(
-      long client, String fid, boolean ignoreRegionTooSmallError, Object errorValue);
-  native void packtableregion(long client, String fid, int type, Object errorValue);
-  native void mergetableregion(long client, String fid, Object errorValue);
-
-  native String createtable(long client, String path, String user, byte[] attr, byte[] aces,
-      int mode, byte[][] splitKeys, boolean needServerInfo, int audit, Object errorValue,
-      Object userInfo);
-  native void modifytableattr(long client, String path, byte[] attr, byte[] aces, boolean genUuid,
-      int securityPolicyOp, Object errorValue, Object userInfo);
-  native byte[] tabletstat(long client, String fid, Object errorValue);
-  native byte[] gettablets(long client, String path, byte[] startKey, byte[] endKey,
-      boolean needSpaceUsage, boolean prefetchTabletMap, Object errorValue, Object userInfo);
-  native byte[] gettabletswithfid(long client, String fid, byte[] startKey, byte[] endKey,
-      boolean needSpaceUsage, boolean prefetchTabletMap, Object errorValue, Object userInfo);
-  native byte[] gettablestats(
-      long client, String path, String indexFid, Object errorValue, Object userInfo);
-  native byte[] getscanrangestats(long client, String path, String indexFid, byte[] startKey,
-      byte[] endKey, Object errorValue, Object userInfo);
-
   native JNIBlockLocation[] getBlockInfo(long client, String path, long start, long length,
       boolean usePrimaryFid, boolean needDiskBlocks, boolean fullBlockInfo, Object errorValue);
   static native long[] getFidServers(long client, int cid);

@@ -1,0 +1,72 @@
+#include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/msicommon.pb.h"
+#include "fs/proto/zuves3server.pb.h"
+
+namespace vexa::fs {
+
+int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
+                  const std::string& family, Fid* fid) {
+  int err = apiCommonCreateTable(
+      client, path, {.mode = 0644, .attr = &attr, .aces = &TableAces::default_instance()}, {}, fid,
+      nullptr);
+  if (err == EEXIST) {
+    WalkResult found;
+    err = LookupFid(client, path, {}, &found);
+    *fid = found.fid;
+  }
+  if (err) {
+    TRACE(Client, ERROR, "table create failed, path:%s, err:%d", path.c_str(), err);
+    return err;
+  }
+  ColumnFamilyAttr familyAttr;
+  familyAttr.mutable_schfamily()->set_compression(FCT_OFF);
+  err = CreateColumnFamily(client, *fid, family, familyAttr, nullptr);
+  if (err == 0 || err == EEXIST) return 0;
+  TRACE(Client, ERROR, "failure while creating colummn family, path:%s, err:%d", path.c_str(), err);
+  return err;
+}
+
+int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTables* tables) {
+  const auto& names = VexaClusterDefaults::default_instance();
+  const auto& families = MSIDefaults::default_instance();
+  const struct {
+    const std::string& name;
+    const std::string& family;
+    bool isOlt, isMeta;
+    Fid* fid;
+  } all[] = {
+      {names.s3oltname(), families.defaultoltcfname(), true, true, &tables->olt},
+      {names.s3odtname(), families.defaults3cfname(), false, false, &tables->odt},
+      {names.s3f2oname(), families.defaults3cfname(), false, true, &tables->f2o},
+  };
+  for (const auto& table : all) {
+    TableAttr attr;
+    attr.set_enablesyncput(true);
+    if (table.isOlt) attr.set_isolt(true);
+    if (table.isMeta) attr.set_ismeta(true);
+    const std::string path = bucketDir + '/' + table.name;
+    if (const int err = createDBTable(client, path, attr, table.family, table.fid)) return err;
+  }
+  return 0;
+}
+
+int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountPath) {
+  TableAttr attr;
+  attr.set_enablesyncput(true);
+  Fid fid;
+  return createDBTable(
+      client, volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable(), attr,
+      S3ServerDefaults::default_instance().defaultcfname(), &fid);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,260 @@
+#include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
+#include "fs/client/fileclient/cc/objectstore/admin/s3_request.h"
+#include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/zuve_procs.h"
+
+namespace vexa::fs {
+namespace {
+
+// What went wrong with a step, and the error.
+int Fail(const NewBucket& bucket, const std::string& what, int err, std::string* why) {
+  *why = "createS3Bucket Failed[" + bucket.name + "]: " + what + ' ' + STRERROR(err) + '(' +
+         std::to_string(err) + ')';
+  TRACE(Client, ERROR, "%s", why->c_str());
+  return err;
+}
+
+// ENOENT when there is none, and only then.
+int LookupBucket(VexClient& client, const std::string& domain, const std::string& name,
+                 S3LookupBucketResponse* reply) {
+  S3LookupBucketRequest request;
+  if (!domain.empty()) request.set_domainname(domain);
+  request.set_bucketname(name);
+  const int err = CallS3Server(client, S3LookupBucketProc, request, reply);
+  if (err) {
+    TRACE(Client, INFO, "S3LookupBucketProc failed for bucket %s, error %s(%d)", name.c_str(),
+          STRERROR(err), err);
+  }
+  // Without an answer nothing is known.
+  return err == ENOENT && reply->status() != ENOENT ? EIO : err;
+}
+
+// ---- Where a bucket goes
+
+int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
+                     const zuve::GetBucketCreateLocationResponse& location, std::string* why) {
+  if (!location.has_aeproperties()) {
+    TRACE(Client, ERROR,
+          "GetBucketCreateLocationProc: Need Object Store AE properties to create the volume");
+    return EINVAL;
+  }
+  if (location.isinlineec()) {
+    // Such a volume needs a database of events in its tier's volume for metadata, which can't be
+    // found yet. Without that its objects would never get there, so it isn't made at all.
+    return Fail(bucket, "volumes with inline erasure coding can't be made:", ENOSYS, why);
+  }
+  const NewVolume volume = {.name = location.volumename(),
+                            .path = location.volumepath(),
+                            .accountId = bucket.accountId,
+                            .needsWorm = bucket.worm};
+  std::string args, volumeWhy;
+  if (FillCreateCommandRequest(volume, location.aeproperties(), &args)) {
+    TRACE(Client, ERROR, "Error creating command for volume create for domain:%s, account:%d",
+          bucket.domain.c_str(), bucket.accountId);
+    return EINVAL;
+  }
+  const int err = volumeCreate(client, volume, args, &volumeWhy);
+  if (err) TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
+  return err;
+}
+
+int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* parent,
+                      bool* isInlineEc, std::string* why) {
+  using Request = zuve::GetBucketCreateLocationRequest;
+  Request request;
+  if (!bucket.domain.empty()) request.set_domainname(bucket.domain);
+  request.set_accountid(bucket.accountId);
+  request.set_needsworm(bucket.worm);
+  request.set_ecbuckettype(!bucket.isStorageOptimizedEC   ? Request::NOT_SPECIFIED
+                           : *bucket.isStorageOptimizedEC ? Request::INLINE_EC
+                                                          : Request::NON_INLINE_EC);
+  zuve::GetBucketCreateLocationResponse reply;
+  int err =
+      client.zuve().Call(zuve::GetBucketCreateLocationProc, request, &reply, {.retryAgain = true});
+  if (err) *why = reply.errmsg();
+  if (err == ENOENT && reply.status() == ENOENT) err = MakeBucketVolume(client, bucket, reply, why);
+  if (err) {
+    TRACE(Client, ERROR, "GetBucketCreateLocationProc failed for domain:%s, account %d, error %d",
+          bucket.domain.c_str(), bucket.accountId, err);
+    return err;
+  }
+  if (!reply.volumepath().starts_with('/') || reply.volumepath().size() >= kMaxPath) {
+    TRACE(Client, ERROR, "GetBucketCreateLocationProc failed, invalid parent location %s",
+          reply.volumepath().c_str());
+    return EINVAL;
+  }
+  if (CheckAndCreateVolBucketTable(client, reply.volumepath())) {
+    TRACE(Client, ERROR, "BucketListTable create failed");
+    return EINVAL;
+  }
+  *parent = reply.volumepath();
+  // The root of an account's own volume has other things in it.
+  if (reply.volumename().starts_with(
+          VexaClusterS3Defaults::default_instance().accountrootvolprefix())) {
+    *parent += "/buckets";
+  }
+  *isInlineEc = reply.isinlineec();
+  return 0;
+}
+
+// ---- Its parts
+
+int MakeBucketDir(VexClient& client, const std::string& parent, const std::string& name, Fid* dir) {
+  MkdirsOptions options = {.isBucketDir = true};
+  options.attr.mode = 0755;
+  options.attr.canCompress = true;
+  options.attr.chunkSize = 256 << 20;
+  options.attr.mask = CompressBit | ChunkSizeBit;
+  if (const int err = TraverseAndCreateDirs(client, parent, name, options, dir, nullptr)) {
+    return err;
+  }
+  // One that a failed creation has left will do. A user's directory must not become a bucket: it
+  // would be emptied with it.
+  VexClntFileAttr attr;
+  if (const int err = GetAttr(client, *dir, &attr)) return err;
+  return attr.isDirectory() && attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
+}
+
+int SendFinish(VexClient& client, const NewBucket& bucket, const Fid& parent, const Fid& dir,
+               const BucketTables& tables, bool isInlineEc, std::string* explanation) {
+  S3BucketCreateFinishRequest request;
+  request.set_accountname(bucket.account);
+  request.set_bucketname(bucket.name);
+  parent.CopyTo(request.mutable_parentfid());
+  S3BucketProperties* const props = request.mutable_bucketprops();
+  dir.CopyTo(props->mutable_bucketdirfid());
+  tables.olt.CopyTo(props->mutable_oltfid());
+  tables.odt.CopyTo(props->mutable_odtfid());
+  tables.f2o.CopyTo(props->mutable_f2ofid());
+  props->set_creationtime(clk::WallMs());
+  props->set_isworm(bucket.worm);
+  props->set_isinlineec(isInlineEc);
+  props->set_owneruid(bucket.ownerUid);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  S3BucketCreateFinishResponse reply;
+  const int err = SendBucketCreateFinish(client, dir, request, &reply);
+  *explanation = reply.errstring();
+  return err;
+}
+
+}  // namespace
+
+bool isBucketNameValid(const std::string& name, std::string* why) {
+  const auto isAllowed = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '.';
+  };
+  in_addr ignored;
+  if (name.empty() || name.size() >= kMaxPath) {
+    *why = "InvalidName, check bucketname length";
+  } else if (name.size() > 4 && name.starts_with("vexa.")) {
+    *why = "InvalidName, pattern reserved for vexa internal volumes";
+  } else if (!std::all_of(name.begin(), name.end(), isAllowed)) {
+    *why = "InvalidName, Allowed chars:[a-z0-9.-]";
+  } else if (inet_pton(AF_INET, name.c_str(), &ignored) == 1) {
+    *why = "InvalidName, IPAddress not allowed";
+  } else if (name == "." || name == "..") {
+    *why = "InvalidName, names a directory";
+  } else {
+    return true;
+  }
+  return false;
+}
+
+int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why) {
+  if (!isBucketNameValid(bucket.name, why)) {
+    TRACE(Client, ERROR, "Invalid BucketName in bucket create %s: %s", bucket.name.c_str(),
+          why->c_str());
+    return EINVAL;
+  }
+  if (!bucket.domain.empty() && !IsDomain(bucket.domain)) {
+    return Fail(bucket, "invalid domain:", EINVAL, why);
+  }
+  S3LookupBucketResponse found;
+  int err = LookupBucket(client, bucket.domain, bucket.name, &found);
+  if (!err) {
+    *why = "createS3Bucket Failed[" + bucket.name + "]: BucketExist";
+    return EEXIST;
+  }
+  if (err != ENOENT) return Fail(bucket, "lookup failed, error", err, why);
+
+  std::string parent = bucket.parent;
+  bool isInlineEc = false;
+  if (parent.empty()) {
+    err = GetParentLocation(client, bucket, &parent, &isInlineEc, why);
+    if (err) return err;
+  }
+  Fid dir;
+  if ((err = MakeBucketDir(client, parent, bucket.name, &dir))) {
+    return Fail(bucket, "TraverseAndCreateDirs failed, error", err, why);
+  }
+  WalkResult parentDir;
+  if ((err = LookupFid(client, parent, {}, &parentDir))) {
+    return Fail(bucket, "Open parent:" + parent + " failed with error:", err, why);
+  }
+  BucketTables tables;
+  if ((err = createBucketTables(client, parent + '/' + bucket.name, &tables))) return err;
+
+  std::string explanation;
+  err = SendFinish(client, bucket, parentDir.fid, dir, tables, isInlineEc, &explanation);
+  if (err && err != EEXIST) {
+    Fail(bucket, "sendBucketCreateFinish failed: error:", err, why);
+    *why += " errStr: " + explanation;
+    return err;
+  }
+  TRACE(Client, INFO, "createS3Bucket Successful[%s]: parentFid %s, bucketDirFid %s, oltFid %s",
+        bucket.name.c_str(), parentDir.fid.ToString().c_str(), dir.ToString().c_str(),
+        tables.olt.ToString().c_str());
+  why->clear();
+  return err;
+}
+
+int removeS3Bucket(VexClient& client, const std::string& name, const std::string& domain,
+                   std::string* why) {
+  if (!isBucketNameValid(name, why)) {
+    TRACE(Client, ERROR, "Invalid BucketName in bucket remove %s: %s", name.c_str(), why->c_str());
+    return EINVAL;
+  }
+  const auto fail = [&](int err) {
+    TRACE(Client, ERROR, "remove s3 bucket failed, bucket name:%s, err:%d", name.c_str(), err);
+    return err;
+  };
+  S3LookupBucketResponse found;
+  if (const int err = LookupBucket(client, domain, name, &found)) return fail(err);
+  if (!found.bucketprops().has_bucketdirfid()) return fail(EPROTO);
+
+  S3RemoveBucketRequest request;
+  if (!domain.empty()) request.set_domainname(domain);
+  request.set_accountname(found.bucketprops().accountname());
+  request.set_bucketname(name);
+  S3RemoveBucketResponse reply;
+  int err = CallS3Server(client, S3RemoveBucketProc, request, &reply);
+  // It was there a moment ago: a request whose answer got lost has removed it.
+  if (err && err != ENOENT) return fail(err);
+
+  const Fid dir = found.bucketprops().bucketdirfid();
+  VexClntFileAttr attr;
+  if ((err = GetAttr(client, dir, &attr))) return fail(err);
+  Fid parent = attr.parentFid;
+  if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
+  if ((err = Rmdirs(client, dir, nullptr))) return fail(err);
+  if ((err = Rmdir(client, parent, name))) return fail(err);
+  return 0;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,147 @@
+#include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/hoststats.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr size_t kMaxArgs = 5119;
+// The ZUVE knows a new volume before all file servers do.
+constexpr int64_t kSettleMs = 2000;
+
+int Fail(std::string* why, std::string text, int err) {
+  TRACE(Client, ERROR, "%s, err %d", text.c_str(), err);
+  *why = std::move(text);
+  return err;
+}
+
+// Appends options. An empty text would make the next option its value, so it is left out.
+class Options {
+ public:
+  void Add(const char* name, const std::string& text) {
+    valid_ &= text.empty() || IsCommandWord(text);
+    if (!text.empty()) text_.append(text_.empty() ? "-" : " -").append(name).append(" ") += text;
+  }
+  void Add(const char* name, int number) { Add(name, std::to_string(number)); }
+  void Add(const char* name, bool value) { Add(name, std::string(value ? "true" : "false")); }
+
+  const std::string& text() const { return text_; }
+  bool valid() const { return valid_; }  // every text is one word
+
+ private:
+  std::string text_;
+  bool valid_ = true;
+};
+
+int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply) {
+  zuve::VolumeLookupRequest request;
+  request.set_volumename(name);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.retryAgain = true});
+}
+
+int MountVolume(VexClient& client, const NewVolume& volume, std::string* why) {
+  clustermetrics::ExecuteCommandResponse reply;
+  client.zuve().hostStats().ExecuteCommand(
+      clustermetrics::VOLUME_MOUNT, "-name " + volume.name + " -path " + volume.path + " -json",
+      &reply);
+  if (reply.status()) return Fail(why, "hoststats failed to mount volume", reply.status());
+  return getExecCmdStatus(reply) ? Fail(why, "Volume mount failed in hoststats", -1) : 0;
+}
+
+}  // namespace
+
+bool IsCommandWord(std::string_view text) {
+  return !text.empty() && std::none_of(text.begin(), text.end(), [](unsigned char c) {
+    return c <= ' ' || c == 0x7f || c == '"' || c == '\'' || c == '`' || c == '\\';
+  });
+}
+
+bool IsDomain(std::string_view text) {
+  return IsCommandWord(text) && text != "." && text != ".." &&
+         text.find('/') == std::string_view::npos;
+}
+
+int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreProperties& props,
+                             std::string* args) {
+  if (volume.name.empty() || volume.path.empty()) return EINVAL;
+  Options options;
+  options.Add("name", volume.name);
+  options.Add("path", volume.path);
+  if (props.has_minreplication()) options.Add("minreplication", props.minreplication());
+  if (props.has_desiredreplication()) options.Add("replication", props.desiredreplication());
+  options.Add("label", props.labelname());
+  options.Add("nslabel", props.metalabelname());
+  options.Add("topology", props.topology());
+  if (props.has_dareenabled()) options.Add("dare", props.dareenabled());
+  if (props.has_numecdatacolumns() && props.has_numecparitycolumns()) {
+    std::string scheme =
+        std::to_string(props.numecdatacolumns()) + '+' + std::to_string(props.numecparitycolumns());
+    if (props.has_numeclocalparitycolumns()) {
+      scheme += '+' + std::to_string(props.numeclocalparitycolumns());
+    }
+    options.Add("ecscheme", scheme);
+    options.Add("ectopology", props.ectopology());
+    options.Add("eclabel", props.eclabelname());
+    options.Add("ecenable", true);
+  }
+  const auto word = [](bool value) { return value ? "true" : "false"; };
+  *args = options.text() + " -objectstoreaccountid " + std::to_string(volume.accountId) +
+          "  -tieringenable true -allows3buckets true -s3accountsroot " +
+          word(volume.isAccountRoot) + " -allows3wormbuckets " + word(volume.needsWorm) +
+          " -inlineec " + word(volume.isInlineEc) + " -createparent true -json";
+  if (!options.valid() || args->size() > kMaxArgs) return EINVAL;
+  TRACE(Client, DEBUG, "Creating volume with arguments %s", args->c_str());
+  return 0;
+}
+
+int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
+                 std::string* why) {
+  clustermetrics::ExecuteCommandResponse reply;
+  client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_CREATE, args, &reply);
+  if (reply.status()) return Fail(why, "hoststats failed to create volume", reply.status());
+  if (getExecCmdStatus(reply)) {
+    // Perhaps it is there already, from an attempt that ended halfway.
+    zuve::VolumeLookupResponse found;
+    if (const int err = LookupVolume(client, volume.name, &found)) {
+      return Fail(why, "Volume lookup failed in client " + std::to_string(err), err);
+    }
+    if (!found.volinfo().volproperties().mounted()) {
+      if (const int err = MountVolume(client, volume, why)) return err;
+    }
+  }
+  clk::SleepMs(kSettleMs);
+  return 0;
+}
+
+int removeVolume(VexClient& client, const std::string& name, std::string* why) {
+  if (!IsCommandWord(name)) return Fail(why, "Invalid name of a volume to remove", EINVAL);
+  clustermetrics::ExecuteCommandResponse reply;
+  client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_REMOVE,
+                                           "-name " + name + " -force true -json", &reply);
+  if (reply.status()) return Fail(why, "hoststats failed to remove volume", reply.status());
+  const int err = getExecCmdStatus(reply);
+  return err ? Fail(why, "Volume remove failed in hoststats", err) : 0;
+}
+
+int getExecCmdStatus(const clustermetrics::ExecuteCommandResponse& reply) {
+  for (const std::string& line : reply.stdoutlines()) {
+    std::string_view text = line;
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size()));
+    if (text.starts_with("\"status\":\"OK\",")) return 0;
+    if (text.starts_with("\"status\":\"PARTIAL\",")) return -2;
+    if (text.starts_with("\"status\":\"ERROR\",")) return -3;
+  }
+  return -1;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,152 @@
+// Gets and keeps what is needed to read a file's data in the tier: where each cluster lies, and the
+// tokens that give access. See tierrecord.h.
+#pragma once
+
+#include <compare>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/pause.h"
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/tiers/offlinecids.h"
+#include "fs/client/fileclient/cc/tiers/tierrecord.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/sorngateway.pb.h"
+
+namespace vexa::fs {
+
+// The records of one file; part of its inode. Any thread may call it. Whoever needs a window that
+// somebody fetches already waits for that; when it fails, he asks himself.
+//
+// A change of the file drops all records. One whose fetch began before that serves nobody but the
+// reader who asked for it, for he began before, too.
+class StripeletTokenCache : public InodeExtension {
+ public:
+  // Readers and read-ahead need about a hundred; the one used longest ago goes.
+  static constexpr size_t kMaxRecords = 256;
+
+  static StripeletTokenCache& Of(Inode* inode);
+  using InodeExtension::InodeExtension;
+
+  // After a server has refused what the record says.
+  void InvalidateStripeletToken(const Fid& chunk, uint64_t clusterIdx, uint32_t uid);
+
+  void DropCaches() override { Drop(); }
+  void Forget() override { Drop(); }
+
+  OfflineCidCache offlineCids;
+
+ private:
+  friend class GetStripeletTokenWA;
+
+  struct Key {
+    Fid chunk;  // by its id, for another one can take its place in the file
+    uint64_t window = 0;
+    uint32_t uid = 0;
+    auto operator<=>(const Key&) const = default;
+  };
+  struct Record {
+    std::shared_ptr<const ClusterAccessInfo> info;
+    int64_t usableUntilSec = 0;
+    uint64_t lastUse = 0;
+  };
+
+  std::shared_ptr<const ClusterAccessInfo> Find(const Key& key) VEXA_REQUIRES(mtx_);
+  void Keep(const Key& key, const std::shared_ptr<const ClusterAccessInfo>& info)
+      VEXA_REQUIRES(mtx_);
+  void Erase(std::map<Key, Record>::iterator record) VEXA_REQUIRES(mtx_);
+  void Drop();
+
+  Mutex mtx_;  // for the tables only, never held during a request
+  std::map<Key, Record> records_ VEXA_GUARDED_BY(mtx_);
+  std::set<Key> fetching_ VEXA_GUARDED_BY(mtx_);
+  WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
+  uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
+  uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
+};
+
+// Clusters of a chunk, with the token by which the gateway finds the offloaded ones.
+class GetClusterDescOp : public FileServerOp {
+ public:
+  Fid fid;
+  uint64_t clusterIdx = 0;
+  uint32_t count = 0;
+
+  ScanFileClustersResponse& reply() { return Reply<ScanFileClustersResponse>(); }
+  const CredentialsMsg& creds() { return Request<ScanFileClustersRequest>().creds(); }
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+};
+
+// The record of the window that has a cluster: from the cache, or from the servers.
+class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
+ public:
+  Inode* inode = nullptr;  // the caller holds it
+  Fid chunk;
+  uint64_t clusterIdx = 0;
+
+  std::shared_ptr<const ClusterAccessInfo> info;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Fetch();
+  void Scan();
+  void Scanned(int err);
+  void AskGateway(int);
+  void GatewayAnswered(int err);
+  void ScanOn();
+  void Fetched(int err);
+
+  StripeletTokenCache* cache_ = nullptr;
+  StripeletTokenCache::Key key_;
+  uint64_t dropsBefore_ = 0;
+  std::shared_ptr<ClusterAccessInfo> fetched_;  // so far
+  bool isComplete_ = false;
+  int staleTries_ = 0;
+  int gatewayTries_ = 0;
+  GetClusterDescOp scan_;
+  sorngateway::GetVcdLocationsRequest request_;
+  sorngateway::GetVcdLocationsResponse locations_;
+  SendReqToSORNGwWA gateway_;
+  Pause pause_;
+};
+
+// What a read of a range needs of each cluster.
+class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
+ public:
+  Inode* inode = nullptr;  // the caller holds it
+  Fid chunk;
+  uint64_t reqOff = 0;  // in the chunk; whole blocks, like the length
+  uint32_t reqLength = 0;
+
+  std::vector<StripeletTokenParam> tokens;
+
+  void Reset() {
+    tokens.clear();
+    get_.info = nullptr;
+  }
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Next(int);
+  void GotRecord(int err);
+
+  uint64_t offset_ = 0;  // up to where there are tokens
+  int tries_ = 0;
+  GetStripeletTokenWA get_;
+  Pause pause_;
+};
+
+// After a server has refused the tokens of a range: the next fetch gets new ones. For the thread's
+// user.
+void TieredTokenInvalidate(Inode* inode, const Fid& chunk, uint64_t reqOff, uint32_t reqLength);
+
+}  // namespace vexa::fs

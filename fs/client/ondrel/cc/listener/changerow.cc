@@ -1,0 +1,84 @@
+#include "fs/client/ondrel/cc/listener/changerow.h"
+
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "fs/client/ondrel/cc/listener/cdcrecord.h"
+#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+// Where a message has the change's description, and behind it the bytes of the changed row.
+struct Layout {
+  size_t header = 0;
+  int32_t description = 0;
+  uint32_t row = 0;  // left out by short messages
+};
+
+bool ReadLayout(const StringRef& message, Layout* layout) {
+  constexpr size_t kWord = 4;
+  *layout = {};
+  if (message.size() >= kWord) {
+    memcpy(&layout->description, message.data(), kWord);
+    layout->header = kWord;
+  }
+  if (message.size() >= 2 * kWord) {
+    memcpy(&layout->row, message.data() + kWord, kWord);
+    layout->header = 2 * kWord;
+  }
+  return layout->description >= 0 &&
+         message.size() == layout->header + static_cast<size_t>(layout->description) + layout->row;
+}
+
+// Null for one that can't be read.
+StringRef TextOf(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
+                 const StringRef& message) {
+  const std::string stream(feed.streamName()), topic(feed.topicName());
+  Layout layout;
+  if (!ReadLayout(message, &layout)) {
+    TRACE(Ondrel, ERROR,
+          "Corrupted length, Feed Stream [%s] Topic: [%s] feedid %d: curLoc %zu rawLen %d iovecLen "
+          "%u totalSize %zu",
+          stream.c_str(), topic.c_str(), feed.topicFeedID(), layout.header, layout.description,
+          layout.row, message.size());
+    return {};
+  }
+  RawChangeData change;
+  if (!change.ParseFromArray(message.data() + layout.header, layout.description)) {
+    TRACE(Ondrel, ERROR, "Failed to parse RawChangeData, Feed Stream [%s] Topic: [%s] feedid %d",
+          stream.c_str(), topic.c_str(), feed.topicFeedID());
+    return {};
+  }
+  const StringRef row(message.data() + message.size() - layout.row, layout.row);
+  const StringRef text =
+      recAsJsonString(arena, change.isjson() ? table.jsonPaths : table.cfNames, change, row);
+  if (!text.data()) {
+    TRACE(Ondrel, DEBUG, "Fetched a NULL cdc record, Feed Stream [%s] Topic: [%s] feedid %d",
+          stream.c_str(), topic.c_str(), feed.topicFeedID());
+  }
+  return text;
+}
+
+}  // namespace
+
+int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
+                    MessageRow* row) {
+  std::vector<StringRef> texts;
+  texts.reserve(row->messages.size());
+  for (const StreamMessage& message : row->messages) {
+    texts.push_back(TextOf(arena, feed, table, message.value.Ref()));
+    if (!texts.back().data()) return EIO;
+  }
+  for (size_t i = 0; i < texts.size(); ++i) {
+    row->messages[i].value = {.data = reinterpret_cast<const uint8_t*>(texts[i].data()),
+                              .len = static_cast<uint32_t>(texts[i].size())};
+  }
+  return 0;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,205 @@
+#include "fs/client/ondrel/cc/listener/feedbuffer.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/ondrel/cc/listener/changerow.h"
+#include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/arena.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr int64_t kMaxMsgsPerRow = MessageRowWriter::kMaxMessages;
+
+std::string SeqPrefixOf(const OndrelTopicFeed& feed, int32_t topicUniq) {
+  Arena arena(ArenaDbg::TagOndrel);
+  const StringRef key =
+      OndrelKeyFormat(&arena).EncodeMsgKey(feed.topicName(), feed.topicFeedID(), topicUniq);
+  StringRef prefix;
+  OndrelKeyFormat::DecodeSeqPrefix(key, nullptr, nullptr, nullptr, &prefix);
+  return std::string(prefix.view());
+}
+
+StringRef FirstFamilyOf(const FetchedRow& row) {
+  return {row.data + row.keyLength, row.families.empty() ? 0 : row.families.front().length()};
+}
+
+// The rows of a partition from the one on that can hold this offset.
+ScanArgs RowsFrom(const OndrelKeyFormat& keys, const FeedBuffer& feed, int64_t offset) {
+  const StringRef topic = feed.feedInfo_->topicName();
+  const int32_t feedId = feed.feedInfo_->topicFeedID();
+  const int64_t seq = std::max<int64_t>(offset - kMaxMsgsPerRow, 0);
+  return {.startKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_, seq, false),
+          .stopKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_)};
+}
+
+}  // namespace
+
+// ---- Decoding
+
+class FeedBuffer::Follower final : public ScanFollower {
+ public:
+  Follower(const FeedBuffer& feed)
+      : sinfo_(feed.sinfo_),
+        feedInfo_(feed.feedInfo_),
+        topic_(feed.parentTopic_),
+        topicUniq_(feed.topicUniq_),
+        wantsRawChanges_(feed.wantsRawChanges_) {}
+
+  int Decode(Arena* arena, FetchedRow* row) override;
+  std::string NextKey(const StringRef& key) override;
+
+  // Nobody wants the rows any more.
+  void Stop() { isStopped_.store(true, std::memory_order_relaxed); }
+
+ private:
+  int DecodeChanges(Arena* arena, MessageRow* row);
+  bool ReadFamilies();
+
+  const OndrelStreamRef sinfo_;
+  const TopicFeedRef feedInfo_;
+  const ListenerTopicRef topic_;
+  const int32_t topicUniq_;
+  const bool wantsRawChanges_;
+  std::atomic<bool> isStopped_{false};
+};
+
+int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
+  auto* const messages = arena->New<MessageRow>();
+  row->decoded = messages;
+  const StringRef key(row->data, row->keyLength);
+  if (const int err = DecodeMessageRow(arena, key, FirstFamilyOf(*row), messages)) {
+    TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
+          sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
+    return err;
+  }
+  return wantsRawChanges_ ? 0 : DecodeChanges(arena, messages);
+}
+
+int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
+  const TopicCdcInfoRef table = topic_->cdc();
+  if (table->version <= 0) return 0;
+  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, row);
+  // The table may have got a new family.
+  if (err == 0 || !ReadFamilies()) return err;
+  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), row);
+}
+
+// False when there are none any more.
+bool FeedBuffer::Follower::ReadFamilies() {
+  constexpr int64_t kLongestMs = 5000;
+  for (int64_t pauseMs = 100; !isStopped_.load(std::memory_order_relaxed);
+       pauseMs = std::min(2 * pauseMs, kLongestMs)) {
+    OndrelTopicMetaEntry entry;
+    const int err = LookupTopicMetaEntry(*sinfo_, feedInfo_->topicName(), &entry);
+    if (err == 0) {
+      if (entry.isdeleted() || entry.topicuniq() != topicUniq_) return false;
+      topic_->UpdateTopicCDCInfo(entry.tag());
+      return true;
+    }
+    if (err == ENOENT || err == ESTALE || err == EACCES || err == EIO) return false;
+    clk::SleepMs(pauseMs);
+  }
+  return false;
+}
+
+std::string FeedBuffer::Follower::NextKey(const StringRef& key) {
+  Arena arena(ArenaDbg::TagOndrel);
+  return std::string(OndrelKeyFormat(&arena).GetNextMsgKey(key, 1).view());
+}
+
+// ----
+
+FeedBuffer::FeedBuffer(const OndrelConfig& config, OndrelStreamRef sinfo, TopicFeedRef feedInfo,
+                       ListenerTopicRef parentTopic, const int64_t* startOff)
+    : sinfo_(std::move(sinfo)),
+      feedInfo_(std::move(feedInfo)),
+      parentTopic_(std::move(parentTopic)),
+      topicUniq_(parentTopic_->topicUniq_),
+      snapshotFeed_(VerifySnapshotInode(sinfo_->inode_.get())),
+      seqPrefix_(SeqPrefixOf(*feedInfo_, topicUniq_)),
+      startOffsetValid_(startOff != nullptr),
+      startOff_(startOff ? *startOff : 0),
+      wantsRawChanges_(config.cdcOFType_ == COFT_CDRECORD),
+      consumerId_(config.clientIdNum()) {}
+
+bool FeedBuffer::GetNextSeqNum(int64_t* offset) const {
+  if (lastReadOff_ == kInvalidOffset && !startOffsetValid_) return false;
+  *offset = lastReadOff_ == kInvalidOffset ? startOff_ : lastReadOff_ + 1;
+  return true;
+}
+
+void FeedBuffer::InitNewScanner() {
+  constexpr size_t kUnknown = 64 << 10;
+  GetNextSeqNum(&startOff_);
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  auto follower = std::make_shared<Follower>(*this);
+  ScanArgs args = RowsFrom(keys, *this, startOff_);
+  args.follower = follower.get();
+  args.consumerId = consumerId_;
+  TRACE(Ondrel, DEBUG, "Constructed start key:[%s] stop key:[%s] startOffset %ld",
+        std::string(args.startKey.view()).c_str(), std::string(args.stopKey.view()).c_str(),
+        startOff_);
+  const ActAs user(sinfo_->user_);
+  auto* const scanner = new Scanner(sinfo_->inode_.get(), args);
+  scanner_ = {scanner, [follower](Scanner* s) { delete s; }};
+  follower_ = std::move(follower);
+  expectedSize_ = kUnknown;
+}
+
+std::shared_ptr<Scanner> FeedBuffer::ReleaseScanner() {
+  if (follower_) follower_->Stop();
+  follower_.reset();
+  return std::move(scanner_);
+}
+
+// ---- Where its messages begin
+
+int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
+  constexpr int64_t kMostRows = 5 * kMaxMsgsPerRow;
+  const ActAs user(feed.sinfo_->user_);
+  Inode* const stream = feed.sinfo_->inode_.get();
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  Scanner scanner(stream, RowsFrom(keys, feed, from));
+  for (int64_t i = 0; i < kMostRows; ++i) {
+    ScannedRows rows;
+    if (const int err = scanner.Next(1, &rows)) {
+      TRACE(Ondrel, ERROR,
+            "getFirstUnexpiredRecordOffset: Scanner failed to get a row with error %d", err);
+      return std::abs(err);
+    }
+    if (rows.empty()) {
+      int64_t last = 0;
+      const OndrelTopicFeed& info = *feed.feedInfo_;
+      const int err =
+          FindLastSeqNum(stream, info.topicName(), info.topicFeedID(), feed.topicUniq_, &last);
+      if (err == 0) *offset = std::max(from, last + 1);
+      return err;
+    }
+    const FetchedRow& row = rows.front();
+    Arena rowArena(ArenaDbg::TagOndrel);
+    MessageRow messages;
+    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, FirstFamilyOf(row), &messages)) {
+      continue;
+    }
+    for (const StreamMessage& message : messages.messages) {
+      if (message.offset < from) continue;
+      *offset = message.offset;
+      return 0;
+    }
+  }
+  TRACE(Ondrel, ERROR, "getFirstUnexpiredRecordOffset: consumed 64 * 5 rows, seq not found");
+  return EAGAIN;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,66 @@
+// The partitions of a consumer that one file server has. They share requests: each is for the next
+// rows of many partitions, and a few may be under way at a time. Another request is parked by the
+// server until one of the quiet partitions gets messages, so that these cost nothing.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/client/ondrel/cc/listener/feedbuffer.h"
+#include "fs/common/linkedlist.h"
+
+namespace vexa::fs {
+
+// What a server gets as one request: busy partitions have it for themselves, quiet ones share it.
+class FetchSlots {
+ public:
+  bool Take(size_t expectedSize) {
+    constexpr size_t kSlots = 64, kSlotSize = 1024;
+    if (taken_ >= kSlots) return false;
+    taken_ += std::min(expectedSize / kSlotSize + 1, kSlots);
+    return true;
+  }
+
+ private:
+  size_t taken_ = 0;
+};
+
+// The consumer's, as long as it lives, and guarded by its listenerMtx_.
+class MessageFetcher {
+ public:
+  static constexpr int kMostFetches = 15;
+
+  MessageFetcher(std::shared_ptr<VexClient> client, IdentityRef user,
+                 const std::vector<RpcBinding*>* server)
+      : client_(std::move(client)), user_(std::move(user)), server_(*server) {}
+
+  // ---- Constant
+
+  const std::shared_ptr<VexClient> client_;
+  const IdentityRef user_;
+  const std::vector<RpcBinding*>& server_;  // requests take them in turn
+
+  // ----
+
+  using Feeds = LinkedList<FeedBuffer, &FeedBuffer::fetcherLink_>;
+  Feeds active_;
+  Feeds quiet_;
+  size_t activeBytes_ = 0;   // that the active ones expect
+  int numFetches_ = 0;       // under way
+  bool isKnown_ = false;     // the server has answered one, so that it can tell of partitions
+  bool isNotified_ = false;  // a request is parked
+
+  bool isRunning_ = false;  // a thread sends requests, or is about to
+  int64_t pauseMs_ = 0;     // after requests that have failed
+  // Orders what a server tells of partitions against what happens to them here.
+  uint64_t seq_ = 0;
+  size_t turn_ = 0;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,406 @@
+// Keeps the messages that follow ready for Poll. See fetcher.h.
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/client/ondrel/cc/listener/fetcher.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+
+namespace vexa::fs {
+
+constexpr uint32_t kFeedBytes = 64 << 10;  // of one partition in a reply
+
+// One request for messages, or the one that is parked, which has no parts.
+struct ListenerImpl::FetchCycle {
+  struct Part {
+    FeedBufferRef feed;
+    std::shared_ptr<Scanner> scanner;
+    int err = 0;
+    bool hasRows = false;
+  };
+
+  MessageFetcher* fetcher;
+  uint64_t seq;  // of the fetcher, when the request was made
+  size_t claim;  // memory that is kept for its reply
+  std::vector<Part> parts = {};
+  std::shared_ptr<MessageFetch> fetch = std::make_shared<MessageFetch>();
+
+  bool IsParked() const { return parts.empty(); }
+  void Take(const TabletEntry& tablet, const ScanRequest& next);
+  // Gives each partition its rows.
+  void HandOut();
+};
+
+void ListenerImpl::ReleaseBufferMemClaim(size_t bytes) {
+  const auto most = static_cast<size_t>(std::max<int64_t>(config_.bufferMaxSize_, 1));
+  const bool wasFull = curBufferMemoryInUse_ >= most;
+  curBufferMemoryInUse_ -= bytes;
+  if (!wasFull || curBufferMemoryInUse_ >= most) return;
+  for (const auto& [server, fetcher] : msgFetcherMap_) WakeFetcher(fetcher.get());
+}
+
+void ListenerImpl::CountMemory(FeedBuffer* feed) {
+  const size_t now = feed->scanner_ ? feed->scanner_->MemoryUsage() : 0;
+  curBufferMemoryInUse_ += now;
+  ReleaseBufferMemClaim(std::exchange(feed->heldBytes_, now));
+}
+
+// ---- Where a partition stands
+
+void ListenerImpl::Activate(FeedBuffer* feed) {
+  if (closed_ || !feed->subscribed_ || !feed->pollingEnabled_ || feed->error_) return;
+  LeaveFetcher(feed);
+  const FeedBufferRef shared = feed->shared_from_this();
+  const auto self = shared_from_this();
+  if (!feed->startOffsetValid_) {
+    feed->state_ = FeedBuffer::kStarting;
+    WorkerPool::Run([self, shared] { self->FindStart(shared); });
+    return;
+  }
+  if (!feed->scanner_) feed->InitNewScanner();
+  if (!feed->fetcher_) {
+    feed->state_ = FeedBuffer::kFetching;
+    WorkerPool::Run(
+        [self, shared, scanner = feed->scanner_] { self->ScanDirectly(shared, scanner); });
+    return;
+  }
+  feed->state_ = FeedBuffer::kActive;
+  feed->fetcher_->active_.PushBack(feed);
+  feed->fetcher_->activeBytes_ += feed->expectedSize_;
+  WakeFetcher(feed->fetcher_);
+}
+
+// What the server has told of it so far doesn't count any more.
+void ListenerImpl::ActivateAsNews(FeedBuffer* feed) {
+  if (feed->fetcher_) feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
+  Activate(feed);
+}
+
+void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
+  if (feed->state_ == FeedBuffer::kActive) feed->fetcher_->activeBytes_ -= feed->expectedSize_;
+  MessageFetcher::Feeds::Unlink(feed);
+  feed->state_ = FeedBuffer::kIdle;
+  feed->waitsForRetry_ = false;
+}
+
+void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
+  if (std::exchange(feed->waitsForRetry_, true)) return;
+  const uint32_t retry = ++feed->retry_;
+  RunLater(ms, [weak = weak_from_this(), feed = feed->shared_from_this(), isAnew, retry] {
+    const auto self = weak.lock();
+    if (!self) return;
+    Released released;
+    MutexLock lock(self->listenerMtx_);
+    // Something else may have set it going, or let it go.
+    if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
+    if (isAnew && feed->scanner_) {
+      released.push_back(feed->ReleaseScanner());
+      self->CountMemory(feed.get());
+      feed->fetcher_ = nullptr;
+      if (feed->hasDataLink_.linked()) self->hasData_.Remove(feed.get());
+    }
+    self->Activate(feed.get());
+  });
+}
+
+// ---- Where it begins
+
+// Only a partition of which nothing was committed begins by the rule. With "latest", anything else
+// would skip messages.
+void ListenerImpl::FindStart(const FeedBufferRef& feed) {
+  constexpr int64_t kPauseMs = 1000;
+  int64_t offset = 0;
+  std::string metadata;
+  int err = ENOMSG;
+  if (!config_.groupId_.empty()) {
+    err = FetchCursor(*feed->sinfo_, *feed->feedInfo_, feed->topicUniq_, config_.groupId_, &offset,
+                      &metadata);
+    CloseStream(feed->sinfo_, err);
+  }
+  MutexLock lock(listenerMtx_);
+  if (feed->state_ != FeedBuffer::kStarting) return;  // let go meanwhile
+  feed->state_ = FeedBuffer::kIdle;
+  if (err == 0) {
+    feed->commitOff_ = offset;
+    feed->commitMetadata_ = std::move(metadata);
+  } else if (err == ENOMSG) {
+    const bool isLatest = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
+    if (isLatest) offset = std::max<int64_t>(feed->feedInfo_->maxSeqNumAtCreate(), 0);
+    err = config_.autoOffsetReset_ == RESET_NONE ? ENOENT : 0;
+  } else if (err != EINVAL) {
+    if (err == ESTALE) RefreshSoon();
+    return ActivateLater(feed.get(), kPauseMs, false);
+  }
+  feed->startOff_ = offset;
+  feed->startOffsetValid_ = true;
+  feed->error_ = err;
+  if (err) {
+    AddFeedToHasDataList(feed.get());
+  } else {
+    Activate(feed.get());
+  }
+}
+
+// ---- By the partition's own scan, which finds the server
+
+void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
+                                const std::shared_ptr<Scanner>& scanner) {
+  const bool hasRows = scanner->FetchData() > 0;
+  const std::vector<RpcBinding*>* server = nullptr;
+  const Scanner::Ahead ahead = scanner->LookAhead();
+  const TabletRef tablet =
+      Table::Of(*feed->sinfo_->inode_).tablets().Find(ahead.request.startkey());
+  if (ahead.error == 0 && tablet) {
+    int err = 0;
+    server = feed->sinfo_->vexclient_->cidCache().GetAllBindings(tablet->fid_.cid, false, &err);
+  }
+  // Whoever opened the stream last finds it gone, too.
+  if (std::abs(ahead.error) == ESTALE) CloseStream(feed->sinfo_, ESTALE);
+  MutexLock lock(listenerMtx_);
+  if (feed->scanner_ != scanner) return;
+  if (server) feed->fetcher_ = FetcherOf(*feed, server);
+  if (std::abs(ahead.error) == ESTALE) RefreshSoon();
+  EndFetch(feed.get(), scanner, hasRows);
+}
+
+MessageFetcher* ListenerImpl::FetcherOf(const FeedBuffer& feed,
+                                        const std::vector<RpcBinding*>* server) {
+  std::unique_ptr<MessageFetcher>& fetcher = msgFetcherMap_[server];
+  if (!fetcher) {
+    fetcher = std::make_unique<MessageFetcher>(feed.sinfo_->vexclient_, feed.sinfo_->user_, server);
+  }
+  return fetcher.get();
+}
+
+void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,
+                            bool hasRows) {
+  // Let go meanwhile; perhaps it goes on with another one.
+  if (feed->scanner_ != scanner) return;
+  constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
+  feed->state_ = FeedBuffer::kIdle;
+  CountMemory(feed);
+  const Scanner::Ahead ahead = scanner->LookAhead();
+  feed->expectedSize_ = ahead.expectedSize;
+  feed->isAtEnd_ = ahead.error == 0 && !hasRows;
+  if (!feed->isAtEnd_) {
+    AddFeedToHasDataList(feed);
+    if (ahead.error == 0 && ahead.needsRefill) Activate(feed);
+    return;
+  }
+  if (!feed->hasDataLink_.linked()) AddEndMark(feed);
+  // Until the server calls it quiet.
+  const int numEmpty = std::min(ahead.emptyScans, 10);
+  ActivateLater(feed, std::min(kPauseMs << numEmpty, kLongestMs), false);
+}
+
+// ---- By requests for many partitions
+
+void ListenerImpl::WakeFetcher(MessageFetcher* fetcher) {
+  if (closed_ || std::exchange(fetcher->isRunning_, true)) return;
+  const auto run = [self = shared_from_this(), fetcher] { self->RunFetcher(fetcher); };
+  if (fetcher->pauseMs_) {
+    RunLater(fetcher->pauseMs_, run);
+  } else {
+    WorkerPool::Run(run);
+  }
+}
+
+void ListenerImpl::RunFetcher(MessageFetcher* fetcher) {
+  MutexLock lock(listenerMtx_);
+  while (const std::shared_ptr<FetchCycle> cycle = NextCycle(fetcher)) {
+    lock.Unlock();
+    Send(cycle);
+    lock.Lock();
+  }
+  fetcher->isRunning_ = false;
+}
+
+std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher* fetcher) {
+  if (closed_) return nullptr;
+  const uint64_t seq = fetcher->seq_;
+  if (!fetcher->isNotified_ && fetcher->isKnown_ &&
+      !(fetcher->quiet_.Empty() && fetcher->active_.Empty())) {
+    fetcher->isNotified_ = true;
+    return std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0});
+  }
+  // Further requests only for what fills them.
+  const bool isWorthIt = fetcher->numFetches_ == 0 || fetcher->activeBytes_ >= kFeedBytes;
+  if (fetcher->active_.Empty() || fetcher->numFetches_ == MessageFetcher::kMostFetches ||
+      !isWorthIt ||
+      curBufferMemoryInUse_ >= static_cast<size_t>(std::max<int64_t>(config_.bufferMaxSize_, 1))) {
+    return nullptr;
+  }
+  const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
+  FetchSlots slots;
+  while (FeedBuffer* const feed = fetcher->active_.Front()) {
+    if (!slots.Take(feed->expectedSize_)) break;
+    LeaveFetcher(feed);
+    feed->state_ = FeedBuffer::kFetching;
+    cycle->parts.push_back({feed->shared_from_this(), feed->scanner_});
+  }
+  curBufferMemoryInUse_ += cycle->claim;
+  ++fetcher->numFetches_;
+  return cycle;
+}
+
+void ListenerImpl::FetchCycle::Take(const TabletEntry& tablet, const ScanRequest& next) {
+  ScanRequest& request = *fetch->request.add_requests();
+  request = next;
+  request.set_bufsz(kFeedBytes);
+  tablet.fid_.CopyTo(request.mutable_tablet());
+  *request.mutable_creds() = fetch->request.creds();
+}
+
+void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
+  constexpr uint32_t kReplyBytes = 256 << 10;
+  MessageFetcher& fetcher = *cycle->fetcher;
+  const ActAs user(fetcher.user_);
+  MessageFetchRequest& request = cycle->fetch->request;
+  if (const int err = fetcher.client_->AddCredentials(request.mutable_creds())) {
+    return Fetched(cycle.get(), err);
+  }
+  request.set_bufsz(kReplyBytes);
+  request.set_listenerid(listenerId_);
+  request.set_consumerid(config_.clientIdNum());
+  request.set_canwait(cycle->IsParked());
+  request.set_isnotificationrpc(cycle->IsParked());
+  if (cycle->IsParked()) request.set_notificationrpcseq(cycle->seq + 1);
+  for (FetchCycle::Part& part : cycle->parts) {
+    const Scanner::Ahead ahead = part.scanner->LookAhead();
+    const TabletRef tablet =
+        Table::Of(*part.feed->sinfo_->inode_).tablets().Find(ahead.request.startkey());
+    if (tablet) {
+      cycle->Take(*tablet, ahead.request);
+    } else {
+      part.err = ESTALE;
+    }
+  }
+  if (!cycle->IsParked() && request.requests().empty()) return Fetched(cycle.get(), 0);
+  size_t turn;
+  {
+    MutexLock lock(listenerMtx_);
+    turn = ++fetcher.turn_;
+  }
+  cycle->fetch->Start(
+      fetcher.server_[turn % fetcher.server_.size()],
+      [self = shared_from_this(), cycle](int err) { self->Fetched(cycle.get(), err); });
+}
+
+void ListenerImpl::FetchCycle::HandOut() {
+  MessageFetchResponse& reply = fetch->response;
+  int i = 0;
+  for (Part& part : parts) {
+    if (part.err) continue;  // it wasn't asked for
+    if (i == reply.responses_size()) {
+      part.err = EAGAIN;
+      continue;
+    }
+    const ScanResponse& response = reply.responses(i);
+    MessageFetch::Rows& rows = fetch->rows[static_cast<size_t>(i)];
+    ++i;
+    part.err = response.status();
+    if (part.err == 0 && response.rows_size() > 0 && !rows.buffer) part.err = EPROTO;
+    if (part.err) continue;
+    part.hasRows =
+        part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0;
+  }
+}
+
+void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
+  constexpr int64_t kPauseMs = 100, kLongestMs = 5000;
+  MessageFetcher& fetcher = *cycle->fetcher;
+  if (err == 0 && !cycle->IsParked()) cycle->HandOut();
+  MutexLock lock(listenerMtx_);
+  if (cycle->IsParked()) {
+    EndNotification(*cycle);
+  } else {
+    --fetcher.numFetches_;
+  }
+  fetcher.isKnown_ |= err == 0;
+  ReleaseBufferMemClaim(cycle->claim);
+  fetcher.pauseMs_ = err ? std::clamp(2 * fetcher.pauseMs_, kPauseMs, kLongestMs) : 0;
+  for (const FetchCycle::Part& part : cycle->parts) {
+    FeedBuffer* const feed = part.feed.get();
+    if (feed->scanner_ != part.scanner) continue;
+    if (err == 0 && part.err == 0) {
+      EndFetch(feed, part.scanner, part.hasRows);
+      continue;
+    }
+    // The tablet may have moved, or the server may have trouble: its own scan will find out.
+    TRACE(Ondrel, DEBUG, "Fetch from %s failed with err %d", feed->feedInfo_->topicName().data(),
+          err ? err : part.err);
+    feed->state_ = FeedBuffer::kIdle;
+    feed->fetcher_ = nullptr;
+    Activate(feed);
+  }
+  if (err == 0) TakeNotifications(*cycle);
+  if (cycle->IsParked() && (err || cycle->fetch->response.isnewlistener())) {
+    while (FeedBuffer* const feed = fetcher.quiet_.Front()) ActivateAsNews(feed);
+  }
+  WakeFetcher(&fetcher);
+}
+
+// Servers may answer at once although there is nothing to tell.
+void ListenerImpl::EndNotification(const FetchCycle& cycle) {
+  constexpr int64_t kPauseMs = 100;
+  const MessageFetchResponse& reply = cycle.fetch->response;
+  if (reply.inactivetoactivefeeds_size() > 0 || reply.activetoinactivefeeds_size() > 0) {
+    cycle.fetcher->isNotified_ = false;
+    return;
+  }
+  RunLater(kPauseMs, [weak = weak_from_this(), fetcher = cycle.fetcher] {
+    const auto self = weak.lock();
+    if (!self) return;
+    MutexLock lock(self->listenerMtx_);
+    fetcher->isNotified_ = false;
+    self->WakeFetcher(fetcher);
+  });
+}
+
+std::vector<FeedBuffer*> ListenerImpl::FindNotified(const MessageFetchResponse::FeedInfo& info) {
+  std::vector<FeedBuffer*> feeds;
+  const Fid table(info.tablefid());
+  const auto [first, last] = feedsByPrefix_.equal_range(info.topicname());
+  for (auto it = first; it != last; ++it) {
+    FeedBuffer* const feed = it->second;
+    if (feed->fetcher_ && feed->sinfo_->fid() == table) feeds.push_back(feed);
+  }
+  return feeds;
+}
+
+void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
+  const MessageFetchResponse& reply = cycle.fetch->response;
+  for (const auto& info : reply.activetoinactivefeeds()) {
+    for (FeedBuffer* const feed : FindNotified(info)) {
+      // Later news of it count more.
+      const bool isActive =
+          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isAtEnd_);
+      if (!isActive || feed->fetcher_ != cycle.fetcher || feed->activatedAtSeq_ > cycle.seq) {
+        continue;
+      }
+      LeaveFetcher(feed);
+      feed->state_ = FeedBuffer::kQuiet;
+      feed->fetcher_->quiet_.PushBack(feed);
+    }
+  }
+  for (const auto& info : reply.inactivetoactivefeeds()) {
+    for (FeedBuffer* const feed : FindNotified(info)) {
+      if (feed->state_ == FeedBuffer::kQuiet) {
+        ActivateAsNews(feed);
+      } else {
+        feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
+      }
+    }
+  }
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,170 @@
+// Hands out what has been fetched. No poll asks a server.
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include "fs/client/ondrel/cc/listener/fetcher.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/resultset.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
+  constexpr uint64_t kForEver = uint64_t{1} << 50;
+  const auto self = shared_from_this();  // another thread may close it meanwhile
+  std::vector<ScanBufferRef> retired;    // goes after the lock
+  const int64_t startMs = clk::MonoMs();
+  const int64_t deadlineMs = startMs + static_cast<int64_t>(std::min(timeoutMs, kForEver));
+  const int64_t enoughMs = startMs + config_.fetchMaxWaitMs_;  // for less than the least
+  MutexLock lock(listenerMtx_);
+  for (;;) {
+    if (closing_) {
+      TRACE(Ondrel, ERROR, "Poll failed as ListenerImpl is marked for close");
+      return EINVAL;
+    }
+    if (std::exchange(wakeup_, false)) return EINTR;
+    PollErrors(results);
+    PollFeeds(results, &retired);
+    const int64_t nowMs = clk::MonoMs();
+    if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs) || nowMs >= deadlineMs) return 0;
+    listenerFetchDataCv_.WaitUntil(listenerMtx_,
+                                   nowMs < enoughMs ? std::min(enoughMs, deadlineMs) : deadlineMs);
+  }
+}
+
+int32_t ListenerImpl::Wakeup() {
+  MutexLock lock(listenerMtx_);
+  if (closing_) {
+    TRACE(Ondrel, ERROR, "Wakeup failed as ListenerImpl is marked for close");
+    return 0;
+  }
+  wakeup_ = true;
+  listenerFetchDataCv_.NotifyAll();
+  return 0;
+}
+
+// ---- Errors and ends of partitions
+
+void ListenerImpl::AddFeedWithError(TopicFeedRef feed, int err) {
+  constexpr size_t kMost = 100;
+  if (feedWithErrorList_.size() >= kMost) return;
+  feedWithErrorList_.push_back({std::move(feed), err});
+  listenerFetchDataCv_.NotifyAll();
+}
+
+// One for each message after which there was nothing.
+void ListenerImpl::AddEndMark(FeedBuffer* feed) {
+  if (!config_.negativeOffsetOnEof_ || feed->lastEOFOff_ >= feed->lastReadOff_) return;
+  feed->lastEOFOff_ = feed->lastReadOff_;
+  AddFeedWithError(feed->feedInfo_, kEndMark);
+}
+
+void ListenerImpl::PollErrors(ListenerResultSet* results) {
+  constexpr int64_t kEndOffset = -1001;
+  while (!feedWithErrorList_.empty() && !results->HasExceededFetchMaxMsgs()) {
+    const FeedWithError& first = feedWithErrorList_.front();
+    ListenerResultSetFeed* const result = results->LookupOrCreateFeed(first.feed);
+    bool isFull = false;
+    if (first.err != kEndMark) {
+      result->set_error(first.err);
+    } else if (results->AddMessage(result, {.timestampType = CreateTime}, {.offset = kEndOffset},
+                                   &isFull)) {
+      return;
+    }
+    feedWithErrorList_.pop_front();
+  }
+}
+
+// ---- Messages
+
+void ListenerImpl::AddFeedToHasDataList(FeedBuffer* feed) {
+  if (!feed->subscribed_ || !feed->pollingEnabled_) return;
+  if (!feed->hasDataLink_.linked()) hasData_.PushBack(feed);
+  listenerFetchDataCv_.NotifyAll();
+}
+
+void ListenerImpl::PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired) {
+  bool isFull = false;
+  const FeedBuffer* firstSeen = nullptr;  // of those that went to the end of the list
+  for (FeedBuffer* feed = hasData_.Front(); feed && feed != firstSeen && !isFull;) {
+    if (results->HasExceededFetchMaxMsgs()) return;
+    FeedBuffer* const next = hasData_.Next(feed);
+    const Rest rest = PollFeed(feed, results, retired, &isFull);
+    if (rest != Rest::kMore) hasData_.Remove(feed);
+    if (rest == Rest::kError) {
+      // Others come first next time.
+      hasData_.PushBack(feed);
+      if (!firstSeen) firstSeen = feed;
+    }
+    feed = next;
+  }
+}
+
+// Where a row begins that can't be decoded.
+static int64_t BeginOf(const FetchedRow& row) {
+  int64_t seq = 0;
+  OndrelKeyFormat::DecodeMsgKey({row.data, row.keyLength}, nullptr, nullptr, nullptr, nullptr,
+                                &seq);
+  return seq;
+}
+
+ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* results,
+                                          std::vector<ScanBufferRef>* retired, bool* isFull) {
+  constexpr int64_t kRetryMs = 500;
+  // Once a poll. One that nobody hears of doesn't end the poll.
+  const auto report = [&](int err) {
+    if (err == ESTALE) return Rest::kError;
+    ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
+    if (result->error() == 0) result->set_error(err);
+    return Rest::kError;
+  };
+  if (feed->error_) return report(feed->error_);
+
+  ListenerResultSetFeed* result = nullptr;
+  for (;;) {
+    // What comes behind the last message that was wanted, also an error, is for the next poll.
+    if (results->HasExceededFetchMaxMsgs()) return Rest::kMore;
+    const FetchedRow* row = nullptr;
+    const size_t before = retired->size();
+    const int err = feed->scanner_->GetRowFromBuffer(&row, retired);
+    if (retired->size() != before) CountMemory(feed);
+    if (feed->state_ == FeedBuffer::kIdle && !feed->waitsForRetry_ && err == 0 &&
+        feed->scanner_->HasRoom()) {
+      Activate(feed);
+    }
+    if (!row && err) {
+      ActivateLater(feed, kRetryMs, true);
+      return report(std::abs(err));
+    }
+    if (!row) {
+      if (feed->isAtEnd_) AddEndMark(feed);
+      return Rest::kNothing;
+    }
+    if (row->err) {
+      // No seek would get past a row that begins before its offset.
+      if (BeginOf(*row) < feed->startOff_) {
+        feed->scanner_->Advance();
+        continue;
+      }
+      feed->error_ = std::abs(row->err);
+      LeaveFetcher(feed);
+      return report(feed->error_);
+    }
+    const auto& messages = *static_cast<const MessageRow*>(row->decoded);
+    for (const StreamMessage& message : messages.messages) {
+      if (message.offset < feed->startOff_ || message.offset <= feed->lastReadOff_) continue;
+      if (!result) result = results->LookupOrCreateFeed(feed->feedInfo_);
+      if (results->AddMessage(result, messages, message, isFull)) return Rest::kMore;
+      feed->lastReadOff_ = message.offset;
+      feed->lastReadOffTS_ = messages.timestamp;
+    }
+    feed->scanner_->Advance();
+  }
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,167 @@
+// Topics grow, go, and come back. A consumer looks now and then, and when servers say so.
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/turn.h"
+#include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+// ---- When
+
+void ListenerImpl::ScheduleRefresher() {
+  constexpr int64_t kLeastMs = 100;
+  const int64_t ms = std::min(config_.unknownTopicsScanInterval(), config_.metadataMaxAgeMillis());
+  RunLater(std::max(ms, kLeastMs), [weak = weak_from_this()] {
+    if (const auto listener = weak.lock()) listener->Refresher();
+  });
+}
+
+void ListenerImpl::Refresher() {
+  {
+    const SubscriptionTurn turn(this);
+    if (turn.err()) return;
+    bool isAll;
+    {
+      MutexLock lock(listenerMtx_);
+      isAll = clk::MonoMs() - refreshedMs_ >= config_.metadataMaxAgeMillis();
+    }
+    RefreshTopics(isAll ? Which::kAll : Which::kUnknown);
+  }
+  ScheduleRefresher();
+}
+
+// Something couldn't be read, or has changed.
+void ListenerImpl::RefreshSoon() {
+  constexpr int64_t kPauseMs = 1000;
+  if (std::exchange(refreshesSoon_, true)) return;
+  RunLater(kPauseMs, [weak = weak_from_this()] {
+    const auto listener = weak.lock();
+    if (!listener) return;
+    const SubscriptionTurn turn(listener.get());
+    if (turn.err()) return;
+    {
+      MutexLock lock(listener->listenerMtx_);
+      listener->refreshesSoon_ = false;
+    }
+    listener->RefreshTopics(Which::kAll);
+  });
+}
+
+// ---- Reading topics
+
+void ListenerImpl::RefreshTopics(Which which) {
+  if (which == Which::kAll) FindMatchingTopics();
+  std::vector<ListenerTopicRef> topics;
+  {
+    MutexLock lock(listenerMtx_);
+    if (which == Which::kAll) refreshedMs_ = clk::MonoMs();
+    for (const auto& [name, topic] : topicSubscriptions_) {
+      if (which == Which::kAll || topic->isOnUnknownList_) topics.push_back(topic);
+    }
+  }
+  std::sort(topics.begin(), topics.end(), [](const auto& a, const auto& b) {
+    return a->streamTopicName() < b->streamTopicName();
+  });
+  for (auto first = topics.begin(), end = first; first != topics.end(); first = end) {
+    end = std::find_if(first, topics.end(), [&](const ListenerTopicRef& topic) {
+      return topic->streamName() != (*first)->streamName();
+    });
+    RefreshTopicsOf((*first)->streamName(), {first, end});
+  }
+}
+
+void ListenerImpl::RefreshTopicsOf(std::string_view streamName,
+                                   std::span<const ListenerTopicRef> topics) {
+  constexpr size_t kBatch = 100;
+  bool isSecondTry = false;
+  while (!topics.empty()) {
+    OndrelStreamRef stream;
+    int err = 0;
+    if (OpenStreamAndCache(streamName, &stream, &err)) {
+      for (const ListenerTopicRef& topic : topics) TopicFailed(topic, err);
+      return;
+    }
+    const auto batch = topics.first(std::min(topics.size(), kBatch));
+    err = RefreshBatch(stream, batch);
+    CloseStream(stream, err);
+    // That one has gone, but there may be another of its name.
+    if (err == ESTALE && !std::exchange(isSecondTry, true)) continue;
+    if (err) {
+      for (const ListenerTopicRef& topic : batch) TopicFailed(topic, err);
+    }
+    topics = topics.subspan(batch.size());
+  }
+}
+
+// An error concerns them all, and nothing was done then.
+int ListenerImpl::RefreshBatch(const OndrelStreamRef& stream,
+                               std::span<const ListenerTopicRef> topics) {
+  const bool wantsEnds = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
+  std::vector<TopicLookup> lookups;
+  for (const ListenerTopicRef& topic : topics) lookups.push_back({.topicName = topic->topicName()});
+  if (const int err = LookupTopicMetaEntries(*stream, wantsEnds, &lookups)) return err;
+  for (size_t i = 0; i < topics.size(); ++i) {
+    if (lookups[i].err) {
+      TopicFailed(topics[i], lookups[i].err);
+    } else {
+      UpdateTopic(topics[i], stream, lookups[i].entry, wantsEnds);
+    }
+  }
+  return 0;
+}
+
+// ---- What comes of it
+
+void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
+  UnsubscribePartitions(topic->feeds_);
+  MutexLock lock(listenerMtx_);
+  topic->Reset();
+}
+
+// Only a topic that isn't there, or is refused, loses its partitions.
+void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
+  const bool isGone = IsStreamGone(err);
+  const bool isRefused = err == EACCES || err == EPERM;
+  bool wasUnknown;
+  {
+    MutexLock lock(listenerMtx_);
+    wasUnknown = topic->isOnUnknownList_;
+    if (!isGone && !isRefused) {
+      topic->isOnUnknownList_ = topic->topicUniq_ == 0;
+      RefreshSoon();
+      return;
+    }
+    topic->isOnUnknownList_ = true;
+    topic->wasMissing_ = isGone;
+    if (isRefused) {
+      AddFeedWithError(
+          std::make_shared<OndrelTopicFeed>(topic->streamName(), topic->topicName(), 0, false),
+          EACCES);
+    }
+  }
+  if (!wasUnknown) DropTopic(topic);
+}
+
+void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
+                               const OndrelTopicMetaEntry& meta, bool hasEnds) {
+  if (meta.isdeleted()) return TopicFailed(topic, ENOENT);
+  if (topic->IsOther(meta, stream->fid())) {
+    DropTopic(topic);
+    topic->wasMissing_ = true;
+  }
+  std::vector<TopicFeedRef> added;
+  {
+    MutexLock lock(listenerMtx_);
+    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !topic->wasMissing_);
+    topic->isOnUnknownList_ = topic->wasMissing_ = false;
+  }
+  if (!added.empty()) SubscribePartitions(topic, stream, added);
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,311 @@
+// What a consumer reads: the topics that the program names, those that match a pattern, or single
+// partitions.
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/topicpattern.h"
+#include "fs/client/ondrel/cc/listener/turn.h"
+#include "fs/client/ondrel/cc/topicname.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+// ---- One kind at a time
+
+int ListenerImpl::Take(Kind kind, bool isToReplace,
+                       std::shared_ptr<ListenerRebalanceCallback> callback) {
+  {
+    MutexLock lock(listenerMtx_);
+    if (kind_ != Kind::kNone && kind_ != kind) {
+      TRACE(Ondrel, ERROR,
+            "Can not subscribe to topics, regex or partitions (%d) after subscribing to others "
+            "(%d)",
+            static_cast<int>(kind), static_cast<int>(kind_));
+      return EINVAL;
+    }
+  }
+  if (isToReplace) DropSubscription();
+  MutexLock lock(listenerMtx_);
+  kind_ = kind;
+  rebalanceCallback_.swap(callback);  // the old one goes after the lock
+  return 0;
+}
+
+void ListenerImpl::DropSubscription() {
+  std::vector<ListenerTopicRef> topics;
+  {
+    MutexLock lock(listenerMtx_);
+    pattern_.reset();
+    for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
+  }
+  for (const ListenerTopicRef& topic : topics) UnsubscribePartitions(topic->feeds_);
+  MutexLock lock(listenerMtx_);
+  topicSubscriptions_.clear();
+  kind_ = Kind::kNone;
+}
+
+int32_t ListenerImpl::Unsubscribe() {
+  const SubscriptionTurn turn(this);
+  if (turn.err()) return turn.err();
+  DropSubscription();
+  return 0;
+}
+
+// ---- Topics
+
+// The new entry, or the one that there is.
+ListenerTopicRef ListenerImpl::AddTopic(std::string_view name, TopicSubscriptionType type) {
+  const auto known = topicSubscriptions_.find(name);
+  if (known != topicSubscriptions_.end()) return known->second;
+  const auto topic = std::make_shared<ListenerTopicEntry>(name, type);
+  topicSubscriptions_.emplace(topic->streamTopicName(), topic);
+  return topic;
+}
+
+int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullNames,
+                                      std::shared_ptr<ListenerRebalanceCallback> callback) {
+  const SubscriptionTurn turn(this);
+  if (turn.err()) return turn.err();
+  if (!config_.groupId_.empty()) return ENOSYS;
+  if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
+  {
+    MutexLock lock(listenerMtx_);
+    for (const std::string& text : topicFullNames) {
+      const std::string_view name =
+          std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
+      std::string_view stream, topic;
+      if (CheckFullPathIsValid(name, &stream, &topic)) {
+        AddTopic(name, NONE_LG_TOPIC_SUBSCRIPTION);
+      } else {
+        TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
+      }
+    }
+  }
+  RefreshTopics(Which::kAll);
+  return 0;
+}
+
+int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view blacklist,
+                                     std::shared_ptr<ListenerRebalanceCallback> callback) {
+  const auto parsed = std::make_shared<TopicPattern>();
+  if (!ParseTopicPattern(pattern, blacklist, clusterPath(), parsed.get())) return EINVAL;
+  const SubscriptionTurn turn(this);
+  if (turn.err()) return turn.err();
+  if (!config_.groupId_.empty()) return ENOSYS;
+  if (const int err = Take(Kind::kPattern, true, std::move(callback))) return err;
+  {
+    MutexLock lock(listenerMtx_);
+    pattern_ = parsed;
+  }
+  RefreshTopics(Which::kAll);
+  return 0;
+}
+
+// Topics that match no more stay: only deleted ones go.
+void ListenerImpl::FindMatchingTopics() {
+  std::shared_ptr<const TopicPattern> pattern;
+  {
+    MutexLock lock(listenerMtx_);
+    pattern = pattern_;
+  }
+  if (!pattern) return;
+  OndrelStreamRef stream;
+  int err = 0;
+  if (OpenStreamAndCache(pattern->streamName, &stream, &err)) {
+    TRACE(Ondrel, ERROR, "Cannot get inode (err %d), cannot process regex subscription %s", err,
+          pattern->rowKeys.c_str());
+  } else {
+    std::vector<std::string> names;
+    err = ListMatchingTopics(*stream, *pattern, &names);
+    CloseStream(stream, err);
+    MutexLock lock(listenerMtx_);
+    for (const std::string& name : names) {
+      AddTopic(pattern->streamName + ":" + name, NONE_LG_TOPIC_SUBSCRIPTION);
+    }
+  }
+  if (err == 0 || IsStreamGone(err)) return;
+  MutexLock lock(listenerMtx_);
+  RefreshSoon();
+}
+
+// ---- Partitions
+
+int32_t ListenerImpl::SubscribeFeeds(const TopicFeeds& feeds, AssignMode mode) {
+  const SubscriptionTurn turn(this);
+  if (turn.err()) return turn.err();
+  if (const int err = Take(Kind::kFeeds, mode == REPLACE, nullptr)) return err;
+  {
+    MutexLock lock(listenerMtx_);
+    for (OndrelTopicFeed* const feed : feeds) {
+      feed->Normalize(clusterPath());
+      std::string_view stream, topic;
+      if (!CheckFullPathIsValid(feed->topicFullName(), &stream, &topic)) {
+        TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe",
+              std::string(feed->topicFullName()).c_str());
+        continue;
+      }
+      std::vector<int32_t>& ids =
+          AddTopic(feed->topicFullName(), EXPLICIT_FEED_SUBSCRIPTION)->explicitFeeds_;
+      const int32_t id = feed->topicFeedID();
+      if (std::find(ids.begin(), ids.end(), id) == ids.end()) ids.push_back(id);
+    }
+  }
+  RefreshTopics(Which::kAll);
+  return 0;
+}
+
+int32_t ListenerImpl::UnsubscribeFeeds(const TopicFeeds& feeds) {
+  const SubscriptionTurn turn(this);
+  if (turn.err()) return turn.err();
+  std::vector<TopicFeedRef> gone;
+  {
+    MutexLock lock(listenerMtx_);
+    for (OndrelTopicFeed* const feed : feeds) {
+      feed->Normalize(clusterPath());
+      const auto it = topicSubscriptions_.find(feed->topicFullName());
+      if (it == topicSubscriptions_.end()) continue;
+      ListenerTopicEntry& topic = *it->second;
+      std::erase(topic.explicitFeeds_, feed->topicFeedID());
+      const auto known = std::find_if(topic.feeds_.begin(), topic.feeds_.end(),
+                                      [&](const TopicFeedRef& f) { return f->equals(*feed); });
+      if (known == topic.feeds_.end()) continue;
+      gone.push_back(std::move(*known));
+      topic.feeds_.erase(known);
+    }
+  }
+  if (!gone.empty()) UnsubscribePartitions(gone);
+  return 0;
+}
+
+// ---- What all kinds share
+
+void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
+                                       const std::vector<TopicFeedRef>& added) {
+  std::vector<FeedBufferRef> buffers;
+  for (const TopicFeedRef& feed : added) {
+    buffers.push_back(std::make_shared<FeedBuffer>(config_, stream, feed, topic, nullptr));
+  }
+  std::shared_ptr<ListenerRebalanceCallback> callback;
+  TopicFeeds all;
+  Released released;
+  MutexLock lock(listenerMtx_);
+  callback = rebalanceCallback_;
+  for (const FeedBufferRef& buffer : buffers) {
+    TRACE(Ondrel, DEBUG, "Subscribing %s to topic %s partition %d", listenerId_.c_str(),
+          topic->streamTopicName().c_str(), buffer->feedInfo_->topicFeedID());
+    buffer->subscribed_ = true;
+    buffer->pollingEnabled_ = false;
+    subscrToFeedBufferMap_.emplace(buffer->feedInfo_.get(), buffer);
+    feedsByPrefix_.emplace(buffer->seqPrefix_, buffer.get());
+  }
+  if (callback) {
+    for (const TopicFeedRef& feed : topic->feeds_) {
+      all.push_back(feed.get());
+      FeedBuffer* const buffer = FindFeed(*feed);
+      if (!buffer) continue;
+      DisablePolling(buffer, &released);
+      buffer->paused_ = true;
+    }
+    lock.Unlock();
+    callback->DoPartitionAssignCallback(all);
+    lock.Lock();
+  }
+  // A seek may have replaced buffers meanwhile.
+  for (const TopicFeedRef& feed : callback ? topic->feeds_ : added) {
+    if (FeedBuffer* const buffer = FindFeed(*feed)) EnablePolling(buffer);
+  }
+}
+
+void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
+  std::shared_ptr<ListenerRebalanceCallback> callback;
+  Released released;
+  std::vector<FeedBufferRef> gone;  // after the lock
+  MutexLock lock(listenerMtx_);
+  // Nothing is handed out any more, so that the callback can commit what was.
+  for (const TopicFeedRef& feed : feeds) {
+    if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
+  }
+  callback = rebalanceCallback_;
+  if (callback) {
+    TopicFeeds all;
+    for (const TopicFeedRef& feed : feeds) all.push_back(feed.get());
+    lock.Unlock();
+    callback->DoPartitionRevokeCallback(all);
+    lock.Lock();
+  }
+  for (const TopicFeedRef& feed : feeds) {
+    const auto it = subscrToFeedBufferMap_.find(feed.get());
+    if (it == subscrToFeedBufferMap_.end()) continue;
+    FeedBuffer* const buffer = it->second.get();
+    TRACE(Ondrel, DEBUG, "Unsubscribing %s from topic %s partition %d", listenerId_.c_str(),
+          buffer->parentTopic_->streamTopicName().c_str(), feed->topicFeedID());
+    DisablePolling(buffer, &released);  // the callback may have resumed it
+    buffer->subscribed_ = false;
+    const auto [first, last] = feedsByPrefix_.equal_range(buffer->seqPrefix_);
+    feedsByPrefix_.erase(
+        std::find_if(first, last, [&](const auto& entry) { return entry.second == buffer; }));
+    gone.push_back(std::move(it->second));
+    subscrToFeedBufferMap_.erase(it);
+  }
+}
+
+// ---- Pauses
+
+void ListenerImpl::EnablePolling(FeedBuffer* feed) {
+  feed->paused_ = false;
+  if (std::exchange(feed->pollingEnabled_, true)) return;
+  if (feed->error_) {
+    AddFeedToHasDataList(feed);
+  } else {
+    ActivateAsNews(feed);
+  }
+}
+
+void ListenerImpl::DisablePolling(FeedBuffer* feed, Released* released) {
+  if (!std::exchange(feed->pollingEnabled_, false)) return;
+  LeaveFetcher(feed);
+  if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
+  // The next scanner goes on behind what the program has got.
+  if (feed->scanner_) released->push_back(feed->ReleaseScanner());
+  CountMemory(feed);
+}
+
+int32_t ListenerImpl::Pause(const TopicFeeds& feeds) {
+  Released released;
+  MutexLock lock(listenerMtx_);
+  for (OndrelTopicFeed* const feed : feeds) {
+    feed->Normalize(clusterPath());
+    FeedBuffer* const buffer = FindFeed(*feed);
+    if (!buffer) continue;
+    DisablePolling(buffer, &released);
+    buffer->paused_ = true;
+  }
+  return 0;
+}
+
+int32_t ListenerImpl::Resume(const TopicFeeds& feeds) {
+  MutexLock lock(listenerMtx_);
+  for (OndrelTopicFeed* const feed : feeds) {
+    feed->Normalize(clusterPath());
+    FeedBuffer* const buffer = FindFeed(*feed);
+    // One that is about to go isn't paused.
+    if (buffer && buffer->paused_) EnablePolling(buffer);
+  }
+  return 0;
+}
+
+int32_t ListenerImpl::Paused(std::vector<TopicFeedRef>* feeds) {
+  MutexLock lock(listenerMtx_);
+  if (closing_) {
+    TRACE(Ondrel, ERROR, "Paused failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  for (const auto& [feed, buffer] : subscrToFeedBufferMap_) {
+    if (buffer->paused_) feeds->push_back(buffer->feedInfo_);
+  }
+  return 0;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,156 @@
+#include "fs/client/ondrel/cc/listener/listener.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/ondrel/cc/listener/fetcher.h"
+#include "fs/client/ondrel/cc/listener/turn.h"
+#include "fs/common/clock.h"
+#include "fs/common/guid.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+static std::string NewListenerId() {
+  char text[37];
+  GenerateGuidAsString(text);
+  return text;
+}
+
+ListenerImpl::ListenerImpl(const Args& args)
+    : OndrelClient(kConsumer, args.config),
+      autoCommitCb_(args.autoCommitCb),
+      listenerId_(NewListenerId()) {}
+
+ListenerImpl::~ListenerImpl() = default;
+
+ListenerImpl* ListenerImpl::GetListener(const Args& args) {
+  std::shared_ptr<ListenerImpl> listener(new ListenerImpl(args));
+  if (const int err = listener->Connect(args.userInfo, args.creds)) {
+    TRACE(Ondrel, ERROR, "ListenerImpl ctor returned %d", err);
+    return nullptr;
+  }
+  TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
+        listener->config_.clientId().c_str());
+  listener->self_ = listener;
+  listener->ScheduleRefresher();
+  return listener.get();
+}
+
+// ---- The end
+
+int32_t ListenerImpl::Close(int64_t timeoutMs) {
+  constexpr int64_t kForEver = int64_t{1} << 50;
+  const int64_t deadlineMs = clk::MonoMs() + std::clamp<int64_t>(timeoutMs, 0, kForEver);
+  std::shared_ptr<ListenerImpl> last;  // goes after the lock
+  MutexLock lock(listenerMtx_);
+  if (inTurn_ && turnOwner_ == std::this_thread::get_id()) return EDEADLK;
+  if (std::exchange(closing_, true)) return 0;
+  InvalidateMagic();
+  last = std::move(self_);
+  listenerFetchDataCv_.NotifyAll();
+  turnCv_.NotifyAll();
+  lock.Unlock();
+  // Callbacks and servers may take longer than this call.
+  g_WriteQueue.ScheduleAsyncRequest([listener = last](JNIEnv_*) { listener->Shut(); });
+  lock.Lock();
+  while (!closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
+  }
+  return 0;
+}
+
+void ListenerImpl::Shut() {
+  {
+    const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
+    DropSubscription();
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    MutexLock lock(listenerMtx_);
+    callback.swap(rebalanceCallback_);
+    feedWithErrorList_.clear();
+    closed_ = true;
+  }
+  CloseClient();
+  TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
+}
+
+// ---- Turns
+
+ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why)
+    : listener_(listener->shared_from_this()) {
+  MutexLock lock(listener_->listenerMtx_);
+  if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
+    err_ = EDEADLK;
+    return;
+  }
+  const bool isToClose = why == kToClose;
+  while (listener_->inTurn_ && (isToClose || !listener_->closing_)) {
+    listener_->turnCv_.Wait(listener_->listenerMtx_);
+  }
+  if (listener_->closing_ && !isToClose) {
+    err_ = EINVAL;
+    return;
+  }
+  listener_->inTurn_ = true;
+  listener_->turnOwner_ = std::this_thread::get_id();
+}
+
+ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
+  if (err_) return;
+  MutexLock lock(listener_->listenerMtx_);
+  listener_->inTurn_ = false;
+  listener_->turnOwner_ = {};
+  listener_->turnCv_.NotifyAll();
+}
+
+// ---- What it reads
+
+FeedBuffer* ListenerImpl::FindFeed(const OndrelTopicFeed& feed) const {
+  const auto it = subscrToFeedBufferMap_.find(&feed);
+  return it == subscrToFeedBufferMap_.end() ? nullptr : it->second.get();
+}
+
+int32_t ListenerImpl::ReadTopicUniq(const OndrelTopicFeed& feed) {
+  MutexLock lock(listenerMtx_);
+  const FeedBuffer* const buffer = FindFeed(feed);
+  return buffer ? buffer->topicUniq_ : 0;
+}
+
+int32_t ListenerImpl::GetSubscriptionList(std::vector<std::string>* topicFullNames) {
+  topicFullNames->clear();
+  MutexLock lock(listenerMtx_);
+  if (closing_) {
+    TRACE(Ondrel, ERROR, "GetSubscriptionList failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  if (kind_ != Kind::kTopics && kind_ != Kind::kPattern) {
+    TRACE(Ondrel, ERROR,
+          "GetSubscriptionList failed as Listener does not have topic or regex subscription");
+    return EINVAL;
+  }
+  for (const auto& [name, topic] : topicSubscriptions_) topicFullNames->emplace_back(name);
+  return 0;
+}
+
+int32_t ListenerImpl::GetAssignmentList(std::vector<TopicFeedRef>* feeds) {
+  feeds->clear();
+  MutexLock lock(listenerMtx_);
+  // Callbacks that are told of the end may still ask.
+  if (closed_ || (closing_ && turnOwner_ != std::this_thread::get_id())) {
+    TRACE(Ondrel, ERROR, "GetAssignmentList failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  for (const auto& [feed, buffer] : subscrToFeedBufferMap_) feeds->push_back(buffer->feedInfo_);
+  return 0;
+}
+
+bool ListenerImpl::ExtractClientIdFromListener(std::string_view listener,
+                                               std::string_view* clientId) {
+  const size_t colon = listener.rfind(':');
+  if (colon == 0 || colon == std::string_view::npos) return false;
+  *clientId = listener.substr(colon + 1);
+  return true;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,96 @@
+#include "fs/client/ondrel/cc/listener/topicpattern.h"
+
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/client/ondrel/cc/topicname.h"
+#include "fs/common/arena.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbfilters.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+bool ParseOne(std::string_view text, std::string_view clusterPath, std::string* streamName,
+              std::string* rowKeys) {
+  constexpr size_t kLongest = 255;
+  text.remove_prefix(GetNormalizedStreamName(text, clusterPath));
+  std::string_view stream, names;
+  if (!CheckStreamPathIsValid(text, &stream, &names) || names.empty() || names.size() > kLongest ||
+      names == "." || names == "..") {
+    TRACE(Ondrel, ERROR, "RegexSubscription for %s failed with %d while checking full path",
+          std::string(text).c_str(), EINVAL);
+    return false;
+  }
+  if (names.front() == '^') names.remove_prefix(1);
+  Arena arena(ArenaDbg::TagOndrel);
+  const StringRef key = OndrelKeyFormat(&arena).EncodeTopicMetaKey(names, true);
+  *streamName = stream;
+  *rowKeys = "^" + std::string(key.view()) + "$";
+  return true;
+}
+
+void PopulateFilterMsgWithRegex(const std::string& expression, CompareOpProto op,
+                                FilterMsg* filter) {
+  RegexStringComparatorProto comparator;
+  comparator.set_pattern(expression);
+  RowFilterProto row;
+  FilterComparatorProto& compare = *row.mutable_filtercomparator();
+  compare.set_compareop(op);
+  compare.mutable_comparator()->set_name("e2d7ba40");
+  compare.mutable_comparator()->set_serializedcomparator(comparator.SerializeAsString());
+  filter->set_id("469dbd04");
+  filter->set_serializedstate(row.SerializeAsString());
+}
+
+}  // namespace
+
+bool ParseTopicPattern(std::string_view pattern, std::string_view blacklist,
+                       std::string_view clusterPath, TopicPattern* parsed) {
+  std::string ignored;
+  return ParseOne(pattern, clusterPath, &parsed->streamName, &parsed->rowKeys) &&
+         (blacklist.empty() ||
+          ParseOne(blacklist, clusterPath, &ignored, &parsed->excludedRowKeys));
+}
+
+void SetRegexFilter(const TopicPattern& pattern, FilterMsg* filter) {
+  if (pattern.excludedRowKeys.empty()) {
+    PopulateFilterMsgWithRegex(pattern.rowKeys, EQUAL, filter);
+    return;
+  }
+  FilterListProto both;
+  both.set_operator_(FilterListProto::MUST_PASS_ALL);
+  PopulateFilterMsgWithRegex(pattern.excludedRowKeys, NOT_EQUAL, both.add_filters());
+  PopulateFilterMsgWithRegex(pattern.rowKeys, EQUAL, both.add_filters());
+  filter->set_id("a42ebf64");
+  filter->set_serializedstate(both.SerializeAsString());
+}
+
+int ListMatchingTopics(const OndrelStreamInfo& stream, const TopicPattern& pattern,
+                       std::vector<std::string>* topicNames) {
+  constexpr size_t kRows = 64;
+  const ActAs user(stream.user_);
+  Arena arena(ArenaDbg::TagOndrel);
+  FilterMsg filter;
+  SetRegexFilter(pattern, &filter);
+  ScanArgs args{.filter = &filter};
+  OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&args.startKey, &args.stopKey);
+  Scanner scanner(stream.inode_.get(), args);
+  for (;;) {
+    ScannedRows rows;
+    if (const int err = scanner.Next(kRows, &rows)) {
+      TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d", err);
+      return std::abs(err);
+    }
+    if (rows.empty()) return 0;
+    for (const FetchedRow& row : rows) {
+      StringRef name;
+      if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
+        topicNames->emplace_back(name.view());
+      }
+    }
+  }
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,29 @@
+// Changes of what a consumer has subscribed to come one after the other.
+#pragma once
+
+#include <memory>
+
+#include "fs/client/ondrel/cc/listener/listener.h"
+
+namespace vexa::fs {
+
+// Waits until it is the caller's turn. It keeps no lock: who has the turn waits for servers and
+// callbacks.
+class ListenerImpl::SubscriptionTurn {
+ public:
+  enum Why { kToChange, kToClose };
+  explicit SubscriptionTurn(ListenerImpl* listener, Why why = kToChange);
+  ~SubscriptionTurn();
+  SubscriptionTurn(const SubscriptionTurn&) = delete;
+  SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
+
+  // Without the turn: EDEADLK for a callback of the one who has it, EINVAL when the consumer is
+  // being closed.
+  int err() const { return err_; }
+
+ private:
+  const std::shared_ptr<ListenerImpl> listener_;  // it may be closed while somebody waits
+  int err_ = 0;
+};
+
+}  // namespace vexa::fs

@@ -1,0 +1,287 @@
+// Accounts and buckets of the object store, against the local cluster: what is made and removed,
+// and what is left after failures.
+
+#include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
+#include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
+#include "fs/client/fileclient/cc/objectstore/host_admin.h"
+#include "fs/common/clock.h"
+#include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/dbserver_procs.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/zuve_procs.h"
+#include "fs/proto/zuves3server.pb.h"
+#include "tests/support/clienttest.h"
+#include "tests/support/network.h"
+
+namespace vexa::fs {
+namespace {
+
+TEST(VolumeCommands, Arguments) {
+  const std::string tail =
+      " -objectstoreaccountid 7  -tieringenable true -allows3buckets true -s3accountsroot true"
+      " -allows3wormbuckets false -inlineec false -createparent true -json";
+  const NewVolume volume = {.name = "v", .path = "/p", .accountId = 7, .isAccountRoot = true};
+  zuve::AeObjectStoreProperties props;
+  std::string args;
+  EXPECT_EQ(FillCreateCommandRequest(volume, props, &args), 0);
+  EXPECT_EQ(args, "-name v -path /p" + tail);
+
+  props.set_minreplication(2);
+  props.set_labelname("fast");
+  props.set_dareenabled(false);
+  props.set_numecdatacolumns(4);
+  EXPECT_EQ(FillCreateCommandRequest(volume, props, &args), 0);
+  EXPECT_EQ(args, "-name v -path /p -minreplication 2 -label fast -dare false" + tail);
+  props.set_numecparitycolumns(2);
+  props.set_eclabelname("cold");
+  EXPECT_EQ(FillCreateCommandRequest(volume, props, &args), 0);
+  EXPECT_EQ(args,
+            "-name v -path /p -minreplication 2 -label fast -dare false -ecscheme 4+2"
+            " -eclabel cold -ecenable true" +
+                tail);
+
+  for (const char* bad : {"a -force true", "a\"b", "a\nb", "a'"}) {
+    props.set_labelname(bad);
+    EXPECT_EQ(FillCreateCommandRequest(volume, props, &args), EINVAL) << bad;
+  }
+  props.set_labelname(std::string(6000, 'x'));
+  EXPECT_EQ(FillCreateCommandRequest(volume, props, &args), EINVAL);
+}
+
+TEST(VolumeCommands, Results) {
+  const struct {
+    std::vector<const char*> lines;
+    int expected;
+  } cases[] = {
+      {{}, -1},
+      {{"", "   ", "{"}, -1},
+      {{"{", "\t \"status\":\"OK\", more"}, 0},
+      {{"x \"status\":\"OK\",", "\"status\":\"PARTIAL\","}, -2},
+      {{"\"status\":\"ERROR\",", "\"status\":\"OK\","}, -3},
+  };
+  for (const auto& c : cases) {
+    clustermetrics::ExecuteCommandResponse reply;
+    for (const char* line : c.lines) reply.add_stdoutlines(line);
+    EXPECT_EQ(getExecCmdStatus(reply), c.expected);
+  }
+}
+
+TEST(Buckets, Names) {
+  std::string why;
+  for (const char* good : {"b", "vexa", "vexa-x", "10.1.2", "1.2.3.4.5", "a..b", "..."}) {
+    EXPECT_TRUE(isBucketNameValid(good, &why)) << good;
+  }
+  for (const std::string& bad :
+       {std::string(), std::string(4096, 'a'), std::string("vexa.data"), std::string("My-Bucket"),
+        std::string("bucket_1"), std::string("10.1.2.3"), std::string("a/b"), std::string("."),
+        std::string("..")}) {
+    why.clear();
+    EXPECT_FALSE(isBucketNameValid(bad, &why)) << bad;
+    EXPECT_FALSE(why.empty());
+  }
+}
+
+// The service for volumes has a fixed port, so these have a network of their own.
+class ObjectStoreTest : public test::ClientTest {
+ protected:
+  static void SetUpTestSuite() {
+    isAlone_ = test::EnterPrivateNetwork();
+    if (!isAlone_) return;
+    ClientTest::SetUpTestSuite();
+    cluster_->Start("commands");
+    time_ = new clk::TestTime;
+    time_->SkipSleeps();
+  }
+  static void TearDownTestSuite() {
+    if (!isAlone_) return;
+    ClientTest::TearDownTestSuite();
+    delete time_;
+  }
+  void SetUp() override {
+    if (!isAlone_) GTEST_SKIP() << "needs a network of its own";
+  }
+  void TearDown() override {
+    if (isAlone_) ClientTest::TearDown();
+  }
+
+  static int Find(const std::string& path, Fid* fid = nullptr) {
+    WalkResult found;
+    const int err = LookupFid(*client_, path, {.skipCache = true}, &found);
+    if (fid) *fid = found.fid;
+    return err;
+  }
+  static int MakeAccount(const std::string& name) {
+    std::string why;
+    const int err = createS3Account(*client_, "primary", name, {}, &why);
+    EXPECT_EQ(err != 0, !why.empty()) << why;
+    return err;
+  }
+  static int RemoveAccount(const std::string& name) {
+    std::string why;
+    return deleteS3Account(*client_, "primary", name, &why);
+  }
+  static int MakeBucket(const NewBucket& bucket) {
+    std::string why;
+    const int err = createS3Bucket(*client_, bucket, &why);
+    EXPECT_TRUE(err || why.empty()) << why;
+    return err;
+  }
+
+  static inline bool isAlone_ = false;
+  static inline clk::TestTime* time_ = nullptr;
+};
+
+constexpr char kAccounts[] = "/var/objstore/domains/primary/accounts/";
+
+// An account with buckets comes and goes, and its neighbour keeps all it has, though each step
+// fails once and is repeated.
+TEST_F(ObjectStoreTest, EachStepFailsOnce) {
+  ASSERT_EQ(MakeAccount("neighbour"), 0);  // 1
+  ASSERT_EQ(MakeBucket({.name = "kept", .account = "neighbour", .accountId = 1}), 0);
+
+  const auto failAt = [&](int program, int procedure, int skip = 0) {
+    cluster_->Heal();
+    cluster_->Inject(
+        {.program = program, .procedure = procedure, .skip = skip, .status = EIO, .apply = false});
+  };
+  const struct {
+    int program, procedure, skip;
+  } accountSteps[] = {{ZuveS3ServerProgramId, S3AccountCreateInitProc, 0},
+                      {DBServerProgramId, TableCreateProc, 3},
+                      {ZuveS3ServerProgramId, S3AccountCreateConfirmProc, 0}};
+  // The volume is made, but nobody says so.
+  cluster_->Inject({.program = HoststatsProgramId, .times = -1, .body = std::string("\x08\x05")});
+  EXPECT_EQ(MakeAccount("a"), -1);
+  for (const auto& step : accountSteps) {
+    failAt(step.program, step.procedure, step.skip);
+    EXPECT_NE(MakeAccount("a"), 0) << step.procedure;
+  }
+  ASSERT_EQ(MakeAccount("a"), 0);  // 2
+  EXPECT_EQ(MakeAccount("a"), EEXIST);
+  for (const char* table : {"user", "username_id", "policies", "policyname_id", "groups",
+                            "groupname_id", "role", "BucketListTable"}) {
+    EXPECT_EQ(Find(kAccounts + std::string("2/meta/") + table), 0) << table;
+  }
+
+  const NewBucket bucket = {.name = "b", .domain = "primary", .account = "a", .accountId = 2};
+  const struct {
+    int program, procedure, skip;
+  } bucketSteps[] = {{ZuveS3ServerProgramId, S3LookupBucketProc, 0},
+                     {ZuveProgramId, zuve::GetBucketCreateLocationProc, 0},
+                     {FileServerProgramId, S3CreateBucketDirProc, 0},
+                     {DBServerProgramId, TableCreateProc, 1},
+                     {FileServerProgramId, S3BucketCreateFinishProc, 0}};
+  for (const auto& step : bucketSteps) {
+    failAt(step.program, step.procedure, step.skip);
+    EXPECT_NE(MakeBucket(bucket), 0) << step.procedure;
+  }
+  cluster_->Log();
+  ASSERT_EQ(MakeBucket(bucket), 0);
+  const auto finish = cluster_->Requests(FileServerProgramId, S3BucketCreateFinishProc);
+  ASSERT_EQ(finish.size(), 1u);
+  const auto props = finish[0].As<S3BucketCreateFinishRequest>().bucketprops();
+  const std::string dir = kAccounts + std::string("2/bucketVols/1/b");
+  Fid fid;
+  EXPECT_EQ(Find(dir, &fid), 0);
+  EXPECT_EQ(fid, Fid(props.bucketdirfid()));
+  EXPECT_EQ(Find(dir + "/f2o", &fid), 0);
+  EXPECT_EQ(fid, Fid(props.f2ofid()));
+  EXPECT_EQ(MakeBucket(bucket), EEXIST);
+
+  for (const int procedure : {S3AccountRemoveInitProc, S3AccountRemoveConfirmProc}) {
+    failAt(ZuveS3ServerProgramId, procedure);
+    EXPECT_EQ(RemoveAccount("a"), EIO);
+  }
+  EXPECT_EQ(RemoveAccount("a"), 0);
+  EXPECT_EQ(RemoveAccount("a"), ENOENT);
+  EXPECT_EQ(Find(kAccounts + std::string("2")), ENOENT);
+  EXPECT_EQ(Find(kAccounts + std::string("1/bucketVols/1/kept/olt")), 0);
+  EXPECT_EQ(Find(kAccounts + std::string("1/meta/user")), 0);
+}
+
+// An answer without the account's id must not be taken for the default account.
+TEST_F(ObjectStoreTest, AnswersWithoutAnAccount) {
+  test::Fault fault = {.program = ZuveS3ServerProgramId, .procedure = S3AccountRemoveInitProc};
+  fault.body = std::string("\x08\x00", 2);
+  cluster_->Inject(fault);
+  cluster_->Log();
+  EXPECT_EQ(RemoveAccount("whoever"), EPROTO);
+  EXPECT_TRUE(cluster_->Requests(HoststatsProgramId).empty());
+
+  std::string why;
+  for (const char* domain : {"", ".", "..", "a/b", "a b"}) {
+    EXPECT_EQ(createS3Account(*client_, domain, "x", {}, &why), EINVAL) << domain;
+  }
+  EXPECT_TRUE(cluster_->Requests(ZuveS3ServerProgramId, S3AccountCreateInitProc).empty());
+}
+
+// The gateway's calls, on buckets in a directory that it names.
+TEST_F(ObjectStoreTest, GatewayCalls) {
+  const auto fs = reinterpret_cast<uint64_t>(client_);
+  char* why = nullptr;
+  const auto run = [&](const auto& start) {
+    struct Done {
+      SyncWrapper wrapper;
+      char** why;
+      std::string text;
+    } done = {{}, &why, ""};
+    start(
+        [](void* arg, int err) {
+          auto* const d = static_cast<Done*>(arg);
+          if (*d->why) d->text = *d->why;
+          SyncWrapper::Signal(&d->wrapper, err);
+        },
+        &done);
+    const int err = done.wrapper.Wait();
+    return std::pair(err, done.text);
+  };
+  const auto create = [&](const char* name) {
+    return run([&](CallbackFunc* cb, void* arg) {
+      CreateS3Bucket(fs, "/gateway", name, "primary", "x", 0, false, 0, nullptr, &why, cb, arg);
+    });
+  };
+  const auto remove = [&](const char* name, const char* domain = "primary") {
+    return run(
+        [&](CallbackFunc* cb, void* arg) { RemoveS3Bucket(fs, name, domain, &why, cb, arg); });
+  };
+  EXPECT_EQ(remove("b", nullptr), std::pair(EINVAL, std::string()));
+  EXPECT_EQ(create(std::string(64, 'b').c_str()).first, EINVAL);
+  EXPECT_EQ(why, nullptr);
+  EXPECT_EQ(create("b"), std::pair(0, std::string()));
+  EXPECT_EQ(create("b"), std::pair(EEXIST, std::string("createS3Bucket Failed[b]: BucketExist")));
+
+  // A user's directory doesn't become a bucket, and nothing else goes with one.
+  Fid fid;
+  MkdirsOptions options;
+  options.attr.mode = 0755;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, "/gateway/mine", "sub", options, &fid, nullptr), 0);
+  EXPECT_EQ(create("mine").first, ENOTDIR);
+  EXPECT_EQ(create("..").first, EINVAL);
+  EXPECT_EQ(remove("..").first, EINVAL);
+  EXPECT_EQ(remove("mine").first, ENOENT);
+
+  // The answer to the first request is lost.
+  test::Fault silence = {.program = ZuveS3ServerProgramId, .procedure = S3RemoveBucketProc};
+  silence.reply = false;
+  silence.close = true;
+  cluster_->Inject(silence);
+  EXPECT_EQ(remove("b"), std::pair(0, std::string()));
+  EXPECT_EQ(Find("/gateway/b"), ENOENT);
+  EXPECT_EQ(Find("/gateway/mine/sub"), 0);
+}
+
+}  // namespace
+}  // namespace vexa::fs

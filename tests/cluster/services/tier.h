@@ -1,0 +1,111 @@
+// The object tier, and the parts of file servers and gateways that know of it. It moves data for
+// real: what has been offloaded lies in files of the tier, as it was written, and its own server
+// has forgotten it. Whoever changes such a file gets all of it back first.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <istream>
+#include <map>
+#include <set>
+#include <string>
+
+#include "fs/common/fid.h"
+#include "fs/common/mutex.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/sorngateway.pb.h"
+#include "tests/cluster/services/files.h"
+#include "tests/cluster/services/gateway.h"
+
+namespace vexa::cluster {
+
+// Servers share it. Locks: moving, mutex_, then those of the store.
+class Tier {
+ public:
+  explicit Tier(Store* store) : store_(*store) {}
+
+  void AddOrders(Orders* orders);
+
+  // Each `keep`-th cluster stays where it is, too; 0: none does.
+  int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(moving, mutex_);
+  int Recall(const fs::Fid& file) VEXA_EXCLUDES(mutex_);
+
+  fs::SharedMutex moving;  // whoever reads local data holds it, so that none goes meanwhile
+
+  bool isUsed() const { return isUsed_; }
+  // 0, 13 without the token for a file of the tier, or 20023 when the data isn't here.
+  int Admit(const fs::ReadFileRequest& request) VEXA_EXCLUDES(mutex_);
+  int Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersResponse* response)
+      VEXA_EXCLUDES(mutex_);
+  int Locate(const fs::sorngateway::GetVcdLocationsRequest& request,
+             fs::sorngateway::GetVcdLocationsResponse* response) VEXA_EXCLUDES(mutex_);
+  // ENOENT for what isn't in the tier.
+  int Read(const fs::sorngateway::VcdDataReadRequest& request, std::string* data)
+      VEXA_EXCLUDES(mutex_);
+  bool seals() const { return seals_; }
+
+ private:
+  struct Cluster {
+    bool purged = false;
+    fs::WriteFileRequest written;  // the request that would write it
+    std::string bytes;             // as they are stored
+    fs::sorngateway::VcdLocationInfo location;
+  };
+  using Clusters = std::map<uint64_t, Cluster>;
+
+  fs::Fid Find(std::istream& words);
+  static bool Load(const Chunk& chunk, uint64_t index, Cluster* cluster);
+  void Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* location)
+      VEXA_REQUIRES(mutex_);
+  void Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* fragment)
+      VEXA_REQUIRES(mutex_);
+  std::string TokenOf(const fs::Fid& file) VEXA_REQUIRES(mutex_) {
+    return file.ToString() + " " + std::to_string(generation_);
+  }
+
+  vexa::cluster::Store& store_;
+  std::atomic<bool> isUsed_{false};
+  std::atomic<bool> seals_{false};
+  fs::Mutex mutex_;
+  std::map<fs::Fid, Clusters> chunks_ VEXA_GUARDED_BY(mutex_);
+  std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
+  fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has
+  uint64_t newestSize_ VEXA_GUARDED_BY(mutex_) = 0;
+  uint64_t moves_ VEXA_GUARDED_BY(mutex_) = 0;       // a scan's token is good until the next one
+  uint64_t generation_ VEXA_GUARDED_BY(mutex_) = 1;  // of tokens
+  uint32_t clustersInScan_ VEXA_GUARDED_BY(mutex_) = 1 << 20;  // at most
+};
+
+class TierFileServer : public FileServer {
+ public:
+  TierFileServer(vexa::cluster::Store* store, Tier* tier);
+
+  void Answer(const Call& call, Reply* reply) override;
+
+ private:
+  int Scan(const Call&, const fs::ScanFileClustersRequest& request,
+           fs::ScanFileClustersResponse* response) {
+    return tier_.Scan(request, response);
+  }
+  void Read(const Call& call, fs::ReadFileRequest* read, Reply* reply);
+
+  Tier& tier_;
+};
+
+class TierGateway : public Gateway {
+ public:
+  explicit TierGateway(Tier* tier);
+
+  void Answer(const Call& call, Reply* reply) override;
+  void AddOrders(Orders* orders) override;
+
+ private:
+  int Locate(const Call&, const fs::sorngateway::GetVcdLocationsRequest& request,
+             fs::sorngateway::GetVcdLocationsResponse* response) {
+    return tier_.Locate(request, response);
+  }
+
+  Tier& tier_;
+};
+
+}  // namespace vexa::cluster

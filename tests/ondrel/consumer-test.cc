@@ -1,0 +1,463 @@
+// Messages on their way out of streams.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tables/dbclient/regions.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/jsoncodec.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/resultset.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
+#include "fs/client/ondrel/cc/topiccreate.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/arena.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/rowfmt/rowcol.h"
+#include "fs/proto/dbserver.pb.h"
+#include "tests/support/eventually.h"
+#include "tests/support/streamtest.h"
+
+namespace vexa::test {
+namespace {
+
+using namespace fs;
+
+// What a partition is called in these tests: TOPIC/ID.
+std::string NameOf(const OndrelTopicFeed& feed) {
+  return std::string(feed.topicName()) + "/" + std::to_string(feed.topicFeedID());
+}
+
+// Notes what it is told.
+class Rebalances : public ListenerRebalanceCallback {
+ public:
+  void DoPartitionAssignCallback(const TopicFeeds& feeds) override { Note("+", feeds); }
+  void DoPartitionRevokeCallback(const TopicFeeds& feeds) override { Note("-", feeds); }
+  std::vector<std::string> Take() {
+    MutexLock lock(mutex_);
+    return std::exchange(calls_, {});
+  }
+  std::function<void()> onCall;
+
+ private:
+  void Note(std::string text, const TopicFeeds& feeds) {
+    for (const OndrelTopicFeed* const feed : feeds) text += " " + NameOf(*feed);
+    {
+      MutexLock lock(mutex_);
+      calls_.push_back(text);
+    }
+    if (onCall) onCall();
+  }
+  Mutex mutex_;
+  std::vector<std::string> calls_ VEXA_GUARDED_BY(mutex_);
+};
+
+class ConsumerTest : public StreamClientTest {
+ protected:
+  using Calls = std::vector<std::string>;
+
+  void SetUp() override {
+    StreamClientTest::SetUp();
+    CreateStream(name_, 3);
+    config_.autoOffsetReset_ = RESET_EARLIEST_OFFSET;
+    config_.bufferMaxMillis_ = 20;
+    config_.parallelFlushersPerPartition_ = false;  // records stay in order
+  }
+  void TearDown() override {
+    if (consumer_) {
+      EXPECT_EQ(consumer_->Close(60'000), 0);
+    }
+    if (producer_) {
+      EXPECT_EQ(producer_->Close(), 0);
+    }
+  }
+
+  void Open() {
+    consumer_ = ListenerImpl::GetListener({.config = &config_});
+    ASSERT_NE(consumer_, nullptr);
+  }
+  void CreateTopic(const std::string& name) {
+    ASSERT_EQ(MatchOrCreateTopic(streams_, path_, name, {}, nullptr), 0);
+  }
+  // As an administrator's tool does.
+  void ChangeTopic(const std::string& name,
+                   const std::function<void(OndrelTopicMetaEntry*)>& change) {
+    OndrelStreamRef stream;
+    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    OndrelTopicMetaEntry old;
+    ASSERT_EQ(LookupTopicMetaEntry(*stream, name, &old), 0);
+    OndrelTopicMetaEntry changed = old;
+    changed.set_updateseq(old.updateseq() + 1);
+    change(&changed);
+    bool executed = false;
+    ASSERT_EQ(CheckAndPutTopicEntry(*stream, name, &old, changed, &executed), 0);
+    ASSERT_TRUE(executed);
+  }
+  std::string Topic(const std::string& name) const { return path_ + ":" + name; }
+
+  // Values count up within each partition, from `sent_` on.
+  void Send(const std::string& topic, int32_t feedId, int count, size_t size = 1) {
+    if (!producer_) producer_ = OndrelProducer::GetProducer({.config = &config_});
+    ASSERT_NE(producer_, nullptr);
+    OndrelTopicFeed feed(path_, topic, feedId, true);
+    std::vector<std::unique_ptr<ProducerRecordC>> records;
+    std::vector<std::string> values;
+    values.reserve(static_cast<size_t>(count));
+    for (int i = 0; i < count; ++i) {
+      std::string value = std::to_string(sent_[NameOf(feed)]++);
+      value.resize(std::max(size, value.size()), ' ');
+      values.push_back(std::move(value));
+      records.push_back(std::make_unique<ProducerRecordC>(&feed, "", values.back(), -1));
+      const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) {
+        EXPECT_EQ(err, 0);
+      };
+      ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
+    }
+    ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  void SendValue(const std::string& topic, int32_t feedId, const std::string& value) {
+    if (!producer_) producer_ = OndrelProducer::GetProducer({.config = &config_});
+    ASSERT_NE(producer_, nullptr);
+    OndrelTopicFeed feed(path_, topic, feedId, true);
+    ProducerRecordC record(&feed, "", value, -1);
+    const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) { EXPECT_EQ(err, 0); };
+    ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
+    ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  // Polls until so many messages have come. They have to be the next ones of their partitions.
+  void Expect(int count, int64_t timeoutMs = 60'000) {
+    const int64_t deadline = clk::MonoMs() + timeoutMs;
+    while (count > 0 && clk::MonoMs() < deadline) {
+      ListenerResultSet results(config_);
+      ASSERT_EQ(consumer_->Poll(&results, 1000), 0);
+      for (const ListenerResultSetFeed* const feed : results.Reported()) {
+        EXPECT_EQ(feed->error(), 0);
+        int64_t& next = read_[NameOf(*feed->topicFeed())];
+        for (uint32_t i = 0; i < feed->getMessageCount(); ++i, --count) {
+          ASSERT_EQ(feed->GetMsgOffset(i), next) << NameOf(*feed->topicFeed());
+          ASSERT_EQ(std::stoll(std::string(feed->GetMsgValue(i).view())), next);
+          ++next;
+        }
+      }
+    }
+    EXPECT_LE(count, 0);
+  }
+  void ExpectNothing(int64_t ms = 300) {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, static_cast<uint64_t>(ms)), 0);
+    EXPECT_TRUE(results.Reported().empty());
+  }
+  std::set<std::string> Assigned() {
+    std::vector<TopicFeedRef> feeds;
+    EXPECT_EQ(consumer_->GetAssignmentList(&feeds), 0);
+    std::set<std::string> names;
+    for (const TopicFeedRef& feed : feeds) names.insert(NameOf(*feed));
+    return names;
+  }
+
+  OndrelConfig config_;
+  ListenerImpl* consumer_ = nullptr;
+  OndrelProducer* producer_ = nullptr;
+  std::map<std::string, int64_t> sent_, read_;
+};
+
+TEST_F(ConsumerTest, ReadsWhatIsThereAndWhatComes) {
+  CreateTopic("t");
+  Send("t", 0, 500, 300);
+  Send("t", 2, 3);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), path_ + ":a:b"}, nullptr), 0);
+  std::vector<std::string> topics;
+  EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
+  EXPECT_EQ(topics, Calls{Topic("t")});
+  Expect(503);
+  ExpectNothing();
+  // All partitions are quiet now: servers tell when there is something.
+  for (int i = 0; i < 5; ++i) {
+    Send("t", i % 3, 2);
+    Expect(2, 5000);
+  }
+}
+
+TEST_F(ConsumerTest, MemoryIsShort) {
+  CreateTopic("t");
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 400, 1000);
+  config_.bufferMaxSize_ = 10'000;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(1200);
+}
+
+TEST_F(ConsumerTest, OneMessageAtATimeForC) {
+  CreateTopic("t");
+  Send("t", 0, 70);
+  Send("t", 1, 70);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  for (int count = 0; count < 140;) {
+    auto* const results = new OneMessageListenerResultSet(config_);
+    ASSERT_EQ(consumer_->Poll(results, 60'000), 0);
+    for (ListenerResultSetFeed* const feed : results->EncodeCResultSet()) {
+      ASSERT_TRUE(feed->isConsumerRecord());
+      ASSERT_EQ(feed->getMessageCount(), 1U);
+      EXPECT_EQ(feed->GetMsgOffset(0), read_[NameOf(*feed->topicFeed())]++);
+      EXPECT_EQ(feed->GetMsgKey(0).data(), nullptr);
+      feed->Release();
+      ++count;
+    }
+  }
+}
+
+// Topics and partitions come and go under a subscription.
+TEST_F(ConsumerTest, TopicsChange) {
+  config_.SetMetadataMaxAgeMillis(200);
+  CreateTopic("t");
+  Send("t", 0, 5);
+  Open();
+  const auto calls = std::make_shared<Rebalances>();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), Topic("new")}, calls), 0);
+  Expect(5);
+  EXPECT_EQ(calls->Take(), (Calls{"-", "+ t/0 t/1 t/2"}));
+  Send("new", 1, 3);
+  Expect(3);
+  EXPECT_EQ(calls->Take(), Calls{"+ new/0 new/1 new/2"});
+
+  // The same name, another topic.
+  ChangeTopic("t",
+              [](OndrelTopicMetaEntry* topic) { topic->set_topicuniq(topic->topicuniq() + 1); });
+  Calls taken;
+  ASSERT_TRUE(Eventually([&] {
+    for (std::string& call : calls->Take()) taken.push_back(std::move(call));
+    return taken.size() >= 2;
+  }));
+  EXPECT_EQ(taken, (Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"}));
+  read_["t/0"] = sent_["t/0"] = 0;
+  EXPECT_EQ(producer_->Close(), 0);
+  producer_ = nullptr;
+  Send("t", 0, 4);
+  Expect(4);
+}
+
+// Each message comes once, and in order.
+TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
+  config_.bufferMaxSize_ = 100'000;
+  CreateTopic("t");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Send("t", 0, 10);
+  Expect(10);
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = MessageFetchProc, .times = 6, .status = EIO});
+  const InodeRef stream = TableTest::Open();
+  Arena arena(ArenaDbg::TagMisc);
+  for (int round = 0; round < 4; ++round) {
+    for (int feed = 0; feed < 3; ++feed) Send("t", feed, 200, 500);
+    Expect(100);
+    // In the middle of what is being read.
+    const StringRef key = OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1);
+    TabletRef tablet;
+    ASSERT_EQ(Table::Of(*stream).tablets().GetTabletEntry(key, &tablet), 0);
+    ASSERT_EQ(SplitTableRegion(*client_, tablet->fid_, true), 0);
+    Table::Of(*stream).tablets().ClearTabletCache();
+    if (round == 2) {
+      cluster_->Stop("fs1");
+      cluster_->Start("fs1");
+    }
+    Expect(static_cast<int>(sent_["t/0"] + sent_["t/1"] + sent_["t/2"] - read_["t/0"] -
+                            read_["t/1"] - read_["t/2"]));
+  }
+}
+
+// A topic with the changes of a table gets a new family, and then a message that is no change.
+TEST_F(ConsumerTest, ChangesOfTables) {
+  CreateTopic("t");
+  const auto addFamily = [this](int32_t id, const char* path) {
+    ChangeTopic("t", [&](OndrelTopicMetaEntry* topic) {
+      OndrelTopicMetaEntryTag& tag = *topic->mutable_tag();
+      tag.mutable_upstreamdesc();
+      tag.mutable_cdcinfo()->set_version(1);
+      tag.mutable_cdcinfo()->set_prevdatatype(CDCDataType_MIN);
+      tag.mutable_cdcinfo()->set_newdatatype(CDCDataType_MIN);
+      ColumnFamily* const family = tag.add_srccolumnfamilymap();
+      family->set_id(id);
+      family->set_name(path);
+      family->set_jsonpath(path);
+    });
+  };
+  addFamily(2, "b");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ExpectNothing(50);
+  addFamily(1, "");
+  Arena arena(ArenaDbg::TagMisc);
+  Document* const doc = Document::Alloc(&arena, true, false);
+  doc->set("a", int64_t{7});
+  std::vector<SerFamInfo> families(1);
+  families[0].famId = 1;
+  std::vector<PerCFRowCol> shares;
+  ASSERT_EQ(JsonCoDec::encode(&arena, &families, JsonRecord("k", &arena, doc), &shares), 0);
+  std::string row = static_cast<char>(FIELD_TYPE_UTF8) + std::string("k");
+  RawChangeData change;
+  change.set_isjson(true);
+  change.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(row.size()));
+  change.mutable_crow()->set_timestamp(5);
+  FamilyValueIndex* const family = change.mutable_crow()->add_families();
+  family->set_id(1);
+  family->set_length(static_cast<uint32_t>(shares.front().cfRowCol.size()));
+  row += shares.front().cfRowCol.view();
+  const std::string description = change.SerializeAsString();
+  const auto sizes = {static_cast<uint32_t>(description.size()), static_cast<uint32_t>(row.size())};
+  const std::string message =
+      std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
+
+  SendValue("t", 0, message);
+  SendValue("t", 0, "no change");
+  const auto poll = [&](std::string* value) {
+    OneMessageListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 60'000), 0);
+    const auto feeds = results.Reported();
+    if (feeds.size() != 1) return -1;
+    if (feeds.front()->error() == 0) *value = feeds.front()->GetMsgValue(0).view();
+    return feeds.front()->error();
+  };
+  std::string value;
+  EXPECT_EQ(poll(&value), 0);
+  EXPECT_EQ(
+      value,
+      R"({"_id":"k","$opType":"$RECORD_INSERT","$opTime":5,"$$document":{"a":{"$numberLong":7}}})");
+  EXPECT_EQ(poll(&value), EIO);
+  // It stays there, but doesn't hold up others.
+  SendValue("t", 1, message);
+  value.clear();
+  EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
+  EXPECT_EQ(poll(&value), EIO);
+}
+
+TEST_F(ConsumerTest, Patterns) {
+  CreateTopic("apple");
+  CreateTopic("apricot");
+  CreateTopic("banana");
+  Open();
+  EXPECT_EQ(consumer_->SubscribeRegex("no stream", "", nullptr), EINVAL);
+  EXPECT_EQ(consumer_->SubscribeRegex(Topic("a.*"), "x", nullptr), EINVAL);
+  ASSERT_EQ(consumer_->SubscribeRegex(Topic("^a.*"), "", nullptr), 0);
+  std::vector<std::string> topics;
+  EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
+  EXPECT_EQ(std::set(topics.begin(), topics.end()), (std::set{Topic("apple"), Topic("apricot")}));
+  ASSERT_EQ(consumer_->SubscribeRegex(Topic("a.*"), Topic("apr.*"), nullptr), 0);
+  EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
+  EXPECT_EQ(topics, Calls{Topic("apple")});
+  // One kind at a time.
+  EXPECT_EQ(consumer_->SubscribeTopics({Topic("banana")}, nullptr), EINVAL);
+  EXPECT_EQ(consumer_->Unsubscribe(), 0);
+  EXPECT_EQ(consumer_->SubscribeTopics({Topic("banana")}, nullptr), 0);
+  EXPECT_EQ(Assigned(), (std::set<std::string>{"banana/0", "banana/1", "banana/2"}));
+}
+
+TEST_F(ConsumerTest, SinglePartitions) {
+  CreateTopic("t");
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  Open();
+  OndrelTopicFeed first(path_, "t", 0, false), second(path_, "t", 1, false),
+      missing(path_, "t", 7, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&first, &missing, &first}, ListenerImpl::REPLACE), 0);
+  EXPECT_EQ(Assigned(), std::set<std::string>{"t/0"});
+  Expect(10);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&second}, ListenerImpl::INCREMENTAL), 0);
+  Expect(10);
+
+  ASSERT_EQ(consumer_->Pause({&first, &missing}), 0);
+  std::vector<TopicFeedRef> paused;
+  ASSERT_EQ(consumer_->Paused(&paused), 0);
+  ASSERT_EQ(paused.size(), 1U);
+  EXPECT_TRUE(paused.front()->equals(first));
+  Send("t", 0, 5);
+  Send("t", 1, 5);
+  Expect(5);
+  EXPECT_EQ(read_["t/0"], 10);
+  ExpectNothing();
+  ASSERT_EQ(consumer_->Resume({&first}), 0);
+  Expect(5);
+
+  // Taken away and given back it is read again, from the beginning.
+  ASSERT_EQ(consumer_->UnsubscribeFeeds({&first}), 0);
+  EXPECT_EQ(Assigned(), std::set<std::string>{"t/1"});
+  ASSERT_EQ(consumer_->SubscribeFeeds({&first}, ListenerImpl::INCREMENTAL), 0);
+  read_["t/0"] = 0;
+  Expect(15);
+}
+
+TEST_F(ConsumerTest, LatestBeginsAtTheEnd) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  config_.negativeOffsetOnEof_ = true;
+  CreateTopic("t");
+  Send("t", 0, 100);
+  Open();
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
+  // The end is told once.
+  int numMarks = 0;
+  const auto poll = [&](uint64_t ms) {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, ms), 0);
+    int64_t last = -1;
+    for (const ListenerResultSetFeed* const result : results.Reported()) {
+      for (uint32_t i = 0; i < result->getMessageCount(); ++i) {
+        if (result->GetMsgOffset(i) == -1001) {
+          ++numMarks;
+        } else {
+          last = result->GetMsgOffset(i);
+        }
+      }
+    }
+    return last;
+  };
+  EXPECT_TRUE(Eventually([&] { return poll(10) == -1 && numMarks == 1; }));
+  Send("t", 0, 1);
+  EXPECT_EQ(poll(60'000), 100);
+  EXPECT_TRUE(Eventually([&] { return poll(10) == -1 && numMarks == 2; }));
+}
+
+TEST_F(ConsumerTest, WakeupsAndTheEnd) {
+  CreateTopic("t");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  EXPECT_EQ(consumer_->Wakeup(), 0);
+  ListenerResultSet results(config_);
+  EXPECT_EQ(consumer_->Poll(&results, 60'000), EINTR);
+  const auto calls = std::make_shared<Rebalances>();
+  // A callback can't change what it is told of.
+  std::atomic<int> err{0};
+  calls->onCall = [&] { err = consumer_->Unsubscribe(); };
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, calls), 0);
+  EXPECT_EQ(err, EDEADLK);
+  calls->onCall = nullptr;
+
+  std::atomic<int> polled{-1};
+  std::thread poller([&, consumer = consumer_] {
+    ListenerResultSet more(config_);
+    polled = consumer->Poll(&more, 60'000);
+  });
+  usleep(20'000);
+  const int64_t startMs = clk::MonoMs();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  poller.join();
+  EXPECT_EQ(polled, EINVAL);
+  EXPECT_LT(clk::MonoMs() - startMs, 10'000);
+  EXPECT_EQ(calls->Take(), (Calls{"+ t/0 t/1 t/2", "- t/0 t/1 t/2"}));
+}
+
+}  // namespace
+}  // namespace vexa::test
