@@ -673,6 +673,60 @@ TEST_P(FuseNamesTest, LostReplyOfARemoval) {
   EXPECT_TRUE(Names(dir_).empty());
 }
 
+// The same for renames, also over a file that is open: its readers keep it.
+TEST_P(FuseNamesTest, LostReplyOfARename) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  const test::Fault lost = {
+      .program = FileServerProgramId, .procedure = RenameProc, .reply = false, .close = true};
+  MakeDir("old", dir_);
+  cluster_->Inject(lost);
+  EXPECT_OUTCOME(CALL(rename, &dir_, "old", &dir_, "dir"), 0, 0);
+  EXPECT_EQ(Names(dir_), std::set<std::string>{"dir"});
+
+  auto reader = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+  FuseFid replaced = FuseFidOf(reader->inode()->primaryFid()), found = {};
+  EXPECT_OUTCOME(Lookup("file", &found, nullptr), 0, 0);
+  const Fid fresh = MakeFile("new")->primaryFid();
+  cluster_->Inject(lost);
+  EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
+  EXPECT_OUTCOME(Lookup("file", &found, nullptr), 0, 0);
+  EXPECT_EQ(FidOf(found), fresh);
+  FuseFileAttr attr;
+  EXPECT_EQ(getattr_ll(fs_, &replaced, &attr, nullptr, SERVER), 0) << "it should be kept";
+  EXPECT_EQ(reader->closeFile(true), 0);
+  reader.reset();
+  client().itab().WaitForUnlinks();
+  EXPECT_EQ(Names(dir_), (std::set<std::string>{"dir", "file"}));
+
+  // What isn't done fails, and leaves no hidden name.
+  reader = std::make_unique<InodePlus>(client().itab().CreateOrKeep(fresh, {}), READ_WRITE_STREAM,
+                                       nullptr);
+  test::Fault unheard = lost;
+  unheard.apply = false;
+  cluster_->Inject(unheard);
+  EXPECT_OUTCOME(CALL(rename, &dir_, "gone", &dir_, "file"), ENOENT, ENOENT);
+  EXPECT_OUTCOME(Lookup("file", &found, nullptr), 0, 0);
+  EXPECT_EQ(FidOf(found), fresh);
+  EXPECT_EQ(Names(dir_), (std::set<std::string>{"dir", "file"}));
+  reader->closeFile(true);
+}
+
+// Between the two steps of a removal, another host replaces the file. Nobody has the new one open,
+// so no hidden name may be left of it.
+TEST_P(FuseNamesTest, RemovalInStepsOfAReplacedFile) {
+  auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+  MakeFile("new");
+  bool canDelete = true;
+  EXPECT_EQ(mark_delete(fs_, &file, &dir_, &canDelete), 0);
+  EXPECT_FALSE(canDelete);
+  ASSERT_EQ(Rename(client(), FidOf(dir_), "new", FidOf(dir_), "file"), 0);
+  EXPECT_EQ(make_hidden(fs_, &dir_, "file"), 0);
+  EXPECT_TRUE(Names(dir_).empty());
+  stream->closeFile(true);
+}
+
 // ---- Everything together ---------------------------------------------------------------------
 
 struct Node {

@@ -133,11 +133,11 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
 
 struct RenameCall : FuseTwin<RenameCall> {
   static constexpr char kName[] = "renameLL";
-  RenameOp op;
-  ReplaceWA replace;
+  RenameWA rename;
 
   int Set(const FuseFid* srcDir, const char* srcName, const FuseFid* dstDir, const char* dstName) {
     if (!srcDir || !srcName || !dstDir) return EINVAL;
+    RenameOp& op = rename.op;
     home = op.srcParent = FidOf(*srcDir);
     op.dstParent = FidOf(*dstDir);
     op.srcName = srcName;
@@ -147,22 +147,23 @@ struct RenameCall : FuseTwin<RenameCall> {
   }
   void Run(int) {
     // A directory that was removed while it was open.
+    const RenameOp& op = rename.op;
     InodeTab& itab = client().itab();
     if (itab.IsMarkedForDelete(op.srcParent) || itab.IsMarkedForDelete(op.dstParent)) {
       return Finish(ENOENT);
     }
-    if (!client().names().shownFiles().Find(op.dstParent, op.dstName, &replace.replaced)) {
-      return Do<&RenameCall::Renamed>(&op);
+    if (!client().names().shownFiles().Find(op.dstParent, op.dstName, &rename.replaced)) {
+      return Do<&RenameCall::Renamed>(&rename);
     }
-    InTurn<&RenameCall::Replace>(replace.replaced, FileTurn::kRemove);
+    InTurn<&RenameCall::Replace>(rename.replaced, FileTurn::kRemove);
   }
   void Replace(int) {
-    if (!client().itab().MustHide(replace.replaced)) return Do<&RenameCall::Renamed>(&op);
-    replace.rename = &op;
-    Do<&RenameCall::Renamed>(&replace);
+    rename.keepsReplaced = client().itab().MustHide(rename.replaced);
+    Do<&RenameCall::Renamed>(&rename);
   }
   void Renamed(int err) {
     if (!err) {
+      const RenameOp& op = rename.op;
       client().names().shownFiles().Move(op.srcParent, op.srcName, op.dstParent, op.dstName);
     }
     Finish(err);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
@@ -97,15 +98,25 @@ struct RemoveCall : FuseTwin<RemoveCall> {
   }
 };
 
+// What mark_delete was last asked for on this thread: the name that make_hidden gets next may by
+// then lead to a file of another host.
+struct Asked {
+  Fid dir;
+  Fid file;
+};
+thread_local Asked t_asked;
+
 // Keeps the data for whoever has the file open, here or behind another library of the daemon: what
 // isn't open here only gets the hidden name.
 int Hide(VexClient& client, const Fid& dir, const std::string& name) {
+  const Asked asked = std::exchange(t_asked, {});
   if (name.empty()) return EINVAL;
   WalkResult found;
   const LookupOptions options = {.startFid = &dir, .resolveLast = false, .skipCache = true};
   if (const int err = LookupFid(client, name, options, &found)) return err;
   if (client.itab().MustHide(found.fid)) return MakeHidden(client, dir, name, found.fid);
-  if (client.itab().IsOpen(found.fid)) return fs::Unlink(client, dir, name);
+  const bool isAnother = asked.dir == dir && asked.file != found.fid;
+  if (isAnother || client.itab().IsOpen(found.fid)) return fs::Unlink(client, dir, name);
   return Rename(client, dir, name, dir, HiddenName(name, found.fid));
 }
 
@@ -138,6 +149,7 @@ int mark_delete(hdfsFS fs, FuseFid* cFid, FuseFid* pFid, bool* canDelete) {
   VexClient* const client = FuseClient(fs);
   if (!client || !cFid || !pFid || !canDelete) return Fail(EINVAL);
   // Nothing is marked before the name has gone: make_hidden does it.
+  t_asked = {FidOf(*pFid), FidOf(*cFid)};
   *canDelete = !client->itab().MustHide(FidOf(*cFid));
   return 0;
 }

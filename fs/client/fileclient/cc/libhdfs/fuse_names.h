@@ -177,7 +177,7 @@ void remove_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid, 
                      void* rmwa);
 
 /* The same in steps: mark_delete tells whether a file may be unlinked; make_hidden is for those
- * that are open. */
+ * that are open. Both steps belong on one thread. */
 int mark_delete(hdfsFS fs, FuseFid* cFid, FuseFid* pFid, bool* canDelete);
 int unlink_ll(hdfsFS fs, FuseFid* pFid, const char* name);
 int rmdir_ll(hdfsFS fs, FuseFid* pFid, const char* name);

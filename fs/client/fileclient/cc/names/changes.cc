@@ -131,50 +131,66 @@ void MakeHiddenWA::Hidden(int err) {
   Complete(0);
 }
 
-void ReplaceWA::Run(int) {
+void RenameWA::Run(int) {
+  if (!keepsReplaced) return Do<&RenameWA::Renamed>(&op);
   link_.source = replaced;
-  link_.parent = rename->dstParent;
-  link_.name = HiddenName(rename->dstName, replaced);
-  Do<&ReplaceWA::Linked>(&link_);
+  link_.parent = op.dstParent;
+  link_.name = HiddenName(op.dstName, replaced);
+  Do<&RenameWA::Linked>(&link_);
 }
 
-void ReplaceWA::Linked(int err) {
+void RenameWA::Linked(int err) {
   // Where the file can't be kept, it goes. EEXIST: an answer was lost.
   if (err && err != EEXIST) {
     TRACE_FAILURE(Client, err, "Link failed for %s in fid %u.%u.%u, err %d", link_.name.c_str(),
                   link_.parent.cid, link_.parent.cinum, link_.parent.uniq, err);
     link_.name.clear();
   }
-  Do<&ReplaceWA::Renamed>(rename);
+  Do<&RenameWA::Renamed>(&op);
 }
 
-void ReplaceWA::Renamed(int err) {
-  if (link_.name.empty()) return Complete(err);
-  if (err) {
-    result_ = err;
+void RenameWA::Renamed(int err) {
+  result_ = err;
+  // When the answer is lost, the request is sent again, and the name has gone.
+  if (err != ENOENT || !op.mayBeDone()) return KeepOrUndo(!err || op.mayBeDone());
+  lookup_.path = op.dstName;
+  lookup_.options = {.startFid = &op.dstParent, .resolveLast = false, .skipCache = true};
+  Do<&RenameWA::FoundTarget>(&lookup_);
+}
+
+void RenameWA::FoundTarget(int err) {
+  const bool isReplaced = err || lookup_.result.fid != replaced;
+  if (!err && isReplaced) result_ = 0;
+  KeepOrUndo(isReplaced);
+}
+
+void RenameWA::KeepOrUndo(bool mayBeReplaced) {
+  if (link_.name.empty()) return Complete(result_);
+  if (!mayBeReplaced) {
     undo_.parent = link_.parent;
     undo_.name = link_.name;
-    return Do<&ReplaceWA::Undone>(&undo_);
+    return Do<&RenameWA::Undone>(&undo_);
   }
+  // It may be the last name that the file has.
   phantomDir_.anyOfVolume = replaced;
-  Do<&ReplaceWA::DirFound>(&phantomDir_);
+  Do<&RenameWA::DirFound>(&phantomDir_);
 }
 
-void ReplaceWA::Undone(int) { Complete(result_); }
+void RenameWA::Undone(int) { Complete(result_); }
 
-void ReplaceWA::DirFound(int err) {
+void RenameWA::DirFound(int err) {
   if (err) return Moved(err);
   move_.srcParent = link_.parent;
   move_.srcName = move_.dstName = link_.name;
   move_.dstParent = phantomDir_.dir;
   move_.askSource = !waits();
-  Do<&ReplaceWA::Moved>(&move_);
+  Do<&RenameWA::Moved>(&move_);
 }
 
-void ReplaceWA::Moved(int err) {
+void RenameWA::Moved(int err) {
   client().itab().SetHiddenName(
       {replaced, err ? link_.parent : phantomDir_.dir, link_.name, user()});
-  Complete(0);
+  Complete(result_);
 }
 
 // ---- Trees

@@ -75,23 +75,28 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
   Fid hidden_;  // what the name led to: `child`, or what has replaced it
 };
 
-// A rename over a file that is open here. The file gets a hidden name besides before it loses the
-// one that it has, which is never missing.
-class ReplaceWA : public AsyncOp<ReplaceWA> {
+// A mount's rename. When an answer was lost, it looks whether the rename is done.
+class RenameWA : public AsyncOp<RenameWA> {
  public:
-  RenameOp* rename = nullptr;
-  Fid replaced;
+  RenameOp op;
+  Fid replaced;  // the file that has the new name so far, if known
+  // It is open here: it gets a hidden name besides before it loses the one that it has, which is
+  // never missing.
+  bool keepsReplaced = false;
 
  private:
   friend AsyncOp;
   void Run(int);
   void Linked(int err);
   void Renamed(int err);
+  void FoundTarget(int err);
+  void KeepOrUndo(bool mayBeReplaced);
   void DirFound(int err);
   void Moved(int err);
   void Undone(int);
 
   HardLinkOp link_;
+  LookupFidWA lookup_;
   RenameOp move_;  // of the hidden name, to the others
   RemoveOp undo_;
   GetPhantomFilesDirFidWA phantomDir_;

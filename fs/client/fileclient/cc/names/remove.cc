@@ -95,7 +95,7 @@ int RenameOp::Prepare(VexClient& client) {
 int RenameOp::Finish(VexClient& client, int err) {
   client.names().RemoveEntry(srcParent, srcName);
   client.names().RemoveEntry(dstParent, dstName);
-  if (err) return err;
+  if (err && !mayBeDone()) return err;
   client.pathCache().Clear();
   const auto& reply = Reply<RenameResponse>();
   InodeTab& itab = client.itab();
@@ -108,7 +108,7 @@ int RenameOp::Finish(VexClient& client, int err) {
   };
   refresh(srcParent, reply.has_postsrcparentattr(), reply.postsrcparentattr());
   refresh(dstParent, reply.has_postdstparentattr(), reply.postdstparentattr());
-  return 0;
+  return err;
 }
 
 int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,

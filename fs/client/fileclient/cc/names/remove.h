@@ -35,6 +35,7 @@ class RenameOp : public FileServerOp {
   std::string srcName;
   std::string dstName;
   bool askSource = false;  // the server of the source directory rather than the destination's
+  using FileServerOp::mayBeDone;  // with ENOENT: the name may be where it should be
 
  protected:
   int Prepare(VexClient& client) override;
