@@ -185,6 +185,7 @@ int Tier::Recall(const fs::Fid& fid) {
   if (!place.file) return ESTALE;
   std::vector<fs::Fid> ids = {fid};
   for (const auto& [index, chunk] : place.file->Chunks()) ids.push_back(chunk);
+  fs::WriteLock still(moving);
   fs::MutexLock lock(mutex_);
   for (const fs::Fid& id : ids) {
     const auto chunk = chunks_.find(id);

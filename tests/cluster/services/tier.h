@@ -28,9 +28,9 @@ class Tier {
 
   // Each `keep`-th cluster stays where it is, too; 0: none does.
   int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(moving, mutex_);
-  int Recall(const fs::Fid& file) VEXA_EXCLUDES(mutex_);
+  int Recall(const fs::Fid& file) VEXA_EXCLUDES(moving, mutex_);
 
-  fs::SharedMutex moving;  // whoever reads local data holds it, so that none goes meanwhile
+  fs::SharedMutex moving;  // whoever reads local data holds it, so that none comes or goes
 
   bool isUsed() const { return isUsed_; }
   // 0, 13 without the token for a file of the tier, or 20023 when the data isn't here.
