@@ -218,18 +218,20 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
   for (int i = 0; i < 4500; ++i) seen.insert(visit(kNothing));
   time.Advance(2000);
   int again = 0;
+  RpcBinding* gone = nullptr;  // by the end of the loop
   for (int i = 0; i < 1000; ++i) {
     RpcBinding* const binding = visit(kNothing);
     ASSERT_NE(held, binding);
     again += static_cast<int>(seen.count(binding));
+    if (i == 900) gone = binding;
   }
   EXPECT_LT(300, again);
 
-  // However old it is: the call still counts on it.
-  const RpcBinding* const last = Program::last;
-  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Unusable; }));
+  // However old it is: the call still counts on it. Those that came after it serve others again.
   time.Advance(901'000);
-  EXPECT_TRUE(Eventually([=] { return last->connectState_ == ConnectState::Disconnect; }));
+  int more = 0;
+  while (visit(kNothing) != gone && more < 20'000) ++more;
+  EXPECT_LT(more, 20'000);
   EXPECT_EQ(ConnectState::Unusable, held->connectState_);
   EXPECT_EQ(1, held->callers_);
   held->ReleaseResources(Program::kept);
