@@ -131,12 +131,15 @@ TEST_F(ChangesTest, Cells) {
   for (int i = 0; i < 2000; ++i) {
     const string key = "row" + std::to_string(random() % 10);
     const bool isDelete = random() % 10 == 0;
+    const string value = std::to_string(i);  // outlives the put, like all texts
+    string columns[2];
     VexaCPut put(key, isDelete ? TYPE_DELETE_ROW : TYPE_PUT_ROW);
     for (const auto& [id, name] : families_) {
       if (isDelete || (!put.rc.columnFamilies.empty() && random() % 2)) continue;
       put.rc.GetFamily(name).id = static_cast<int32_t>(id);
-      const string column(1, static_cast<char>('a' + random() % 5));
-      put.addCell(name, column, std::to_string(i), kRowColDefaultVersion, random() % 4 == 0);
+      string& column = columns[put.rc.columnFamilies.size() - 1];
+      column.assign(1, static_cast<char>('a' + random() % 5));
+      put.addCell(name, column, value, kRowColDefaultVersion, random() % 4 == 0);
     }
     std::vector<ApiCommonPut*> puts = {&put};
     ASSERT_EQ(apiCommonPutOrDelete(&puts, table_.get(), {.shouldFlush = true, .shouldBlock = true}),

@@ -210,6 +210,9 @@ INSTANTIATE_TEST_SUITE_P(Script, ZuveCallTest, testing::ValuesIn(kRows));
 
 // The caller learns of it, and the nodes stay in order.
 TEST_F(ZuveClientTest, LackOfDescriptorsIsNobodysFault) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at objects";
+#endif
   mode_.Set(true);
   const std::unique_ptr<ZuveClient> client = Client();
   RpcThr::CloseBinding(client->GetZuveBinding(false));
