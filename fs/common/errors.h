@@ -2,6 +2,8 @@
 // positive, like every error in the library. STRERROR in trace.h gives their texts.
 #pragma once
 
+#include <cerrno>
+
 namespace vexa::fs {
 
 // Name, number, text; null for the system's text.
@@ -32,5 +34,8 @@ enum VexaError : int {
 
 // Without a ticket no server will answer: sending again is of no use.
 constexpr bool FatalError(int err) { return err == ErrTicketExpired || err == ErrNoTicket; }
+
+// This process, or its host, has no room for a connection. No server is to blame, or can help.
+constexpr bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
 
 }  // namespace vexa::fs

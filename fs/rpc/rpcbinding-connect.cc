@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/common/errors.h"
 #include "fs/common/security.h"
 #include "fs/common/socketaddr.h"
 #include "fs/common/util.h"
@@ -105,7 +106,7 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
     if (!server.addresses().IsIpOperational(sources[i])) continue;
     const int err = connectFrom(sources[i], true);
     // When this process has no room for a connection, neither path nor peer is to blame.
-    if (err == 0 || err == EMFILE || err == ENFILE || err == ENOMEM) return err;
+    if (err == 0 || IsOutOfRoom(err)) return err;
   }
   RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
          target.toString().c_str(), count);

@@ -149,9 +149,7 @@ RpcBinding* RpcBindingInstance::AllocRpcBinding() {
   RpcBinding* binding;
   {
     MutexLock lock(bindingAllocMtx);
-    ++activeCount_;
     binding = availList_.PopFront();
-    if (binding) --availCount_;
   }
   if (!binding) binding = new RpcBinding;
   binding->iid_ = static_cast<uint8_t>(iid_);
@@ -162,8 +160,6 @@ RpcBinding* RpcBindingInstance::AllocRpcBinding() {
 void RpcBindingInstance::Recycle(RpcBinding* binding) {
   binding->ReInit();
   MutexLock lock(bindingAllocMtx);
-  --activeCount_;
-  ++availCount_;
   availList_.PushBack(binding);
 }
 

@@ -588,8 +588,6 @@ class RpcBindingInstance {
   Mutex bindingAllocMtx;
   using BindingList = LinkedList<RpcBinding, &RpcBinding::freeLink_>;
   BindingList availList_ VEXA_GUARDED_BY(bindingAllocMtx);
-  int availCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
-  int activeCount_ VEXA_GUARDED_BY(bindingAllocMtx) = 0;
 
   std::atomic<uint32_t> nextEpoch_;
   std::atomic<uint32_t> lastConnId_{0};

@@ -3,15 +3,12 @@
 // and the asynchronous road. No I/O and no state: the engines in fileserver_call.h carry it out.
 #pragma once
 
-#include <cerrno>
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/common/errors.h"
 
 namespace vexa::fs {
-
-// This process, or its host, has no room for a connection. No server is to blame, or can help.
-constexpr bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
 
 // How one try ended.
 struct ServerReply {
