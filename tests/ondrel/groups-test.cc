@@ -1,14 +1,22 @@
 // Consumers that share topics out.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/jsonops.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
+#include "fs/common/arena.h"
+#include "fs/common/ondrel/keyformat.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {
@@ -107,6 +115,82 @@ TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
   EXPECT_EQ(b.Feeds("t"), (Feeds{0, 1, 2, 3}));
   EXPECT_EQ(a.Beat(), ENOENT);
   EXPECT_EQ(a.Acknowledge(), ENOENT);
+}
+
+// A row as a meta server of another make might leave it.
+void PutAssignment(const OndrelStreamInfo& stream, const char* topic, int64_t numFeeds) {
+  const auto& names = OndrelInternalDefaults::default_instance();
+  Arena arena(ArenaDbg::TagMisc);
+  JsonRecord row(OndrelKeyFormat(&arena).EncodeTopicAssignKey(topic, 1, "other"), &arena,
+                 Document::Alloc(&arena, true, false));
+  row.set(names.cffeedassigns() + "." + names.fassignfeeds(), numFeeds);
+  JsonChange change{.record = &row};
+  jsonCheckAndPut(&arena, stream.inode_.get(), std::span(&change, 1), false);
+  EXPECT_EQ(change.err, 0);
+  apiCommonFreeArenas(arena.getNext());
+}
+
+TEST_F(StreamClientTest, Listings) {
+  CreateStream(name_, 3);
+  for (const char* const topic : {"apple", "apricot", "banana"}) {
+    ASSERT_EQ(MatchOrCreateTopic(streams_, path_, topic, {.numFeeds = 2}, nullptr), 0);
+  }
+  OndrelConfig config;
+  config.consumerDefaultStreamName_ = path_;
+  OndrelClient atHome(OndrelMagic::kNone, &config);
+  ASSERT_EQ(atHome.Connect(nullptr, nullptr), 0);
+  const struct {
+    OndrelClient& client;
+    std::string text;
+    int err;
+    std::vector<std::string> names;
+  } cases[] = {
+      {streams_, path_, 0, {"apple", "apricot", "banana"}},
+      {streams_, path_ + ":^ap.*", 0, {"apple", "apricot"}},
+      {streams_, path_ + ":a.*e", 0, {"apple"}},
+      {streams_, "", EINVAL, {}},
+      {streams_, "apple", EINVAL, {}},
+      {streams_, "/missing", EINVAL, {}},
+      {atHome, "", 0, {"apple", "apricot", "banana"}},
+      {atHome, "ban.*", 0, {"banana"}},
+  };
+  for (const auto& one : cases) {
+    std::vector<ListedTopic> topics;
+    EXPECT_EQ(GetTopicsFromStream(one.client, one.text, &topics), one.err) << one.text;
+    std::vector<std::string> names;
+    for (const ListedTopic& topic : topics) {
+      names.push_back(topic.fullName.substr(path_.size() + 1));
+      EXPECT_EQ(topic.numFeeds, 2);
+    }
+    EXPECT_EQ(names, one.names) << one.text;
+  }
+  EXPECT_EQ(FeedCount(streams_, path_ + ":apple"), 2);
+  EXPECT_EQ(FeedCount(streams_, path_ + ":none"), -ENOENT);
+  EXPECT_EQ(FeedCount(streams_, path_), -1);
+
+  HandledMember a(&streams_, path_, "a");
+  ASSERT_EQ(a.Subscribe({"apple", "banana"}), 0);
+  OndrelStreamRef stream;
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+  PutAssignment(*stream, "apple", 1 << 20);
+  PutAssignment(*stream, "banana", 1);
+  ConsumerGroupList list;
+  EXPECT_EQ(GetConsumerGroupListFromStream(atHome, "", "g", 60'000, &list), 0);
+  EXPECT_EQ(list.numGroups, 1U);
+  ASSERT_EQ(list.entries.size(), 2U);
+  const AssignInfo& info = list.entries.back();
+  EXPECT_EQ(info.stream + info.topic + info.groupId, path_ + "bananag");
+  ASSERT_EQ(info.listeners.size(), 1U);
+  EXPECT_EQ(info.listeners[0].clientId, "a");
+  EXPECT_EQ(info.listeners[0].feedIds, (std::vector{0, 1}));
+  EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "", 60'000, &list), 0);
+  EXPECT_EQ(list.numGroups, 2U);
+  ASSERT_EQ(list.entries.size(), 4U);
+  EXPECT_EQ(std::count_if(list.entries.begin(), list.entries.end(),
+                          [](const AssignInfo& one) { return one.err == EIO; }),
+            2);
+  EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "", 0, &list), 0);
+  EXPECT_TRUE(list.entries.empty());
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "tests/cluster/store/topics.h"
 
+#include <list>
+
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/metadecoder.h"
@@ -48,10 +50,11 @@ void WriteAssignment(const Table& table, const std::string& topic, int32_t topic
   fs::Document* const assignment = fs::Document::Alloc(&arena, false, false);
   assignment->set(Names().fassignseqnum(), seq);
   assignment->set(Names().fassignfeeds(), static_cast<int64_t>(readers.size()));
+  std::list<std::string> names;  // documents refer to their texts
   for (const auto& [feed, reader] : readers) {
     char name[16];
     snprintf(name, sizeof name, "p%03x", static_cast<unsigned>(feed));
-    assignment->set(fs::StringRef(name), reader);
+    assignment->set(names.emplace_back(name), reader);
   }
   fs::Document* const whole = fs::Document::Alloc(&arena, true, false);
   whole->set(fs::StringRef(kRoot), assignment);
