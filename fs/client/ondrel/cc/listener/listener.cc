@@ -65,9 +65,12 @@ void ListenerImpl::Shut() {
   {
     const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
     DropSubscription();
+    LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
   }
@@ -82,6 +85,10 @@ ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;
+    return;
+  }
+  if (listener_->inTurn_ && why == kIfFree) {
+    err_ = EBUSY;
     return;
   }
   const bool isToClose = why == kToClose;
@@ -102,6 +109,7 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   listener_->inTurn_ = false;
   listener_->turnOwner_ = {};
   listener_->turnCv_.NotifyAll();
+  if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
 }
 
 // ---- What it reads
