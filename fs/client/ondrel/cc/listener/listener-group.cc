@@ -284,7 +284,8 @@ int ListenerImpl::FindTarget(GroupStream* stream) {
     stream->target = known->second->target;
   } else {
     TRACE(Ondrel, INFO, "Created heartbeat WI for server %p", server.binding);
-    stream->target = std::make_shared<HeartbeatTarget>(server, stream->stream->user_);
+    stream->target =
+        std::make_shared<HeartbeatTarget>(HeartbeatTarget{server, stream->stream->user_});
   }
   BeatSoon();
   return 0;
