@@ -13,6 +13,7 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
@@ -404,6 +405,27 @@ TEST_F(GroupTest, TopicsChange) {
   ChangeTopic("t", [](OndrelTopicMetaEntry* topic) { topic->set_isdeleted(true); });
   await("- t/0 t/1 t/2 t/3");
   EXPECT_EQ(Of(a), (Feeds{"later/0", "later/1", "later/2"}));
+}
+
+TEST_F(GroupTest, StreamIsMadeAnew) {
+  CreateTopic("t");
+  Send("t", 0, 5);
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  a.calls->Take();
+  a.calls->isSafe = false;
+  ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
+  EXPECT_TRUE(PollUntil([&] { return Of(a).empty(); }));
+  CreateStream(name_, 3);
+  streams_.CloseClient();
+  CreateTopic("t");
+  EXPECT_EQ(producer_->Close(), 0);
+  producer_ = nullptr;
+  read_.clear();
+  sent_.clear();
+  Send("t", 0, 3);
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  EXPECT_EQ(a.calls->Take(), (Calls{"- t/0 t/1 t/2", "-", "+ t/0 t/1 t/2"}));
 }
 
 // Whoever begins with what is new misses nothing from then on.

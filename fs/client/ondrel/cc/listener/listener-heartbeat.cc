@@ -163,7 +163,7 @@ int ListenerImpl::FindJoinerTarget() {
   if (!joinerTarget_) {
     TRACE(Ondrel, INFO, "Created Joiner heartbeat WI for server %p", server.binding);
     joinerTarget_ = std::make_shared<HeartbeatTarget>(HeartbeatTarget{server, stream->user_});
-    BeatSoon();
+    if (!config_.groupId_.empty()) BeatSoon();
   } else if (joinerTarget_->server.binding != server.binding ||
              joinerTarget_->server.vexclient != server.vexclient) {
     TRACE(Ondrel, INFO, "InitJoinerHBWorkItem: reinit of binding and vexclient");
