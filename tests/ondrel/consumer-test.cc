@@ -118,7 +118,7 @@ class ConsumerTest : public StreamClientTest {
       value.resize(std::max(size, value.size()), ' ');
       values.push_back(std::move(value));
       records.push_back(std::make_unique<ProducerRecordC>(&feed, "", values.back(), -1));
-      const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) {
+      const auto cb = [](int err, OndrelHandle, int, int64_t, void*) {
         EXPECT_EQ(err, 0);
       };
       ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
@@ -131,7 +131,7 @@ class ConsumerTest : public StreamClientTest {
     ASSERT_NE(producer_, nullptr);
     OndrelTopicFeed feed(path_, topic, feedId, true);
     ProducerRecordC record(&feed, "", value, -1);
-    const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) { EXPECT_EQ(err, 0); };
+    const auto cb = [](int err, OndrelHandle, int, int64_t, void*) { EXPECT_EQ(err, 0); };
     ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
     ASSERT_EQ(producer_->Flush(), 0);
   }
@@ -209,7 +209,8 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   for (int count = 0; count < 140;) {
     auto* const results = new OneMessageListenerResultSet(config_);
     ASSERT_EQ(consumer_->Poll(results, 60'000), 0);
-    for (ListenerResultSetFeed* const feed : results->EncodeCResultSet()) {
+    if (OndrelHandle* const record = results->EncodeCResultSet()) {
+      auto* const feed = static_cast<ListenerResultSetFeed*>(static_cast<OndrelMagic*>(*record));
       ASSERT_TRUE(feed->isConsumerRecord());
       ASSERT_EQ(feed->getMessageCount(), 1U);
       EXPECT_EQ(feed->GetMsgOffset(0), read_[NameOf(*feed->topicFeed())]++);
