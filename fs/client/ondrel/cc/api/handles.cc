@@ -43,12 +43,6 @@ int TakePartitions(const OndrelClient& client, const streams_topic_partition_t* 
   return 0;
 }
 
-char** NewTexts(const std::vector<std::string>& texts) {
-  char** const copies = NewArray<char*>(texts.size());
-  for (size_t i = 0; i < texts.size(); ++i) copies[i] = NewText(texts[i]);
-  return copies;
-}
-
 }  // namespace vexa::fs
 
 using namespace vexa::fs;

@@ -7,9 +7,7 @@
 #include <cstring>
 #include <initializer_list>
 #include <memory>
-#include <string>
 #include <string_view>
-#include <vector>
 
 #include "fs/client/ondrel/cc/api/streams.h"
 #include "fs/client/ondrel/cc/listener/callbacks.h"
@@ -33,6 +31,9 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults);
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
   return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
 }
+
+// A text that the caller may leave out.
+inline std::string_view TextOf(const char* text) { return text ? text : ""; }
 
 // What `Is` has said to be one.
 template <typename T>
@@ -66,6 +67,5 @@ T* NewArray(size_t count) {
   return count ? static_cast<T*>(calloc(count, sizeof(T))) : nullptr;
 }
 inline char* NewText(std::string_view text) { return strndup(text.data(), text.size()); }
-char** NewTexts(const std::vector<std::string>& texts);
 
 }  // namespace vexa::fs
