@@ -42,6 +42,7 @@ class StripeletTokenCache : public InodeExtension {
 
  private:
   friend class GetStripeletTokenWA;
+  friend class OpenTierFileWA;
 
   struct Key {
     Fid chunk;  // by its id, for another one can take its place in the file
@@ -67,6 +68,9 @@ class StripeletTokenCache : public InodeExtension {
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
+
+  std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA
+  WaitList opened_ VEXA_GUARDED_BY(mtx_);        // any of them
 };
 
 // Clusters of a chunk, with the token by which the gateway finds the offloaded ones.
@@ -75,6 +79,7 @@ class GetClusterDescOp : public FileServerOp {
   Fid fid;
   uint64_t clusterIdx = 0;
   uint32_t count = 0;
+  bool forceSoftMount = false;
 
   ScanFileClustersResponse& reply() { return Reply<ScanFileClustersResponse>(); }
   const CredentialsMsg& creds() { return Request<ScanFileClustersRequest>().creds(); }
@@ -90,6 +95,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   Inode* inode = nullptr;  // the caller holds it
   Fid chunk;
   uint64_t clusterIdx = 0;
+  bool forceSoftMount = false;
 
   std::shared_ptr<const ClusterAccessInfo> info;
 
@@ -99,6 +105,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Fetch();
   void Scan();
   void Scanned(int err);
+  // Where the offloaded clusters of the scan lie.
   void AskGateway(int);
   void GatewayAnswered(int err);
   void ScanOn();
