@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/tiers/tierahead.h"
 #include "fs/client/fileclient/cc/tiers/tierpart.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/trace.h"
@@ -51,10 +52,14 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
         static_cast<uint32_t>((end + kTierBlock - 1) / kTierBlock * kTierBlock - fetch_.reqOff);
     const uint64_t numClusters = (end - 1) / kTierCluster - start / kTierCluster + 1;
     tries_ = {.isECTier = tier_.isECTier, .tokenFetches = static_cast<int>(numClusters) + 2};
-    FetchTokens(0);
+    Do<&TieredReadWA::GotFirstTokens>(&fetch_);
   }
   uint64_t ecStripeletSize() const { return tier_.isECTier ? tier_.ecStripeletSize : 0; }
 
+  void GotFirstTokens(int err) {
+    if (!err) UpdateTierReadAhead(*read, ecStripeletSize());
+    GotTokens(err);
+  }
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
   void GotTokens(int err) {
     if (err) return Complete(err);

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
+#include "fs/client/fileclient/cc/tiers/rastate.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/sorngateway.pb.h"
@@ -37,6 +38,12 @@ class StripeletTokenCache : public InodeExtension {
 
   void DropCaches() override { Drop(); }
   void Forget() override { Drop(); }
+
+  // See RAState.
+  RAState::Windows TrackRead(uint64_t offset, uint32_t length, uint64_t limit) {
+    MutexLock lock(mtx_);
+    return raState_.TrackRead(offset, length, limit);
+  }
 
   OfflineCidCache offlineCids;
 
@@ -68,6 +75,7 @@ class StripeletTokenCache : public InodeExtension {
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
+  RAState raState_ VEXA_GUARDED_BY(mtx_);
 
   std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA
   WaitList opened_ VEXA_GUARDED_BY(mtx_);        // any of them
