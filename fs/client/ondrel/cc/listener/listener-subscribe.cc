@@ -62,6 +62,22 @@ int32_t ListenerImpl::Unsubscribe() {
 
 // ---- Topics
 
+std::vector<std::string_view> ListenerImpl::ValidTopics(
+    const std::vector<std::string>& names) const {
+  std::vector<std::string_view> valid;
+  for (const std::string& text : names) {
+    const std::string_view name =
+        std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
+    std::string_view stream, topic;
+    if (CheckFullPathIsValid(name, &stream, &topic)) {
+      valid.push_back(name);
+    } else {
+      TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
+    }
+  }
+  return valid;
+}
+
 // The new entry, or the one that there is.
 ListenerTopicRef ListenerImpl::AddTopic(std::string_view name, TopicSubscriptionType type) {
   const auto known = topicSubscriptions_.find(name);
@@ -79,15 +95,8 @@ int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullN
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
-    for (const std::string& text : topicFullNames) {
-      const std::string_view name =
-          std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
-      std::string_view stream, topic;
-      if (CheckFullPathIsValid(name, &stream, &topic)) {
-        AddTopic(name, NONE_LG_TOPIC_SUBSCRIPTION);
-      } else {
-        TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
-      }
+    for (const std::string_view name : ValidTopics(topicFullNames)) {
+      AddTopic(name, NONE_LG_TOPIC_SUBSCRIPTION);
     }
   }
   RefreshTopics(Which::kAll);

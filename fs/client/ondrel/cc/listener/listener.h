@@ -30,6 +30,7 @@ class JoinGroupResponse;
 class MessageFetchResponse_FeedInfo;
 class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
+class TopicWatch;         // topicwatch.h
 
 // Partitions by their handles, which the value keeps.
 struct TopicFeedHash {
@@ -130,7 +131,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   int32_t TopicRefresherList(const std::vector<std::string>& topicFullNames,
                              std::shared_ptr<TopicRefresherListCallback> callback);
-  // An empty pattern ends it.
+  // An empty pattern ends it, and the callback is told of no topics.
   int32_t TopicRefresherRegex(std::string_view pattern, std::string_view blacklist,
                               std::shared_ptr<TopicRefresherRegexCallback> callback);
 
@@ -154,6 +155,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
   // It has no partitions any more, and all its commits have ended.
   void LeaveGroup() VEXA_EXCLUDES(listenerMtx_) {}
+  // Full names, normalized. Others are left out.
+  std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
   void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
@@ -232,6 +235,14 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   FeedBufferRef Restart(FeedBuffer* before, int64_t offset, Released* released)
       VEXA_REQUIRES(listenerMtx_);
 
+  // ---- Topics that are watched (listener-watch.cc)
+
+  using TopicWatchRef = std::shared_ptr<TopicWatch>;
+  int32_t Watch(TopicWatchRef* place, TopicWatchRef watch) VEXA_EXCLUDES(listenerMtx_);
+  void LookLater(int64_t ms, const TopicWatchRef& watch);
+  void Look(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+  bool IsCurrent(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+
   // ---- Poll
 
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
@@ -283,6 +294,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+
+  TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
+  TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
 
   // Commits.
   CondVar commitCv_;  // one has ended, or may begin
