@@ -25,7 +25,8 @@ using TopicFeeds = std::vector<OndrelTopicFeed*>;
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
-  // After the partitions were added: all that the topic has now. They are paused meanwhile.
+  // After partitions of a topic were added: all that it has now or, in a group, the new ones. They
+  // are paused meanwhile.
   virtual void DoPartitionAssignCallback(const TopicFeeds& feeds) = 0;
   // Before they are removed; the list may be empty.
   virtual void DoPartitionRevokeCallback(const TopicFeeds& feeds) = 0;
@@ -36,7 +37,7 @@ struct CommittedOffsets {
   TopicFeeds feeds;
   std::vector<int64_t> offsets;        // as many
   std::vector<std::string> metadatas;  // as many, or none
-  bool isRefused = false;              // the consumer is closed
+  bool isRefused = false;              // nothing was done: the call returns EINVAL, too
 };
 class ListenerCommitCallback {
  public:
@@ -113,7 +114,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
 
-  // C programs don't hear of a closed consumer any more.
+  // C programs have the result of a call that was refused.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
     if (committed.isRefused) return;
     TopicFeeds feeds = committed.feeds;

@@ -72,10 +72,12 @@ void ListenerImpl::Shut() {
     LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
     TopicWatchRef listWatch, patternWatch;
+    std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
     listWatch.swap(listWatch_);
     patternWatch.swap(patternWatch_);
+    joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
   }
@@ -90,6 +92,10 @@ ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;
+    return;
+  }
+  if (listener_->inTurn_ && why == kIfFree) {
+    err_ = EBUSY;
     return;
   }
   const bool isToClose = why == kToClose;
@@ -110,6 +116,7 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   listener_->inTurn_ = false;
   listener_->turnOwner_ = {};
   listener_->turnCv_.NotifyAll();
+  if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
 }
 
 // ---- What it reads
