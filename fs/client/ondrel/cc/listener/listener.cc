@@ -70,10 +70,13 @@ void ListenerImpl::Shut() {
     EndCommits();
     RemoveSubscription(topics);
     LeaveGroup();
-    std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
+    TopicWatchRef listWatch, patternWatch;
     std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    listWatch.swap(listWatch_);
+    patternWatch.swap(patternWatch_);
     joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
