@@ -89,13 +89,7 @@ VexaCUserInfo Named(const char* name) { return {name, true}; }
 
 class AdminTest : public StreamTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new LocalCluster({"fs.vexa.server.resolve.user=true"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    cluster_->LetActForOthers();
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
+  static void SetUpTestSuite() { SetUpWithUsers(); }
   void SetUp() override {
     StreamTest::SetUp();
     admin_ = OndrelAdmin::GetAdmin(nullptr, nullptr);

@@ -31,13 +31,7 @@ const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>
 
 class TableApiTest : public test::ClientTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    cluster_->LetActForOthers();
-    client_ = fs::connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
+  static void SetUpTestSuite() { SetUpWithUsers(); }
   void SetUp() override {
     table_ = string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection_), 0);
