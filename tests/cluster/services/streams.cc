@@ -16,6 +16,13 @@ StreamServer::StreamServer(Store* store, TableServer* tables)
   Changes(fs::LogCompactionEventProc, &StreamServer::SwitchCompaction,
           &fs::LogCompactionEventRequest::streamfid);
   Changes(fs::InitPIDProc, &StreamServer::InitProducerId, &fs::InitPIDRequest::tabletfid);
+  On(fs::HeartbeatProc, &StreamServer::Heartbeat);
+  Changes(fs::SubscriptionProc, &StreamServer::Subscribe, &fs::SubscriptionRequest::tabletfid);
+  Changes(fs::SubscriptionAckProc, &StreamServer::Acknowledge,
+          &fs::SubscriptionUpdateAck::tabletfid);
+  Changes(fs::JoinGroupProc, &StreamServer::Join, &fs::JoinGroupRequest::metatabletfid);
+  Changes(fs::LogCompactionEventProc, &StreamServer::SwitchCompaction,
+          &fs::LogCompactionEventRequest::streamfid);
 }
 
 int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
@@ -78,6 +85,7 @@ void StreamServer::AddOrders(Orders* orders) {
                 store_.feeds.isVersion6 = isOn;
                 return "";
               });
+  AddGroupOrders(orders);
 }
 
 }  // namespace vexa::cluster
