@@ -36,11 +36,13 @@ struct CommittedOffsets {
   TopicFeeds feeds;
   std::vector<int64_t> offsets;        // as many
   std::vector<std::string> metadatas;  // as many, or none
+  bool isRefused = false;              // the consumer is closed
 };
 class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
-  // Once for each commit, but not for those that a closed consumer refuses.
+  // Once for each commit. Those of commits that the program doesn't wait for come one at a time,
+  // and for each partition in the order of the commits.
   virtual void OnCommitCompletion(const CommittedOffsets& committed, int err) = 0;
 };
 
@@ -116,7 +118,9 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
 
+  // C programs don't hear of a closed consumer any more.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
+    if (committed.isRefused) return;
     std::vector<OndrelHandle> feeds = ToHandles(committed.feeds);
     const auto count = static_cast<uint32_t>(feeds.size());
     if (cb_) cb_(feeds.data(), committed.offsets.data(), count, err, ctx_);

@@ -141,7 +141,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     return ActivateLater(feed.get(), kPauseMs, false);
   }
   feed->startOff_ = offset;
-  feed->startOffsetValid_ = true;
+  feed->startOffsetValid_ = err == 0;  // else a commit would make one up
   feed->error_ = err;
   if (err) {
     AddFeedToHasDataList(feed.get());

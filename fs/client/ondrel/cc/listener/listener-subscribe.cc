@@ -33,14 +33,21 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
   return 0;
 }
 
-void ListenerImpl::DropSubscription() {
+void ListenerImpl::DropSubscription() { RemoveSubscription(RevokeSubscription()); }
+
+std::vector<ListenerTopicRef> ListenerImpl::RevokeSubscription() {
   std::vector<ListenerTopicRef> topics;
   {
     MutexLock lock(listenerMtx_);
     pattern_.reset();
     for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   }
-  for (const ListenerTopicRef& topic : topics) UnsubscribePartitions(topic->feeds_);
+  for (const ListenerTopicRef& topic : topics) RevokePartitions(topic->feeds_);
+  return topics;
+}
+
+void ListenerImpl::RemoveSubscription(const std::vector<ListenerTopicRef>& topics) {
+  for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
@@ -219,22 +226,37 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
 }
 
 void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
+  RevokePartitions(feeds);
+  RemovePartitions(feeds);
+}
+
+void ListenerImpl::RevokePartitions(const std::vector<TopicFeedRef>& feeds) {
   std::shared_ptr<ListenerRebalanceCallback> callback;
+  Released released;
+  {
+    MutexLock lock(listenerMtx_);
+    // Nothing is handed out any more, so that the callback can commit what was.
+    for (const TopicFeedRef& feed : feeds) {
+      if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
+    }
+    callback = rebalanceCallback_;
+  }
+  if (!callback) return;
+  TopicFeeds all;
+  for (const TopicFeedRef& feed : feeds) all.push_back(feed.get());
+  callback->DoPartitionRevokeCallback(all);
+}
+
+void ListenerImpl::ForgetPrefix(const FeedBuffer* feed) {
+  const auto [first, last] = feedsByPrefix_.equal_range(feed->seqPrefix_);
+  feedsByPrefix_.erase(
+      std::find_if(first, last, [&](const auto& entry) { return entry.second == feed; }));
+}
+
+void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
   Released released;
   std::vector<FeedBufferRef> gone;  // after the lock
   MutexLock lock(listenerMtx_);
-  // Nothing is handed out any more, so that the callback can commit what was.
-  for (const TopicFeedRef& feed : feeds) {
-    if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
-  }
-  callback = rebalanceCallback_;
-  if (callback) {
-    TopicFeeds all;
-    for (const TopicFeedRef& feed : feeds) all.push_back(feed.get());
-    lock.Unlock();
-    callback->DoPartitionRevokeCallback(all);
-    lock.Lock();
-  }
   for (const TopicFeedRef& feed : feeds) {
     const auto it = subscrToFeedBufferMap_.find(feed.get());
     if (it == subscrToFeedBufferMap_.end()) continue;
@@ -243,9 +265,7 @@ void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds)
           buffer->parentTopic_->streamTopicName().c_str(), feed->topicFeedID());
     DisablePolling(buffer, &released);  // the callback may have resumed it
     buffer->subscribed_ = false;
-    const auto [first, last] = feedsByPrefix_.equal_range(buffer->seqPrefix_);
-    feedsByPrefix_.erase(
-        std::find_if(first, last, [&](const auto& entry) { return entry.second == buffer; }));
+    ForgetPrefix(buffer);
     gone.push_back(std::move(it->second));
     subscrToFeedBufferMap_.erase(it);
   }

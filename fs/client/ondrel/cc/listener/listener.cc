@@ -36,6 +36,7 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
         listener->config_.clientId().c_str());
   listener->self_ = listener;
   listener->ScheduleRefresher();
+  if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();
   return listener.get();
 }
 
@@ -56,6 +57,7 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   // Callbacks and servers may take longer than this call.
   g_WriteQueue.ScheduleAsyncRequest([listener = last](JNIEnv_*) { listener->Shut(); });
   lock.Lock();
+  if (commitCallbackOwner_ == std::this_thread::get_id()) return 0;  // it would wait for itself
   while (!closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
   }
   return 0;
@@ -64,7 +66,10 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
 void ListenerImpl::Shut() {
   {
     const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
-    DropSubscription();
+    const std::vector<ListenerTopicRef> topics = RevokeSubscription();
+    EndCommits();
+    RemoveSubscription(topics);
+    LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);

@@ -71,7 +71,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // Revokes all partitions, ends accepted commits, commits once more what was read (with
   // "enable.auto.commit"), and leaves the group. All that within the time, which may be negative
-  // for none; what is left then goes on by itself. The pointer is of no use afterwards.
+  // for none; what is left then goes on by itself, and so does all of it in the callback of a
+  // commit. The pointer is of no use afterwards.
   int32_t Close(int64_t timeoutMs);
 
   // All int32_t below are 0 or an errno; EINVAL from a closed consumer.
@@ -105,7 +106,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // ---- Positions
 
   // `metadatas`: as many as feeds, or none. Everything is copied. Without `sync` the result is that
-  // of the scheduling, and the callback gets the commit's. It may be null.
+  // of the scheduling, and the callback gets the commit's. It may be null. Partitions that it
+  // doesn't read are left out; the first error counts, EPERM where a partition has another reader.
   int32_t CommitFeeds(const TopicFeeds& feeds, const std::vector<int64_t>& offsets,
                       const std::vector<std::string>& metadatas, bool sync,
                       std::shared_ptr<ListenerCommitCallback> callback);
@@ -147,6 +149,11 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
+  // The two halves of that. Partitions in between aren't read any more, but may be committed.
+  std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
+  void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
+  // It has no partitions any more, and all its commits have ended.
+  void LeaveGroup() VEXA_EXCLUDES(listenerMtx_) {}
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
   void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
@@ -168,12 +175,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                            const std::vector<TopicFeedRef>& added) VEXA_EXCLUDES(listenerMtx_);
   void UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  void RevokePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  void RemovePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- Partitions
 
   // Scanners that nobody needs any more. They go after the lock.
   using Released = std::vector<std::shared_ptr<Scanner>>;
   FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
+  void ForgetPrefix(const FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void EnablePolling(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void DisablePolling(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
 
@@ -201,6 +211,26 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void ReleaseBufferMemClaim(size_t bytes) VEXA_REQUIRES(listenerMtx_);
   // After the scanner has got or lost rows.
   void CountMemory(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+
+  // ---- Commits (listener-commit.cc)
+
+  struct Commit;
+  struct CommitPart;
+  using CommitRef = std::shared_ptr<Commit>;
+  void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
+  void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
+  void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
+  void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
+  // What the caller of a commit gets.
+  int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  void ScheduleAutoCommit();
+  void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
+  void EndCommits() VEXA_EXCLUDES(listenerMtx_);
+
+  // listener-positions.cc: a seek. What takes the place of the partition's buffer.
+  FeedBufferRef Restart(FeedBuffer* before, int64_t offset, Released* released)
+      VEXA_REQUIRES(listenerMtx_);
 
   // ---- Poll
 
@@ -253,6 +283,17 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // Commits.
+  CondVar commitCv_;  // one has ended, or may begin
+  bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
+  size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, and not through with callbacks
+  // The latest of each partition that has any.
+  std::unordered_map<const OndrelTopicFeed*, CommitPart*, TopicFeedHash, TopicFeedEqual>
+      lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
+  std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
+  std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
+  std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
 };
 
 }  // namespace vexa::fs
