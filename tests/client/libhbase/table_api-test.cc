@@ -2,12 +2,9 @@
 // move, tables that are replaced. hbase_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <filesystem>
-#include <fstream>
 #include <future>
 #include <map>
 #include <random>
@@ -34,18 +31,7 @@ const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>
 
 class TableApiTest : public test::ClientTest {
  protected:
-  // This process may act for others.
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
-    const string proxies = cluster_->home() + "/conf/proxy";
-    std::filesystem::create_directories(proxies);
-    chmod(proxies.c_str(), 0755);
-    std::ofstream(proxies + "/root") << "";
-    client_ = fs::connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
+  static void SetUpTestSuite() { SetUpWithUsers(); }
   void SetUp() override {
     table_ = string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection_), 0);
