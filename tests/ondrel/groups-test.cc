@@ -17,7 +17,8 @@
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
-#include "tests/support/streamtest.h"
+#include "tests/support/consumertest.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::test {
 namespace {
@@ -191,6 +192,61 @@ TEST_F(StreamClientTest, Listings) {
             2);
   EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "", 0, &list), 0);
   EXPECT_TRUE(list.entries.empty());
+}
+
+// ---- Consumers
+
+class GroupTest : public ConsumerTest {
+ protected:
+  void SetUp() override {
+    ConsumerTest::SetUp();
+    config_.groupId_ = "g";
+  }
+  void TearDown() override {
+    for (ListenerImpl* const member : members_) EXPECT_EQ(member->Close(60'000), 0);
+    ConsumerTest::TearDown();
+  }
+
+  ListenerImpl* Member(const std::string& clientId, const std::vector<std::string>& topics,
+                       const std::shared_ptr<ListenerRebalanceCallback>& callback = nullptr) {
+    config_.SetClientId(clientId);
+    ListenerImpl* const member = ListenerImpl::GetListener({.config = &config_});
+    EXPECT_NE(member, nullptr);
+    members_.push_back(member);
+    EXPECT_EQ(member->SubscribeTopics(topics, callback), 0);
+    return member;
+  }
+  std::set<std::string> Feeds(ListenerImpl* member) {
+    std::vector<TopicFeedRef> feeds;
+    EXPECT_EQ(member->GetAssignmentList(&feeds), 0);
+    std::set<std::string> names;
+    for (const TopicFeedRef& feed : feeds) names.insert(NameOf(*feed));
+    return names;
+  }
+  // Lets all members poll, once.
+  void PollAll(uint64_t timeoutMs = 10) {
+    for (ListenerImpl* const member : members_) {
+      ListenerResultSet results(config_);
+      EXPECT_EQ(member->Poll(&results, timeoutMs), 0);
+    }
+  }
+
+  clk::TestTime time_;
+  std::vector<ListenerImpl*> members_;
+};
+
+TEST_F(GroupTest, MembersShareATopic) {
+  CreateTopic("t");
+  ListenerImpl* const a = Member("a", {Topic("t")});
+  EXPECT_EQ(Feeds(a), (std::set<std::string>{}));
+  PollAll(0);
+  EXPECT_EQ(Feeds(a), (std::set<std::string>{"t/0", "t/1", "t/2"}));
+  ListenerImpl* const b = Member("b", {Topic("t")});
+  EXPECT_TRUE(Eventually([&] {
+    time_.Advance(500);
+    PollAll();
+    return Feeds(a).size() + Feeds(b).size() == 3 && !Feeds(b).empty();
+  }));
 }
 
 }  // namespace

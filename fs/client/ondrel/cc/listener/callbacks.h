@@ -25,7 +25,8 @@ using TopicFeeds = std::vector<OndrelTopicFeed*>;
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
-  // After the partitions were added: all that the topic has now. They are paused meanwhile.
+  // After partitions of a topic were added: all that it has now or, in a group, the new ones. They
+  // are paused meanwhile.
   virtual void DoPartitionAssignCallback(const TopicFeeds& feeds) = 0;
   // Before they are removed; the list may be empty.
   virtual void DoPartitionRevokeCallback(const TopicFeeds& feeds) = 0;

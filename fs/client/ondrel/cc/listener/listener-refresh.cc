@@ -60,9 +60,13 @@ void ListenerImpl::RefreshTopics(Which which) {
   std::vector<ListenerTopicRef> topics;
   {
     MutexLock lock(listenerMtx_);
-    if (which == Which::kAll) refreshedMs_ = clk::MonoMs();
+    if (which == Which::kAll) {
+      refreshedMs_ = clk::MonoMs();
+      AskForAll();
+    }
     for (const auto& [name, topic] : topicSubscriptions_) {
-      if (which == Which::kAll || topic->isOnUnknownList_) topics.push_back(topic);
+      const bool isInGroup = topic->type() == LG_TOPIC_SUBSCRIPTION;
+      if (which == Which::kAll ? !isInGroup : topic->isOnUnknownList_) topics.push_back(topic);
     }
   }
   std::sort(topics.begin(), topics.end(), [](const auto& a, const auto& b) {
@@ -109,6 +113,8 @@ int ListenerImpl::RefreshBatch(const OndrelStreamRef& stream,
   for (size_t i = 0; i < topics.size(); ++i) {
     if (lookups[i].err) {
       TopicFailed(topics[i], lookups[i].err);
+    } else if (topics[i]->type() == LG_TOPIC_SUBSCRIPTION) {
+      if (!lookups[i].entry.isdeleted()) AskAgain(topics[i]);
     } else {
       UpdateTopic(topics[i], stream, lookups[i].entry, wantsEnds);
     }

@@ -49,6 +49,7 @@ std::vector<ListenerTopicRef> ListenerImpl::RevokeSubscription() {
 void ListenerImpl::RemoveSubscription(const std::vector<ListenerTopicRef>& topics) {
   for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
+  GiveTopicsBack();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
 }
@@ -62,20 +63,32 @@ int32_t ListenerImpl::Unsubscribe() {
 
 // ---- Topics
 
+TopicSubscriptionType ListenerImpl::TypeOfTopics() const {
+  return config_.groupId_.empty() ? NONE_LG_TOPIC_SUBSCRIPTION : LG_TOPIC_SUBSCRIPTION;
+}
+
 // The new entry, or the one that there is.
 ListenerTopicRef ListenerImpl::AddTopic(std::string_view name, TopicSubscriptionType type) {
   const auto known = topicSubscriptions_.find(name);
   if (known != topicSubscriptions_.end()) return known->second;
   const auto topic = std::make_shared<ListenerTopicEntry>(name, type);
   topicSubscriptions_.emplace(topic->streamTopicName(), topic);
+  if (type == LG_TOPIC_SUBSCRIPTION) AddToGroup(topic);
   return topic;
+}
+
+void ListenerImpl::FirstLook() {
+  if (config_.groupId_.empty()) {
+    RefreshTopics(Which::kAll);
+  } else {
+    SubscribeInGroup();
+  }
 }
 
 int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullNames,
                                       std::shared_ptr<ListenerRebalanceCallback> callback) {
   const SubscriptionTurn turn(this);
   if (turn.err()) return turn.err();
-  if (!config_.groupId_.empty()) return ENOSYS;
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
@@ -84,13 +97,13 @@ int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullN
           std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
       std::string_view stream, topic;
       if (CheckFullPathIsValid(name, &stream, &topic)) {
-        AddTopic(name, NONE_LG_TOPIC_SUBSCRIPTION);
+        AddTopic(name, TypeOfTopics());
       } else {
         TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
       }
     }
   }
-  RefreshTopics(Which::kAll);
+  FirstLook();
   return 0;
 }
 
@@ -100,13 +113,12 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   if (!ParseTopicPattern(pattern, blacklist, clusterPath(), parsed.get())) return EINVAL;
   const SubscriptionTurn turn(this);
   if (turn.err()) return turn.err();
-  if (!config_.groupId_.empty()) return ENOSYS;
   if (const int err = Take(Kind::kPattern, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
     pattern_ = parsed;
   }
-  RefreshTopics(Which::kAll);
+  FirstLook();
   return 0;
 }
 
@@ -129,7 +141,7 @@ void ListenerImpl::FindMatchingTopics() {
     CloseStream(stream, err);
     MutexLock lock(listenerMtx_);
     for (const std::string& name : names) {
-      AddTopic(pattern->streamName + ":" + name, NONE_LG_TOPIC_SUBSCRIPTION);
+      AddTopic(pattern->streamName + ":" + name, TypeOfTopics());
     }
   }
   if (err == 0 || IsStreamGone(err)) return;
@@ -199,6 +211,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
   Released released;
   MutexLock lock(listenerMtx_);
   callback = rebalanceCallback_;
+  const bool isAll = callback && topic->type() != LG_TOPIC_SUBSCRIPTION;
   for (const FeedBufferRef& buffer : buffers) {
     TRACE(Ondrel, DEBUG, "Subscribing %s to topic %s partition %d", listenerId_.c_str(),
           topic->streamTopicName().c_str(), buffer->feedInfo_->topicFeedID());
@@ -208,7 +221,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
     feedsByPrefix_.emplace(buffer->seqPrefix_, buffer.get());
   }
   if (callback) {
-    for (const TopicFeedRef& feed : topic->feeds_) {
+    for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {
       all.push_back(feed.get());
       FeedBuffer* const buffer = FindFeed(*feed);
       if (!buffer) continue;
@@ -220,7 +233,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
     lock.Lock();
   }
   // A seek may have replaced buffers meanwhile.
-  for (const TopicFeedRef& feed : callback ? topic->feeds_ : added) {
+  for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {
     if (FeedBuffer* const buffer = FindFeed(*feed)) EnablePolling(buffer);
   }
 }

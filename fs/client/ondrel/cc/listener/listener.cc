@@ -71,8 +71,10 @@ void ListenerImpl::Shut() {
     RemoveSubscription(topics);
     LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
   }
@@ -87,6 +89,10 @@ ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;
+    return;
+  }
+  if (listener_->inTurn_ && why == kIfFree) {
+    err_ = EBUSY;
     return;
   }
   const bool isToClose = why == kToClose;
@@ -107,6 +113,7 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   listener_->inTurn_ = false;
   listener_->turnOwner_ = {};
   listener_->turnCv_.NotifyAll();
+  if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
 }
 
 // ---- What it reads

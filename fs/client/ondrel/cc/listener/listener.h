@@ -8,6 +8,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -25,9 +27,16 @@
 
 namespace vexa::fs {
 
+class HeartbeatRequest;
+class HeartbeatResponse;
 class JoinGroupDesc;
 class JoinGroupResponse;
 class MessageFetchResponse_FeedInfo;
+class SubscriptionRequest;
+class SubscriptionResponse;
+struct GroupStream;       // groupstream.h
+struct HeartbeatTarget;   // groupstream.h
+struct TopicAssignment;   // groupstream.h
 class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
 
@@ -152,10 +161,10 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // The two halves of that. Partitions in between aren't read any more, but may be committed.
   std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
   void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
-  // It has no partitions any more, and all its commits have ended.
-  void LeaveGroup() VEXA_EXCLUDES(listenerMtx_) {}
+  TopicSubscriptionType TypeOfTopics() const;
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
+  void FirstLook() VEXA_EXCLUDES(listenerMtx_);
   void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-refresh.cc: compares topics with what servers know of them.
@@ -177,6 +186,50 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
   void RevokePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
   void RemovePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+
+  // ---- Groups whose topics the meta servers deal out (listener-group.cc)
+
+  using GroupStreamRef = std::shared_ptr<GroupStream>;
+  using HeartbeatTargetRef = std::shared_ptr<HeartbeatTarget>;
+
+  bool ChangesOverInPoll() const;
+  void AddToGroup(const ListenerTopicRef& topic) VEXA_REQUIRES(listenerMtx_);
+  void SubscribeInGroup() VEXA_EXCLUDES(listenerMtx_);
+  void AskFirst() VEXA_REQUIRES(listenerMtx_);
+  void AskAgain(const ListenerTopicRef& topic) VEXA_EXCLUDES(listenerMtx_);
+  void AskForAll() VEXA_REQUIRES(listenerMtx_);
+  void GiveTopicsBack() VEXA_REQUIRES(listenerMtx_);
+  // When it has no partitions any more, and all its commits have ended.
+  void LeaveGroup() VEXA_EXCLUDES(listenerMtx_);
+  bool BeginGroupPoll(uint64_t timeoutMs) VEXA_REQUIRES(listenerMtx_);
+  bool AwaitsGroup() const VEXA_REQUIRES(listenerMtx_);
+  void SettleSoon(GroupStream* stream) VEXA_REQUIRES(listenerMtx_);
+  void Settle(const GroupStreamRef& stream) VEXA_EXCLUDES(listenerMtx_);
+  // Its steps. They return 0 or an errno; what is left to do then is tried again after a pause.
+  int TellWhatWasLeft(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int AskForTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int FindTarget(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int FindEnds(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int ChangeOver(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int Acknowledge(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int OpenGroupStream(const GroupStream& stream, OndrelStreamRef* open);
+  void Introduce(SubscriptionRequest* request) const VEXA_REQUIRES(listenerMtx_);
+  void ChangeOverAll() VEXA_EXCLUDES(listenerMtx_);
+  // These two need a turn. False: there was nothing.
+  bool ChangeOverTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  void ChangeOverTopic(const ListenerTopicRef& topic, const TopicAssignment& next)
+      VEXA_EXCLUDES(listenerMtx_);
+
+  // listener-heartbeat.cc
+  void BeatSoon() VEXA_REQUIRES(listenerMtx_);
+  void Heartbeat() VEXA_EXCLUDES(listenerMtx_);
+  int SendHeartbeat(const HeartbeatTarget& target, HeartbeatRequest* request,
+                    HeartbeatResponse* reply) VEXA_EXCLUDES(listenerMtx_);
+  void BeatForTopics(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
+  void TakeNews(GroupStream* stream, const SubscriptionResponse& told) VEXA_REQUIRES(listenerMtx_);
+  int FindJoinerTarget() VEXA_EXCLUDES(listenerMtx_);
+  void BeatForJoin(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
+  void InvokeJoinCallback(const JoinGroupInfo& info) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- Partitions
 
@@ -246,7 +299,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AddEndMark(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
-  const std::string listenerId_;        // how servers know it
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
 
   Mutex listenerMtx_;
@@ -257,6 +309,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   bool wakeup_ VEXA_GUARDED_BY(listenerMtx_) = false;
   bool inTurn_ VEXA_GUARDED_BY(listenerMtx_) = false;
   std::thread::id turnOwner_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // How servers know it: the id that a group gave it when it joined, until then one of its own.
+  std::string listenerId_ VEXA_GUARDED_BY(listenerMtx_);
 
   Kind kind_ VEXA_GUARDED_BY(listenerMtx_) = Kind::kNone;
   std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
@@ -283,6 +338,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // Groups.
+  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
+  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 
   // Commits.
   CondVar commitCv_;  // one has ended, or may begin
