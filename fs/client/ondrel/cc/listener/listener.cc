@@ -22,6 +22,7 @@ static std::string NewListenerId() {
 ListenerImpl::ListenerImpl(const Args& args)
     : OndrelClient(kConsumer, args.config),
       autoCommitCb_(args.autoCommitCb),
+      owner_(args.owner),
       listenerId_(NewListenerId()) {}
 
 ListenerImpl::~ListenerImpl() = default;

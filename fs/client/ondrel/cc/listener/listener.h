@@ -74,6 +74,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     ApiCommonUserInfo* userInfo = nullptr;  // see OndrelClient::Connect
     const CredentialsMsg* creds = nullptr;
     std::shared_ptr<ListenerCommitCallback> autoCommitCb = {};  // may be null
+    std::shared_ptr<void> owner = {};  // what the face wants to last as long as the consumer
   };
   // Null when the cluster can't be reached or the user isn't known.
   static ListenerImpl* GetListener(const Args& args);
@@ -310,6 +311,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AddEndMark(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
+  const std::shared_ptr<void> owner_;
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
 
   Mutex listenerMtx_;
