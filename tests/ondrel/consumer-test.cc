@@ -63,7 +63,8 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   for (int count = 0; count < 140;) {
     auto* const results = new OneMessageListenerResultSet(config_);
     ASSERT_EQ(consumer_->Poll(results, 60'000), 0);
-    for (ListenerResultSetFeed* const feed : results->EncodeCResultSet()) {
+    if (OndrelHandle* const record = results->EncodeCResultSet()) {
+      auto* const feed = static_cast<ListenerResultSetFeed*>(static_cast<OndrelMagic*>(*record));
       ASSERT_TRUE(feed->isConsumerRecord());
       ASSERT_EQ(feed->getMessageCount(), 1U);
       EXPECT_EQ(feed->GetMsgOffset(0), read_[NameOf(*feed->topicFeed())]++);
@@ -197,6 +198,14 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   value.clear();
   EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
   EXPECT_EQ(poll(&value), EIO);
+  // Only a seek gets past it.
+  SendValue("t", 0, message);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  std::vector<int64_t> offsets{2};
+  EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+  value.clear();
+  EXPECT_EQ(poll(&value), 0);
+  EXPECT_FALSE(value.empty());
 }
 
 TEST_F(ConsumerTest, Patterns) {

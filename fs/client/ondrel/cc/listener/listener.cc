@@ -22,6 +22,7 @@ static std::string NewListenerId() {
 ListenerImpl::ListenerImpl(const Args& args)
     : OndrelClient(kConsumer, args.config),
       autoCommitCb_(args.autoCommitCb),
+      owner_(args.owner),
       listenerId_(NewListenerId()) {}
 
 ListenerImpl::~ListenerImpl() = default;
@@ -73,10 +74,13 @@ void ListenerImpl::Shut() {
     EndCommits();
     RemoveSubscription(topics);
     LeaveGroup();
-    std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
+    TopicWatchRef listWatch, patternWatch;
     std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    listWatch.swap(listWatch_);
+    patternWatch.swap(patternWatch_);
     joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
