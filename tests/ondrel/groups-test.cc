@@ -126,10 +126,11 @@ TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
 // A row as a meta server of another make might leave it.
 void PutAssignment(const OndrelStreamInfo& stream, const char* topic, int64_t numFeeds) {
   const auto& names = OndrelInternalDefaults::default_instance();
+  const std::string field = names.cffeedassigns() + "." + names.fassignfeeds();
   Arena arena(ArenaDbg::TagMisc);
   JsonRecord row(OndrelKeyFormat(&arena).EncodeTopicAssignKey(topic, 1, "other"), &arena,
                  Document::Alloc(&arena, true, false));
-  row.set(names.cffeedassigns() + "." + names.fassignfeeds(), numFeeds);
+  row.set(field, numFeeds);
   JsonChange change{.record = &row};
   jsonCheckAndPut(&arena, stream.inode_.get(), std::span(&change, 1), false);
   EXPECT_EQ(change.err, 0);
