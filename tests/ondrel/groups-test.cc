@@ -517,6 +517,9 @@ TEST_F(GroupTest, WaitingPolls) {
     ListenerResultSet results(config_);
     result = a.consumer->Poll(&results, 0);
   };
+  // Whoever doesn't read, gets nothing.
+  time_.Advance(2000);
+  EXPECT_TRUE(cluster_->Requests(OndrelServerProgramId, SubscriptionProc).empty());
   std::thread first(poll);
   EXPECT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, SubscriptionProc));
   EXPECT_EQ(a.consumer->Wakeup(), 0);
@@ -632,9 +635,14 @@ class Reader : public ListenerRebalanceCallback {
   ListenerImpl* const consumer_;
 };
 
-TEST_F(GroupTest, ManyAtOnce) {
+class GroupStormTest : public GroupTest {
+ protected:
+  void Run(bool isAsync);
+};
+
+void GroupStormTest::Run(bool isAsync) {
   constexpr int kMembers = 4, kRounds = 100;
-  client_->asyncSubscriptionCallbackEnabled = true;
+  client_->asyncSubscriptionCallbackEnabled = isAsync;
   CreateTopic("t");
   ReadLog log;
   std::atomic<bool> isSent{false}, isRead{false};
@@ -671,6 +679,9 @@ TEST_F(GroupTest, ManyAtOnce) {
   isRead = true;
   for (std::thread& thread : threads) thread.join();
 }
+
+TEST_F(GroupStormTest, CallbacksInPolls) { Run(false); }
+TEST_F(GroupStormTest, CallbacksOfTheirOwn) { Run(true); }
 
 // ---- Members that share topics out among themselves
 
