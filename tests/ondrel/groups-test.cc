@@ -539,6 +539,18 @@ TEST_F(GroupTest, WaitingPolls) {
   Poll(Join("b", {}));
 }
 
+// What is left to do when its time is up, goes on by itself.
+TEST_F(GroupTest, CloseKeepsToItsTime) {
+  CreateTopic("t");
+  Poll(Join("a"));
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = SubscriptionProc, .reply = false});
+  EXPECT_EQ(members_.at("a").consumer->Close(50), 0);
+  members_.erase("a");
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+}
+
 // Polls and callbacks at the same time.
 TEST_F(GroupTest, CallbacksOfTheirOwn) {
   client_->asyncSubscriptionCallbackEnabled = true;
