@@ -63,7 +63,8 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   for (int count = 0; count < 140;) {
     auto* const results = new OneMessageListenerResultSet(config_);
     ASSERT_EQ(consumer_->Poll(results, 60'000), 0);
-    for (ListenerResultSetFeed* const feed : results->EncodeCResultSet()) {
+    if (OndrelHandle* const record = results->EncodeCResultSet()) {
+      auto* const feed = static_cast<ListenerResultSetFeed*>(static_cast<OndrelMagic*>(*record));
       ASSERT_TRUE(feed->isConsumerRecord());
       ASSERT_EQ(feed->getMessageCount(), 1U);
       EXPECT_EQ(feed->GetMsgOffset(0), read_[NameOf(*feed->topicFeed())]++);

@@ -108,7 +108,7 @@ class ConsumerTest : public StreamClientTest {
       value.resize(std::max(size, value.size()), ' ');
       values.push_back(std::move(value));
       records.push_back(std::make_unique<fs::ProducerRecordC>(&feed, "", values.back(), -1));
-      const auto cb = [](int err, fs::ProducerRecordCommon*, int, int64_t, void*) {
+      const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
         EXPECT_EQ(err, 0);
       };
       ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
@@ -121,7 +121,7 @@ class ConsumerTest : public StreamClientTest {
     ASSERT_NE(producer_, nullptr);
     fs::OndrelTopicFeed feed(path_, topic, feedId, true);
     fs::ProducerRecordC record(&feed, "", value, -1);
-    const auto cb = [](int err, fs::ProducerRecordCommon*, int, int64_t, void*) {
+    const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
       EXPECT_EQ(err, 0);
     };
     ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);

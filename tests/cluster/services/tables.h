@@ -53,6 +53,10 @@ class TableServer : public StoreProgram {
   int ListFamilies(const Call&, const fs::ColumnFamilyScanRequest&, fs::ColumnFamilyScanResponse*);
   int RefreshSchema(const Call&, const fs::SchemaRefreshRequest&, fs::SchemaRefreshResponse*);
 
+  // tables-streams.cc
+  int CreateStream(const std::string& name, int numFeeds);
+  void AddStreamOrder(Orders* orders);
+
   // tables-tablets.cc
   int Lookup(const Call&, const fs::TabletLookupRequest&, fs::TabletLookupResponse*);
   int GetPartitions(const Call&, const fs::GetPartitionSplitsRequest&,

@@ -68,13 +68,17 @@ class OndrelJoinCallback {
 
 // ---- For C programs. Functions may be null; the context is the program's.
 
-using OndrelListenerRebalanceCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
-                                                 void* ctx);
-using OndrelListenerCommitCallback = void (*)(OndrelTopicFeed** feeds, const int64_t* offsets,
+using OndrelListenerRebalanceCallback = void (*)(OndrelHandle* feeds, uint32_t numFeeds, void* ctx);
+using OndrelListenerCommitCallback = void (*)(OndrelHandle* feeds, const int64_t* offsets,
                                               uint32_t numFeeds, int32_t err, void* ctx);
 
-using OndrelTopicRefresherCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
-                                              void* ctx);
+using OndrelTopicRefresherCallback = void (*)(OndrelHandle* feeds, uint32_t numFeeds, void* ctx);
+
+inline std::vector<OndrelHandle> ToHandles(const TopicFeeds& feeds) {
+  std::vector<OndrelHandle> handles;
+  for (OndrelTopicFeed* const feed : feeds) handles.push_back(ToHandle(feed));
+  return handles;
+}
 
 class TopicRefresherCallbackC final : public TopicRefresherCallback {
  public:
@@ -82,7 +86,7 @@ class TopicRefresherCallbackC final : public TopicRefresherCallback {
       : updateCb_(updateCb), ctx_(ctx) {}
 
   void DoUpdateTopicsCallback(const TopicFeeds& feeds) override {
-    TopicFeeds all = feeds;
+    std::vector<OndrelHandle> all = ToHandles(feeds);
     if (updateCb_) updateCb_(all.data(), static_cast<uint32_t>(all.size()), ctx_);
   }
 
@@ -101,8 +105,9 @@ class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
   void DoPartitionRevokeCallback(const TopicFeeds& feeds) override { Call(revokeCb_, feeds); }
 
  private:
-  void Call(OndrelListenerRebalanceCallback cb, TopicFeeds feeds) const {
-    if (cb) cb(feeds.data(), static_cast<uint32_t>(feeds.size()), ctx_);
+  void Call(OndrelListenerRebalanceCallback cb, const TopicFeeds& feeds) const {
+    std::vector<OndrelHandle> all = ToHandles(feeds);
+    if (cb) cb(all.data(), static_cast<uint32_t>(all.size()), ctx_);
   }
 
   const OndrelListenerRebalanceCallback assignCb_;
@@ -117,7 +122,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
   // C programs have the result of a call that was refused.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
     if (committed.isRefused) return;
-    TopicFeeds feeds = committed.feeds;
+    std::vector<OndrelHandle> feeds = ToHandles(committed.feeds);
     const auto count = static_cast<uint32_t>(feeds.size());
     if (cb_) cb_(feeds.data(), committed.offsets.data(), count, err, ctx_);
   }

@@ -353,15 +353,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
   TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // Groups.
-  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
-  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
-  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
-  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
-  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
-  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
-  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
-
   // Commits.
   CondVar commitCv_;  // one has ended, or may begin
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
@@ -372,6 +363,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
   std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
+
+  // Groups.
+  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
+  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 };
 
 }  // namespace vexa::fs

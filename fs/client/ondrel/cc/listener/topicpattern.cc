@@ -13,11 +13,9 @@ namespace {
 
 bool ParseOne(std::string_view text, std::string_view clusterPath, std::string* streamName,
               std::string* rowKeys) {
-  constexpr size_t kLongest = 255;
   text.remove_prefix(GetNormalizedStreamName(text, clusterPath));
   std::string_view stream, names;
-  if (!CheckStreamPathIsValid(text, &stream, &names) || names.empty() || names.size() > kLongest ||
-      names == "." || names == "..") {
+  if (!CheckStreamPathIsValid(text, &stream, &names) || !CheckTopicPatternIsValid(names)) {
     TRACE(Ondrel, ERROR, "RegexSubscription for %s failed with %d while checking full path",
           std::string(text).c_str(), EINVAL);
     return false;
