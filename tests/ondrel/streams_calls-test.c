@@ -151,8 +151,8 @@ static void TestProducer(void) {
 
   /* Refused by the call itself. */
   Sent tooLong = {0};
-  EXPECT_ERR(0, streams_producer_record_create(feeds[0], "k", 1, "0123456789abcdef", 16,
-                                               &tooLong.record));
+  EXPECT_ERR(
+      0, streams_producer_record_create(feeds[0], "k", 1, "0123456789abcdef", 16, &tooLong.record));
   EXPECT_ERR(E2BIG, streams_producer_send(producer, tooLong.record, WhenWritten, &tooLong));
   EXPECT(tooLong.calls == 1 && tooLong.err == E2BIG && tooLong.feed == -1 && tooLong.offset == -1);
   EXPECT_ERR(0, streams_producer_destroy(producer));
@@ -206,8 +206,8 @@ static void TestSubscriptions(void) {
   if (!consumer) return;
   static Rebalances told;
   const char* const topics[] = {"/s:t"};
-  EXPECT_ERR(0, streams_consumer_subscribe_topics(consumer, topics, 1, WhenAssigned, WhenRevoked,
-                                                  &told));
+  EXPECT_ERR(
+      0, streams_consumer_subscribe_topics(consumer, topics, 1, WhenAssigned, WhenRevoked, &told));
   EXPECT(told.assigned == kFeeds);
   ReadAll(consumer);
 
@@ -248,6 +248,117 @@ static void TestSubscriptions(void) {
   EXPECT_ERR(0, streams_consumer_subscribe_regex(consumer, "/s:t.*", "/s:tt", NULL, NULL, NULL));
   ReadAll(consumer);
   EXPECT_ERR(0, streams_consumer_destroy(consumer));
+}
+
+typedef struct {
+  streams_consumer_t consumer; /* commits again in the callback, when there is one */
+  streams_topic_partition_t partition;
+  int64_t cursor;
+  int calls, err, errAgain, isOver;
+} Commit;
+
+static pthread_cond_t changed = PTHREAD_COND_INITIALIZER;
+
+static void Set(int* flag) {
+  pthread_mutex_lock(&mutex);
+  ++*flag;
+  pthread_cond_broadcast(&changed);
+  pthread_mutex_unlock(&mutex);
+}
+static void Await(const int* flag) {
+  pthread_mutex_lock(&mutex);
+  while (!*flag) pthread_cond_wait(&changed, &mutex);
+  pthread_mutex_unlock(&mutex);
+}
+
+static void WhenCommitted(streams_topic_partition_t* partitions, const int64_t* cursors,
+                          uint32_t count, int32_t err, void* ctx) {
+  Commit* const commit = ctx;
+  const char* name = NULL;
+  EXPECT(count == 1 && partitions[0] != commit->partition); /* a copy */
+  EXPECT_ERR(0, streams_topic_partition_get_topic_name(partitions[0], &name));
+  EXPECT(strcmp(name, "/s:t") == 0);
+  commit->cursor = cursors[0];
+  commit->err = err;
+  Set(&commit->calls);
+  if (commit->consumer) {
+    const int64_t next = cursors[0] + 1;
+    commit->errAgain = streams_consumer_commit_sync(commit->consumer, partitions, &next, 1);
+  }
+  Set(&commit->isOver);
+}
+
+static void TestPositions(void) {
+  streams_consumer_t consumer = NULL;
+  const char* const settings[] = {"group.id", "g", "enable.auto.commit", "false", NULL};
+  const streams_config_t config = Config(settings);
+  EXPECT_ERR(0, streams_consumer_create(config, &consumer));
+  if (!consumer) return;
+  bool isInGroup = false;
+  EXPECT_ERR(0, streams_consumer_is_part_of_consumer_group(consumer, &isInGroup));
+  EXPECT(isInGroup);
+
+  streams_topic_partition_t feeds[kFeeds];
+  for (int i = 0; i < kFeeds; ++i) feeds[i] = Partition("/s:t", i);
+  int64_t offset = -1, ends[kFeeds], begins[kFeeds], times[kFeeds] = {1234, 0}, firsts[kFeeds];
+  int errors[kFeeds];
+  EXPECT_ERR(ENOENT, streams_consumer_seek(consumer, feeds[0], 1));
+  EXPECT_ERR(0, streams_consumer_assign_partitions(consumer, feeds, 1));
+  EXPECT_ERR(0, streams_consumer_assign_more_partitions(consumer, feeds + 1, kFeeds - 1));
+  EXPECT_ERR(0, streams_get_begin_offsets(consumer, feeds, kFeeds, begins, errors, 20000));
+  EXPECT_ERR(0, streams_get_end_offsets(consumer, feeds, kFeeds, ends, 20000));
+  EXPECT(begins[0] == 0 && begins[1] == 0 && errors[0] == 0 && ends[0] > 60 && ends[1] > 60);
+  EXPECT_ERR(0, streams_consumer_get_offsets_for_times(consumer, feeds, kFeeds, 20000, times,
+                                                       firsts, times, errors));
+  EXPECT(firsts[0] == 0 && times[0] == 1234 && times[1] == 1234 && firsts[1] == 0);
+
+  EXPECT_ERR(0, streams_consumer_seek_to_end(consumer, feeds, kFeeds));
+  EXPECT_ERR(0, streams_consumer_position(consumer, feeds[1], &offset));
+  EXPECT(offset == ends[1]);
+  EXPECT_ERR(0, streams_consumer_seek_to_beginning(consumer, feeds, kFeeds));
+  EXPECT_ERR(0, streams_consumer_pause(consumer, feeds, 1));
+  EXPECT_ERR(0, streams_consumer_seek(consumer, feeds[1], 42));
+  char value[16];
+  EXPECT(Poll(consumer, value, &offset) == 1 && offset == 42);
+  EXPECT_ERR(0, streams_consumer_resume(consumer, feeds, 1));
+  EXPECT_ERR(0, streams_consumer_unassign_partitions(consumer, feeds + 1, 1));
+  EXPECT(Poll(consumer, value, &offset) == 0 && offset == 0);
+
+  /* The caller may do what he likes with his own meanwhile. */
+  EXPECT_ERR(ENOMSG, streams_consumer_committed(consumer, feeds[0], &offset));
+  static Commit first, all;
+  streams_topic_partition_t mine = Partition("/s:t", 0);
+  int64_t* const cursor = malloc(sizeof *cursor);
+  *cursor = 7;
+  EXPECT_ERR(0, streams_consumer_commit_async(consumer, &mine, cursor, 1, WhenCommitted, &first));
+  EXPECT_ERR(0, streams_topic_partition_destroy(mine));
+  free(cursor);
+  Await(&first.isOver);
+  EXPECT(first.err == 0 && first.cursor == 7);
+  EXPECT_ERR(0, streams_consumer_committed(consumer, feeds[0], &offset));
+  EXPECT(offset == 7);
+  EXPECT_ERR(0, streams_consumer_commit_all_async(consumer, WhenCommitted, &all));
+  Await(&all.isOver);
+  EXPECT(all.err == 0 && all.cursor == 1);
+  EXPECT_ERR(0, streams_consumer_commit_all_sync(consumer));
+
+  /* One commit is under way when the consumer goes, and another one begins just then. */
+  static Commit last;
+  last.consumer = consumer;
+  const int64_t next = 9;
+  EXPECT_ERR(0, streams_consumer_commit_async(consumer, feeds, &next, 1, WhenCommitted, &last));
+  Await(&last.calls);
+  EXPECT_ERR(0, streams_consumer_destroy(consumer));
+  Await(&last.isOver);
+  EXPECT(last.err == 0 && (last.errAgain == 0 || last.errAgain == EINVAL));
+
+  EXPECT_ERR(0, streams_consumer_create(config, &consumer));
+  EXPECT_ERR(0, streams_consumer_assign_partitions(consumer, feeds, 1));
+  EXPECT_ERR(0, streams_consumer_committed(consumer, feeds[0], &offset));
+  EXPECT(offset == (last.errAgain ? 9 : 10));
+  EXPECT_ERR(0, streams_consumer_destroy(consumer));
+  for (int i = 0; i < kFeeds; ++i) EXPECT_ERR(0, streams_topic_partition_destroy(feeds[i]));
+  EXPECT_ERR(0, streams_config_destroy(config));
 }
 
 /* ---- Wrong arguments */
@@ -298,7 +409,8 @@ static void TestArguments(void) {
   EXPECT(none == NULL);
   bool isRegex = false;
   EXPECT(streams_is_full_path_valid("/s:o*", &isRegex) && isRegex);
-  EXPECT(!streams_is_full_path_valid("/s:o*", NULL) && !streams_is_full_path_valid("/s:..", &isRegex));
+  EXPECT(!streams_is_full_path_valid("/s:o*", NULL) &&
+         !streams_is_full_path_valid("/s:..", &isRegex));
   EXPECT(!isRegex && streams_is_full_path_valid("/a:b/c:t", &isRegex) && !isRegex);
 
   EXPECT_REFUSED("Invalid streams_config_t\n", streams_producer_create(t, &producer));
@@ -371,6 +483,7 @@ int main(void) {
   Order("stream s 2");
   TestProducer();
   TestSubscriptions();
+  TestPositions();
   TestArguments();
   if (failures == 0) printf("all passed\n");
   return failures != 0;

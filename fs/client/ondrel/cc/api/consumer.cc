@@ -19,7 +19,8 @@ constexpr char kBadIdToo[] = "Invalid topic partition Id\n";
 constexpr char kNegativeId[] = "Partition id is negative\n";
 
 // A consumer, and what the call needs besides.
-int RefuseConsumer(streams_consumer_t consumer, StreamsFault other = {}, StreamsFault another = {}) {
+int RefuseConsumer(streams_consumer_t consumer, StreamsFault other = {},
+                   StreamsFault another = {}) {
   return RefuseStreams({{!consumer, "consumer handle is NULL\n"},
                         other,
                         another,
@@ -42,8 +43,9 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
 
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer) {
-  if (RefuseStreams({{!consumer, "consumer is NULL\n"},
-                     {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
+  if (RefuseStreams(
+          {{!consumer, "consumer is NULL\n"},
+           {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
   ListenerImpl::Args args{.config = config ? ObjectOf<OndrelConfig>(config) : nullptr};
@@ -78,8 +80,8 @@ int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const cha
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx) {
   if (RefuseConsumer(consumer, {!topics && topics_size, "topic array is NULL\n"}) ||
-      RefuseStreams({{std::count(topics, topics + topics_size, nullptr) != 0,
-                      "topic name is NULL\n"}})) {
+      RefuseStreams(
+          {{std::count(topics, topics + topics_size, nullptr) != 0, "topic name is NULL\n"}})) {
     return EINVAL;
   }
   return Hold<ListenerImpl>(consumer)->SubscribeTopics(
@@ -212,9 +214,9 @@ int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
 }
 
 int32_t streams_consumer_commit_async(streams_consumer_t consumer,
-                                      const streams_topic_partition_t* tps,
-                                      const int64_t* cursors, uint32_t tps_size,
-                                      streams_commit_cb commit_cb, void* cb_ctx) {
+                                      const streams_topic_partition_t* tps, const int64_t* cursors,
+                                      uint32_t tps_size, streams_commit_cb commit_cb,
+                                      void* cb_ctx) {
   TopicFeeds feeds;
   const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds);
   if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}}) || err) return EINVAL;
@@ -272,8 +274,7 @@ int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partiti
 template <typename Query>
 static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
                            int64_t* offset, Query query) {
-  if (RefuseConsumer(consumer, {!tp, "topic partition is NULL\n"},
-                     {!offset, "offset is NULL\n"})) {
+  if (RefuseConsumer(consumer, {!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"})) {
     return EINVAL;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -299,8 +300,8 @@ int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_par
 
 int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
                                             uint32_t* num_partitions) {
-  if (RefuseStreams({{!topic_name, "topic name is NULL\n"},
-                     {!num_partitions, "num_partitions is NULL\n"}}) ||
+  if (RefuseStreams(
+          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}}) ||
       RefuseConsumer(consumer)) {
     return EINVAL;
   }

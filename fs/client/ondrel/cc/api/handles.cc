@@ -22,8 +22,8 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults) {
 
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId) {
-  if (RefuseStreams({{!Is(OndrelMagic::kTopicPartition, tp),
-                      "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseStreams(
+          {{!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
     return nullptr;
   }
   auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
@@ -91,8 +91,8 @@ int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
                      {topic_name && !*topic_name, "Topic name has length zero\n"},
                      {partition_id < -1, "Partition id can not be negative\n"},
                      {!tp, "Partition is NULL\n"}}) ||
-      RefuseStreams({{!CheckFullPathIsValid(topic_name, &stream, &topic),
-                      "Topic name is not valid\n"}})) {
+      RefuseStreams(
+          {{!CheckFullPathIsValid(topic_name, &stream, &topic), "Topic name is not valid\n"}})) {
     return EINVAL;
   }
   *tp = ToHandle(new OndrelTopicFeed(stream, topic, partition_id, true));
@@ -100,9 +100,9 @@ int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
 }
 
 int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
-  if (RefuseStreams({{!tp, "Topic partition is NULL\n"},
-                     {!Is(OndrelMagic::kTopicPartition, tp),
-                      "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
     return EINVAL;
   }
   delete ObjectOf<OndrelTopicFeed>(tp);
@@ -111,10 +111,10 @@ int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
 
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name) {
-  if (RefuseStreams({{!tp, "Topic partition is NULL\n"},
-                     {!topic_name, "Topic name is NULL\n"},
-                     {!Is(OndrelMagic::kTopicPartition, tp),
-                      "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!topic_name, "Topic name is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
     return EINVAL;
   }
   *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // the end of a string
@@ -122,10 +122,10 @@ int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
 }
 
 int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id) {
-  if (RefuseStreams({{!tp, "Topic partition is NULL\n"},
-                     {!partition_id, "Partition id is NULL\n"},
-                     {!Is(OndrelMagic::kTopicPartition, tp),
-                      "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!partition_id, "Partition id is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
     return EINVAL;
   }
   *partition_id = ObjectOf<OndrelTopicFeed>(tp)->topicFeedID();

@@ -30,12 +30,13 @@ int RefuseRecord(streams_producer_record_t pr, StreamsFault output, StreamsFault
 // ---- Producers
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
-  if (RefuseStreams({{!producer, "Producer is NULL\n"},
-                     {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
+  if (RefuseStreams(
+          {{!producer, "Producer is NULL\n"},
+           {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
-  OndrelProducer* const made = OndrelProducer::GetProducer(
-      {.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
+  OndrelProducer* const made =
+      OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
   if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL"}})) return EINVAL;
   *producer = ToHandle(made);
   return 0;
@@ -89,8 +90,8 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
     return EINVAL;
   }
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
-  if (RefuseStreams({{!toSend->SetInUse(),
-                      "Cannot send the record again before callback is returned\n"}})) {
+  if (RefuseStreams(
+          {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {
     return EINVAL;
   }
   const int err = Hold<OndrelProducer>(producer)->Send(toSend, cb, cb_ctx, block);
@@ -112,14 +113,14 @@ int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const v
                                            uint32_t key_size, const void* value,
                                            uint32_t value_size, int64_t timestamp,
                                            streams_producer_record_t* pr) {
-  if (RefuseStreams({{!tp, "topic partition is NULL\n"},
-                     {!value && value_size, "value is NULL\n"},
-                     {value && !value_size, "value is not NULL but value size is 0\n"},
-                     {key && !key_size, "key is not NULL, but size is zero\n"},
-                     {!key && key_size, "key is NULL\n"},
-                     {!pr, "producer record is NULL\n"},
-                     {!Is(OndrelMagic::kTopicPartition, tp),
-                      "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseStreams(
+          {{!tp, "topic partition is NULL\n"},
+           {!value && value_size, "value is NULL\n"},
+           {value && !value_size, "value is not NULL but value size is 0\n"},
+           {key && !key_size, "key is not NULL, but size is zero\n"},
+           {!key && key_size, "key is NULL\n"},
+           {!pr, "producer record is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
     return EINVAL;
   }
   *pr = ToHandle(new ProducerRecordC(ObjectOf<OndrelTopicFeed>(tp),
@@ -137,8 +138,8 @@ int32_t streams_producer_record_create(streams_topic_partition_t tp, const void*
 int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
   if (RefuseRecord(pr, {})) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
-  if (RefuseStreams({{!record->SetInUse(),
-                      "Cannot destroy the record before the callback is returned\n"}})) {
+  if (RefuseStreams(
+          {{!record->SetInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
     return EINVAL;
   }
   delete record;

@@ -179,9 +179,8 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
     return EINVAL;
   }
   ConsumerGroupList found;
-  const int err =
-      GetConsumerGroupListFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name),
-                                     TextOf(group_name), timeout_ms, &found);
+  const int err = GetConsumerGroupListFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name),
+                                                 TextOf(group_name), timeout_ms, &found);
   if (err) return err;
   auto* const list = new AssignmentList();
   for (AssignInfo& info : found.entries) {
@@ -247,8 +246,8 @@ int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index
   return 0;
 }
 
-int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index,
-                                           int consumerIndex, int** assignments, int* size) {
+int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index, int consumerIndex,
+                                           int** assignments, int* size) {
   if (RefuseList(list, {!assignments, "assignments is NULL\n"}, {!size, "size is NULL\n"})) {
     return EINVAL;
   }
@@ -256,8 +255,8 @@ int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index
   if (!entry) return EINVAL;
   const std::vector<AssignInfo::Listener>& listeners = entry->info.listeners;
   const auto place = static_cast<size_t>(consumerIndex);
-  if (RefuseStreams({{consumerIndex < 0 || place >= listeners.size(),
-                      "consumer index is Invalid\n"}})) {
+  if (RefuseStreams(
+          {{consumerIndex < 0 || place >= listeners.size(), "consumer index is Invalid\n"}})) {
     return EINVAL;
   }
   const std::vector<int32_t>& feedIds = listeners[place].feedIds;

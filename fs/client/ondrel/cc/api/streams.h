@@ -61,9 +61,9 @@ typedef void* streams_assign_list_t;     /* how groups share out their topics */
  * keep a copy of theirs.
  *
  *   client.id                                ""        the user's name then
- *   streams.rpc.timeout.ms                   300000    this and the next: the process's first client
- *   fs.vexa.hardmount                        true        decides for all; waits for servers for ever
- *   metadata.max.age.ms                      300000    how long news of topics may take
+ *   streams.rpc.timeout.ms                   300000    this and the next: the process's first
+ * client fs.vexa.hardmount                        true        decides for all; waits for servers
+ * for ever metadata.max.age.ms                      300000    how long news of topics may take
  * Producers:
  *   buffer.memory                            33554432  bytes of records that wait
  *   streams.buffer.max.time.ms               3000      how long they may
@@ -109,8 +109,8 @@ void streams_vexa_build_version_destroy(char* version);
 
 /* `offset`: of the message; -1 when there was an error. From here on the record may be destroyed,
  * or sent again. */
-typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t record,
-                                    int partition_id, int64_t offset, void* ctx);
+typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t record, int partition_id,
+                                    int64_t offset, void* ctx);
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer);
 /* Sends what is still buffered, and returns when all callbacks have run. */
@@ -182,8 +182,7 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
                                          streams_rebalance_cb revoke_cb, void* cb_ctx);
 int32_t streams_consumer_unsubscribe(streams_consumer_t consumer);
 int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
-                                           const streams_topic_partition_t* tps,
-                                           uint32_t tps_size);
+                                           const streams_topic_partition_t* tps, uint32_t tps_size);
 int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
                                                 const streams_topic_partition_t* tps,
                                                 uint32_t tps_size);
@@ -218,9 +217,8 @@ int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);
 int32_t streams_consumer_commit_async(streams_consumer_t consumer,
-                                      const streams_topic_partition_t* tps,
-                                      const int64_t* cursors, uint32_t tps_size,
-                                      streams_commit_cb commit_cb, void* cb_ctx);
+                                      const streams_topic_partition_t* tps, const int64_t* cursors,
+                                      uint32_t tps_size, streams_commit_cb commit_cb, void* cb_ctx);
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer);
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx);
@@ -251,8 +249,7 @@ int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* st
 int32_t streams_consumer_record_destroy(streams_consumer_record_t cr);
 int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
                                                     streams_topic_partition_t* tp);
-int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr,
-                                                  uint32_t* num_msgs);
+int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr, uint32_t* num_msgs);
 int32_t streams_consumer_record_get_error(streams_consumer_record_t cr, int* error);
 
 /* Null and 0 for a missing key or value. */
@@ -289,8 +286,8 @@ int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int in
 int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index,
                                            const char* const** consumers, int* num_consumers);
 /* A new array with the ids of a consumer's partitions. Null when empty. */
-int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index,
-                                           int consumerIndex, int** assignments, int* size);
+int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index, int consumerIndex,
+                                           int** assignments, int* size);
 /* Only this entry: the others keep their indexes. */
 int32_t streams_assign_info_destroy(streams_assign_list_t list, int index);
 int32_t streams_assign_info_destroy_all(streams_assign_list_t list);

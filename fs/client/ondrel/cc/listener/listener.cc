@@ -22,6 +22,7 @@ static std::string NewListenerId() {
 ListenerImpl::ListenerImpl(const Args& args)
     : OndrelClient(kConsumer, args.config),
       autoCommitCb_(args.autoCommitCb),
+      owner_(args.owner),
       listenerId_(NewListenerId()) {}
 
 ListenerImpl::~ListenerImpl() = default;
@@ -32,8 +33,11 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
     TRACE(Ondrel, ERROR, "ListenerImpl ctor returned %d", err);
     return nullptr;
   }
-  TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
-        listener->config_.clientId().c_str());
+  {
+    MutexLock lock(listener->listenerMtx_);
+    TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
+          listener->config_.clientId().c_str());
+  }
   listener->self_ = listener;
   listener->ScheduleRefresher();
   if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();
@@ -80,9 +84,9 @@ void ListenerImpl::Shut() {
     joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
+    TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
   }
   CloseClient();
-  TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
 }
 
 // ---- Turns

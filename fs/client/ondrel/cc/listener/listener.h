@@ -74,6 +74,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     ApiCommonUserInfo* userInfo = nullptr;  // see OndrelClient::Connect
     const CredentialsMsg* creds = nullptr;
     std::shared_ptr<ListenerCommitCallback> autoCommitCb = {};  // may be null
+    std::shared_ptr<void> owner = {};  // what the face wants to last as long as the consumer
   };
   // Null when the cluster can't be reached or the user isn't known.
   static ListenerImpl* GetListener(const Args& args);
@@ -310,6 +311,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AddEndMark(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
+  const std::shared_ptr<void> owner_;
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
 
   Mutex listenerMtx_;
@@ -353,6 +355,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
   TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
 
+  // Groups.
+  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
+  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
+
   // Commits.
   CondVar commitCv_;  // one has ended, or may begin
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
@@ -363,15 +374,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
   std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
-
-  // Groups.
-  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
-  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
-  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
-  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
-  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
-  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
-  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 };
 
 }  // namespace vexa::fs
