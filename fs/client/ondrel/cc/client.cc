@@ -272,4 +272,6 @@ bool IsStreamGone(int cause) {
   return cause == ENOENT || cause == ENOTDIR || cause == ESTALE || cause == EINVAL;
 }
 
+bool IsRefused(int err) { return err == EACCES || err == EPERM; }
+
 }  // namespace vexa::fs

@@ -121,5 +121,7 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName);
 
 // By the `cause` of a failed open: there is no such stream (any more).
 bool IsStreamGone(int cause);
+// The user may not do that.
+bool IsRefused(int err);
 
 }  // namespace vexa::fs

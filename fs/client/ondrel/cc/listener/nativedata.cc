@@ -15,8 +15,7 @@ void setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64
   const OndrelNativeDataFieldsInfo* const ids = OndrelNativeDataFieldsInfo::GetInfo(env);
   const jlongArray longData = ids && resultObj ? ToJavaLongs(env, numbers) : nullptr;
   if (!longData) return;
-  const jbyteArray byteData =
-      bytes ? ToJavaBytes(env, {bytes->data(), bytes->size()}) : nullptr;
+  const jbyteArray byteData = bytes ? ToJavaBytes(env, {bytes->data(), bytes->size()}) : nullptr;
   if (byteData || !bytes) env->SetObjectField(resultObj, ids->FID_NATIVEDATAlongData, longData);
   if (byteData) {
     env->SetObjectField(resultObj, ids->FID_NATIVEDATAbyteData, byteData);
