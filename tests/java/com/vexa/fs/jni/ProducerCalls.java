@@ -170,3 +170,12 @@ class ProducerCalls {
     return new OndrelProducerResult[] {new OndrelProducerResult()};
   }
 }
+
+// Hears of its records without a look at them.
+class FastProducer extends OndrelJniProducer {
+  @Override
+  void handleJniCallbacks(int count, long[] offsets, long[] timestamps,
+      OndrelProducerResult[] results, int partition, int error) {
+    if (error != 0) throw new IllegalStateException("error " + error);
+  }
+}
