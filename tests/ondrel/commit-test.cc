@@ -186,6 +186,45 @@ TEST_F(CommitTest, OnlyByWhoeverHasThePartition) {
   }
 }
 
+// A member whose partition has gone to another one learns it from its commits. It leaves the group
+// only when all have ended.
+TEST_F(CommitTest, InAGroup) {
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(30);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {5}, {}, true, nullptr), 0);
+  const NewCursor others{.offset = 6, .assignSeqNum = 1 << 20};
+  ASSERT_EQ(PutCursor(*Stream(), feeds_[0], 1, "g", others), 0);
+  const auto outcomes = std::make_shared<Outcomes>();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {7, 7}, {}, false, outcomes), 0);
+  EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 1; }));
+  EXPECT_EQ(outcomes->Told(), Calls{"1: t/0=7 t/1=7"});
+  EXPECT_EQ(consumer_->CommitAll(true, nullptr), EPERM);
+  EXPECT_EQ(Committed(0), 5);
+  EXPECT_EQ(Stored(0), 6);
+  EXPECT_EQ(Stored(1), 10);
+
+  Send("t", 1, 1);
+  Expect(1);
+  cluster_->Log();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  EXPECT_EQ(Stored(1), 11);
+  std::vector<int> order;
+  for (const Request& request : cluster_->Requests()) {
+    const bool isCommit =
+        request.program == DBServerProgramId && request.procedure == JsonUpdateAndGetProc;
+    const bool isFarewell = request.program == OndrelServerProgramId &&
+                            request.procedure == SubscriptionProc &&
+                            request.As<SubscriptionRequest>().unsubscriptiontopics_size() > 0;
+    if (isCommit || isFarewell) order.push_back(request.procedure);
+  }
+  EXPECT_EQ(order,
+            (std::vector<int>{JsonUpdateAndGetProc, JsonUpdateAndGetProc, SubscriptionProc}));
+}
+
 TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   for (int feed = 0; feed < 2; ++feed) Send("t", feed, 10);
   config_.autoCommitEnabled_ = true;

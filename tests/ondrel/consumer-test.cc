@@ -198,6 +198,14 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   value.clear();
   EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
   EXPECT_EQ(poll(&value), EIO);
+  // Only a seek gets past it.
+  SendValue("t", 0, message);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  std::vector<int64_t> offsets{2};
+  EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+  value.clear();
+  EXPECT_EQ(poll(&value), 0);
+  EXPECT_FALSE(value.empty());
 }
 
 TEST_F(ConsumerTest, Patterns) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "fs/common/fid.h"
@@ -28,6 +29,12 @@ class StreamServer : public StoreProgram {
  private:
   int InitProducerId(const Call&, const fs::InitPIDRequest&, fs::InitPIDResponse*);
   int StatFeeds(const Call&, const fs::TopicFeedStatRequest&, fs::TopicFeedStatResponse*);
+  void Describe(const Table& table, int32_t feedId, std::string_view prefix,
+                fs::TopicFeedStatResponse* response);
+
+  // streams-compaction.cc
+  int SwitchCompaction(const Call&, const fs::LogCompactionEventRequest&,
+                       fs::LogCompactionEventResponse*);
 
   // streams-fetch.cc
   int Fetch(const Call&, const fs::MessageFetchRequest&, fs::MessageFetchResponse*, Reply*);

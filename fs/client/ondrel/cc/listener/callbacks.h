@@ -37,7 +37,7 @@ struct CommittedOffsets {
   TopicFeeds feeds;
   std::vector<int64_t> offsets;        // as many
   std::vector<std::string> metadatas;  // as many, or none
-  bool isRefused = false;              // the consumer is closed
+  bool isRefused = false;              // nothing was done: the call returns EINVAL, too
 };
 class ListenerCommitCallback {
  public:
@@ -119,7 +119,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
 
-  // C programs don't hear of a closed consumer any more.
+  // C programs have the result of a call that was refused.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
     if (committed.isRefused) return;
     std::vector<OndrelHandle> feeds = ToHandles(committed.feeds);

@@ -58,7 +58,7 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
   parts.push_back({this, feed->shared_from_this(), std::move(cursor)});
 }
 
-// The program's handles may go before the commit ends. Names stay as he wrote them.
+// The program's handles may go before the commit ends. It finds its own names in the copies.
 void ListenerImpl::Commit::OwnFeeds(std::string_view clusterPath) {
   for (OndrelTopicFeed*& feed : committed.feeds) {
     const std::string_view topic = feed->topicName(), name = feed->originalTopicFullName();

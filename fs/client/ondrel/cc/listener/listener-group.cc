@@ -155,7 +155,7 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
       if (!self) return;
       MutexLock again(self->listenerMtx_);
       stream->isPaused = false;
-      self->SettleSoon(stream.get());
+      if (!self->closing_) self->SettleSoon(stream.get());
     });
   }
   turnCv_.NotifyAll();
@@ -182,12 +182,9 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   OndrelStreamRef open;
   SubscriptionResponse reply;
   int err = OpenGroupStream(*stream, &open);
-  if (err && IsStreamGone(err)) {
-    err = 0;
-  } else if (err == 0) {
-    err = OndrelSubscriptionRequest(*this, stream->name, &request, &reply);
-  }
-  if (err) return err;
+  if (err == 0) err = OndrelSubscriptionRequest(*this, stream->name, &request, &reply);
+  // Else the server has nothing to take back.
+  if (err && !IsStreamGone(err) && !IsRefused(err)) return err;
   MutexLock lock(listenerMtx_);
   for (const std::string& topic : request.unsubscriptiontopics()) stream->left.erase(topic);
   return 0;
@@ -195,7 +192,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
 
 int ListenerImpl::AskForTopics(GroupStream* stream) {
   SubscriptionRequest request;
-  std::vector<ListenerTopicRef> asked;
+  std::map<std::string_view, ListenerTopicRef> asked;
   {
     MutexLock lock(listenerMtx_);
     // Whoever doesn't poll would only keep partitions from others.
@@ -206,7 +203,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
       TRACE(Ondrel, DEBUG, "sending subscription request for topic %s",
             topic.topic->streamTopicName().c_str());
       request.add_subscriptiontopics(name.data(), name.size());
-      asked.push_back(topic.topic);
+      asked.emplace(name, topic.topic);
       stream->left.erase(std::string(name));
     }
     if (asked.empty()) return 0;
@@ -218,19 +215,20 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   SubscriptionResponse reply;
   int err = OpenGroupStream(*stream, &open);
   if (err == 0) err = OndrelSubscriptionRequest(*this, stream->name, &request, &reply);
-  // Whatever else it is, they stay.
-  const bool isFinal = err == EACCES || err == EPERM || (!open && IsStreamGone(err));
+  const bool isGone = !open && IsStreamGone(err);
 
   MutexLock lock(listenerMtx_);
   ++stream->asks;
-  if (err && !isFinal) {
+  // The consumer keeps its partitions, whatever else it is.
+  if (err && !isGone && !IsRefused(err)) {
     TRACE(Ondrel, DEBUG, "Got a %d error from server, calling full rediscovery for  stream %s", err,
           stream->name.c_str());
     stream->wantsAll = true;
     return err;
   }
+  if (isGone) stream->target = nullptr;
   stream->stream = open;
-  stream->isMoved |= err == 0 && (request.fulldiscovery() || !stream->target);
+  stream->isMoved = err == 0 && (stream->isMoved || request.fulldiscovery() || !stream->target);
   // What the program has given back meanwhile, and perhaps taken again, isn't meant.
   const auto assign = [&](const ListenerTopicRef& topic, const auto& told) {
     const auto it = stream->topics.find(topic->topicName());
@@ -239,15 +237,12 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
     }
   };
   if (err) {
-    for (const ListenerTopicRef& topic : asked) assign(topic, err);
-    return 0;
+    for (const auto& [name, topic] : asked) assign(topic, err);
   }
   for (const TopicSubscription& told : reply.subscriptions()) {
-    const auto topic = std::find_if(asked.begin(), asked.end(), [&](const auto& one) {
-      return one->topicName() == told.topic();
-    });
+    const auto topic = asked.find(told.topic());
     if (topic != asked.end()) {
-      assign(*topic, told);
+      assign(topic->second, told);
     } else {
       TRACE(Ondrel, ERROR, "Server sent an unknown topic %s", told.topic().c_str());
     }
@@ -284,7 +279,8 @@ int ListenerImpl::FindTarget(GroupStream* stream) {
     stream->target = known->second->target;
   } else {
     TRACE(Ondrel, INFO, "Created heartbeat WI for server %p", server.binding);
-    stream->target = std::make_shared<HeartbeatTarget>(server, stream->stream->user_);
+    stream->target =
+        std::make_shared<HeartbeatTarget>(HeartbeatTarget{server, stream->stream->user_});
   }
   BeatSoon();
   return 0;
@@ -344,7 +340,8 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
         continue;
       }
       for (int i = 0; i < next.meta.feedids_size(); ++i) {
-        if (!entry.Has(next.meta.feedids(i))) feeds.push_back({topics.size() - 1, i});
+        // Whoever changes over at present may be about to drop it.
+        if (inTurn_ || !entry.Has(next.meta.feedids(i))) feeds.push_back({topics.size() - 1, i});
       }
     }
   }

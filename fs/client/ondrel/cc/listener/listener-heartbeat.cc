@@ -162,13 +162,13 @@ int ListenerImpl::FindJoinerTarget() {
   MutexLock lock(listenerMtx_);
   if (!joinerTarget_) {
     TRACE(Ondrel, INFO, "Created Joiner heartbeat WI for server %p", server.binding);
-    joinerTarget_ = std::make_shared<HeartbeatTarget>(server, stream->user_);
-    BeatSoon();
+    joinerTarget_ = std::make_shared<HeartbeatTarget>(HeartbeatTarget{server, stream->user_});
+    if (!config_.groupId_.empty()) BeatSoon();
   } else if (joinerTarget_->server.binding != server.binding ||
              joinerTarget_->server.vexclient != server.vexclient) {
     TRACE(Ondrel, INFO, "InitJoinerHBWorkItem: reinit of binding and vexclient");
-    joinerTarget_ = std::make_shared<HeartbeatTarget>(server, stream->user_, joinerTarget_->missed,
-                                                      joinerTarget_->isBeating);
+    joinerTarget_ = std::make_shared<HeartbeatTarget>(
+        HeartbeatTarget{server, stream->user_, joinerTarget_->missed, joinerTarget_->isBeating});
   }
   return 0;
 }

@@ -133,7 +133,7 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
 // Only a topic that isn't there, or is refused, loses its partitions.
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
-  const bool isRefused = err == EACCES || err == EPERM;
+  const bool isRefused = IsRefused(err);
   bool wasUnknown;
   {
     MutexLock lock(listenerMtx_);

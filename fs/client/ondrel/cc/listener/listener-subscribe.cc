@@ -63,6 +63,22 @@ int32_t ListenerImpl::Unsubscribe() {
 
 // ---- Topics
 
+std::vector<std::string_view> ListenerImpl::ValidTopics(
+    const std::vector<std::string>& names) const {
+  std::vector<std::string_view> valid;
+  for (const std::string& text : names) {
+    const std::string_view name =
+        std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
+    std::string_view stream, topic;
+    if (CheckFullPathIsValid(name, &stream, &topic)) {
+      valid.push_back(name);
+    } else {
+      TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
+    }
+  }
+  return valid;
+}
+
 TopicSubscriptionType ListenerImpl::TypeOfTopics() const {
   return config_.groupId_.empty() ? NONE_LG_TOPIC_SUBSCRIPTION : LG_TOPIC_SUBSCRIPTION;
 }
@@ -92,15 +108,8 @@ int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullN
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
-    for (const std::string& text : topicFullNames) {
-      const std::string_view name =
-          std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
-      std::string_view stream, topic;
-      if (CheckFullPathIsValid(name, &stream, &topic)) {
-        AddTopic(name, TypeOfTopics());
-      } else {
-        TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
-      }
+    for (const std::string_view name : ValidTopics(topicFullNames)) {
+      AddTopic(name, TypeOfTopics());
     }
   }
   FirstLook();

@@ -33,8 +33,11 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
     TRACE(Ondrel, ERROR, "ListenerImpl ctor returned %d", err);
     return nullptr;
   }
-  TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
-        listener->config_.clientId().c_str());
+  {
+    MutexLock lock(listener->listenerMtx_);
+    TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
+          listener->config_.clientId().c_str());
+  }
   listener->self_ = listener;
   listener->ScheduleRefresher();
   if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();
@@ -71,16 +74,19 @@ void ListenerImpl::Shut() {
     EndCommits();
     RemoveSubscription(topics);
     LeaveGroup();
-    std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
+    TopicWatchRef listWatch, patternWatch;
     std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    listWatch.swap(listWatch_);
+    patternWatch.swap(patternWatch_);
     joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
+    TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
   }
   CloseClient();
-  TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
 }
 
 // ---- Turns

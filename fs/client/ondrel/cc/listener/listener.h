@@ -39,6 +39,7 @@ struct HeartbeatTarget;   // groupstream.h
 struct TopicAssignment;   // groupstream.h
 class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
+class TopicWatch;         // topicwatch.h
 
 // Partitions by their handles, which the value keeps.
 struct TopicFeedHash {
@@ -140,7 +141,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   int32_t TopicRefresherList(const std::vector<std::string>& topicFullNames,
                              std::shared_ptr<TopicRefresherListCallback> callback);
-  // An empty pattern ends it.
+  // An empty pattern ends it, and the callback is told of no topics.
   int32_t TopicRefresherRegex(std::string_view pattern, std::string_view blacklist,
                               std::shared_ptr<TopicRefresherRegexCallback> callback);
 
@@ -162,6 +163,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // The two halves of that. Partitions in between aren't read any more, but may be committed.
   std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
   void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
+  // Full names, normalized. Others are left out.
+  std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
@@ -285,6 +288,14 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   FeedBufferRef Restart(FeedBuffer* before, int64_t offset, Released* released)
       VEXA_REQUIRES(listenerMtx_);
 
+  // ---- Topics that are watched (listener-watch.cc)
+
+  using TopicWatchRef = std::shared_ptr<TopicWatch>;
+  int32_t Watch(TopicWatchRef* place, TopicWatchRef watch) VEXA_EXCLUDES(listenerMtx_);
+  void LookLater(int64_t ms, const TopicWatchRef& watch);
+  void Look(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+  bool IsCurrent(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+
   // ---- Poll
 
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
@@ -340,6 +351,18 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
 
+  TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
+  TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // Groups.
+  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
+  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
+
   // Commits.
   CondVar commitCv_;  // one has ended, or may begin
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
@@ -350,14 +373,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
   std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
-  // Groups.
-  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
-  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
-  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
-  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
-  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
-  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
-  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 };
 
 }  // namespace vexa::fs
