@@ -147,6 +147,22 @@ public class ListenerProgram {
     natives.CloseListener(listener, 20000);
   }
 
+  static class Topics extends Told {
+    void updatedTopics(NativeData feeds) { note(feeds.feeds()); }
+  }
+
+  static void watches() throws Exception {
+    long listener = open(null, null);
+    Topics topics = new Topics();
+    topics.throwing = true;
+    expect(0, natives.TopicRefresherList(listener, new String[] {topic}, topics));
+    expect(topic + "/2", topics.next());
+    expect(0, natives.TopicRefresherRegex(listener, stream + ":.*", topics));
+    expect(topic + "/0", topics.next());
+    expect(0, natives.TopicRefresherRegex(listener, null, null));
+    natives.CloseListener(listener, 20000);
+  }
+
   // ---- Callbacks that throw
 
   // Those of rebalances run on this thread: what they throw comes last, when all has been done.
@@ -289,6 +305,7 @@ public class ListenerProgram {
     topic = stream + ":t";
     messages = Integer.parseInt(args[2]);
     reads();
+    watches();
     rebalancesThrow();
     commitsThrow();
     closeDuringCallback();
