@@ -21,8 +21,6 @@ StreamServer::StreamServer(Store* store, TableServer* tables)
   Changes(fs::SubscriptionAckProc, &StreamServer::Acknowledge,
           &fs::SubscriptionUpdateAck::tabletfid);
   Changes(fs::JoinGroupProc, &StreamServer::Join, &fs::JoinGroupRequest::metatabletfid);
-  Changes(fs::LogCompactionEventProc, &StreamServer::SwitchCompaction,
-          &fs::LogCompactionEventRequest::streamfid);
 }
 
 int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
