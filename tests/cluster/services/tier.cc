@@ -45,12 +45,12 @@ void Tier::AddOrders(Orders* orders) {
                 return result(Offload(file, keep));
               });
   orders->Add(
-      "recall FID", "brings a file's data back from the tier",
-      [=, this](std::istream& words, Orders::Lines*) { return result(Recall(ReadFid(words))); });
+      "recall FID|PATH", "brings a file's data back from the tier",
+      [=, this](std::istream& words, Orders::Lines*) { return result(Recall(Find(words))); });
   orders->Add(
-      "tier expire|seal|clear|scan N",
+      "tier expire|seal|clear|scan N|file N",
       "tokens are refused from now on; the gateway encrypts data or doesn't; a scan tells of "
-      "at most N clusters",
+      "at most N clusters; the tier's next files have N bytes each",
       [this](std::istream& words, Orders::Lines*) -> std::string {
         std::string what;
         words >> what;
@@ -59,6 +59,9 @@ void Tier::AddOrders(Orders* orders) {
           ++generation_;
         } else if (what == "seal" || what == "clear") {
           seals_ = what == "seal";
+        } else if (what == "file") {
+          words >> fileSize_;
+          newest_ = {};
         } else if (what != "scan" || !(words >> clustersInScan_) || clustersInScan_ == 0) {
           return "can't " + what;
         }
@@ -127,13 +130,11 @@ void Tier::Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* 
   place.file->Update([size](File::State* state) { state->size = size; });
 }
 
-// Files of the tier are small, so that some clusters lie in two.
 void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* location) {
-  constexpr uint64_t kFileSize = 300'000;
   std::string_view rest = bytes;
   auto* fragment = location->mutable_firstfrag();
   while (!rest.empty()) {
-    if (newest_.cid == 0 || newestSize_ == kFileSize) {
+    if (newest_.cid == 0 || newestSize_ == fileSize_) {
       fs::CredentialsMsg root;
       fs::SetattrMsg attr;
       attr.set_mode(0666);
@@ -147,7 +148,7 @@ void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* loca
       newestSize_ = 0;
       files_.insert(newest_);
     }
-    const std::string_view part = rest.substr(0, kFileSize - newestSize_);
+    const std::string_view part = rest.substr(0, fileSize_ - newestSize_);
     Append(part, fragment);
     rest.remove_prefix(part.size());
     fragment = rest.empty() ? nullptr : location->mutable_lastfrag();

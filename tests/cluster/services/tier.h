@@ -71,6 +71,7 @@ class Tier {
   std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
   fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has
   uint64_t newestSize_ VEXA_GUARDED_BY(mutex_) = 0;
+  uint64_t fileSize_ VEXA_GUARDED_BY(mutex_) = 300'000;  // small, so that some clusters lie in two
   uint64_t moves_ VEXA_GUARDED_BY(mutex_) = 0;       // a scan's token is good until the next one
   uint64_t generation_ VEXA_GUARDED_BY(mutex_) = 1;  // of tokens
   uint32_t clustersInScan_ VEXA_GUARDED_BY(mutex_) = 1 << 20;  // at most
