@@ -156,15 +156,14 @@ void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* loca
 }
 
 int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
-  if (const int error = Recall(fid)) return error;
+  isUsed_ = true;
+  fs::WriteLock still(moving);
+  fs::MutexLock lock(mutex_);
+  if (const int error = BringBack(fid)) return error;
   const ChunkTable::Place place = store_.chunks.Find(fid);
   const File::State state = place.file->state();
   std::map<fs::Fid, uint64_t> chunks = {{fid, state.chunkSize == 0 ? state.size : kFirstPart}};
   for (const auto& [index, chunk] : place.file->Chunks()) chunks[chunk] = state.chunkSize;
-
-  isUsed_ = true;
-  fs::WriteLock still(moving);
-  fs::MutexLock lock(mutex_);
   for (const auto& [id, size] : chunks) {
     Clusters& clusters = chunks_[id];
     const ChunkTable::Place part = store_.chunks.Find(id);
@@ -183,13 +182,32 @@ int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
   return 0;
 }
 
-int Tier::Recall(const fs::Fid& fid) {
+// The ids of its data; none without the file.
+std::vector<fs::Fid> Tier::Parts(const fs::Fid& fid) const {
   const ChunkTable::Place place = store_.chunks.Find(fid);
-  if (!place.file) return ESTALE;
+  if (!place.file) return {};
   std::vector<fs::Fid> ids = {fid};
   for (const auto& [index, chunk] : place.file->Chunks()) ids.push_back(chunk);
+  return ids;
+}
+
+bool Tier::Has(const fs::Fid& fid) {
+  const std::vector<fs::Fid> ids = Parts(fid);
+  fs::MutexLock lock(mutex_);
+  return std::any_of(ids.begin(), ids.end(), [this](const fs::Fid& id) VEXA_REQUIRES(mutex_) {
+    return chunks_.contains(id);
+  });
+}
+
+int Tier::Recall(const fs::Fid& fid) {
   fs::WriteLock still(moving);
   fs::MutexLock lock(mutex_);
+  return BringBack(fid);
+}
+
+int Tier::BringBack(const fs::Fid& fid) {
+  const std::vector<fs::Fid> ids = Parts(fid);
+  if (ids.empty()) return ESTALE;
   for (const fs::Fid& id : ids) {
     const auto chunk = chunks_.find(id);
     if (chunk == chunks_.end()) continue;
@@ -361,6 +379,13 @@ void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* re
   reply->data.clear();
 }
 
+void TierFileServer::Change(const Call& call, const fs::Fid& fid, Reply* reply) {
+  for (;; tier_.Recall(fid)) {
+    fs::ReadLock still(tier_.moving);
+    if (!tier_.Has(fid)) return FileServer::Answer(call, reply);
+  }
+}
+
 void TierFileServer::Answer(const Call& call, Reply* reply) {
   if (!tier_.isUsed()) return FileServer::Answer(call, reply);
   const auto parse = [&call](auto* request) {
@@ -374,19 +399,18 @@ void TierFileServer::Answer(const Call& call, Reply* reply) {
     case fs::FileReadProc:
     case fs::FileReadMCProc:
       if (!parse(&read)) break;
-      Read(call, &read, reply);
-      return;
+      return Read(call, &read, reply);
     case fs::FileWriteProc:
     case fs::FileWriteMCProc:
-      if (parse(&write)) tier_.Recall(write.fid());
-      break;
+      if (!parse(&write)) break;
+      return Change(call, write.fid(), reply);
     case fs::SetattrProc:
     case fs::SetattrSUProc:
-      if (parse(&attrs) && attrs.sattr().has_size()) tier_.Recall(attrs.node());
-      break;
+      if (!parse(&attrs) || !attrs.sattr().has_size64()) break;
+      return Change(call, attrs.node(), reply);
     case fs::PunchHoleProc:
-      if (parse(&hole)) tier_.Recall(hole.fid());
-      break;
+      if (!parse(&hole)) break;
+      return Change(call, hole.fid(), reply);
     default:
       break;
   }
