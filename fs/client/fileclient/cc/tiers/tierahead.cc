@@ -83,11 +83,12 @@ class TieredDoReadAheadWA : public AsyncOp<TieredDoReadAheadWA> {
   void GotRecord(int err) {
     if (err) return Complete(err);
     if (tokensOnly) return Run(0);
+    constexpr uint64_t kMostAdvised = 4 << 20;
     const uint64_t first = offset_ / kTierBlock * kTierBlock;
     const uint64_t last = (offset_ + length_ + kTierBlock - 1) / kTierBlock * kTierBlock;
     tokens_.clear();
     FillTokens(get_.info, get_.chunk, first, last, &tokens_);  // up to the first damaged cluster
-    reads_ = PlanFragReads(tokens_, false);
+    reads_ = PlanFragReads(tokens_, kMostAdvised);
     std::erase_if(reads_, [](const TierFragRead& read) { return !read.isOffloaded; });
     next_ = 0;
     AdviseNext(0);

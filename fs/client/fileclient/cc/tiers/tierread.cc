@@ -74,10 +74,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
 
   void Attempt(int) {
     TRACE(Client, DEBUG, "TieredChunkRead: state %d", static_cast<int>(tries_.state));
+    constexpr uint64_t kMostAtOnce = 512 << 10;
     const std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
+    const uint64_t most = tries_.state == ReadState::Clean ? kMostAtOnce : 0;
     const bool byVcd = tries_.state == ReadState::GWCrc;
     parts_.ops.clear();
-    for (const TierFragRead& frag : PlanFragReads(tokens, tries_.state != ReadState::Clean)) {
+    for (const TierFragRead& frag : PlanFragReads(tokens, most)) {
       if (!byVcd || !frag.isOffloaded) Add(frag, nullptr);
     }
     for (size_t i = 0; byVcd && i < tokens.size(); ++i) {
@@ -98,6 +100,16 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     part.way = tries_.state;
     part.ecStripeletSize = ecStripeletSize();
     part.to = stored_.get() + frag.to;
+    if (part.IsLocal()) return;
+    const auto token = fetch_.tokens.begin() + static_cast<ptrdiff_t>(frag.firstToken);
+    const auto end = token + static_cast<ptrdiff_t>(frag.numTokens);
+    const bool fits = !vcd && part.way < ReadState::GW &&
+                      std::all_of(token, end, [this](const StripeletTokenParam& t) {
+                        return FitsInPlace(t, read->buffers);
+                      });
+    std::for_each(token, end, [fits](StripeletTokenParam& t) { t.isInPlace = fits; });
+    if (fits)
+      part.pages = read->buffers.iov + (PageOf(token->start()) - PageOf(read->buffers.startOff));
   }
 
   void HaveRead(int) {

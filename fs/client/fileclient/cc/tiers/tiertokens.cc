@@ -147,6 +147,10 @@ void GetStripeletTokenWA::Scanned(int err) {
   if (!err) err = AddScan(scan_.reply(), fetched_.get(), &numOffloaded, &isComplete_);
   if (err) return Fetched(err);
   if (numOffloaded == 0) return ScanOn();
+  Locate();
+}
+
+void GetStripeletTokenWA::Locate() {
   request_.Clear();
   *request_.mutable_creds() = scan_.creds();
   request_.set_expirytime(scan_.reply().vcdtokenexpirytime());

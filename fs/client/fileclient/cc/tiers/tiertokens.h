@@ -113,7 +113,8 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Fetch();
   void Scan();
   void Scanned(int err);
-  // Where the offloaded clusters of the scan lie.
+  // Finds out where the offloaded clusters of the scan lie.
+  void Locate();
   void AskGateway(int);
   void GatewayAnswered(int err);
   void ScanOn();
