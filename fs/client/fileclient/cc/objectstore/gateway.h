@@ -188,7 +188,10 @@ extern GniFileClientCalls gniFileClientCalls;
 
 /* ---- Tables ------------------------------------------------------------------------------------
  * Sends, and the reading of attributes, complete through the first place of their table, which the
- * gateway fills before its first send. */
+ * gateway fills before its first send.
+ *
+ * What is sent belongs to the library from then on, also when it is refused; only scanners stay the
+ * gateway's. Keys, names and values aren't copied: they have to last until the completion. */
 
 typedef struct GniVdbCalls {
   CallbackFunc* cgoCallback;
@@ -287,6 +290,7 @@ typedef struct GniVdbCalls {
   int32_t (*vdbUpdateBucketVn)(uint64_t client, const Fid* fid, const void* vnInfoBytes,
                                int vnInfoLen, const void* verifyVnInfoBytes, int verifyVnInfoLen);
 } GniVdbCalls;
+extern GniVdbCalls gniVdbCalls;
 
 /* Rows that carry information on objects. */
 typedef struct GniVdbMsiCalls {
@@ -301,6 +305,7 @@ typedef struct GniVdbMsiCalls {
   int32_t (*vdbMsiPutSend)(uint64_t client, uint64_t put, GniMsiPutResultWA* wa, void* cbarg);
   int32_t (*vdbMsiDeleteCreate)(const struct iovec* rowKey, uint64_t* del);
 } GniVdbMsiCalls;
+extern GniVdbMsiCalls gniVdbMsiCalls;
 
 /* ---- The gateway's own requests ----------------------------------------------------------------
  */
