@@ -122,6 +122,9 @@ typedef struct GniFileClientCalls {
                    CallbackFunc* cb, void* cbarg);
   void (*fileRead)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesRead,
                    CallbackFunc* cb, void* cbarg);
+  /* With `waitForFlush` it ends when the servers have the data. Without, the buffer has to be a
+     page of getSharedMemPages. That is the library's, and goes back by itself, unless the call
+     gives EINVAL; what is lost later is told by the next sync or the close. */
   void (*fileWrite)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesWritten,
                     bool waitForFlush, CallbackFunc* cb, void* cbarg);
   void (*fileClose)(uint64_t fh, CallbackFunc* cb, void* cbarg);
@@ -181,6 +184,7 @@ typedef struct GniFileClientCalls {
   void (*fetchFids)(uint64_t fs, Fid* primaryFid, uint64_t chunkIdx, uint32_t maxFids, Fid* fids,
                     bool* eof, CallbackFunc* cb, void* cbarg);
 } GniFileClientCalls;
+extern GniFileClientCalls gniFileClientCalls;
 
 /* ---- Tables ------------------------------------------------------------------------------------
  * Sends, and the reading of attributes, complete through the first place of their table, which the
@@ -320,6 +324,7 @@ typedef struct GniRpcCalls {
   int (*sendReply)(uint64_t binding, uint64_t ctx, struct iovec* ciovec, CallbackFunc* cb,
                    void* cbarg);
 } GniRpcCalls;
+extern GniRpcCalls gniRpcCalls;
 
 typedef struct GniProxyCalls {
   CallbackFunc* cgoCallback; /* the gateway's; never called */
@@ -330,6 +335,7 @@ typedef struct GniProxyCalls {
                             RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                             void* cbarg);
 } GniProxyCalls;
+extern GniProxyCalls gniProxyCalls;
 
 typedef struct GniShmemCalls {
   void (*getSharedMemPages)(int numReqBuffers, uint64_t* buffers, int* numRespBuffers,
@@ -337,10 +343,12 @@ typedef struct GniShmemCalls {
   void (*freeSharedMemPages)(int numBuffers, uint64_t* buffers);
   void (*getSharedMemInfo)(uint64_t* base, uint64_t* size);
 } GniShmemCalls;
+extern GniShmemCalls gniSharedMemoryCalls;
 
 typedef struct GniZELKStatsCalls {
   void (*initZELKStats)(uint64_t* gniZELKStats); /* address of the gateway's statistics */
 } GniZELKStatsCalls;
+extern GniZELKStatsCalls gniZELKStatsCalls;
 
 #ifdef __cplusplus
 }
