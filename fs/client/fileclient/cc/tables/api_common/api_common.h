@@ -97,6 +97,7 @@ class ApiCommonPut {
 
   // Rows of the object store's tables; others have only the version of the schema they were put
   // with. The first one also adds the snapshot that the row has to be newer than.
+  virtual bool IsMSIRequest() { return false; }  // whether it is one
   virtual void AddMSIActionToCompressedRow(CompressedRow* row) {}
   virtual bool IsMSIGenerateVersionId() { return false; }
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}

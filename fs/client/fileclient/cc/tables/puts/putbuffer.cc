@@ -21,6 +21,7 @@ BufferedRow::BufferedRow(ApiCommonPut* row, uint32_t uid)
       encoded(row->getARow()),
       hasCallback(encoded || IsAsyncPut(row->getType()) || IsBufferedPut(row->getType())),
       isRegular(!row->ondrelCompactionOp),
+      isObject(row->IsMSIRequest()),
       makesVersionId(row->IsMSIGenerateVersionId()) {}
 
 DbClntPutBuffer::DbClntPutBuffer(uint32_t owner, PutFlusher* flusher)
@@ -39,7 +40,8 @@ static size_t TargetSize() {
   return wanted > 0 ? static_cast<size_t>(wanted) : TARGET_PUTBUFFER_SIZE;
 }
 
-bool DbClntPutBuffer::shouldFlush(size_t needed) const {
+bool DbClntPutBuffer::shouldFlush(std::span<const BufferedRow> added, size_t needed) const {
+  if (added.front().isObject || (!rows.empty() && rows.front().isObject)) return true;
   if (bytesUsed + needed > IovBuffer::kMaxBytes) return true;
   // A large row joins whatever is there: alone it would only be a request more.
   if (needed > TargetSize()) return hasLargeRow;

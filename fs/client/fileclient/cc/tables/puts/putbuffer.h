@@ -34,6 +34,7 @@ struct BufferedRow {
   ARow* encoded;        // null: it still has to be
   bool hasCallback;     // which tells its caller what became of it; others have to wait
   bool isRegular;       // not part of a stream's compaction
+  bool isObject;        // of the object store
   bool makesVersionId;  // the server does, whenever it gets the row
 };
 
@@ -59,8 +60,9 @@ class DbClntPutBuffer final : public WriteBuffer {
   DbClntPutBuffer(uint32_t uid, PutFlusher* flusher);
   ~DbClntPutBuffer() override;
 
-  // Whether it has to leave before rows of this size can be added.
-  bool shouldFlush(size_t needed) const;
+  // Whether it has to leave before these can be added. A server refuses a request for one object,
+  // so each has its own.
+  bool shouldFlush(std::span<const BufferedRow> added, size_t size) const;
   // `size`: of all of them.
   void AddRows(std::span<const BufferedRow> added, size_t size);
   bool InRange(const StringRef& key) const;
