@@ -244,14 +244,15 @@ TEST_F(HostTablesTest, DeletionOfAnObject) {
 
 TEST_F(HostTablesTest, OrdinaryRows) {
   for (int i = 0; i < 5; ++i) {
+    const bool replaces = i == 4;  // a column of the last row by another
     Request request;
     uint64_t put = 0;
-    EXPECT_EQ(vdb.vdbPutCreate(request.text("row" + std::to_string(i)), &put), 0);
+    EXPECT_EQ(vdb.vdbPutCreate(request.text("row" + std::to_string(i - replaces)), &put), 0);
     EXPECT_EQ(vdb.vdbPutSetTableName(put, request.text(table_)), 0);
-    EXPECT_EQ(vdb.vdbPutAddTsColumn(put, request.text("f"), request.text("n"),
+    EXPECT_EQ(vdb.vdbPutAddTsColumn(put, request.text("f"), request.text(replaces ? "m" : "n"),
                                     request.text(std::to_string(i)), 1000),
               0);
-    if (i == 4) {
+    if (replaces) {
       EXPECT_EQ(vdb.vdbPutAddDeleteColumn(put, request.text("f"), request.text("n")), 0);
     }
     // Nobody flushes: each goes by itself.
@@ -261,7 +262,7 @@ TEST_F(HostTablesTest, OrdinaryRows) {
   }
 
   Request many;
-  const iovec* keys[] = {many.text("row3"), many.text("none"), many.text("row0")};
+  const iovec* keys[] = {many.text("row2"), many.text("none"), many.text("row0")};
   uint64_t multiget = 0;
   EXPECT_EQ(vdb.vdbMultiGetCreate(keys, -1, &multiget), EINVAL);
   EXPECT_EQ(vdb.vdbMultiGetCreate(keys, 3, &multiget), 0);
@@ -270,7 +271,7 @@ TEST_F(HostTablesTest, OrdinaryRows) {
   EXPECT_EQ(vdb.vdbMultiGetSend(user_, multiget, &many, many.wa.get()), 0);
   EXPECT_EQ(many.Await(), 0);
   ASSERT_EQ(many.rows.size(), 3u);
-  EXPECT_EQ(many.rows[0].second, (Row{{"n", "3"}}));
+  EXPECT_EQ(many.rows[0].second, (Row{{"n", "2"}}));
   EXPECT_EQ(many.rows[1].second, Row());
   EXPECT_EQ(many.rows[2].second, (Row{{"n", "0"}}));
 
@@ -286,10 +287,12 @@ TEST_F(HostTablesTest, OrdinaryRows) {
     EXPECT_EQ(vdb.vdbScannerNext(scanner, &batch, batch.wa.get()), 0);
     ASSERT_EQ(batch.Await(), 0);
     EXPECT_LE(batch.rows.size(), 2u);
-    for (const auto& [key, row] : batch.rows) found.push_back(key + "=" + row.at("n"));
+    for (const auto& [key, row] : batch.rows) {
+      for (const auto& [column, value] : row) found.push_back(key + column + value);
+    }
     atEnd = batch.rows.empty();
   }
-  EXPECT_EQ(found, (std::vector<string>{"row1=1", "row2=2", "row3=3"}));
+  EXPECT_EQ(found, (std::vector<string>{"row1n1", "row2n2", "row3m4"}));
   Destroy(vdb.vdbScannerDestroy, scanner);
 }
 

@@ -93,7 +93,8 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
 DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,
                                                 size_t size) {
   DbClntPutBuffer* const buffer = putbufMap_.Lookup(rows.front().key, uid);
-  if (!buffer || !buffer->shouldFlush(rows, size)) return buffer;
+  if (!buffer) return nullptr;
+  if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size)) return buffer;
   Leave(buffer);
   return nullptr;
 }

@@ -40,8 +40,7 @@ static size_t TargetSize() {
   return wanted > 0 ? static_cast<size_t>(wanted) : TARGET_PUTBUFFER_SIZE;
 }
 
-bool DbClntPutBuffer::shouldFlush(std::span<const BufferedRow> added, size_t needed) const {
-  if (added.front().isObject || (!rows.empty() && rows.front().isObject)) return true;
+bool DbClntPutBuffer::shouldFlush(size_t needed) const {
   if (bytesUsed + needed > IovBuffer::kMaxBytes) return true;
   // A large row joins whatever is there: alone it would only be a request more.
   if (needed > TargetSize()) return hasLargeRow;

@@ -60,9 +60,10 @@ class DbClntPutBuffer final : public WriteBuffer {
   DbClntPutBuffer(uint32_t uid, PutFlusher* flusher);
   ~DbClntPutBuffer() override;
 
-  // Whether it has to leave before these can be added. A server refuses a request for one object,
-  // so each has its own.
-  bool shouldFlush(std::span<const BufferedRow> added, size_t size) const;
+  // Whether it has to leave before rows of this size can be added.
+  bool shouldFlush(size_t needed) const;
+  // A server refuses a whole request for one object, so each has its own.
+  bool isForObject() const { return !rows.empty() && rows.front().isObject; }
   // `size`: of all of them.
   void AddRows(std::span<const BufferedRow> added, size_t size);
   bool InRange(const StringRef& key) const;
