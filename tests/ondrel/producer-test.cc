@@ -33,7 +33,7 @@ struct Sent {
       : key(std::move(k)), value(std::move(v)), record(feed, key, value, timestamp) {}
 
   int Send(OndrelProducer* producer) { return producer->Send(&record, Done, this, true); }
-  static void Done(int err, ProducerRecordCommon*, int partition, int64_t offset, void* ctx) {
+  static void Done(int err, OndrelHandle, int partition, int64_t offset, void* ctx) {
     auto* const sent = static_cast<Sent*>(ctx);
     sent->err = err;
     sent->partition = partition;

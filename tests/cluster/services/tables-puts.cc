@@ -17,14 +17,16 @@ int TableServer::Unseal(const Call& call, const Target& target, const fs::Key* k
   return 0;
 }
 
-int TableServer::Check(const fs::CompressedRow& row, std::string_view bytes, const Schema& schema) {
+int TableServer::Check(const User& user, const fs::CompressedRow& row, std::string_view bytes,
+                       const Schema& schema) {
   if (BlockSum(bytes, 0) != row.crc()) return EINVAL;
   uint64_t length = row.compressedkeylength();
   for (const fs::FamilyValueIndex& family : row.families()) {
     if (!schema.Find(family.id())) return EINVAL;
     length += family.length();
   }
-  return length == bytes.size() && row.compressedkeylength() > 0 ? 0 : EINVAL;
+  if (length != bytes.size() || row.compressedkeylength() == 0) return EINVAL;
+  return MayWrite(user, schema, row) ? 0 : EACCES;
 }
 
 // `bytes`: the row's, with the key that the client gave it.
@@ -88,12 +90,13 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   if (const int error = Unseal(call, target, key, &data)) return error;
 
   // What needs no lock comes first.
+  const User user(request.creds());
   size_t at = 0;
   for (const fs::CompressedRow& row : request.compressedrows()) {
     if (row.payloadlength() > data.bytes.size() - at) return EINVAL;
     const std::string_view bytes = data.bytes.substr(at, row.payloadlength());
     const int status = statuses_.Next();
-    response->add_row_status(status != 0 ? status : Check(row, bytes, *target.schema));
+    response->add_row_status(status != 0 ? status : Check(user, row, bytes, *target.schema));
     at += row.payloadlength();
   }
   if (at != data.bytes.size()) return EINVAL;

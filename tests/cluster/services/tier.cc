@@ -141,7 +141,9 @@ void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* loca
       attr.set_datainprimaryfid(true);
       fs::MutexLock lock(store_.tree.mutex);
       const uint32_t container = store_.places.Volumes().front().root;
-      newest_ = store_.tree.Make(container, fs::FTRegular, attr, User(root), nullptr)->fid;
+      Node* const file = store_.tree.Make(container, fs::FTRegular, attr, User(root), nullptr);
+      file->attr.set_subtype(fs::FSTRegStripelet);
+      newest_ = file->fid;
       newestSize_ = 0;
       files_.insert(newest_);
     }
@@ -311,6 +313,7 @@ int Tier::Read(const fs::sorngateway::VcdDataReadRequest& request, std::string* 
     std::istringstream token(request.objtoken());
     const fs::Fid file = ReadFid(token);
     if (!files_.contains(file) || request.objtoken() != TokenOf(file)) return EACCES;
+    if (request.isreadahead()) return 0;
     fs::ReadFileResponse blocks;
     std::vector<Piece> pieces;
     store_.chunks.Find(file).chunk->Read(request.objoffset(), request.objlen(), -1, &blocks,

@@ -361,6 +361,15 @@ const VexaDataMask* VexaDataMask::GetInfo(JNIEnv* env) {
   return ByName<VexaDataMask>(env, "VexaDataMask", "VexaDataMask", fill);
 }
 
+const OndrelNativeDataFieldsInfo* OndrelNativeDataFieldsInfo::GetInfo(JNIEnv* env) {
+  const auto fill = [](Lookup& in, OndrelNativeDataFieldsInfo& ids) {
+    in.Method(&ids.JMID_Ctor, "<init>", "()V");
+    in.Field(&ids.FID_NATIVEDATAlongData, "long_data", "[J");
+    in.Field(&ids.FID_NATIVEDATAbyteData, "byte_data", "[B");
+  };
+  return ByName<OndrelNativeDataFieldsInfo>(env, "OndrelNativeDataFieldsInfo", "NativeData", fill);
+}
+
 // ---- Classes to build objects of
 
 static std::atomic<const JavaClasses*> javaClasses{nullptr};

@@ -164,6 +164,14 @@ struct VexaDataMask : JavaIds {
   static const VexaDataMask* GetInfo(JNIEnv* env);
 };
 
+// com/vexa/fs/jni/NativeData: what streams hand to Java; see ondrel/cc/listener/nativedata.h. Whoever
+// opens a consumer or a producer asks for it first, for threads of the library may not find it.
+struct OndrelNativeDataFieldsInfo : JavaIds {
+  jmethodID JMID_Ctor;
+  jfieldID FID_NATIVEDATAlongData, FID_NATIVEDATAbyteData;
+  static const OndrelNativeDataFieldsInfo* GetInfo(JNIEnv* env);
+};
+
 // ---- Classes that the natives of the file client build objects and arrays of
 
 struct JavaClasses {

@@ -15,8 +15,8 @@ namespace vexa::fs {
 class ProducerRecordCommon;
 
 // `err`: 0, or an errno value with partition and offset as far as they are known, else -1.
-using ProducerCallback = void (*)(int err, ProducerRecordCommon* record, int partition,
-                                  int64_t offset, void* ctx);
+using ProducerCallback = void (*)(int err, OndrelHandle record, int partition, int64_t offset,
+                                  void* ctx);
 
 // Whom to tell what became of a record. Filled by the producer, which also links the records of a
 // batch.
@@ -74,7 +74,6 @@ class ProducerRecordC final : public ProducerRecordCommon {
         value_(value),
         timestamp_(timestamp),
         isProducerExpiryMsg_(isProducerExpiryMsg) {}
-  ~ProducerRecordC() override { InvalidateMagic(); }
 
   OndrelTopicFeed* topicFeed() override { return feed_; }
   std::string_view topicFullName() override { return feed_->topicFullName(); }
