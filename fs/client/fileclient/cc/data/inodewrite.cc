@@ -38,6 +38,7 @@ constexpr uint32_t kBuffersOfFile = 8;
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
   if (a == b) return true;
   return a && b && a->uid == b->uid && a->egid == b->egid && a->gids == b->gids &&
+         a->hasNoGroups == b->hasNoGroups &&
          a->encryptedImpersonationMsg == b->encryptedImpersonationMsg;
 }
 
