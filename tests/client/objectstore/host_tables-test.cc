@@ -77,6 +77,16 @@ struct Request {
   }
 };
 
+// The gateway finds calls by their position.
+#define EXPECT_POSITION(calls, name, position) \
+  static_assert(offsetof(calls, name) == (position) * sizeof(void*))
+EXPECT_POSITION(GniVdbCalls, vdbTableCreate, 13);
+EXPECT_POSITION(GniVdbCalls, vdbPutSend, 28);
+EXPECT_POSITION(GniVdbCalls, vdbMultiGetSend, 46);
+EXPECT_POSITION(GniVdbCalls, vdbScannerNext, 59);
+static_assert(sizeof(GniVdbCalls) == 69 * sizeof(void*));
+static_assert(sizeof(GniVdbMsiCalls) == 8 * sizeof(void*));
+
 const GniVdbCalls& vdb = gniVdbCalls;
 const GniVdbMsiCalls& msi = gniVdbMsiCalls;
 void* Pointer(uint64_t handle) { return reinterpret_cast<void*>(handle); }
