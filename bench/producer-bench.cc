@@ -42,7 +42,7 @@ struct Records {
   std::deque<ProducerRecordC> all;
 };
 
-void Done(int err, ProducerRecordCommon*, int, int64_t, void*) {
+void Done(int err, OndrelHandle, int, int64_t, void*) {
   if (err) printf("a record wasn't written: %d\n", err);
 }
 

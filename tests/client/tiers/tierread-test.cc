@@ -1,7 +1,5 @@
 // Reads of offloaded files, on both roads, against the bytes that were written.
 
-#include "fs/client/fileclient/cc/tiers/tierread.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -15,6 +13,8 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"

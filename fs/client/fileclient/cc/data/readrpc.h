@@ -57,6 +57,7 @@ struct FileRead {
 // the library starts.
 struct TieredRead {
   Inode* inode = nullptr;  // the caller holds it
+  uint64_t offset = 0;     // in the file
   Fid chunk;
   ReadBuffers buffers;
 

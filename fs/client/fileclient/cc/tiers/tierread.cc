@@ -2,164 +2,25 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
-#include <limits>
+#include <memory>
+#include <vector>
 
+#include "fs/client/fileclient/cc/async/pause.h"
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/tiers/tierahead.h"
+#include "fs/client/fileclient/cc/tiers/tierpart.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
-#include "fs/common/errors.h"
-#include "fs/common/security.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/proto/common.pb.h"
-#include "fs/proto/gateway_procs.h"
 
 namespace vexa::fs {
-
-// ---- From the servers that have the tier's files
-
-void TieredFragReadWA::Run(int) {
-  const Fid& fid = read->frag.fid;
-  if (StripeletTokenCache::Of(inode).offlineCids.IsContainerOffline(fid.cid)) {
-    return Complete(ENODEV);
-  }
-  VexClntFileAttr attr;
-  if (client().itab().FillFattrFromInodeCache(fid, false, &attr)) return Open(attr);
-  attrs_.fid = fid;
-  attrs_.forceSoftMount = ecStripeletSize != 0;
-  Do<&TieredFragReadWA::GotAttrs>(&attrs_);
-}
-
-void TieredFragReadWA::GotAttrs(int err) {
-  if (!err) return Open(attrs_.attr);
-  StripeletTokenCache::Of(inode).offlineCids.MarkContainerOffline(read->frag.fid.cid);
-  Complete(err);
-}
-
-void TieredFragReadWA::Open(const VexClntFileAttr& attr) {
-  const StripeletTokenFrag& frag = read->frag;
-  if (attr.nblocks * kTierBlock < ecStripeletSize) return Complete(ENOENT);
-  file_ = client().itab().CreateOrKeep(frag.fid, attr);
-  if (!file_) return Complete(ENOENT);
-  const int numPages = PagesIn(frag.offset, frag.length);
-  iov_.resize(static_cast<size_t>(numPages));
-  fillIov(iov_.data(), numPages, to, frag.offset, frag.length);
-  args_ = {.inode = file_.get(), .forceSoftMount = true, .skipCRCCheck = !checkCrc};
-  args_.forceRemote = true;
-  args_.forceSealed = inode->NeedsWireEncryption();
-  if (read->accessToken) {
-    args_.accessToken = &read->accessToken->token;
-    args_.tokenExpiryMs = read->accessToken->expiryMs;
-  }
-  op_.args = &args_;
-  op_.fid = frag.fid;
-  op_.buffers = {
-      .iov = iov_.data(), .numIov = numPages, .startOff = frag.offset, .length = frag.length};
-  Do<&TieredFragReadWA::Replied>(&op_);
-}
-
-void TieredFragReadWA::Replied(int err) {
-  file_.reset();
-  const bool isShort = op_.count < read->frag.length || op_.lblocks * kTierBlock < ecStripeletSize;
-  Complete(!err && isShort ? EFAULT : err);
-}
-
-// ---- From the gateway
-
-void TieredGatewayReadWA::AskForObject(const TierFragRead& read) {
-  request.Clear();
-  request.set_requirecrccheck(false);
-  request.set_objtoken(read.accessToken->token);
-  request.set_objtokenexpirytime(read.accessToken->expiryMs);
-  request.set_objoffset(static_cast<uint32_t>(read.frag.offset));
-  request.set_objlen(read.frag.length);
-  length = read.frag.length;
-}
-
-void TieredGatewayReadWA::AskForVcd(const StripeletTokenParam& token) {
-  const TierClusterInfo& cluster = token.cluster();
-  const TierToken& vcdToken = token.info->vcdTokens[cluster.scan];
-  length = token.isTorn ? token.totalLength : token.fragLength;
-  request.Clear();
-  request.set_requirecrccheck(true);
-  LocalVcdidMsg& id = *request.add_lvcdids();
-  id.set_cycleid(cluster.lvcdid.cycleid);
-  id.set_seqnum(cluster.lvcdid.seqnum);
-  id.set_localext(cluster.lvcdid.localext);
-  chunk.CopyTo(request.add_fid());
-  request.add_offset(token.clusterIdx * kTierCluster);
-  request.add_vcdoffset(token.startOffset);
-  request.add_vcdlen(length);
-  request.set_vcdlocationtoken(vcdToken.token);
-  request.set_expirytime(vcdToken.expiryMs);
-}
-
-void TieredGatewayReadWA::Run(int) {
-  tries_ = 0;
-  request.set_isclient(true);
-  request.set_isreadahead(false);
-  const auto addCredentials = [this] { return client().AddCredentials(request.mutable_creds()); };
-  if (waits() || !client().MustAskForUser(user().get())) return Send(addCredentials());
-  DoWaiting<&TieredGatewayReadWA::Send>(addCredentials);
-}
-
-void TieredGatewayReadWA::Send(int err) {
-  if (err) return Complete(err);
-  gateway_.request = {.fid = chunk,
-                      .procId = sorngateway::VcdDataReadProc,
-                      .request = &request,
-                      .reply = &reply_,
-                      .status = [](const MessageLite& reply) -> int {
-                        return static_cast<const sorngateway::VcdDataReadResponse&>(reply).status();
-                      },
-                      .setupIov = &Receive,
-                      .setupIovArg = this};
-  Do<&TieredGatewayReadWA::Replied>(&gateway_);
-}
-
-int TieredGatewayReadWA::Receive(void* arg, int length, bool hasRdmaPayload, int* numIov,
-                                 iovec** iov) {
-  auto* const op = static_cast<TieredGatewayReadWA*>(arg);
-  *numIov = 0;
-  if (op->reply_.status() != 0) return 0;
-  const bool isSealed = op->reply_.isdataencrypted();
-  const int plain = isSealed ? Security::GetDecryptedSize(length) : length;
-  if (hasRdmaPayload || plain < 0 || static_cast<uint32_t>(plain) != op->length ||
-      op->reply_.totaldatalen() != static_cast<uint32_t>(length)) {
-    return EPROTO;
-  }
-  const auto size = static_cast<size_t>(length);
-  if (isSealed) op->sealed_ = std::make_unique_for_overwrite<uint8_t[]>(size);
-  op->iov_ = {isSealed ? op->sealed_.get() : op->to, size};
-  *iov = &op->iov_;
-  *numIov = 1;
-  return 0;
-}
-
-void TieredGatewayReadWA::Replied(int err) {
-  if (err == EAGAIN && (++tries_ < kSoftTries || client().mountMode().IsHard())) {
-    pause_.ms = GatewayBackoffSecs(tries_) * int64_t{1000};
-    return Do<&TieredGatewayReadWA::Send>(&pause_);
-  }
-  if (!err && reply_.isdataencrypted()) {
-    int plain = 0;
-    err = Security::Decrypt(&reply_.encryptionkey(), sealed_.get(), static_cast<int>(iov_.iov_len),
-                            to, static_cast<int>(length), &plain);
-  }
-  sealed_.reset();
-  if (err) {
-    TRACE_FAILURE(Client, err, "TieredGWDataRead failed for fid %u.%u.%u length %u err %d",
-                  chunk.cid, chunk.cinum, chunk.uniq, length, err);
-  }
-  Complete(err);
-}
-
-// ---- A part of a chunk
-
 namespace {
 
+// A part of a chunk.
 class TieredReadWA : public AsyncOp<TieredReadWA> {
  public:
   static constexpr char kName[] = "tieredRead";
@@ -169,14 +30,13 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   void Reset() {
     fetch_.Reset();
     stored_.reset();
+    parts_.ops.clear();
   }
 
  private:
   friend AsyncOp;
 
   void Run(int) {
-    read->count = read->buffers.length;
-    read->localBytesRead = 0;
     if (TryGetVolumeTier(client(), read->chunk, &tier_)) return GotTier(0);
     DoWaiting<&TieredReadWA::GotTier>(
         [this] { return GetVolumeTier(client(), read->chunk, &tier_); });
@@ -192,11 +52,19 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
         static_cast<uint32_t>((end + kTierBlock - 1) / kTierBlock * kTierBlock - fetch_.reqOff);
     const uint64_t numClusters = (end - 1) / kTierCluster - start / kTierCluster + 1;
     tries_ = {.isECTier = tier_.isECTier, .tokenFetches = static_cast<int>(numClusters) + 2};
-    FetchTokens(0);
+    Do<&TieredReadWA::GotFirstTokens>(&fetch_);
+  }
+  uint64_t ecStripeletSize() const { return tier_.isECTier ? tier_.ecStripeletSize : 0; }
+
+  void GotFirstTokens(int err) {
+    if (!err) UpdateTierReadAhead(*read, ecStripeletSize());
+    GotTokens(err);
   }
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
   void GotTokens(int err) {
     if (err) return Complete(err);
+    read->count = read->buffers.length;
+    read->localBytesRead = 0;
     const StripeletTokenParam& last = fetch_.tokens.back();
     stored_ = std::make_unique_for_overwrite<uint8_t[]>(last.storedAt + last.totalLength);
     Attempt(0);
@@ -206,125 +74,87 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
 
   void Attempt(int) {
     TRACE(Client, DEBUG, "TieredChunkRead: state %d", static_cast<int>(tries_.state));
-    error_ = 0;
-    next_ = 0;
-    hasFailed_.assign(fetch_.tokens.size(), false);
-    reads_ = PlanFragReads(fetch_.tokens, tries_.state != ReadState::Clean);
-    nextVcd_ = 0;
-    if (tries_.state == ReadState::GWCrc) {
-      std::erase_if(reads_, [](const TierFragRead& frag) { return frag.isOffloaded; });
-    } else {
-      nextVcd_ = fetch_.tokens.size();
+    constexpr uint64_t kMostAtOnce = 512 << 10;
+    const std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
+    const uint64_t most = tries_.state == ReadState::Clean ? kMostAtOnce : 0;
+    const bool byVcd = tries_.state == ReadState::GWCrc;
+    parts_.ops.clear();
+    for (const TierFragRead& frag : PlanFragReads(tokens, most)) {
+      if (!byVcd || !frag.isOffloaded) Add(frag, nullptr);
     }
-    ReadNext();
-  }
-
-  void ReadNext() {
-    if (next_ == reads_.size()) return ReadNextVcd();
-    const TierFragRead& frag = reads_[next_];
-    uint8_t* const to = stored_.get() + frag.to;
-    if (!frag.isOffloaded) return ReadLocal(frag);
-    if (tries_.state != ReadState::GW) {
-      frag_.inode = read->inode;
-      frag_.read = &frag;
-      frag_.to = to;
-      frag_.checkCrc = tries_.state == ReadState::BackendCrc;
-      frag_.ecStripeletSize = tier_.isECTier ? tier_.ecStripeletSize : 0;
-      return Do<&TieredReadWA::HasRead>(&frag_);
+    for (size_t i = 0; byVcd && i < tokens.size(); ++i) {
+      if (NeedsVcd(tokens[i]))
+        Add({.frag = {}, .to = tokens[i].storedAt, .firstToken = i}, &tokens[i]);
     }
-    // The next way needs neither.
-    if (!frag.accessToken || frag.frag.offset > std::numeric_limits<uint32_t>::max()) {
-      return HasRead(EIO);
-    }
-    gateway_.chunk = read->chunk;
-    gateway_.to = to;
-    gateway_.AskForObject(frag);
-    Do<&TieredReadWA::HasRead>(&gateway_);
-  }
-  void HasRead(int err) {
-    const TierFragRead& frag = reads_[next_++];
-    if (err) {
-      for (size_t i = 0; i < frag.numTokens; ++i) hasFailed_[frag.firstToken + i] = true;
-      TRACE(Client, DEBUG, "TieredDataRead: failed for fid %u.%u.%u offset %lu length %u err %d",
-            frag.frag.fid.cid, frag.frag.fid.cinum, frag.frag.fid.uniq, frag.frag.offset,
-            frag.frag.length, err);
-    }
-    Note(err);
-  }
-
-  void ReadNextVcd() {
-    std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
-    while (nextVcd_ < tokens.size() && !NeedsVcd(tokens[nextVcd_])) ++nextVcd_;
-    if (nextVcd_ == tokens.size()) return Process();
-    gateway_.chunk = read->chunk;
-    gateway_.to = stored_.get() + tokens[nextVcd_].storedAt;
-    gateway_.AskForVcd(tokens[nextVcd_]);
-    Do<&TieredReadWA::HasReadVcd>(&gateway_);
+    if (parts_.ops.empty()) return HaveRead(0);
+    Do<&TieredReadWA::HaveRead>(&parts_);
   }
   static bool NeedsVcd(const StripeletTokenParam& token) {
     return !token.isDone && token.isOffloaded && (token.isTorn || token.fragLength > 0);
   }
-  void HasReadVcd(int err) {
-    StripeletTokenParam& token = fetch_.tokens[nextVcd_];
-    hasFailed_[nextVcd_++] = err != 0;
-    if (!err && token.isTorn) {
-      token.isTorn = false;
-      token.fragLength = token.totalLength;
+  void Add(const TierFragRead& frag, const StripeletTokenParam* vcd) {
+    TierPartWA& part = parts_.ops.emplace_back();
+    part.read = read;
+    part.frag = frag;
+    part.vcd = vcd;
+    part.way = tries_.state;
+    part.ecStripeletSize = ecStripeletSize();
+    part.to = stored_.get() + frag.to;
+    if (part.IsLocal()) return;
+    const auto token = fetch_.tokens.begin() + static_cast<ptrdiff_t>(frag.firstToken);
+    const auto end = token + static_cast<ptrdiff_t>(frag.numTokens);
+    const bool fits = !vcd && part.way < ReadState::GW &&
+                      std::all_of(token, end, [this](const StripeletTokenParam& t) {
+                        return FitsInPlace(t, read->buffers);
+                      });
+    std::for_each(token, end, [fits](StripeletTokenParam& t) { t.isInPlace = fits; });
+    if (fits)
+      part.pages = read->buffers.iov + (PageOf(token->start()) - PageOf(read->buffers.startOff));
+  }
+
+  void HaveRead(int) {
+    std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
+    std::vector<bool> hasFailed(tokens.size(), false);
+    int error = 0;
+    for (const TierPartWA& part : parts_.ops) {
+      const TierFragRead& frag = part.frag;
+      if (const int err = part.error) {
+        const Fid& fid = part.vcd ? read->chunk : frag.frag.fid;
+        TRACE(Client, DEBUG, "TieredDataRead: failed for fid %u.%u.%u offset %lu length %u err %d",
+              fid.cid, fid.cinum, fid.uniq, frag.frag.offset, frag.frag.length, err);
+        if (err == EMOVED2 || (!part.IsLocal() && (err == EACCES || err == EFAULT))) {
+          return Judge(err);  // all over again
+        }
+        if (part.IsLocal()) return Complete(err);
+        for (size_t i = 0; i < frag.numTokens; ++i) hasFailed[frag.firstToken + i] = true;
+        error = err;
+      } else if (part.IsLocal()) {
+        read->localBytesRead += part.bytesLocal;
+        if (part.isCut) read->count = std::min(read->count, part.end);
+      } else if (part.vcd && part.vcd->isTorn) {
+        StripeletTokenParam& token = tokens[frag.firstToken];
+        token.isTorn = false;
+        token.fragLength = token.totalLength;
+      }
     }
-    Note(err);
-  }
-
-  // The others are read nevertheless, unless we shall begin anew.
-  void Note(int err) {
-    if (err == EACCES || err == EMOVED2 || err == EFAULT) return Judge(err);
-    if (err) error_ = err;
-    ReadNext();
-  }
-
-  // ---- Clusters that are still with their own server go to their place at once
-
-  void ReadLocal(const TierFragRead& frag) {
-    const ReadBuffers& all = read->buffers;
-    const uint64_t start = std::max(frag.frag.offset, all.startOff);
-    const uint64_t end = std::min(frag.frag.offset + frag.frag.length, all.startOff + all.length);
-    const auto page = static_cast<int>(PageOf(start) - PageOf(all.startOff));
-    args_ = {.inode = read->inode};
-    op_.args = &args_;
-    op_.fid = read->chunk;
-    op_.buffers = {.iov = all.iov + page,
-                   .numIov = PagesIn(start, end - start),
-                   .startOff = start,
-                   .length = static_cast<uint32_t>(end - start),
-                   .pages = all.pages ? all.pages + page : nullptr};
-    Do<&TieredReadWA::HasReadLocal>(&op_);
-  }
-  void HasReadLocal(int err) {
-    if (err == EMOVED2) return Judge(err);
-    if (err) return Complete(err);
-    if (op_.local) read->localBytesRead += op_.count;
-    if (op_.count < op_.buffers.length) {  // the file ends here by now
-      const uint64_t end = op_.buffers.startOff + op_.count - read->buffers.startOff;
-      read->count = std::min(read->count, static_cast<uint32_t>(end));
-    }
-    ++next_;
-    ReadNext();
+    Process(hasFailed, error);
   }
 
   // ---- What has come of it
 
-  void Process() {
+  void Process(const std::vector<bool>& hasFailed, int error) {
     bool isDone = true;
     for (size_t i = 0; i < fetch_.tokens.size(); ++i) {
       StripeletTokenParam& token = fetch_.tokens[i];
       if (token.isDone) continue;
       const bool isLocal = !token.isOffloaded && token.fragLength > 0;
       token.isDone =
-          isLocal || (!hasFailed_[i] && !token.isTorn &&
+          isLocal || (!hasFailed[i] && !token.isTorn &&
                       TieredDataProcess(token, stored_.get() + token.storedAt, read->buffers));
       isDone &= token.isDone;
     }
     if (isDone) return Complete(0);
-    Judge(error_ ? error_ : EIO);
+    Judge(error ? error : EIO);
   }
 
   void Judge(int err) {
@@ -337,7 +167,6 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     }
     if (verdict.newTokens) {
       TieredTokenInvalidate(read->inode, read->chunk, fetch_.reqOff, fetch_.reqLength);
-      read->count = read->buffers.length;
       if (!verdict.newAttrs) return FetchTokens(0);
       attrs_.fid = read->inode->primaryFid();
       attrs_.forceSoftMount = true;
@@ -352,18 +181,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   TierTries tries_;
   FetchTieredTokensWA fetch_;
   std::unique_ptr<uint8_t[]> stored_;  // the data of all clusters, as the tier has it
-
-  // Of the present attempt.
-  std::vector<TierFragRead> reads_;
-  size_t next_ = 0;              // of them,
-  size_t nextVcd_ = 0;           // then of the clusters that the gateway has to find
-  std::vector<bool> hasFailed_;  // of the clusters
-  int error_ = 0;
-
-  ReadArgs args_;
-  ReadChunkOp op_;
-  TieredFragReadWA frag_;
-  TieredGatewayReadWA gateway_;
+  Together<TierPartWA> parts_;         // of the present attempt
   GetAttrOp attrs_;
   Pause pause_;
 };

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
+#include "fs/client/fileclient/cc/tiers/rastate.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/sorngateway.pb.h"
@@ -38,10 +39,17 @@ class StripeletTokenCache : public InodeExtension {
   void DropCaches() override { Drop(); }
   void Forget() override { Drop(); }
 
+  // See RAState.
+  RAState::Windows TrackRead(uint64_t offset, uint32_t length, uint64_t limit) {
+    MutexLock lock(mtx_);
+    return raState_.TrackRead(offset, length, limit);
+  }
+
   OfflineCidCache offlineCids;
 
  private:
   friend class GetStripeletTokenWA;
+  friend class OpenTierFileWA;
 
   struct Key {
     Fid chunk;  // by its id, for another one can take its place in the file
@@ -67,6 +75,10 @@ class StripeletTokenCache : public InodeExtension {
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
+  RAState raState_ VEXA_GUARDED_BY(mtx_);
+
+  std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA
+  WaitList opened_ VEXA_GUARDED_BY(mtx_);        // any of them
 };
 
 // Clusters of a chunk, with the token by which the gateway finds the offloaded ones.
@@ -75,6 +87,7 @@ class GetClusterDescOp : public FileServerOp {
   Fid fid;
   uint64_t clusterIdx = 0;
   uint32_t count = 0;
+  bool forceSoftMount = false;
 
   ScanFileClustersResponse& reply() { return Reply<ScanFileClustersResponse>(); }
   const CredentialsMsg& creds() { return Request<ScanFileClustersRequest>().creds(); }
@@ -90,6 +103,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   Inode* inode = nullptr;  // the caller holds it
   Fid chunk;
   uint64_t clusterIdx = 0;
+  bool forceSoftMount = false;
 
   std::shared_ptr<const ClusterAccessInfo> info;
 
@@ -99,6 +113,8 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Fetch();
   void Scan();
   void Scanned(int err);
+  // Finds out where the offloaded clusters of the scan lie.
+  void Locate();
   void AskGateway(int);
   void GatewayAnswered(int err);
   void ScanOn();

@@ -95,8 +95,9 @@ class ApiCommonPut {
   // The put buffer owns the put, and destroys it when it has been sent.
   virtual bool shouldBeFreedDuringFlush() = 0;
 
-  // Rows of the object store's tables; others have only the version of the schema they were put
-  // with. The first one also adds the snapshot that the row has to be newer than.
+  // Rows of objects, in tables of the object store. Others have only the version of the schema they
+  // were put with, and perhaps a snapshot that the row has to be newer than; the second one adds it.
+  virtual bool IsMSIRequest() { return false; }
   virtual void AddMSIActionToCompressedRow(CompressedRow* row) {}
   virtual bool IsMSIGenerateVersionId() { return false; }
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}

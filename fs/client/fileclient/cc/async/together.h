@@ -1,0 +1,49 @@
+// Several operations at the same time, as one step of an AsyncOp.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <deque>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/fwd.h"
+
+namespace vexa::fs {
+
+// An operation, for AsyncOp::Do; its result is 0 once all have ended. Each of them keeps what came
+// of it.
+template <typename Op>
+class Together {
+ public:
+  std::deque<Op> ops;  // at least one; stays as it is until they have ended
+
+  int Wait(VexClient& client) {
+    if (ops.size() == 1) {
+      ops.front().Wait(client);
+      return 0;
+    }
+    SyncWrapper done;
+    Start(client, &SyncWrapper::Signal, &done);
+    return done.Wait();
+  }
+  void Start(VexClient& client, DispatchCallback cb, void* arg) {
+    cb_ = cb;
+    cbarg_ = arg;
+    const size_t count = ops.size();
+    running_.store(count, std::memory_order_relaxed);
+    // With the last one started, all may have ended and this object may be gone.
+    for (size_t i = 0; i < count; ++i) ops[i].Start(client, &Ended, this);
+  }
+
+ private:
+  static void Ended(void* arg, int) {
+    auto* const self = static_cast<Together*>(arg);
+    if (self->running_.fetch_sub(1, std::memory_order_acq_rel) == 1) self->cb_(self->cbarg_, 0);
+  }
+
+  std::atomic<size_t> running_{0};
+  DispatchCallback cb_ = nullptr;
+  void* cbarg_ = nullptr;
+};
+
+}  // namespace vexa::fs

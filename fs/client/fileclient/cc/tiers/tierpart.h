@@ -1,0 +1,52 @@
+// One request of a read in the tier. Those of one attempt run at the same time.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/tiers/tierfile.h"
+#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tierplan.h"
+#include "fs/client/fileclient/cc/tiers/tierrecord.h"
+
+namespace vexa::fs {
+
+// Clusters that are still with their own server go to their place at once; stored bytes go to
+// where they are unpacked later.
+class TierPartWA : public AsyncOp<TierPartWA> {
+ public:
+  const TieredRead* read = nullptr;
+  TierFragRead frag;
+  const StripeletTokenParam* vcd = nullptr;  // given: its data, wherever it is, and not `frag`
+  ReadState way = ReadState::Clean;
+  uint64_t ecStripeletSize = 0;  // 0: the tier isn't erasure coded
+  uint8_t* to = nullptr;
+  const iovec* pages = nullptr;  // instead, for what fits in place
+
+  bool IsLocal() const { return !vcd && !frag.isOffloaded; }
+
+  int error = 0;
+  // Of a local part:
+  uint32_t bytesLocal = 0;  // through shared memory
+  uint32_t end = 0;         // up to where there is data now,
+  bool isCut = false;       // because the file has become shorter
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void ReadLocal();
+  void HasReadLocal(int err);
+  void ReadFile(int err);
+  void HasReadFile(int err);
+  void End(int err) { Complete(error = err); }
+
+  OpenTierFileWA open_;
+  ReadArgs args_;
+  std::vector<iovec> iov_;
+  ReadChunkOp op_;
+  TieredGatewayReadWA gateway_;
+};
+
+}  // namespace vexa::fs
