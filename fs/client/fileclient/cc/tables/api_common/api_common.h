@@ -127,6 +127,10 @@ class ApiCommonGet {
   // one of the arena's owners. The parsed row is working memory.
   virtual int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) = 0;
+  // Whether it takes the row as soon as that has come, on whatever thread. If the call fails in the
+  // end, dropResult takes it away again.
+  virtual bool takesRowOnAnyThread() const { return false; }
+  virtual void dropResult() {}
   // When all have their results, the first get of a call takes the chain of arenas that hold the
   // replies, to give it back with apiCommonFreeArenas. Null: somebody else has taken it.
   virtual void setAllocator(Arena* head) = 0;
