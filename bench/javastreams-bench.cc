@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "bench/ratio.h"
+#include "bench/streams.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/ondrel/cc/api/streams.h"
 #include "tests/support/jvm.h"
-#include "tests/support/streamtest.h"
 
 #define NATIVE(type, name, ...)                                                                 \
   extern "C" type Java_com_vexa_fs_jni_OndrelJniProducer_##name(JNIEnv*, jobject, __VA_ARGS__); \
@@ -26,22 +26,8 @@ NATIVE(jint, Flush, jlong producer);
 namespace vexa::fs {
 namespace {
 
-constexpr int kFeeds = 8, kCalls = 128, kRecords = 1000;  // in each call
+constexpr int kCalls = 128, kRecords = 1000;  // in each call
 const std::string kValue(100, 'v');
-
-struct Streams : test::StreamTest {
-  using StreamTest::CreateStream;
-  using StreamTest::SetUpTestSuite;
-  // So that the next round measures no server that takes ever more memory.
-  static void Empty() {
-    for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
-  }
-  void TestBody() override {}
-};
-
-void Check(int err) {
-  if (err) printf("a call gave %d\n", err);
-}
 
 // The records of one call, which are sent over and over.
 class JavaRecords {

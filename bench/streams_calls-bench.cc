@@ -6,32 +6,17 @@
 #include <vector>
 
 #include "bench/ratio.h"
+#include "bench/streams.h"
 #include "fs/client/ondrel/cc/api/streams.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "tests/support/streamtest.h"
 
 namespace vexa::fs {
 namespace {
 
-constexpr int kFeeds = 8;
 constexpr size_t kMessages = 1 << 17;
 const std::string kValue(100, 'v');
-
-struct Streams : test::StreamTest {
-  using StreamTest::CreateStream;
-  using StreamTest::SetUpTestSuite;
-  // So that the next round measures no server that takes ever more memory.
-  static void Empty() {
-    for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
-  }
-  void TestBody() override {}
-};
-
-void Check(int err) {
-  if (err) printf("a call gave %d\n", err);
-}
 
 // ---- Sending: each record is made for its message
 

@@ -14,6 +14,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "tests/support/c_test.h"
+
 enum { kFeeds = 8, kReaders = 2 };
 
 static void Must(int isTrue, const char* what) {
@@ -22,14 +24,6 @@ static void Must(int isTrue, const char* what) {
   exit(1);
 }
 #define MUST(condition) Must(condition, #condition)
-
-/* Tells the cluster, which has started this program. */
-static void Order(const char* order) {
-  char command[300];
-  snprintf(command, sizeof command, "/proc/%d/exe --tell \"$VEXA_HOME\" %s >/dev/null", getppid(),
-           order);
-  MUST(system(command) == 0);
-}
 
 static streams_config_t Config(const char* const* pairs) {
   streams_config_t config = NULL;
@@ -141,6 +135,41 @@ static int CountMissing(void) {
   return missing;
 }
 
+/* The reader that is left has all partitions. */
+static void TestGroups(void) {
+  streams_consumer_t consumer = NULL;
+  streams_assign_list_t list = NULL;
+  uint32_t numGroups = 0, numEntries = 0, size = 0;
+  MUST(streams_consumer_create(NULL, &consumer) == 0);
+  EXPECT_ERR(0, streams_consumer_list_groups(consumer, "/s", "another", 20000, &numGroups,
+                                             &numEntries, &list));
+  EXPECT(numGroups == 0 && numEntries == 0);
+  EXPECT_ERR(0, streams_assign_info_destroy_all(list));
+  MUST(streams_consumer_list_groups(consumer, "/s", NULL, 20000, &numGroups, &numEntries, &list) ==
+       0);
+  MUST(numGroups == 1 && numEntries == 1);
+  const char* text = NULL;
+  EXPECT_ERR(0, streams_assign_info_get_stream(list, 0, &text, &size));
+  EXPECT(size == 2 && strcmp(text, "/s") == 0);
+  EXPECT_ERR(0, streams_assign_info_get_topic(list, 0, &text, &size));
+  EXPECT(size == 1 && strcmp(text, "t") == 0);
+  EXPECT_ERR(0, streams_assign_info_get_groupid(list, 0, &text, &size));
+  EXPECT(size == 1 && strcmp(text, "g") == 0);
+  const char* const* consumers = NULL;
+  int count = 0, *feeds = NULL, numFeeds = 0;
+  EXPECT_ERR(0, streams_assign_info_list_consumers(list, 0, &consumers, &count));
+  MUST(count == 1 && strcmp(consumers[0], "two") == 0);
+  EXPECT_ERR(0, streams_assign_info_get_assignment(list, 0, 0, &feeds, &numFeeds));
+  EXPECT(numFeeds == kFeeds && feeds[kFeeds - 1] == kFeeds - 1);
+  free(feeds);
+  EXPECT_ERR(EINVAL, streams_assign_info_get_assignment(list, 0, 1, &feeds, &numFeeds));
+  EXPECT_ERR(EINVAL, streams_assign_info_destroy(list, 1));
+  EXPECT_ERR(0, streams_assign_info_destroy(list, 0));
+  EXPECT_ERR(EINVAL, streams_assign_info_get_error(list, 0, &count));
+  EXPECT_ERR(0, streams_assign_info_destroy_all(list));
+  EXPECT_ERR(0, streams_consumer_destroy(consumer));
+}
+
 int main(int argc, char** argv) {
   if (argc == 3) Read(argv[2]);
   numMessages = argc == 2 ? atoi(argv[1]) : 20000;
@@ -179,6 +208,7 @@ int main(int argc, char** argv) {
   int missing = numMessages;
   for (int tries = 0; tries < 1000 && (missing = CountMissing()) > 0; ++tries) usleep(100000);
   if (missing) fprintf(stderr, "%d of %d messages are missing\n", missing, numMessages);
+  TestGroups();
   MUST(kill(readers[1], SIGKILL) == 0);
   for (int i = 0; i < kReaders; ++i) {
     int status = 0;
@@ -186,5 +216,5 @@ int main(int argc, char** argv) {
     waitpid(readers[i], &status, 0);
     MUST(WIFSIGNALED(status));
   }
-  return missing != 0;
+  return missing != 0 || failures != 0;
 }

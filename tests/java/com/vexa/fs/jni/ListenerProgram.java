@@ -163,6 +163,24 @@ public class ListenerProgram {
     natives.CloseListener(listener, 20000);
   }
 
+  static class Joins extends Told {
+    void onJoin(byte[] info) { note("joined, " + (info.length > 0)); }
+    void onRejoin(byte[] info) { note("again, " + (info.length > 0)); }
+  }
+
+  static void joins() throws Exception {
+    long listener = open("j", null);
+    Joins joins = new Joins();
+    joins.throwing = true;
+    // Group "j", type "c", protocol "r" with the metadata "m", and time-outs of 30 s.
+    byte[] desc = {10, 1, 'j', 26, 1, 'c', 34, 6, 10, 1, 'r', 18, 1, 'm', 40, -80, -22, 1, 48, -80,
+        -22, 1};
+    byte[] response = natives.Join(listener, desc, joins);
+    expect("[8, 0, 18]", Arrays.toString(Arrays.copyOf(response, 3)));
+    expect("joined, true", joins.next());
+    natives.CloseListener(listener, 20000);
+  }
+
   // ---- Callbacks that throw
 
   // Those of rebalances run on this thread: what they throw comes last, when all has been done.
@@ -306,6 +324,7 @@ public class ListenerProgram {
     messages = Integer.parseInt(args[2]);
     reads();
     watches();
+    joins();
     rebalancesThrow();
     commitsThrow();
     closeDuringCallback();
