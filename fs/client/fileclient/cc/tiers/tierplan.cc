@@ -66,9 +66,7 @@ bool FitsInPlace(const StripeletTokenParam& token, const ReadBuffers& buffers) {
 bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
                        const ReadBuffers& buffers) {
   const TierClusterInfo& cluster = token.cluster();
-  if (!token.isInPlace) {
-    memset(stored + token.fragLength, 0, token.totalLength - token.fragLength);
-  }
+  if (stored) memset(stored + token.fragLength, 0, token.totalLength - token.fragLength);
   const uint64_t firstPage = PageOf(token.start()) - PageOf(buffers.startOff);
   uint32_t offset = 0;
   for (uint32_t i = 0; i < token.numBlocks; ++i) {
@@ -76,7 +74,7 @@ bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
     const auto page = static_cast<int>(firstPage + i);
     const uint32_t start = buffers.StartIn(page), wanted = buffers.LengthIn(page);
     auto* const to = static_cast<uint8_t*>(buffers.iov[page].iov_base);
-    const iovec from = {token.isInPlace ? to : stored + offset, block.storedLen};
+    const iovec from = {stored ? stored + offset : to, block.storedLen};
     const uint32_t crc = XorCrc32::Compute(from.iov_base, from.iov_len);
     if (crc != block.crc) {
       TRACE(Client, DEBUG,
@@ -84,7 +82,7 @@ bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
             token.clusterIdx, token.startBlockIdx + i, block.crc, crc);
       return false;
     }
-    if (token.isInPlace) continue;
+    if (!stored) continue;
     if (offset >= token.fragLength) {
       memset(to, 0, wanted);
     } else if (!block.compressed) {

@@ -44,8 +44,8 @@ TierVerdict JudgeTierRead(int err, bool hard, TierTries* tries);
 // begin where pages of the tier's file do.
 bool FitsInPlace(const StripeletTokenParam& token, const ReadBuffers& buffers);
 
-// Checks the stored bytes of a cluster, unpacks them and puts what is wanted into the buffers,
-// unless they are there. Zeros for holes. False when they can't be right.
+// Checks the stored bytes of a cluster, unpacks them and puts what is wanted into the buffers.
+// Zeros for holes. False when they can't be right. `stored` null: they are in the buffers already.
 bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
                        const ReadBuffers& buffers);
 

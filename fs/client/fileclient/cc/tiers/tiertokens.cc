@@ -82,10 +82,7 @@ void TieredTokenInvalidate(Inode* inode, const Fid& chunk, uint64_t reqOff, uint
 // ---- The scan
 
 int GetClusterDescOp::Prepare(VexClient& client) {
-  route = {.procId = FileClusterScanProc,
-           .fid = fid,
-           .forceSoftMount = forceSoftMount,
-           .name = "FileClusterScanProc"};
+  route = {.procId = FileClusterScanProc, .fid = fid, .name = "FileClusterScanProc"};
   auto& request = Messages<ScanFileClustersRequest, ScanFileClustersResponse>();
   fid.CopyTo(request.mutable_fid());
   request.set_idx(clusterIdx);
@@ -138,7 +135,6 @@ void GetStripeletTokenWA::Scan() {
   scan_.fid = chunk;
   scan_.clusterIdx = fetched_->firstCluster + known;
   scan_.count = kClustersInWindow - known;
-  scan_.forceSoftMount = forceSoftMount;
   Do<&GetStripeletTokenWA::Scanned>(&scan_);
 }
 
