@@ -203,7 +203,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AskAgain(const ListenerTopicRef& topic) VEXA_EXCLUDES(listenerMtx_);
   void AskForAll() VEXA_REQUIRES(listenerMtx_);
   void GiveTopicsBack() VEXA_REQUIRES(listenerMtx_);
-  // When it has no partitions any more, and all its commits have ended.
   void LeaveGroup() VEXA_EXCLUDES(listenerMtx_);
   bool BeginGroupPoll(uint64_t timeoutMs) VEXA_REQUIRES(listenerMtx_);
   bool AwaitsGroup() const VEXA_REQUIRES(listenerMtx_);
