@@ -517,6 +517,9 @@ TEST_F(GroupTest, WaitingPolls) {
     ListenerResultSet results(config_);
     result = a.consumer->Poll(&results, 0);
   };
+  // Whoever doesn't read, gets nothing.
+  time_.Advance(2000);
+  EXPECT_TRUE(cluster_->Requests(OndrelServerProgramId, SubscriptionProc).empty());
   std::thread first(poll);
   EXPECT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, SubscriptionProc));
   EXPECT_EQ(a.consumer->Wakeup(), 0);
@@ -534,6 +537,18 @@ TEST_F(GroupTest, WaitingPolls) {
 
   // Without topics there is nothing to wait for.
   Poll(Join("b", {}));
+}
+
+// What is left to do when its time is up, goes on by itself.
+TEST_F(GroupTest, CloseKeepsToItsTime) {
+  CreateTopic("t");
+  Poll(Join("a"));
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = SubscriptionProc, .reply = false});
+  EXPECT_EQ(members_.at("a").consumer->Close(50), 0);
+  members_.erase("a");
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
 // Polls and callbacks at the same time.
@@ -632,9 +647,14 @@ class Reader : public ListenerRebalanceCallback {
   ListenerImpl* const consumer_;
 };
 
-TEST_F(GroupTest, ManyAtOnce) {
+class GroupStormTest : public GroupTest {
+ protected:
+  void Run(bool isAsync);
+};
+
+void GroupStormTest::Run(bool isAsync) {
   constexpr int kMembers = 4, kRounds = 100;
-  client_->asyncSubscriptionCallbackEnabled = true;
+  client_->asyncSubscriptionCallbackEnabled = isAsync;
   CreateTopic("t");
   ReadLog log;
   std::atomic<bool> isSent{false}, isRead{false};
@@ -671,6 +691,9 @@ TEST_F(GroupTest, ManyAtOnce) {
   isRead = true;
   for (std::thread& thread : threads) thread.join();
 }
+
+TEST_F(GroupStormTest, CallbacksInPolls) { Run(false); }
+TEST_F(GroupStormTest, CallbacksOfTheirOwn) { Run(true); }
 
 // ---- Members that share topics out among themselves
 

@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstring>
 
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
@@ -18,10 +19,20 @@ namespace vexa::fs {
 
 // ---- Filling pages
 
+// The gateway reads objects only when they are complete.
+static bool HasWrites(const Inode& inode) {
+  InodeWrites* const writes = inode.writesIfAny();
+  if (!writes ||
+      (inode.wbufCount.load(std::memory_order_acquire) == 0 && !writes->behind().hasWrites())) {
+    return false;
+  }
+  return !(g_isZelk && inode.isS3Object());
+}
+
 void SettledRead::Run(int) {
   const ReadArgs& args = read.args;
   before = args.inode->dataVersion();
-  hasWrites_ = args.inode->wbufCount.load(std::memory_order_acquire) != 0;
+  hasWrites_ = HasWrites(*args.inode);
   if (!hasWrites_) return ReadOnce(0);
   DoWaiting<&SettledRead::ReadOnce>([this] {
     const ReadArgs& range = read.args;
@@ -210,7 +221,8 @@ class PReadWA : public AsyncOp<PReadWA> {
  private:
   friend AsyncOp;
   static constexpr uint32_t kPiece = 131072;
-  static constexpr int kMaxIov = kPiece / kPageSize + 1;
+  static constexpr uint32_t kTierPiece = 4 * kPiece;  // what lies there takes longer to come
+  static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
 
   void Run(int) {
     if (length > INT_MAX) return Complete(-EINVAL);
@@ -224,7 +236,7 @@ class PReadWA : public AsyncOp<PReadWA> {
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
     args.startOff = pos + done_;
-    args.length = std::min(length - done_, kPiece);
+    args.length = std::min(length - done_, args.inode->isOffloaded ? kTierPiece : kPiece);
     args.numIov = fillIov(iov_, kMaxIov, buffer + done_, args.startOff, args.length);
     Do<&PReadWA::PieceRead>(&settled_);
   }

@@ -27,9 +27,6 @@ void VdbMsiSetProcAsZelk() { sendsAtOnce = true; }
 
 // ---- Arguments
 
-void* Handle(uint64_t number) { return reinterpret_cast<void*>(number); }
-uint64_t Number(void* handle) { return reinterpret_cast<uint64_t>(handle); }
-
 // What functions take for a text: its beginning, of either type, then its length.
 struct Beginning {
   const void* data;
@@ -65,7 +62,7 @@ int32_t VdbPutAddDeleteColumn(uint64_t put, const iovec* family, const iovec* qu
 // ---- Handles. `*made` is only written after a success.
 
 int32_t Give(int32_t err, void* handle, uint64_t* made) {
-  if (!err) *made = Number(handle);
+  if (!err) *made = reinterpret_cast<uint64_t>(handle);
   return err;
 }
 

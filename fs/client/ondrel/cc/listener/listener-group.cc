@@ -111,15 +111,16 @@ void ListenerImpl::GiveTopicsBack() {
 
 // Whom the servers don't hear of this way, they take for dead after a while.
 void ListenerImpl::LeaveGroup() {
-  constexpr int64_t kPauseMs = 100, kLongestMs = 2000;
+  constexpr int64_t kLongestMs = 5000;
   const auto isBusy = [](const auto& entry) { return entry.second->isBusy; };
-  for (int64_t pauseMs = kPauseMs; pauseMs <= kLongestMs; pauseMs *= 2) {
+  const int64_t deadlineMs = clk::MonoMs() + kLongestMs;
+  for (int64_t pauseMs = 100;; pauseMs *= 2) {
     MutexLock lock(listenerMtx_);
     GiveTopicsBack();
     while (std::any_of(groupStreams_.begin(), groupStreams_.end(), isBusy)) {
       turnCv_.Wait(listenerMtx_);
     }
-    if (groupStreams_.empty()) return;
+    if (groupStreams_.empty() || clk::MonoMs() + pauseMs > deadlineMs) return;
     lock.Unlock();
     clk::SleepMs(pauseMs);
   }
