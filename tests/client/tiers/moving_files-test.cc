@@ -202,12 +202,10 @@ class MovingFiles : public testing::Test {
         for (const std::string& path : paths_) cluster_->Order(order + " " + path + how);
       };
     };
-    const auto tier = [this](const std::string& order) {
-      return [=, this] { cluster_->Order("tier " + order); };
+    const auto tier = [](const std::string& order) {
+      return [=] { cluster_->Order("tier " + order); };
     };
-    const auto once = [this](const test::Fault& fault) {
-      return [=, this] { cluster_->Inject(fault); };
-    };
+    const auto once = [](const test::Fault& fault) { return [=] { cluster_->Inject(fault); }; };
     const test::Fault damage = {.procedure = FileReadMCProc, .flip = 777};
     const int gateway = SORNGatewayServerProgramId;
     return {all("offload", " 0"),
@@ -256,7 +254,7 @@ TEST_F(MovingFiles, ThroughTheApi) {
   ASSERT_NE(fs, nullptr);
   auto disturbances = Moves();
   for (const char* server : {"gw0", "fs1"}) {
-    disturbances.push_back([=, this] {
+    disturbances.push_back([=] {
       cluster_->Stop(server);
       usleep(10'000);
       cluster_->Start(server);
