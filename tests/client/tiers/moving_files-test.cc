@@ -49,8 +49,11 @@ class ApiFile : public OpenFile {
   ~ApiFile() override { Close(); }
 
   int64_t Read(uint64_t pos, std::string* bytes) override {
-    return hdfsPread(fs_, file_, static_cast<tOffset>(pos), bytes->data(),
-                     static_cast<tSize>(bytes->size()));
+    const auto at = static_cast<tOffset>(pos);
+    const auto length = static_cast<tSize>(bytes->size());
+    if (pos % 2) return hdfsPread(fs_, file_, at, bytes->data(), length);
+    EXPECT_EQ(hdfsSeek(fs_, file_, at), 0);
+    return hdfsRead(fs_, file_, bytes->data(), length);
   }
   int64_t Write(uint64_t pos, const std::string& bytes) override {
     return hdfsPwrite(fs_, file_, static_cast<tOffset>(pos), bytes.data(),
@@ -267,11 +270,13 @@ TEST_F(MovingFiles, ThroughTheApi) {
 
 TEST_F(MovingFiles, OnAMount) {
   if (!test::Mounted::IsPossible()) GTEST_SKIP() << "needs root, /dev/fuse and the right to mount";
-  const test::Mounted mounted(cluster_->home());
-  const auto open = [&](const std::string& path) {
-    return std::make_unique<MountedFile>(mounted.path() + path);
-  };
-  Use(open, 200, Moves());
+  for (const std::vector<std::string>& calls : {std::vector<std::string>{}, {"--blocking"}}) {
+    const test::Mounted mounted(cluster_->home(), calls);
+    const auto open = [&](const std::string& path) {
+      return std::make_unique<MountedFile>(mounted.path() + path);
+    };
+    Use(open, 100, Moves());
+  }
 }
 
 }  // namespace
