@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "fs/common/errors.h"
+#include "fs/proto/msicommon.pb.h"
 
 namespace vexa::fs {
 
@@ -33,23 +34,23 @@ const char* STRERROR(int err) {
       VEXA_ERRORS(VEXA_ERROR)
 #undef VEXA_ERROR
     // The object store's index.
-    case 33001:
+    case MSIErrRowNotFound:
       return "MSIErrStart";
-    case 33002:
+    case MSIErrRowMarkedForPurge:
       return "MSIErrRowMarkedForPurge";
-    case 33003:
+    case MSIErrDuplicateOp:
       return "MSIErrDuplicateOp";
-    case 33004:
+    case MSIErrOpNotPermitted:
       return "MSIErrOpNotPermitted";
-    case 33005:
+    case MSIErrAccessDenied:
       return "MSIErrAccessDenied";
-    case 33006:
+    case MSIErrRetryTagUpdate:
       return "MSIErrRetryTagUpdate";
-    case 33007:
+    case MSIErrRetryS3BucketVnOp:
       return "MSIErrRetryS3BucketVnOp";
-    case 33008:
+    case MSIErrInvalidVersionId:
       return "MSIErrInvalidVersionId";
-    case 33009:
+    case MSIErrMissingInput:
       return "MSIErrMissingInput";
     default:
       return strerror(err);

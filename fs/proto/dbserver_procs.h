@@ -44,6 +44,7 @@ enum DBProg : uint16_t {
   ImportBucketProc = 108,
   GatewayLookupProc = 110,
   TabletBucketReplTimeRequestProc = 122,
+  OLTRefreshStatsProc = 124,
 };
 
 enum MSIProg : uint16_t {

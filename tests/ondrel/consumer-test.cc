@@ -3,8 +3,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <functional>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -15,163 +13,19 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
-#include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
-#include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/topiccreate.h"
-#include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/proto/dbserver.pb.h"
+#include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
-#include "tests/support/streamtest.h"
 
 namespace vexa::test {
 namespace {
 
 using namespace fs;
-
-// What a partition is called in these tests: TOPIC/ID.
-std::string NameOf(const OndrelTopicFeed& feed) {
-  return std::string(feed.topicName()) + "/" + std::to_string(feed.topicFeedID());
-}
-
-// Notes what it is told.
-class Rebalances : public ListenerRebalanceCallback {
- public:
-  void DoPartitionAssignCallback(const TopicFeeds& feeds) override { Note("+", feeds); }
-  void DoPartitionRevokeCallback(const TopicFeeds& feeds) override { Note("-", feeds); }
-  std::vector<std::string> Take() {
-    MutexLock lock(mutex_);
-    return std::exchange(calls_, {});
-  }
-  std::function<void()> onCall;
-
- private:
-  void Note(std::string text, const TopicFeeds& feeds) {
-    for (const OndrelTopicFeed* const feed : feeds) text += " " + NameOf(*feed);
-    {
-      MutexLock lock(mutex_);
-      calls_.push_back(text);
-    }
-    if (onCall) onCall();
-  }
-  Mutex mutex_;
-  std::vector<std::string> calls_ VEXA_GUARDED_BY(mutex_);
-};
-
-class ConsumerTest : public StreamClientTest {
- protected:
-  using Calls = std::vector<std::string>;
-
-  void SetUp() override {
-    StreamClientTest::SetUp();
-    CreateStream(name_, 3);
-    config_.autoOffsetReset_ = RESET_EARLIEST_OFFSET;
-    config_.bufferMaxMillis_ = 20;
-    config_.parallelFlushersPerPartition_ = false;  // records stay in order
-  }
-  void TearDown() override {
-    if (consumer_) {
-      EXPECT_EQ(consumer_->Close(60'000), 0);
-    }
-    if (producer_) {
-      EXPECT_EQ(producer_->Close(), 0);
-    }
-  }
-
-  void Open() {
-    consumer_ = ListenerImpl::GetListener({.config = &config_});
-    ASSERT_NE(consumer_, nullptr);
-  }
-  void CreateTopic(const std::string& name) {
-    ASSERT_EQ(MatchOrCreateTopic(streams_, path_, name, {}, nullptr), 0);
-  }
-  // As an administrator's tool does.
-  void ChangeTopic(const std::string& name,
-                   const std::function<void(OndrelTopicMetaEntry*)>& change) {
-    OndrelStreamRef stream;
-    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
-    OndrelTopicMetaEntry old;
-    ASSERT_EQ(LookupTopicMetaEntry(*stream, name, &old), 0);
-    OndrelTopicMetaEntry changed = old;
-    changed.set_updateseq(old.updateseq() + 1);
-    change(&changed);
-    bool executed = false;
-    ASSERT_EQ(CheckAndPutTopicEntry(*stream, name, &old, changed, &executed), 0);
-    ASSERT_TRUE(executed);
-  }
-  std::string Topic(const std::string& name) const { return path_ + ":" + name; }
-
-  // Values count up within each partition, from `sent_` on.
-  void Send(const std::string& topic, int32_t feedId, int count, size_t size = 1) {
-    if (!producer_) producer_ = OndrelProducer::GetProducer({.config = &config_});
-    ASSERT_NE(producer_, nullptr);
-    OndrelTopicFeed feed(path_, topic, feedId, true);
-    std::vector<std::unique_ptr<ProducerRecordC>> records;
-    std::vector<std::string> values;
-    values.reserve(static_cast<size_t>(count));
-    for (int i = 0; i < count; ++i) {
-      std::string value = std::to_string(sent_[NameOf(feed)]++);
-      value.resize(std::max(size, value.size()), ' ');
-      values.push_back(std::move(value));
-      records.push_back(std::make_unique<ProducerRecordC>(&feed, "", values.back(), -1));
-      const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) {
-        EXPECT_EQ(err, 0);
-      };
-      ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
-    }
-    ASSERT_EQ(producer_->Flush(), 0);
-  }
-
-  void SendValue(const std::string& topic, int32_t feedId, const std::string& value) {
-    if (!producer_) producer_ = OndrelProducer::GetProducer({.config = &config_});
-    ASSERT_NE(producer_, nullptr);
-    OndrelTopicFeed feed(path_, topic, feedId, true);
-    ProducerRecordC record(&feed, "", value, -1);
-    const auto cb = [](int err, ProducerRecordCommon*, int, int64_t, void*) { EXPECT_EQ(err, 0); };
-    ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
-    ASSERT_EQ(producer_->Flush(), 0);
-  }
-
-  // Polls until so many messages have come. They have to be the next ones of their partitions.
-  void Expect(int count, int64_t timeoutMs = 60'000) {
-    const int64_t deadline = clk::MonoMs() + timeoutMs;
-    while (count > 0 && clk::MonoMs() < deadline) {
-      ListenerResultSet results(config_);
-      ASSERT_EQ(consumer_->Poll(&results, 1000), 0);
-      for (const ListenerResultSetFeed* const feed : results.Reported()) {
-        EXPECT_EQ(feed->error(), 0);
-        int64_t& next = read_[NameOf(*feed->topicFeed())];
-        for (uint32_t i = 0; i < feed->getMessageCount(); ++i, --count) {
-          ASSERT_EQ(feed->GetMsgOffset(i), next) << NameOf(*feed->topicFeed());
-          ASSERT_EQ(std::stoll(std::string(feed->GetMsgValue(i).view())), next);
-          ++next;
-        }
-      }
-    }
-    EXPECT_LE(count, 0);
-  }
-  void ExpectNothing(int64_t ms = 300) {
-    ListenerResultSet results(config_);
-    EXPECT_EQ(consumer_->Poll(&results, static_cast<uint64_t>(ms)), 0);
-    EXPECT_TRUE(results.Reported().empty());
-  }
-  std::set<std::string> Assigned() {
-    std::vector<TopicFeedRef> feeds;
-    EXPECT_EQ(consumer_->GetAssignmentList(&feeds), 0);
-    std::set<std::string> names;
-    for (const TopicFeedRef& feed : feeds) names.insert(NameOf(*feed));
-    return names;
-  }
-
-  OndrelConfig config_;
-  ListenerImpl* consumer_ = nullptr;
-  OndrelProducer* producer_ = nullptr;
-  std::map<std::string, int64_t> sent_, read_;
-};
 
 TEST_F(ConsumerTest, ReadsWhatIsThereAndWhatComes) {
   CreateTopic("t");
@@ -209,7 +63,8 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   for (int count = 0; count < 140;) {
     auto* const results = new OneMessageListenerResultSet(config_);
     ASSERT_EQ(consumer_->Poll(results, 60'000), 0);
-    for (ListenerResultSetFeed* const feed : results->EncodeCResultSet()) {
+    if (OndrelHandle* const record = results->EncodeCResultSet()) {
+      auto* const feed = static_cast<ListenerResultSetFeed*>(static_cast<OndrelMagic*>(*record));
       ASSERT_TRUE(feed->isConsumerRecord());
       ASSERT_EQ(feed->getMessageCount(), 1U);
       EXPECT_EQ(feed->GetMsgOffset(0), read_[NameOf(*feed->topicFeed())]++);
@@ -343,6 +198,14 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   value.clear();
   EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
   EXPECT_EQ(poll(&value), EIO);
+  // Only a seek gets past it.
+  SendValue("t", 0, message);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  std::vector<int64_t> offsets{2};
+  EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+  value.clear();
+  EXPECT_EQ(poll(&value), 0);
+  EXPECT_FALSE(value.empty());
 }
 
 TEST_F(ConsumerTest, Patterns) {

@@ -13,15 +13,25 @@ class ClientTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     cluster_ = new LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    client_ = fs::connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
+    Connect();
+  }
+  // Instead: this process may act for the cluster's users.
+  static void SetUpWithUsers() {
+    cluster_ = new LocalCluster({"fs.vexa.server.resolve.user=true"});
+    cluster_->LetActForOthers();
+    Connect();
   }
   static void TearDownTestSuite() {
     fs::ReleaseClient(client_, fs::WhenUnused::kPurge);
     delete cluster_;
   }
   void TearDown() override { cluster_->Heal(); }
+
+  static void Connect() {
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    client_ = fs::connectCluster("local", {}, nullptr);
+    ASSERT_NE(client_, nullptr);
+  }
 
   static inline LocalCluster* cluster_ = nullptr;
   static inline fs::VexClient* client_ = nullptr;

@@ -100,6 +100,14 @@ LocalCluster::~LocalCluster() {
   std::filesystem::remove_all(home_, ignored);
 }
 
+void LocalCluster::LetActForOthers() const {
+  setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
+  const std::string proxies = home_ + "/conf/proxy";
+  std::filesystem::create_directories(proxies);
+  std::filesystem::permissions(proxies, std::filesystem::perms(0755));
+  std::ofstream(proxies + "/root") << "";
+}
+
 void LocalCluster::Introduce(const LocalCluster& other) const {
   const std::string list = "/conf/vexa-clusters.conf";
   std::ofstream(home_ + list, std::ios::app) << std::ifstream(other.home_ + list).rdbuf();

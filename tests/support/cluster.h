@@ -72,6 +72,8 @@ class LocalCluster {
 
   const std::string& home() const { return home_; }
   uint16_t Port(const std::string& server);
+  // This process may act for others, if it is root's. For clients that are made from now on.
+  void LetActForOthers() const;
   // Clients that use this one's home find the other cluster, too.
   void Introduce(const LocalCluster& other) const;
 

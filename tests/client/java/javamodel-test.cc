@@ -2,8 +2,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <filesystem>
-#include <fstream>
 #include <map>
 #include <regex>
 
@@ -22,12 +20,7 @@ class JavaModelTest : public testing::Test {
   void SetUp() override {
     setenv("VEXA_HOME", cluster_.home().c_str(), 1);
     setenv("VEXA_GTRACE_DEFAULT_PATH", (cluster_.home() + "/trace").c_str(), 1);
-    // The process may act for others.
-    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
-    const std::string proxy = cluster_.home() + "/conf/proxy";
-    std::filesystem::create_directory(proxy);
-    std::filesystem::permissions(proxy, std::filesystem::perms(0755));
-    std::ofstream(proxy + "/root") << "";
+    cluster_.LetActForOthers();
   }
 
   test::LocalCluster cluster_;

@@ -2,12 +2,9 @@
 // move, tables that are replaced. hbase_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <filesystem>
-#include <fstream>
 #include <future>
 #include <map>
 #include <random>
@@ -34,18 +31,7 @@ const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>
 
 class TableApiTest : public test::ClientTest {
  protected:
-  // This process may act for others.
-  static void SetUpTestSuite() {
-    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
-    const string proxies = cluster_->home() + "/conf/proxy";
-    std::filesystem::create_directories(proxies);
-    chmod(proxies.c_str(), 0755);
-    std::ofstream(proxies + "/root") << "";
-    client_ = fs::connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
+  static void SetUpTestSuite() { SetUpWithUsers(); }
   void SetUp() override {
     table_ = string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
     ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection_), 0);
@@ -114,6 +100,31 @@ class TableApiTest : public test::ClientTest {
     EXPECT_EQ(hb_mutation_send(client, mutation, cb, change), 0);
   }
 
+  hb_result_t Read(hb_client_t client, const string& key) {
+    struct Answer {
+      std::promise<int> done;
+      hb_result_t row = nullptr;
+    } answer;
+    hb_get_t get;
+    EXPECT_EQ(hb_get_create(Bytes(key), key.size(), &get), 0);
+    EXPECT_EQ(hb_get_set_table(get, table_.data(), table_.size()), 0);
+    const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t row, void* extra) {
+      auto* const a = static_cast<Answer*>(extra);
+      hb_get_destroy(g);
+      a->row = row;
+      a->done.set_value(err);
+    };
+    EXPECT_EQ(hb_get_send(client, get, cb, &answer), 0);
+    EXPECT_EQ(answer.done.get_future().get(), 0);
+    return answer.row;
+  }
+  // Empty when there is no such row.
+  static string Value(hb_result_t row) {
+    const hb_cell_t* cell = nullptr;
+    if (!row || hb_result_get_cell_at(row, 0, &cell) || !cell) return "";
+    return {reinterpret_cast<char*>(cell->value), cell->value_len};
+  }
+
   Model Scan(hb_client_t client) {
     struct Batch {
       std::promise<int> done;
@@ -154,11 +165,13 @@ class TableApiTest : public test::ClientTest {
   hb_admin_t admin_ = nullptr;
 };
 
-// Each thread has rows of its own, and writes them again only after a flush.
-TEST_F(TableApiTest, AgreesWithAModelWhileTabletsSplitAndMove) {
-  constexpr int kThreads = 8, kRounds = 6, kRows = 50;
-  std::atomic<int> failed{0};
-  Model models[kThreads];
+// Each thread has rows of its own, and writes them again only after a flush. It reads them back
+// meanwhile, some with results that outlive everything else.
+TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
+  constexpr int kThreads = 64, kRounds = 6, kRows = 50;
+  std::atomic<int> failed{0}, running{kThreads};
+  std::vector<Model> models(kThreads);
+  std::vector<hb_result_t> kept(kThreads);
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t) {
     threads.emplace_back([&, t] {
@@ -177,20 +190,37 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsSplitAndMove) {
         }
         Flush(client);
         EXPECT_EQ(ended, sent) << "each has called back once, before the flush";
+        for (int i = 0; i < kRows; i += 7) {
+          const string key = std::to_string(i) + "-" + std::to_string(t);
+          hb_result_t row = Read(client, key);
+          const auto found = models[t].find(key);
+          EXPECT_EQ(Value(row), found == models[t].end() ? "" : found->second) << key;
+          hb_result_destroy(std::exchange(kept[t], row));
+        }
       }
       Destroy(client);
+      --running;
     });
   }
   const char* const orders[] = {"split", "split", "move", "merge", "move"};
-  for (int i = 0; i < 20; ++i) {
-    cluster_->Order(string(orders[i % 5]) + " " + table_ + " " + std::to_string(i * 7 % 50));
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  for (int i = 0; running; ++i) {
+    if (i < 20)
+      cluster_->Order(string(orders[i % 5]) + " " + table_ + " " + std::to_string(i * 7 % 50));
+    const string server = "fs" + std::to_string(i % 2);
+    if (i % 4 == 3) cluster_->Stop(server);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    if (i % 4 == 3) cluster_->Start(server);
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(failed, 0);
 
   Model all;
-  for (const Model& model : models) all.insert(model.begin(), model.end());
+  for (int t = 0; t < kThreads; ++t) {
+    all.insert(models[t].begin(), models[t].end());
+    const auto last = models[t].find("49-" + std::to_string(t));
+    EXPECT_EQ(Value(kept[t]), last == models[t].end() ? "" : last->second);
+    hb_result_destroy(kept[t]);
+  }
   hb_client_t client = Client();
   EXPECT_EQ(Scan(client), all);
   Destroy(client);

@@ -2,15 +2,12 @@
 // go. tests/client/hdfs_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <functional>
 #include <random>
 #include <string>
@@ -41,11 +38,7 @@ class HdfsTest : public testing::Test {
     cluster_ =
         new test::LocalCluster({"fs.vexa.hardmount=true", "fs.vexa.server.resolve.user=true"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
-    const std::string proxies = cluster_->home() + "/conf/proxy";
-    std::filesystem::create_directories(proxies);
-    chmod(proxies.c_str(), 0755);
-    std::ofstream(proxies + "/root") << "";
+    cluster_->LetActForOthers();
     EXPECT_EQ(hdfsSetRpcTimeout(242), 0);
     fs_ = hdfsConnect("default", 0);
     ASSERT_NE(fs_, nullptr);

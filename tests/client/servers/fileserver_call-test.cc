@@ -24,6 +24,7 @@
 #include "fs/rpc/dispatch.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -110,28 +111,6 @@ int Call(VexClient& client, AttrOp* op, Road road) {
   return call.done.Wait();
 }
 
-// Time runs fifty times as fast, which leaves six seconds to every call.
-class FastTime {
- public:
-  FastTime() : thread_([this] { Run(); }) {}
-  ~FastTime() {
-    stop_ = true;
-    thread_.join();
-  }
-
- private:
-  void Run() {
-    while (!stop_) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      time_.Advance(50);
-    }
-  }
-
-  clk::TestTime time_;
-  std::atomic<bool> stop_{false};
-  std::thread thread_;
-};
-
 class FileServerCallTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
@@ -166,7 +145,7 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
       {"connection lost", true, {.reply = false, .close = true}, 0, 2},
       {"unknown procedure", true, {.procedure = SetattrSUProc, .status = ENOSYS}, 0, 2},
   };
-  FastTime time;
+  test::FastTime time;
   const Fid root = client_->GetRootFid();
   for (const auto& c : cases) {
     for (const Road road : {kWaits, kFromThread, kFromQueue}) {
@@ -190,7 +169,7 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
 // What requests about tables ask for, beside the rest.
 TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
   static std::atomic<int> refreshed{0};
-  FastTime time;
+  test::FastTime time;
   const Fid root = client_->GetRootFid();
   const struct {
     const char* what;
@@ -275,7 +254,7 @@ TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
 
 // Nobody may be left who wants to wait for ever: ClientRegistry::DestroyUnused.
 TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
-  FastTime time;
+  test::FastTime time;
   for (const Road road : {kWaits, kFromThread}) {
     client_->mountMode().Set(true);
     cluster_->Inject({.program = FileServerProgramId, .times = -1, .status = ErrServerRetry});
@@ -356,7 +335,7 @@ TEST_F(FileServerCallTest, TheRootCanBeGiven) {
 
 // Servers and the master ZUVE die and come back under the requests of many threads.
 TEST_F(FileServerCallTest, ServersComeAndGo) {
-  FastTime time;
+  test::FastTime time;
   const Fid root = client_->GetRootFid();
   std::atomic<bool> stop{false};
   std::atomic<int> succeeded{0};

@@ -148,6 +148,7 @@ int FileServer::CreateDangling(const Call&, const fs::CreateDanglingWithTimeoutR
   if (parent) node->parent = parent->fid;
   node->fid.CopyTo(response->mutable_child());
   Describe(*node, chunks_, response->mutable_postchildattr());
+  response->set_snapid(places_.VolumeOf(request.cid())->root);
   return 0;
 }
 

@@ -262,9 +262,14 @@ int FileServer::SyncAndConfirm(const Call&, const fs::SyncFileAndConfirmRequest&
                                fs::SyncFileAndConfirmResponse* response) {
   const ChunkTable::Place place = chunks_.Find(request.fid());
   if (!place.file) return ESTALE;
-  if (request.has_verifynumlogicalblocks() &&
-      request.verifynumlogicalblocks() != place.chunk->UsedBlocks()) {
-    return EINVAL;
+  if (request.has_verifynumlogicalblocks()) {
+    uint64_t blocks = place.chunk->UsedBlocks();
+    if (place.primary) {
+      for (const auto& [index, fid] : place.file->Chunks()) {
+        if (const auto chunk = chunks_.Find(fid).chunk) blocks += chunk->UsedBlocks();
+      }
+    }
+    if (request.verifynumlogicalblocks() != blocks) return EINVAL;
   }
   if (request.confirmcreate() || request.has_verifyparent()) {
     fs::MutexLock lock(tree_.mutex);
@@ -276,7 +281,15 @@ int FileServer::SyncAndConfirm(const Call&, const fs::SyncFileAndConfirmRequest&
     }
     if (request.confirmcreate()) node->dangling = false;
   }
-  if (request.needrespattrs()) TellTimes(place.file->state(), response->mutable_postopattr());
+  if (!request.needrespattrs()) return 0;
+  const File::State state = place.file->state();
+  fs::AttrMsg* const attr = response->mutable_postopattr();
+  TellTimes(state, attr);
+  if (!place.primary) {
+    attr->set_size(std::min(state.size - std::min(state.size, place.start), state.chunkSize));
+  }
+  attr->set_lblocks(place.chunk->UsedBlocks());
+  attr->set_nblocks(place.chunk->UsedBlocks());
   return 0;
 }
 

@@ -55,6 +55,7 @@ FileServer::FileServer(Store* store) : StoreProgram(store) {
   Changes(FileWriteMCProc, &FileServer::Write, &WriteFileRequest::fid);
   Reads(GetFidMapProc, &FileServer::GetFidMap, &GetFidMapRequest::primaryfid);
   Changes(AllocateFidProc, &FileServer::AllocateFid, &AllocateFidRequest::primaryfid);
+  Changes(ImportFileChunkProc, &FileServer::ImportChunk, &AllocateFidRequest::primaryfid);
   Changes(SyncFileProc, &FileServer::Sync, &SyncFileRequest::node);
   Changes(SyncFileAndConfirmProc, &FileServer::SyncAndConfirm, &SyncFileAndConfirmRequest::fid);
   Changes(PunchHoleProc, &FileServer::PunchHole, &PunchHoleRequest::fid);
@@ -78,6 +79,12 @@ FileServer::FileServer(Store* store) : StoreProgram(store) {
 }
 
 void FileServer::AddOrders(Orders* orders) {
+  orders->Add("expire", "files without a name go, unless they were confirmed",
+              [this](std::istream&, Orders::Lines*) {
+                fs::MutexLock lock(tree_.mutex);
+                tree_.EraseDangling();
+                return "";
+              });
   orders->Add("spread N", "each Nth new directory lies in another container; 0: none does",
               [this](std::istream& words, Orders::Lines*) {
                 int every = 0;

@@ -72,6 +72,9 @@ class FileServer : public StoreProgram {
   int PunchHole(const Call&, const fs::PunchHoleRequest&, fs::PunchHoleResponse*);
   int Advise(const Call&, const fs::AdviseFileRequest&, fs::AdviseFileResponse*);
 
+  // files-objects.cc
+  int ImportChunk(const Call&, const fs::AllocateFidRequest&, fs::AllocateFidResponse*);
+
   // files-kvstores.cc
   int CreateStore(const Call&, const fs::CreateKvstoreRequest&, fs::CreateKvstoreResponse*);
   int ChangeStore(const Call&, const fs::KvStoreMultiopRequest&, fs::KvStoreMultiopResponse*);

@@ -18,6 +18,7 @@ static void Name(const std::pair<fs::Fid, std::string>& feed,
 int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request,
                         fs::MessageFetchResponse* response, Reply* reply) {
   if (request.requests().empty()) return Notify(request, response, reply);
+  const User user(request.creds());
   std::string payload;
   bool isSealed = false;
   for (const fs::ScanRequest& one : request.requests()) {
@@ -29,7 +30,7 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
     const int64_t end = table ? store_.feeds.Next(table->fid, prefix.view()) : 0;
     fs::ScanResponse* const told = response->add_responses();
     int status = places_.Admit(call.server, one.tablet().cid(), false);
-    if (status == 0) status = tables_->ScanRows(call, one, told, &payload, &isSealed);
+    if (status == 0) status = tables_->ScanRows(call, user, one, told, &payload, &isSealed);
     if (status) told->Clear();
     told->set_status(status);
     if (status || told->rows_size() > 0 || told->has_nextkey()) continue;

@@ -13,7 +13,14 @@ StreamServer::StreamServer(Store* store, TableServer* tables)
     : StoreProgram(store), tables_(tables) {
   On(fs::MessageFetchProc, &StreamServer::Fetch);
   Reads(fs::TopicFeedStatProc, &StreamServer::StatFeeds, &fs::TopicFeedStatRequest::tabletfid);
+  Changes(fs::LogCompactionEventProc, &StreamServer::SwitchCompaction,
+          &fs::LogCompactionEventRequest::streamfid);
   Changes(fs::InitPIDProc, &StreamServer::InitProducerId, &fs::InitPIDRequest::tabletfid);
+  On(fs::HeartbeatProc, &StreamServer::Heartbeat);
+  Changes(fs::SubscriptionProc, &StreamServer::Subscribe, &fs::SubscriptionRequest::tabletfid);
+  Changes(fs::SubscriptionAckProc, &StreamServer::Acknowledge,
+          &fs::SubscriptionUpdateAck::tabletfid);
+  Changes(fs::JoinGroupProc, &StreamServer::Join, &fs::JoinGroupRequest::metatabletfid);
 }
 
 int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
@@ -28,25 +35,42 @@ int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
   return 0;
 }
 
+// What is known of a partition. `prefix`: of the keys of its messages.
+void StreamServer::Describe(const Table& table, int32_t feedId, std::string_view prefix,
+                            fs::TopicFeedStatResponse* response) {
+  fs::TopicFeedStatInfo* const info = response->add_feedinfos();
+  info->set_feedid(static_cast<uint32_t>(feedId));
+  info->set_seqprefix(prefix.data(), prefix.size());
+  info->set_maxseq(store_.feeds.Next(table.fid, prefix) - 1);
+}
+
 // Of the partition to which the start key belongs. Only the tablet with its last key knows all.
+// Without a key: of all that have messages in the tablet.
 int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request,
                             fs::TopicFeedStatResponse* response) {
   const std::shared_ptr<Tablet> tablet = store_.tablets.Find(request.tabletfid());
   const std::shared_ptr<Table> table = tablet ? tablet->table.lock() : nullptr;
   if (!table) return ESTALE;
   fs::MutexLock lock(tablet->mutex);
-  if (!tablet->Holds(request.startkey())) return ERANGE;
-  if (!tablet->end.empty() && tablet->end < request.endkey()) response->set_nextkey(tablet->end);
   fs::StringRef prefix;
   int32_t feedId = 0;
-  if (!fs::OndrelKeyFormat::DecodeSeqPrefix(request.startkey(), nullptr, &feedId, nullptr,
-                                            &prefix)) {
+  if (!request.has_startkey()) {
+    for (auto row = tablet->rows.begin(); row != tablet->rows.end();) {
+      if (fs::OndrelKeyFormat::DecodeSeqPrefix(row->first, nullptr, &feedId, nullptr, &prefix)) {
+        Describe(*table, feedId, prefix.view(), response);
+        row = tablet->rows.lower_bound(std::string(prefix.view()) + '~');  // behind all numbers
+      } else {
+        ++row;
+      }
+    }
     return 0;
   }
-  fs::TopicFeedStatInfo* const info = response->add_feedinfos();
-  info->set_feedid(static_cast<uint32_t>(feedId));
-  info->set_seqprefix(prefix.data(), prefix.size());
-  info->set_maxseq(store_.feeds.Next(table->fid, prefix.view()) - 1);
+  if (!tablet->Holds(request.startkey())) return ERANGE;
+  if (!tablet->end.empty() && tablet->end < request.endkey()) response->set_nextkey(tablet->end);
+  if (fs::OndrelKeyFormat::DecodeSeqPrefix(request.startkey(), nullptr, &feedId, nullptr,
+                                           &prefix)) {
+    Describe(*table, feedId, prefix.view(), response);
+  }
   return 0;
 }
 
@@ -58,6 +82,7 @@ void StreamServer::AddOrders(Orders* orders) {
                 store_.feeds.isVersion6 = isOn;
                 return "";
               });
+  AddGroupOrders(orders);
 }
 
 }  // namespace vexa::cluster

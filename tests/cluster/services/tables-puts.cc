@@ -1,7 +1,7 @@
 // Rows that clients put or delete.
-#include <algorithm>
 #include <cerrno>
 
+#include "fs/proto/programs.h"
 #include "tests/cluster/services/tables.h"
 #include "tests/cluster/store/blocks.h"
 #include "tests/cluster/wire/seal.h"
@@ -17,14 +17,16 @@ int TableServer::Unseal(const Call& call, const Target& target, const fs::Key* k
   return 0;
 }
 
-int TableServer::Check(const fs::CompressedRow& row, std::string_view bytes, const Schema& schema) {
+int TableServer::Check(const User& user, const fs::CompressedRow& row, std::string_view bytes,
+                       const Schema& schema) {
   if (BlockSum(bytes, 0) != row.crc()) return EINVAL;
   uint64_t length = row.compressedkeylength();
   for (const fs::FamilyValueIndex& family : row.families()) {
     if (!schema.Find(family.id())) return EINVAL;
     length += family.length();
   }
-  return length == bytes.size() && row.compressedkeylength() > 0 ? 0 : EINVAL;
+  if (length != bytes.size() || row.compressedkeylength() == 0) return EINVAL;
+  return MayWrite(user, schema, row) ? 0 : EACCES;
 }
 
 // `bytes`: the row's, with the key that the client gave it.
@@ -88,12 +90,13 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   if (const int error = Unseal(call, target, key, &data)) return error;
 
   // What needs no lock comes first.
+  const User user(request.creds());
   size_t at = 0;
   for (const fs::CompressedRow& row : request.compressedrows()) {
     if (row.payloadlength() > data.bytes.size() - at) return EINVAL;
     const std::string_view bytes = data.bytes.substr(at, row.payloadlength());
     const int status = statuses_.Next();
-    response->add_row_status(status != 0 ? status : Check(row, bytes, *target.schema));
+    response->add_row_status(status != 0 ? status : Check(user, row, bytes, *target.schema));
     at += row.payloadlength();
   }
   if (at != data.bytes.size()) return EINVAL;
@@ -110,10 +113,21 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
+  bool hasObjects = false;
+  at = 0;
+  for (const fs::CompressedRow& row : request.compressedrows()) {
+    const std::string_view key = data.bytes.substr(at, row.compressedkeylength());
+    // All rows of a request are refused for one object.
+    if (const int error = CheckTags(row, key, *target.schema, &tablet)) return error;
+    hasObjects |= row.has_msirowinfo();
+    at += row.payloadlength();
+  }
+  if (hasObjects != (call.program == fs::MSIServerProgramId)) return EINVAL;
   at = 0;
   for (int i = 0; i < request.compressedrows_size(); ++i) {
     const fs::CompressedRow& row = request.compressedrows(i);
-    const Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
+    fs::MSIPutResponse* const told = hasObjects ? response->add_msiresponses() : nullptr;
+    Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
     at += row.payloadlength();
     if (isStream) {
       response->add_ondrelseqnum(-1);
@@ -126,22 +140,13 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
       response->set_row_status(i, ENOENT);
     } else if (isStream) {
       response->set_row_status(i, ApplyToStream(row, piece, target, &tablet, response));
+    } else if (const int error = NameVersion(row, &piece, told)) {
+      response->set_row_status(i, error);
     } else {
       Apply(row, piece, *target.schema, &tablet);
     }
   }
-  const Stamp now = tablet.Now();
-  response->set_putts(static_cast<uint64_t>(now.time));
-  const auto isObject = [](const fs::CompressedRow& row) { return row.has_msirowinfo(); };
-  const auto& rows = request.compressedrows();
-  if (std::none_of(rows.begin(), rows.end(), isObject)) return 0;
-  for (const fs::CompressedRow& row : rows) {
-    fs::MSIPutResponse* const told = response->add_msiresponses();
-    // The versions of an object are told apart by when they were made.
-    if (isObject(row)) {
-      told->set_versionid(std::to_string(now.time) + "." + std::to_string(now.uniq));
-    }
-  }
+  response->set_putts(static_cast<uint64_t>(tablet.Now().time));
   return 0;
 }
 

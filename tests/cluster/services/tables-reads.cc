@@ -113,7 +113,7 @@ int TableServer::AppendRow(const Schema& schema, const std::string& key, Row* ro
   return 0;
 }
 
-void TableServer::AnswerGet(const Target& target, const fs::GetRequest& request,
+void TableServer::AnswerGet(const Target& target, const User& user, const fs::GetRequest& request,
                             const fs::RowConstraint* constraint, const fs::FilterMsg* filter,
                             fs::GetResponse* response, std::string* payload) {
   const size_t start = payload->size();
@@ -125,12 +125,13 @@ void TableServer::AnswerGet(const Target& target, const fs::GetRequest& request,
     told->set_offset(static_cast<uint32_t>(before - start));
     int status = statuses_.Next();
     if (status == 0 && !tablet.Holds(wanted.key())) status = ERANGE;
+    const fs::RowConstraint& columns = constraint ? *constraint : wanted.constraint();
+    if (status == 0 && !MayRead(user, *target.schema, columns)) status = EACCES;
     if (status == 0 && before - start > kMostBytes) status = EFBIG;
     const auto row = tablet.rows.find(wanted.key());
     if (status == 0 && row != tablet.rows.end()) {
       fs::FilterMsg state = filter ? *filter : wanted.filter();
-      status = AppendRow(*target.schema, row->first, &row->second,
-                         constraint ? *constraint : wanted.constraint(), &state, nullptr,
+      status = AppendRow(*target.schema, row->first, &row->second, columns, &state, nullptr,
                          told->mutable_values(), payload);
     }
     told->set_row_status(status);
@@ -147,7 +148,7 @@ int TableServer::Get(const Call& call, const fs::GetRequest& request, fs::GetRes
   Target target;
   if (const int error = Begin(request, response, &target)) return error;
   std::string payload;
-  AnswerGet(target, request, nullptr, nullptr, response, &payload);
+  AnswerGet(target, User(request.creds()), request, nullptr, nullptr, response, &payload);
   AddPayload(WantsSealing(call, *target.table), std::move(payload),
              &fs::GetResponse::mutable_getkey, response, reply);
   return 0;
@@ -155,6 +156,7 @@ int TableServer::Get(const Call& call, const fs::GetRequest& request, fs::GetRes
 
 int TableServer::MultiGet(const Call& call, const fs::MultiTabletGetRequest& request,
                           fs::MultiTabletGetResponse* response, Reply* reply) {
+  const User user(request.creds());
   std::string payload;
   bool sealed = false;
   for (const fs::GetRequest& one : request.requests()) {
@@ -167,7 +169,7 @@ int TableServer::MultiGet(const Call& call, const fs::MultiTabletGetRequest& req
     if (error != 0) continue;
     if (request.schemaversion() < target.schema->version) response->set_schemaversionold(true);
     sealed = sealed || WantsSealing(call, *target.table);
-    AnswerGet(target, one, &request.constraint(), &request.filter(), told, &payload);
+    AnswerGet(target, user, one, &request.constraint(), &request.filter(), told, &payload);
   }
   AddPayload(sealed, std::move(payload), &fs::MultiTabletGetResponse::mutable_multitabletgetkey,
              response, reply);
@@ -178,15 +180,17 @@ int TableServer::Scan(const Call& call, const fs::ScanRequest& request, fs::Scan
                       Reply* reply) {
   std::string payload;
   bool isSealed = false;
-  if (const int error = ScanRows(call, request, response, &payload, &isSealed)) return error;
+  const User user(request.creds());
+  if (const int error = ScanRows(call, user, request, response, &payload, &isSealed)) return error;
   AddPayload(isSealed, std::move(payload), &fs::ScanResponse::mutable_scankey, response, reply);
   return 0;
 }
 
-int TableServer::ScanRows(const Call& call, const fs::ScanRequest& request,
+int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequest& request,
                           fs::ScanResponse* response, std::string* rows, bool* isSealed) {
   Target target;
   if (const int error = Begin(request, response, &target)) return error;
+  if (!MayRead(user, *target.schema, request.constraint())) return EACCES;
   const size_t bytes = request.has_bufsz() ? request.bufsz() : 64 << 10;
   const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
   fs::FilterMsg filter = request.filter();

@@ -47,7 +47,8 @@ int TableServer::CheckAndPut(const Call&, const fs::CheckAndPutRequest& request,
   change.set_compressedkeylength(static_cast<uint32_t>(request.key().size()));
   change.set_isdelete(request.putisdelete());
   *change.mutable_families() = request.putfamilies();
-  if (const int error = Check(change, bytes.bytes, *target.schema)) return error;
+  const User user(request.creds());
+  if (const int error = Check(user, change, bytes.bytes, *target.schema)) return error;
 
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
@@ -164,17 +165,19 @@ int TableServer::UpdateAndGet(const Call& call, const fs::UpdateAndGetRequest& r
   Piece data;
   const fs::Key* const sealed = request.has_putencryptkey() ? &request.putencryptkey() : nullptr;
   if (const int error = Unseal(call, target, sealed, &data)) return error;
+  const User user(request.creds());
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
   for (const fs::UpdateAndGetRequest::RowWithCondition& wanted : request.rows()) {
-    const int error = UpdateRow(wanted, *target.schema, &data, &tablet, response->add_rows());
+    const int error = UpdateRow(user, wanted, *target.schema, &data, &tablet, response->add_rows());
     if (error != 0) return error;
   }
   return 0;
 }
 
-int TableServer::UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& wanted,
+int TableServer::UpdateRow(const User& user,
+                           const fs::UpdateAndGetRequest::RowWithCondition& wanted,
                            const Schema& schema, Piece* data, Tablet* tablet,
                            fs::UpdateAndGetResponse::Row* told) {
   const bool documents = schema.attr.json();
@@ -192,7 +195,7 @@ int TableServer::UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& want
     // A document that is deleted may come with what it held, which nobody needs.
     if (documents && change.isdelete()) own = own.substr(0, change.compressedkeylength());
     change.set_crc(BlockSum(own, 0));
-    if (const int error = Check(change, own, schema)) return error;
+    if (const int error = Check(user, change, own, schema)) return error;
     if (!tablet->Holds(own.substr(0, change.compressedkeylength()))) return ERANGE;
     changes.push_back({data->owner, own});
   }

@@ -149,7 +149,9 @@ int TableServer::ModifyAttr(const Call&, const fs::AttrModifyRequest& request,
   int error = 0;
   const std::shared_ptr<Table> table = FindTable(request.table(), &error);
   if (!table) return error;
+  const User user(request.creds());
   return table->Update([&](Schema* schema) {
+    if (!MayChange(user, *schema, fs::AccessControlExpression::TableSchemaAceAdmin)) return EACCES;
     const fs::TableAttr& wanted = request.attr();
     // What rows look like can't change once there may be some.
     if ((wanted.has_json() && wanted.json() != schema->attr.json()) ||
@@ -180,7 +182,10 @@ int TableServer::CreateFamily(const Call&, const fs::ColumnFamilyCreateRequest& 
   family.mutable_schfamily()->MergeFrom(request.schfamily());
   const std::string& name = family.schfamily().name();
   if (name.empty()) return EINVAL;
+  const User user(request.creds());
   return table->Update([&](Schema* schema) {
+    if (!MayChange(user, *schema, fs::AccessControlExpression::SchemaAddRenameFamily))
+      return EACCES;
     if (fs::ColumnFamilyAttr* const known = FindFamily(schema, name)) {
       // That of documents is there from the start; whoever makes it says how it is to be.
       if (!schema->attr.json() || name != kDefaultFamily) return EEXIST;
@@ -199,7 +204,10 @@ int TableServer::ModifyFamily(const Call&, const fs::ColumnFamilyModifyRequest& 
   int error = 0;
   const std::shared_ptr<Table> table = FindTable(request.table(), &error);
   if (!table) return error;
+  const User user(request.creds());
   return table->Update([&](Schema* schema) {
+    if (!MayChange(user, *schema, fs::AccessControlExpression::SchemaAddRenameFamily))
+      return EACCES;
     fs::ColumnFamilyAttr* const family = FindFamily(schema, request.cfname());
     if (!family) return ENOENT;
     const std::string& name = request.schfamily().name();
@@ -219,7 +227,9 @@ int TableServer::DeleteFamily(const Call&, const fs::ColumnFamilyDeleteRequest& 
   int error = 0;
   const std::shared_ptr<Table> table = FindTable(request.table(), &error);
   if (!table) return error;
+  const User user(request.creds());
   return table->Update([&](Schema* schema) {
+    if (!MayChange(user, *schema, fs::AccessControlExpression::SchemaRemoveFamily)) return EACCES;
     const size_t gone = std::erase_if(schema->families, [&](const fs::ColumnFamilyAttr& family) {
       return family.schfamily().name() == request.cfname();
     });

@@ -85,6 +85,7 @@ bool TableServer::WantsSealing(const Call& call, const Table& table) {
 
 void TableServer::AddOrders(Orders* orders) {
   statuses_.AddOrders(orders);
+  AddStreamOrder(orders);
   const auto tableAt = [this](const std::string& path) {
     fs::MutexLock lock(tree_.mutex);
     const Node* const node = tree_.FindPath(places_.Volumes().front(), path);

@@ -1,7 +1,9 @@
 // The table servers' program (35) and that for rows with object-store information (39). Both file
-// servers share this object. Any user may do with tables what he likes.
+// servers share this object. Any user may do with tables what he likes, where no expression says
+// who may.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <set>
@@ -11,6 +13,7 @@
 #include "fs/proto/dbserver.pb.h"
 #include "tests/cluster/services/rowstatuses.h"
 #include "tests/cluster/services/storeprogram.h"
+#include "tests/cluster/services/tables-access.h"
 #include "tests/cluster/store/table.h"
 
 namespace vexa::cluster {
@@ -24,8 +27,8 @@ class TableServer : public StoreProgram {
   void AddOrders(Orders* orders) override;
 
   // Appends the bytes of the rows to `payload`. `isSealed`: the reply has to seal them.
-  int ScanRows(const Call&, const fs::ScanRequest&, fs::ScanResponse*, std::string* payload,
-               bool* isSealed);
+  int ScanRows(const Call&, const User&, const fs::ScanRequest&, fs::ScanResponse*,
+               std::string* payload, bool* isSealed);
 
  private:
   using Values = google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>;
@@ -53,6 +56,10 @@ class TableServer : public StoreProgram {
   int ListFamilies(const Call&, const fs::ColumnFamilyScanRequest&, fs::ColumnFamilyScanResponse*);
   int RefreshSchema(const Call&, const fs::SchemaRefreshRequest&, fs::SchemaRefreshResponse*);
 
+  // tables-streams.cc
+  int CreateStream(const std::string& name, int numFeeds);
+  void AddStreamOrder(Orders* orders);
+
   // tables-tablets.cc
   int Lookup(const Call&, const fs::TabletLookupRequest&, fs::TabletLookupResponse*);
   int GetPartitions(const Call&, const fs::GetPartitionSplitsRequest&,
@@ -66,13 +73,20 @@ class TableServer : public StoreProgram {
   int Put(const Call&, const fs::PutRequest&, fs::PutResponse*);
   // The bytes that came with a request; `key` is null when they came in the clear.
   int Unseal(const Call& call, const Target& target, const fs::Key* key, Piece* data);
-  // What is wrong with a row and its bytes, its key and families.
-  int Check(const fs::CompressedRow& row, std::string_view bytes, const Schema& schema);
+  // What is wrong with a row and its bytes, its key and families, or with who writes it.
+  int Check(const User& user, const fs::CompressedRow& row, std::string_view bytes,
+            const Schema& schema);
   void Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema, Tablet* tablet)
       VEXA_REQUIRES(tablet->mutex);
   // The same for a stream's, which may be messages. Returns the row's status.
   int ApplyToStream(const fs::CompressedRow& row, const Piece& bytes, const Target& target,
                     Tablet* tablet, fs::PutResponse* response) VEXA_REQUIRES(tablet->mutex);
+
+  // tables-objects.cc
+  int CheckTags(const fs::CompressedRow& row, std::string_view key, const Schema& schema,
+                Tablet* tablet) VEXA_REQUIRES(tablet->mutex);
+  // Puts the id of a new version into the place that its key has for it.
+  int NameVersion(const fs::CompressedRow& row, Piece* bytes, fs::MSIPutResponse* response);
 
   // tables-reads.cc
   int Get(const Call&, const fs::GetRequest&, fs::GetResponse*, Reply*);
@@ -90,9 +104,9 @@ class TableServer : public StoreProgram {
   int ChangeCells(const Target& target, const std::string& key, const fs::RowConstraint& columns,
                   int64_t* time, const CellChange& change);
   // Takes what belongs to the row from the front of `data`.
-  int UpdateRow(const fs::UpdateAndGetRequest::RowWithCondition& wanted, const Schema& schema,
-                Piece* data, Tablet* tablet, fs::UpdateAndGetResponse::Row* told)
-      VEXA_REQUIRES(tablet->mutex);
+  int UpdateRow(const User& user, const fs::UpdateAndGetRequest::RowWithCondition& wanted,
+                const Schema& schema, Piece* data, Tablet* tablet,
+                fs::UpdateAndGetResponse::Row* told) VEXA_REQUIRES(tablet->mutex);
 
   // tables-replicas.cc
   int AddReplica(const Call&, const fs::TableReplicaAddRequest&, fs::TableReplicaAddResponse*);
@@ -138,12 +152,13 @@ class TableServer : public StoreProgram {
   int AppendRow(const Schema& schema, const std::string& key, Row* row,
                 const fs::RowConstraint& constraint, fs::FilterMsg* filter, bool* last,
                 Values* values, std::string* payload);
-  void AnswerGet(const Target& target, const fs::GetRequest& request,
+  void AnswerGet(const Target& target, const User& user, const fs::GetRequest& request,
                  const fs::RowConstraint* constraint, const fs::FilterMsg* filter,
                  fs::GetResponse* response, std::string* payload);
 
   RequestLog* const log_;
   RowStatuses statuses_;
+  std::atomic<uint32_t> lastVersion_{0};
   fs::Mutex importMutex_;
   std::set<fs::Fid> imported_ VEXA_GUARDED_BY(importMutex_);
 };

@@ -78,6 +78,7 @@ bool DescribeContainer(const Places& places, uint32_t id, fs::zuve::ContainerInf
 Zuve::Zuve(Store* store, Secrets* secrets)
     : places_(&store->places), users_(&store->users), buckets_(&store->buckets), secrets_(secrets) {
   using namespace fs::zuve;
+  On(ContainerAssignProc, &Zuve::AssignContainers);
   On(ContainerLookupProc, &Zuve::LookupContainers);
   On(ContainerRootLookupProc, &Zuve::LookupRoot);
   On(ContainerOnFileServerFailProc, &Zuve::ServerFailed);

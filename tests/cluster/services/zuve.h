@@ -46,6 +46,10 @@ class Zuve : public Program {
   int AccountVolumes(const Call&, const fs::zuve::AeLookupVolumeListRequest&,
                      fs::zuve::AeLookupVolumeListResponse*);
 
+  // zuve-assign.cc
+  int AssignContainers(const Call&, const fs::zuve::ContainerAssignRequest&,
+                       fs::zuve::ContainerAssignResponse*);
+
   // zuve-cluster.cc
   int ClusterInfo(const Call&, const fs::zuve::ClusterInfoRequest&, fs::zuve::ClusterInfoResponse*);
   int ConnectString(const Call&, const fs::zuve::GetZkConnectStringRequest&,

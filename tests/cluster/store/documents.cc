@@ -12,7 +12,15 @@ void AppendBytes(void* out, const uint8_t* bytes, size_t length) {
   static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
 }
 
-fs::Document* Parse(fs::Arena* arena, std::string_view bytes) {
+const fs::DocValue* FieldOf(fs::Arena* arena, std::string_view bytes, const std::string& path) {
+  fs::Document* const document = ParseDocument(arena, bytes);
+  const fs::DocKeyValue* const field = document ? document->GetKeyValueAtPath(path) : nullptr;
+  return field ? field->GetValue() : nullptr;
+}
+
+}  // namespace
+
+fs::Document* ParseDocument(fs::Arena* arena, std::string_view bytes) {
   fs::Document* document = nullptr;
   const uint32_t error =
       fs::DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()), true,
@@ -20,13 +28,13 @@ fs::Document* Parse(fs::Arena* arena, std::string_view bytes) {
   return error == 0 ? document : nullptr;
 }
 
-const fs::DocValue* FieldOf(fs::Arena* arena, std::string_view bytes, const std::string& path) {
-  fs::Document* const document = Parse(arena, bytes);
-  const fs::DocKeyValue* const field = document ? document->GetKeyValueAtPath(path) : nullptr;
-  return field ? field->GetValue() : nullptr;
+int WriteDocument(fs::Document* document, std::string* bytes) {
+  fs::RowColEncoder encoder;
+  encoder.Init(AppendBytes, bytes, 0, false, true, true, nullptr);
+  encoder.SetJsonDoc(document);
+  if (encoder.JsonDocGetSerializedSize() == 0) return EIO;
+  return encoder.SerializeJsonDoc(nullptr);
 }
-
-}  // namespace
 
 int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::string>& fields,
                    bool keepsOrder, std::string* merged) {
@@ -45,12 +53,7 @@ int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::
   fs::RowMeta meta;
   fs::Document* document = nullptr;
   const int error = reducer.ReduceJson(&arena, bytes, times.data(), &meta, &document);
-  if (error != 0 || !document) return error;
-  fs::RowColEncoder encoder;
-  encoder.Init(AppendBytes, merged, 0, false, true, true, nullptr);
-  encoder.SetJsonDoc(document);
-  if (encoder.JsonDocGetSerializedSize() == 0) return EIO;
-  return encoder.SerializeJsonDoc(nullptr);
+  return error == 0 && document ? WriteDocument(document, merged) : error;
 }
 
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,
@@ -65,7 +68,7 @@ bool CompareField(std::string_view document, const std::string& path, std::strin
 
 void ReadNumbers(std::string_view bytes, std::span<const WantedNumber> wanted) {
   fs::Arena arena(fs::ArenaDbg::TagMisc);
-  const fs::Document* const document = Parse(&arena, bytes);
+  const fs::Document* const document = ParseDocument(&arena, bytes);
   if (!document) return;
   for (const auto& [path, number] : wanted) {
     const fs::DocKeyValue* const field = document->GetKeyValueAtPath(path);

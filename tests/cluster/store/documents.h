@@ -8,7 +8,17 @@
 #include <string_view>
 #include <vector>
 
+namespace vexa::fs {
+class Arena;
+class Document;
+}  // namespace vexa::fs
+
 namespace vexa::cluster {
+
+// Null for damaged bytes.
+fs::Document* ParseDocument(fs::Arena* arena, std::string_view bytes);
+// Appends the bytes of the document, which must be a root. An errno value when it can't be written.
+int WriteDocument(fs::Document* document, std::string* bytes);
 
 struct DocVersion {
   std::string_view bytes;

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <chrono>
 #include <sstream>
+#include <vector>
 
 namespace vexa::cluster {
 namespace {
@@ -194,7 +195,7 @@ Node* Tree::Make(uint32_t container, fs::FileType type, const fs::SetattrMsg& wa
   }
   if (directory) {
     node->entries = std::make_unique<Entries>();
-  } else if (type == fs::FTRegular) {
+  } else if (type == fs::FTRegular || type == fs::FTFilelet) {
     File::State state;
     state.access = node->access();
     state.mtime = TimeOf(attr.mtime());
@@ -269,6 +270,14 @@ void Tree::Erase(Node* node) {
   }
   --objects_[node->fid.cid];
   nodes_.erase(Key(node->fid));
+}
+
+void Tree::EraseDangling() {
+  std::vector<Node*> dangling;
+  for (const auto& [key, node] : nodes_) {
+    if (node->dangling) dangling.push_back(node.get());
+  }
+  for (Node* const node : dangling) Erase(node);
 }
 
 void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {

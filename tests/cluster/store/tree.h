@@ -116,6 +116,8 @@ class Tree {
   void Rename(Node* from, const std::string& name, Node* to, const std::string& newName)
       VEXA_REQUIRES(mutex);
   void Erase(Node* node) VEXA_REQUIRES(mutex);
+  // What has no name and wasn't confirmed.
+  void EraseDangling() VEXA_REQUIRES(mutex);
 
   // An id for a new chunk.
   fs::Fid NewFid(uint32_t container) VEXA_EXCLUDES(idMutex_);

@@ -35,8 +35,6 @@ struct User {
   }
   // Each right is given by the mode or by an expression.
   bool May(int rights, const Access& access) const;
-
- private:
   // The value of an expression in postfix form, such as "u:7 g:20 |". It holds for nobody when it
   // is malformed, and the cluster knows no roles.
   bool Fits(const std::string& expression) const;

@@ -148,7 +148,7 @@ bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
   if (ActsForItself(*self, user) || !MayActForOthers(*this, *self)) return false;
   const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
-  if (!user->gids.empty() && !needsMessage) return false;
+  if ((!user->gids.empty() || user->hasNoGroups) && !needsMessage) return false;
   return !uidCache_->Knows(user->uid, needsMessage);
 }
 
@@ -167,9 +167,9 @@ int VexClient::AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg*
 int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool scoped,
                             SetattrMsg* owner) {
   std::shared_ptr<const UserInfo> known;
-  if (user.gids.empty()) known = uidCache_->getUser(user.uid);
+  if (user.gids.empty() && !user.hasNoGroups) known = uidCache_->getUser(user.uid);
   const std::vector<uint32_t>& gids = known ? known->gids : user.gids;
-  if (gids.empty() && user.egid == Identity::kNoId) {
+  if (gids.empty() && user.egid == Identity::kNoId && !user.hasNoGroups) {
     TRACE(Client, ERROR, "Could not retrieve group information for uid %u", user.uid);
     return EINVAL;
   }
@@ -189,7 +189,7 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
   }
   if (!message.empty()) creds->set_encryptedimpersonationmsg(std::move(message));
   if (user.clientIp) creds->set_clientip(user.clientIp);
-  SetOwner(owner, user.uid, creds->gids(0));
+  SetOwner(owner, user.uid, creds->gids().empty() ? Identity::kNoId : creds->gids(0));
   return 0;
 }
 

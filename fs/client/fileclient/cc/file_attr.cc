@@ -15,6 +15,9 @@ bool VexClntFileAttr::isDevice() const { return fileType == FTDevice; }
 bool VexClntFileAttr::isTable() const {
   return fileType == FTKvstore && (filesubType == FSTKvTable || filesubType == FSTKvIndexTable);
 }
+bool VexClntFileAttr::isS3Object() const {
+  return (fileType == FTRegular || fileType == FTFilelet) && filesubType == FSTRegS3Object;
+}
 bool VexClntFileAttr::isStripelet() const {
   return fileType == FTRegular && filesubType == FSTRegStripelet;
 }

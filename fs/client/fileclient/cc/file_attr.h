@@ -86,6 +86,7 @@ struct VexClntFileAttr {
   bool isDevice() const;
   bool isTable() const;  // also an index table
   bool isStripelet() const;
+  bool isS3Object() const;  // or a part of one
 };
 
 // Milliseconds since 1970 and back. Messages count in units of 100 us, more than records keep.

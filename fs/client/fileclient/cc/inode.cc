@@ -63,6 +63,11 @@ bool Inode::isRegular() const {
   return fattr_.isRegular();
 }
 
+bool Inode::isS3Object() const {
+  MutexLock lock(sizeLock_);
+  return fattr_.isS3Object();
+}
+
 bool Inode::NeedsWireEncryption() const {
   if (encryptOnWire || wireEncryptionFromPolicies) return true;
   MutexLock lock(sizeLock_);

@@ -61,6 +61,7 @@ class Inode {
   uint64_t chunkSize() const;
   bool isTable() const;
   bool isRegular() const;
+  bool isS3Object() const;
   // The data has to be encrypted on its way.
   bool NeedsWireEncryption() const;
 

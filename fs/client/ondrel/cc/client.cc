@@ -56,22 +56,6 @@ std::unique_ptr<ApiCommonUserInfo> CopyOf(ApiCommonUserInfo* user) {
   return copy;
 }
 
-// The cluster that a path names, and the path there. Null when it can't be reached.
-ClientRef ClusterOf(const ClientRef& defaultClient, std::string_view name, std::string_view* path) {
-  const std::string& clusterPath = defaultClient->clusterPath();
-  *path = name.substr(GetNormalizedStreamName(name, clusterPath));
-  bool hasCluster = false;
-  const std::string cluster = parseClusterName(*path, &hasCluster);
-  if (!hasCluster) return defaultClient;
-  *path = path->substr(GetIndexOfStreamPath(*path));
-  int err = EINVAL;
-  ClientRef client = cluster.empty() ? nullptr : Share(connectCluster(cluster.c_str(), {}, &err));
-  if (!client) {
-    TRACE(Ondrel, ERROR, "Cannot open cluster, %s: %s(%d)", cluster.c_str(), STRERROR(err), err);
-  }
-  return client;
-}
-
 }  // namespace
 
 OndrelClient::OndrelClient(Tag tag, const OndrelConfig* config)
@@ -124,14 +108,33 @@ int OndrelClient::UserOn(VexClient* client, IdentityRef* user) const {
 
 const std::string& OndrelClient::clusterPath() const { return defaultClient_->clusterPath(); }
 
+ClientRef OndrelClient::LookupOrAddCluster(std::string_view name, std::string_view* path) const {
+  *path = name.substr(GetNormalizedStreamName(name, clusterPath()));
+  bool hasCluster = false;
+  const std::string cluster = parseClusterName(*path, &hasCluster);
+  if (!hasCluster) return defaultClient_;
+  *path = path->substr(GetIndexOfStreamPath(*path));
+  int err = EINVAL;
+  ClientRef client = cluster.empty() ? nullptr : Share(connectCluster(cluster.c_str(), {}, &err));
+  if (!client) {
+    TRACE(Ondrel, ERROR, "Cannot open cluster, %s: %s(%d)", cluster.c_str(), STRERROR(err), err);
+  }
+  return client;
+}
+
+int OndrelClient::BindThreadUser(std::string_view name) const {
+  std::string_view path;
+  const ClientRef client = LookupOrAddCluster(name, &path);
+  IdentityRef user;
+  const int err = client ? UserOn(client.get(), &user) : EINVAL;
+  if (err == 0) SetThreadUser(std::move(user));
+  return err;
+}
+
 // ---- Streams
 
-int OndrelClient::OpenTableOf(std::string_view name, OndrelStreamInfo* stream) const {
-  std::string_view path;
-  stream->vexclient_ = ClusterOf(defaultClient_, name, &path);
-  if (!stream->vexclient_) return EHOSTUNREACH;
-  if (const int err = UserOn(stream->vexclient_.get(), &stream->user_)) return err;
-
+int OndrelClient::OpenTableOf(std::string_view name, std::string_view path,
+                              OndrelStreamInfo* stream) {
   const ActAs user(stream->user_);
   const int nameLen = static_cast<int>(name.size());
   int err = 0;
@@ -144,6 +147,23 @@ int OndrelClient::OpenTableOf(std::string_view name, OndrelStreamInfo* stream) c
   if (schema && schema->ondrel) return 0;
   TRACE(Ondrel, ERROR, "%.*s is not a stream, cannot open", nameLen, name.data());
   return EINVAL;
+}
+
+std::shared_ptr<OndrelStreamInfo> OndrelClient::NewStream(std::string_view name) const {
+  auto stream = std::make_shared<OndrelStreamInfo>();
+  stream->streamName_ = name.substr(GetNormalizedStreamName(name, clusterPath()));
+  stream->isChangelog_ = isChangelog();
+  return stream;
+}
+
+int OndrelClient::OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const {
+  const auto opened = NewStream(name);
+  std::string_view path;
+  opened->vexclient_ = LookupOrAddCluster(name, &path);
+  opened->user_ = ThreadUser();
+  if (!opened->vexclient_ || OpenTableOf(name, path, opened.get()) != 0) return EINVAL;
+  *stream = opened;
+  return 0;
 }
 
 int OndrelClient::OpenStream(std::string_view name, bool mayCache, OndrelStreamRef* stream,
@@ -162,10 +182,11 @@ int OndrelClient::OpenStream(std::string_view name, bool mayCache, OndrelStreamR
       return 0;
     }
   }
-  const auto opened = std::make_shared<OndrelStreamInfo>();
-  opened->streamName_ = normalized;
-  opened->isChangelog_ = isChangelog();
-  *cause = OpenTableOf(name, opened.get());
+  const auto opened = NewStream(name);
+  std::string_view path;
+  opened->vexclient_ = LookupOrAddCluster(name, &path);
+  *cause = opened->vexclient_ ? UserOn(opened->vexclient_.get(), &opened->user_) : EHOSTUNREACH;
+  if (*cause == 0) *cause = OpenTableOf(name, path, opened.get());
   if (*cause) return EINVAL;
   *stream = opened;
   if (mayCache) {
@@ -250,5 +271,7 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName) 
 bool IsStreamGone(int cause) {
   return cause == ENOENT || cause == ENOTDIR || cause == ESTALE || cause == EINVAL;
 }
+
+bool IsRefused(int err) { return err == EACCES || err == EPERM; }
 
 }  // namespace vexa::fs

@@ -65,6 +65,12 @@ class OndrelClient : public OndrelMagic {
   const IdentityRef& user() const { return user_; }
   // Its changes are those of a table: servers treat them as replication.
   virtual bool isChangelog() const { return false; }
+  // The cluster that a path names, and the path there. Null when it can't be reached.
+  std::shared_ptr<VexClient> LookupOrAddCluster(std::string_view name,
+                                                std::string_view* path) const;
+  // The calling thread acts for this client's user on the cluster that a path names, until it is
+  // told otherwise. 0 or an errno.
+  int BindThreadUser(std::string_view name) const;
   // The uniq of the topic, when this is a consumer that reads the partition at present; else 0.
   virtual int32_t ReadTopicUniq(const OndrelTopicFeed& feed) { return 0; }
 
@@ -78,6 +84,8 @@ class OndrelClient : public OndrelMagic {
   int OpenStreamAndCache(std::string_view name, OndrelStreamRef* stream, int* cause = nullptr) {
     return OpenStream(name, true, stream, cause);
   }
+  // For the thread's user, whoever this client acts for. EINVAL, as above.
+  int OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const;
   // Tells how an operation on the stream has ended. After ESTALE, of either sign, the next open
   // reads the table afresh.
   void CloseStream(const OndrelStreamRef& stream, int err);
@@ -94,7 +102,9 @@ class OndrelClient : public OndrelMagic {
  private:
   int FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
   int UserOn(VexClient* client, IdentityRef* user) const;
-  int OpenTableOf(std::string_view name, OndrelStreamInfo* stream) const;
+  std::shared_ptr<OndrelStreamInfo> NewStream(std::string_view name) const;
+  // Needs the cluster's client and the user.
+  static int OpenTableOf(std::string_view name, std::string_view path, OndrelStreamInfo* stream);
 
   std::shared_ptr<VexClient> defaultClient_;
   std::unique_ptr<ApiCommonUserInfo> userInfo_;  // a copy of the face's; null without one
@@ -111,5 +121,7 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName);
 
 // By the `cause` of a failed open: there is no such stream (any more).
 bool IsStreamGone(int cause);
+// The user may not do that.
+bool IsRefused(int err);
 
 }  // namespace vexa::fs

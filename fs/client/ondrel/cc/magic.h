@@ -2,6 +2,7 @@
 // faces whether a pointer is what the caller claims.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 namespace vexa::fs {
@@ -19,23 +20,27 @@ class OndrelMagic {
   };
 
   explicit OndrelMagic(Tag tag) : magic_(tag) {}
-  virtual ~OndrelMagic() = default;
+  virtual ~OndrelMagic() { InvalidateMagic(); }
 
-  bool isConfig() const { return magic_ == kConfig; }
-  bool isTopicPartition() const { return magic_ == kTopicPartition; }
-  bool isConsumer() const { return magic_ == kConsumer; }
-  bool isConsumerRecord() const { return magic_ == kConsumerRecord; }
-  bool isProducer() const { return magic_ == kProducer; }
-  bool isProducerRecord() const { return magic_ == kProducerRecord; }
-  int32_t getOndrelMagic() const { return magic_; }
-  void InvalidateMagic() { magic_ = kNone; }
+  bool isConfig() const { return getOndrelMagic() == kConfig; }
+  bool isTopicPartition() const { return getOndrelMagic() == kTopicPartition; }
+  bool isConsumer() const { return getOndrelMagic() == kConsumer; }
+  bool isConsumerRecord() const { return getOndrelMagic() == kConsumerRecord; }
+  bool isProducer() const { return getOndrelMagic() == kProducer; }
+  bool isProducerRecord() const { return getOndrelMagic() == kProducerRecord; }
+  int32_t getOndrelMagic() const { return magic_.load(std::memory_order_relaxed); }
+  void InvalidateMagic() { magic_.store(kNone, std::memory_order_relaxed); }
 
  protected:
-  OndrelMagic(const OndrelMagic&) = default;
-  OndrelMagic& operator=(const OndrelMagic&) = default;
+  OndrelMagic(const OndrelMagic& o) : magic_(o.getOndrelMagic()) {}
+  OndrelMagic& operator=(const OndrelMagic&) { return *this; }  // it stays what it is
 
  private:
-  int32_t magic_;
+  std::atomic<int32_t> magic_;  // one thread may close what another one wants to use
 };
+
+// What a C program holds, and gets back in callbacks: the address of this base.
+using OndrelHandle = void*;
+inline OndrelHandle ToHandle(OndrelMagic* object) { return object; }
 
 }  // namespace vexa::fs

@@ -152,15 +152,22 @@ static int Complete(const OndrelStreamDefaults& defaults, const std::string& top
   return 0;
 }
 
-static int MatchOrCreate(const OndrelStreamInfo& stream, const std::string& topic,
-                         const TopicArgs& args, bool mayWrite, OndrelTopicMetaEntry* entry) {
+static int LookupFailed(const std::string& topic, int err) {
+  TRACE(Ondrel, ERROR, "Lookup TopicMetaEntry for topic %s failed with err %s (%d)", topic.c_str(),
+        STRERROR(err), err);
+  return err;
+}
+
+// Without a topic the rule gets null. `entry`, which may be null, gets the plan's.
+static int FollowRule(const OndrelStreamInfo& stream, const std::string& topic,
+                      const std::function<TopicPlan(const OndrelTopicMetaEntry* old)>& rule,
+                      OndrelTopicMetaEntry* entry) {
   for (Attempts attempts; attempts.Next();) {
     OndrelTopicMetaEntry old;
     int err = LookupTopicMetaEntry(stream, topic, &old);
-    if (err && err != ENOENT) return err;
+    if (err && err != ENOENT) return LookupFailed(topic, err);
     const OndrelTopicMetaEntry* const present = err ? nullptr : &old;
-    const TopicPlan plan = PlanTopic(present, args);
-    if (plan.mustWrite && !mayWrite) return EPERM;
+    const TopicPlan plan = rule(present);
     bool isDone = !plan.mustWrite;
     if (plan.mustWrite) {
       err = CheckAndPutTopicEntry(stream, topic, present, plan.entry, &isDone);
@@ -171,6 +178,17 @@ static int MatchOrCreate(const OndrelStreamInfo& stream, const std::string& topi
     return plan.result;
   }
   return EAGAIN;
+}
+
+int ChangeTopic(const OndrelStreamInfo& stream, std::string_view topicName,
+                const std::function<TopicPlan(const OndrelTopicMetaEntry& old)>& rule) {
+  const std::string topic(topicName);
+  return FollowRule(
+      stream, topic,
+      [&](const OndrelTopicMetaEntry* old) {
+        return old ? rule(*old) : TopicPlan{.result = LookupFailed(topic, ENOENT)};
+      },
+      nullptr);
 }
 
 int MatchOrCreateTopic(OndrelClient& client, std::string_view streamName,
@@ -188,7 +206,13 @@ int MatchOrCreateTopic(OndrelClient& client, std::string_view streamName,
   TopicArgs args = wanted;
   if ((err = Complete(defaults, topic, &args))) return err;
   const bool mayWrite = !args.isAutoCreate || defaults.autoCreateTopics;
-  err = MatchOrCreate(*sinfo, topic, args, mayWrite, entry);
+  err = FollowRule(
+      *sinfo, topic,
+      [&](const OndrelTopicMetaEntry* old) {
+        TopicPlan plan = PlanTopic(old, args);
+        return plan.mustWrite && !mayWrite ? TopicPlan{.result = EPERM} : plan;
+      },
+      entry);
   client.CloseStream(sinfo, err);
   if (err == EPERM && !mayWrite) {
     TRACE(Ondrel, INFO, "Cannot create topic %s, Stream %s not configured for autoCreate",
@@ -240,25 +264,18 @@ int MergeTopicEntryColumnFamily(OndrelClient& client, std::string_view topicFull
           std::string(streamName).c_str(), STRERROR(err), err);
     return err;
   }
-  bool isDone = false;
-  for (Attempts attempts; !isDone && err == 0;) {
-    if (!attempts.Next()) return EAGAIN;
-    OndrelTopicMetaEntry old;
-    if ((err = LookupTopicMetaEntry(*sinfo, topicName, &old))) {
-      TRACE(Ondrel, ERROR, "Lookup TopicMetaEntry for topic %s failed with err %s (%d)",
-            name.c_str(), STRERROR(err), err);
-    } else if (old.isdeleted()) {
+  err = ChangeTopic(*sinfo, topicName, [&](const OndrelTopicMetaEntry& old) -> TopicPlan {
+    if (old.isdeleted()) {
       TRACE(Ondrel, ERROR, "Cannot edit topic %s since it is deleted", name.c_str());
-      err = ENOENT;
-    } else {
-      std::vector<ColumnFamily> merged;
-      if (!MergeColumnFamily(families, old.tag(), &merged)) return 0;
-      OndrelTopicMetaEntry entry = old;
-      SetFamilies(merged, entry.mutable_tag());
-      entry.set_updateseq(old.updateseq() + 1);
-      err = CheckAndPutTopicEntry(*sinfo, topicName, &old, entry, &isDone);
+      return {.result = ENOENT};
     }
-  }
+    std::vector<ColumnFamily> merged;
+    if (!MergeColumnFamily(families, old.tag(), &merged)) return {};
+    OndrelTopicMetaEntry entry = old;
+    SetFamilies(merged, entry.mutable_tag());
+    entry.set_updateseq(old.updateseq() + 1);
+    return Write(std::move(entry));
+  });
   client.CloseStream(sinfo, err);
   return err;
 }

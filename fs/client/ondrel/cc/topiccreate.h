@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -53,6 +54,10 @@ int MatchOrCreateTopic(OndrelClient& client, std::string_view streamName,
 // For one who has only the fid of the stream. 0 also when the topic is there.
 int CreateNewTopicWithStreamFid(VexClient& client, const Fid& stream, std::string_view topicName,
                                 int32_t numFeeds, OndrelTimestampType type);
+// Does with a topic that is there what `rule` says, and asks it again when somebody else has
+// changed the topic meanwhile.
+int ChangeTopic(const OndrelStreamInfo& stream, std::string_view topicName,
+                const std::function<TopicPlan(const OndrelTopicMetaEntry& old)>& rule);
 // The source of the topic has got new column families, or other names for them.
 int MergeTopicEntryColumnFamily(OndrelClient& client, std::string_view topicFullName,
                                 const std::vector<ColumnFamily>& families);

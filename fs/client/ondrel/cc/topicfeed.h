@@ -34,6 +34,10 @@ class OndrelTopicFeed : public OndrelMagic {
   uint64_t hash() const { return hashCode_; }
   bool equals(const OndrelTopicFeed& o) const;
 
+  // For those who may come before any Normalize: the original name then.
+  std::string_view knownFullName() const {
+    return normalized_.load(std::memory_order_acquire) ? topicFullName() : originalTopicFullName();
+  }
   std::string_view topicName() const { return originalTopicFullName().substr(streamLen_ + 1); }
   std::string_view originalTopicFullName() const { return fullName_; }
   int32_t topicFeedID() const { return topicFeedID_; }

@@ -38,9 +38,12 @@ bool CheckStreamPathIsValid(std::string_view fullName, std::string_view* stream,
   return true;
 }
 
+bool CheckTopicPatternIsValid(std::string_view pattern) {
+  return !pattern.empty() && pattern.size() <= kMaxTopicName && pattern != "." && pattern != "..";
+}
+
 bool CheckTopicNameIsValid(std::string_view topic) {
-  return !topic.empty() && topic.size() <= kMaxTopicName && topic != "." && topic != ".." &&
-         std::all_of(topic.begin(), topic.end(), InTopicName);
+  return CheckTopicPatternIsValid(topic) && std::all_of(topic.begin(), topic.end(), InTopicName);
 }
 
 bool CheckFullPathIsValid(std::string_view fullName, std::string_view* stream,

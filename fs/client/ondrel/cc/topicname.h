@@ -20,6 +20,8 @@ bool CheckStreamPathIsValid(std::string_view fullName, std::string_view* stream,
                             std::string_view* topic);
 // 1 to 255 letters, digits, '_', '-' and '.', but neither "." nor "..".
 bool CheckTopicNameIsValid(std::string_view topic);
+// The same with any bytes: an expression for names.
+bool CheckTopicPatternIsValid(std::string_view pattern);
 // Both.
 bool CheckFullPathIsValid(std::string_view fullName, std::string_view* stream,
                           std::string_view* topic);

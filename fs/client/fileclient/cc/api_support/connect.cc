@@ -18,7 +18,11 @@ namespace vexa::fs {
 namespace {
 
 int StartLibrary(const ConnectArgs& args) {
-  return init({.coreSitePath = args.coreSitePath, .numRpcThreads = args.numRpcThreads});
+  return init({.coreSitePath = args.coreSitePath,
+               .numRpcThreads = args.numRpcThreads,
+               .numPoolThreads = args.numPoolThreads,
+               .numWriterThreads = args.numWriterThreads,
+               .numAsyncWorkThreads = args.numAsyncWorkThreads});
 }
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
@@ -45,6 +49,13 @@ VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int
 }
 
 }  // namespace
+
+ConnectArgs ConnectArgs::OfZelk() {
+  return {.coreSitePath = "/conf/zelk-core-site.xml",
+          .numRpcThreads = 4,
+          .numPoolThreads = 64,
+          .numWriterThreads = 64};
+}
 
 VexClient::Options ClientOptions(const VexClientInitParams& params) {
   const char* const token = getenv("VEXA_JWT_TOKEN_LOCATION");
@@ -142,7 +153,7 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   return Connect(cluster, {}, err);
 }
 
-VexClient* connectPath(std::string_view uri, int* err) {
+VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) {
   int ignored;
   if (!err) err = &ignored;
   *err = EINVAL;
@@ -154,12 +165,17 @@ VexClient* connectPath(std::string_view uri, int* err) {
     std::string host;
     uint16_t port;
     if (ServerOfUri(std::string(uri).c_str(), &host, &port) != 0) return nullptr;
-    if (!host.empty()) return connectCluster(host.c_str(), port, {}, err);
+    if (!host.empty()) return connectCluster(host.c_str(), port, args, err);
   }
   // The default cluster is known once the library has started.
-  *err = StartLibrary({});
+  *err = StartLibrary(args);
   if (*err) return nullptr;
-  return connectCluster(parseClusterName(parsePath(uri)).c_str(), {}, err);
+  return connectCluster(parseClusterName(parsePath(uri)).c_str(), args, err);
+}
+
+VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath) {
+  return connectCluster(cluster, {.coreSitePath = zelkCoreSitePath, .numAsyncWorkThreads = 64},
+                        nullptr);
 }
 
 void ReleaseClient(VexClient* client, WhenUnused what) {

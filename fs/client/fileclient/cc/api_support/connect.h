@@ -19,6 +19,13 @@ struct ConnectArgs {
   int numRpcThreads = 1;
   bool newInstance = false;  // a client of one's own
   bool isSornGateway = false;
+  // When the library starts with this connect, and the settings say nothing; 0: the usual number.
+  int numPoolThreads = 0;
+  int numWriterThreads = 0;
+  int numAsyncWorkThreads = 0;
+
+  // Those of the object-store gateway.
+  static ConnectArgs OfZelk();
 };
 
 // They start the library first. Null with an errno in `err`, which may be null: ENOENT for an
@@ -40,7 +47,9 @@ VexClient* connectKvStores(VexClient::Options options, int* err);
 // read again. 0, -1 without a default cluster that can be asked, or an errno. The library has to
 // have started.
 int UpdateClustersFromGNS();
-VexClient* connectPath(std::string_view uri, int* err);
+VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args = {});
+// For gateways that bring their own core-site file.
+VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath);
 // For tables: "host:port,host,...", or "default".
 VexClient* connectVexaDBCluster(const char* hosts, int* err);
 

@@ -59,8 +59,7 @@ void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
   }
 }
 
-// What connectPath has connected to needs only the path there.
-static std::string PathIn(const VexClient& client, std::string_view uri) {
+std::string PathIn(const VexClient& client, std::string_view uri) {
   std::string_view path = parsePath(uri);
   bool namesCluster = false;
   const std::string cluster = parseClusterName(path, &namesCluster);

@@ -31,6 +31,9 @@ struct PathTry {
 };
 using PathOp = std::function<int(PathTry& at)>;
 
+// A path or URI that led to the client's cluster, without that cluster's name.
+std::string PathIn(const VexClient& client, std::string_view uri);
+
 // A client that a path led to. Gives it back.
 struct ClientRelease {
   void operator()(VexClient* client) const { ReleaseClient(client); }

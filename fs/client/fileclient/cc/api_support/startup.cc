@@ -219,9 +219,19 @@ int StartOnce(StartFn start) {
 
 }  // namespace
 
+// The settings, which are read afterwards, go before them.
+static void SetThreads(const InitArgs& args, VexClientInitParams* params) {
+  if (args.numPoolThreads) params->numThreadPoolThreads = args.numPoolThreads;
+  if (args.numAsyncWorkThreads) {
+    params->dbAsyncWorkThreads = static_cast<uint32_t>(args.numAsyncWorkThreads);
+  }
+  if (args.numWriterThreads) params->OverrideDefaultNumberOfThreads(args.numWriterThreads);
+}
+
 int init(const InitArgs& given) {
   return StartOnce([&] {
     if (const int err = InitGT(nullptr, given.logFile, 64)) return err;
+    SetThreads(given, clientInitParams);
     if (!g_skipCoreSiteXml && parseOptions(clientInitParams, given.coreSitePath) != 0) {
       return ENOENT;
     }

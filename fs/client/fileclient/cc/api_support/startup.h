@@ -18,6 +18,10 @@ struct InitArgs {
   const char* processName = nullptr;
   int numListenThreads = 0;
   int numRpcThreads = 1;
+  // Where the settings say nothing; 0: the usual number.
+  int numPoolThreads = 0;
+  int numWriterThreads = 0;
+  int numAsyncWorkThreads = 0;
 };
 
 // Every connect calls it; after the first success it costs one comparison. 0 or an errno; the next

@@ -5,6 +5,7 @@
 namespace vexa::fs {
 
 ClientSettings g_clientSettings;
+std::atomic<bool> g_isZelk{false};
 
 static constinit ClientStats ownStats{};
 std::atomic<ClientStats*> clientStats{&ownStats};

@@ -32,6 +32,10 @@ struct ClientSettings {
 
 extern ClientSettings g_clientSettings;
 
+// This process is the object-store gateway: what it keeps in files are objects, which are read only
+// once they are synced. From its first connect on.
+extern std::atomic<bool> g_isZelk;
+
 // Counters of this process, never null. Once the library has started, monitoring tools see them.
 extern std::atomic<ClientStats*> clientStats;
 extern int g_clientShmid;  // the segment that holds them; -1 without one. Set at start-up

@@ -59,9 +59,10 @@ int FetchFidsOp::Finish(VexClient& client, int err) {
     return err;
   }
   const auto& reply = Reply<GetFidMapResponse>();
-  if (reply.fid_size() > nChunks) return EPROTO;
-  found = reply.fid_size();
-  std::copy(reply.fid().begin(), reply.fid().end(), fids);
+  if (reply.fid_size() > nChunks && !cutSurplus) return EPROTO;
+  found = std::min(reply.fid_size(), nChunks);
+  eof = reply.eof();
+  std::copy_n(reply.fid().begin(), found, fids);
   for (const SnapMapEntry& entry : reply.snapmap()) {
     client.cidCache().AddSnapMapEntry(entry.snapcid(), entry.rwcid());
   }

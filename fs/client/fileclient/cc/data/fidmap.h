@@ -49,7 +49,9 @@ class FetchFidsOp : public FileServerOp {
   Fid primaryFid;
   uint64_t chunkIndex = 0;
   int nChunks = kMaxFids;
-  int found = 0;  // of them; fewer than asked for: the file ends there
+  bool cutSurplus = false;  // ids that weren't asked for are left out; else EPROTO
+  int found = 0;            // of them; fewer than asked for: the file ends there
+  bool eof = false;         // ... or with the last of them
   Fid fids[kMaxFids];
 
  protected:

@@ -38,6 +38,7 @@ constexpr uint32_t kBuffersOfFile = 8;
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
   if (a == b) return true;
   return a && b && a->uid == b->uid && a->egid == b->egid && a->gids == b->gids &&
+         a->hasNoGroups == b->hasNoGroups &&
          a->encryptedImpersonationMsg == b->encryptedImpersonationMsg;
 }
 
@@ -116,7 +117,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
           VexClntWriteBuffer::Allocate(inode_, pos, slice, writtenAs, mayWait, &err);
       if (!fresh) {
         if (!mayWait) return EINPROGRESS;
-        FlushBuffers();
+        Flush(0);
         return err;
       }
       MutexLock lock(mtx_);
@@ -237,9 +238,7 @@ void InodeWrites::Await(const Range& range) {
 
 void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
-  if (err && wbufErr() == 0 && buffer->state_ != VexClntWriteBuffer::kInline) {
-    wbufErr_.store(err, std::memory_order_release);
-  }
+  if (err && buffer->state_ != VexClntWriteBuffer::kInline) LeaveError(err);
   buffers_.Remove(buffer);
   if (buffer->state_ == VexClntWriteBuffer::kCut) {
     // The new size didn't count what waits here.
@@ -265,6 +264,11 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
 }
 
 // ---- The file's write error
+
+void InodeWrites::LeaveError(int err) {
+  int none = 0;
+  wbufErr_.compare_exchange_strong(none, err, std::memory_order_release);
+}
 
 void InodeWrites::WritersLeft() {
   MutexLock lock(mtx_);
@@ -309,6 +313,11 @@ void InodeWrites::Throttle() {
 }
 
 int InodeWrites::FlushBuffers(uint64_t flushToPos) {
+  behind_.Await();
+  return Flush(flushToPos);
+}
+
+int InodeWrites::Flush(uint64_t flushToPos) {
   {
     MutexLock lock(mtx_);
     Await({0, flushToPos ? flushToPos : kToEnd});
@@ -323,6 +332,7 @@ void InodeWrites::FlushBuffersNoWait() {
 }
 
 Inode::DataVersion InodeWrites::CheckIfReadOverlapsWrite(uint64_t start, uint64_t end) {
+  behind_.Await();
   MutexLock lock(mtx_);
   const Inode::DataVersion version = inode_->dataVersion();
   Await({start, end + 1});
@@ -349,6 +359,7 @@ InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t from)
   place_->state_ = VexClntWriteBuffer::kCut;
   place_->start_ = from;
   place_->end_ = kToEnd;
+  writes_->behind_.Await();
   MutexLock lock(writes_->mtx_);
   writes_->Append(place_);
   writes_->maxEnd_ = kToEnd;

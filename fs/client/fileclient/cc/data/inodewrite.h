@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/wbuffer.h"
+#include "fs/client/fileclient/cc/data/writebehind.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -37,7 +38,7 @@ struct WriteArgs {
 // data is compressed, copied or sent.
 class InodeWrites : public InodeExtension {  // Inode::kWrites
  public:
-  explicit InodeWrites(Inode* inode) : InodeExtension(inode) {}
+  explicit InodeWrites(Inode* inode) : InodeExtension(inode), behind_(inode) {}
 
   // Takes the data; it reaches the server later. Bytes taken, which is all, or a negative errno.
   // Slows the writer down when too much is on its way.
@@ -45,6 +46,9 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Goes on behind the first `done` bytes, which it counts on. 0, an errno, or EINPROGRESS when
   // the next step would have to wait and the caller can't.
   int WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done);
+
+  // Writes that are still to come here. The functions below wait for them.
+  WriteBehind& behind() { return behind_; }
 
   // Sends what lies below the offset, 0 meaning everything, and waits until it has arrived.
   // Returns the file's write error.
@@ -74,6 +78,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // The first failure of a flush that no writer was told of. It stays until all who have the file
   // open to write have closed it: later writes and flushes get it as well.
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
+  // Data was lost before it came here.
+  void LeaveError(int err);
   void WritersLeft();
   uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
 
@@ -110,6 +116,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   bool PushOut(const Range& range, uint64_t age) VEXA_REQUIRES(mtx_);
   // Until those that there are now have arrived.
   void Await(const Range& range) VEXA_REQUIRES(mtx_);
+  int Flush(uint64_t flushToPos);
   bool HasTooMany() const;
   bool IsThrottled() const;
   void Throttle();
@@ -117,6 +124,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // A flusher is done with the buffer.
   void MarkBufferClean(VexClntWriteBuffer* buffer, int err);
 
+  WriteBehind behind_;
   std::atomic<int> wbufErr_{0};
   std::atomic<int64_t> openedMs_{0};   // of the open buffer; 0: there is none
   ListLink<InodeWrites> pendingLink_;  // IdleFlusherList

@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 #include "fs/common/workerpool.h"
 #include "fs/rpc/rdmahelper.h"
@@ -378,21 +379,38 @@ void LargePagePool::Init(int pages) {
   size_ = count * kLargePage;
   avail_ = new uint64_t[count];
   numAvail_ = static_cast<int>(count);
+  isTaken_ = new bool[count]{};
   for (size_t i = 0; i < count; ++i) avail_[i] = reinterpret_cast<uint64_t>(base_ + i * kLargePage);
 }
 
 int LargePagePool::BulkAlloc(int count, uint64_t* pages) {
   MutexLock lock(poolLock_);
   const int n = std::clamp(count, 0, numAvail_);
-  numAvail_ -= n;
-  std::copy_n(avail_ + numAvail_, n, pages);
+  for (int i = 0; i < n; ++i) {
+    pages[i] = avail_[--numAvail_];
+    isTaken_[(pages[i] - reinterpret_cast<uint64_t>(base_)) / kLargePage] = true;
+  }
   return n;
 }
 
 void LargePagePool::BulkFree(int count, const uint64_t* pages) {
   MutexLock lock(poolLock_);
-  std::copy_n(pages, count, avail_ + numAvail_);
-  numAvail_ += count;
+  for (int i = 0; i < count; ++i) {
+    const uint64_t offset = pages[i] - reinterpret_cast<uint64_t>(base_);
+    const size_t place = offset / kLargePage;
+    if (offset % kLargePage != 0 || offset >= size_ || !isTaken_[place]) {
+      TRACE(Client, ERROR, "Not a page in use: %lx", pages[i]);
+      continue;
+    }
+    isTaken_[place] = false;
+    avail_[numAvail_++] = pages[i];
+  }
+}
+
+bool LargePagePool::IsOnePage(const void* start, size_t length) {
+  MutexLock lock(poolLock_);
+  const uint64_t offset = reinterpret_cast<uint64_t>(start) - reinterpret_cast<uint64_t>(base_);
+  return offset < size_ && offset % kLargePage == 0 && length <= kLargePage;
 }
 
 void LargePagePool::GetInfo(uint8_t** base, size_t* size) {

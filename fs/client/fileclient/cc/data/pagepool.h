@@ -140,8 +140,11 @@ class LargePagePool {
   void Init(int pages);
   // Their addresses; as many as there are, up to `count`.
   int BulkAlloc(int count, uint64_t* pages);
+  // The gateway brings the addresses: one that isn't that of a page in use is passed over.
   void BulkFree(int count, const uint64_t* pages);
   void GetInfo(uint8_t** base, size_t* size);
+  // Whether the bytes begin a page, and end there.
+  bool IsOnePage(const void* start, size_t length);
 
  private:
   Mutex poolLock_;
@@ -149,6 +152,7 @@ class LargePagePool {
   size_t size_ = 0;
   uint64_t* avail_ VEXA_GUARDED_BY(poolLock_) = nullptr;
   int numAvail_ VEXA_GUARDED_BY(poolLock_) = 0;
+  bool* isTaken_ VEXA_GUARDED_BY(poolLock_) = nullptr;  // by place in the pool
 };
 extern LargePagePool largePagePool;
 

@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstring>
 
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
@@ -18,10 +19,20 @@ namespace vexa::fs {
 
 // ---- Filling pages
 
+// The gateway reads objects only when they are complete.
+static bool HasWrites(const Inode& inode) {
+  InodeWrites* const writes = inode.writesIfAny();
+  if (!writes ||
+      (inode.wbufCount.load(std::memory_order_acquire) == 0 && !writes->behind().hasWrites())) {
+    return false;
+  }
+  return !(g_isZelk && inode.isS3Object());
+}
+
 void SettledRead::Run(int) {
   const ReadArgs& args = read.args;
   before = args.inode->dataVersion();
-  hasWrites_ = args.inode->wbufCount.load(std::memory_order_acquire) != 0;
+  hasWrites_ = HasWrites(*args.inode);
   if (!hasWrites_) return ReadOnce(0);
   DoWaiting<&SettledRead::ReadOnce>([this] {
     const ReadArgs& range = read.args;

@@ -29,7 +29,7 @@ class WriteWA : public AsyncOp<WriteWA> {
   void Run(int) {
     if (args.length > INT_MAX) return Complete(-EINVAL);
     if (!stream->Enter()) return Complete(-EBADF);
-    args.flushInline = stream->flushInline;
+    args.flushInline |= stream->flushInline;
     if (!args.user) args.user = stream->user();
     if (atPosition) {
       // In turn with the others at the position.
@@ -54,11 +54,15 @@ class WriteWA : public AsyncOp<WriteWA> {
 };
 
 void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
-                IdentityRef user, DispatchCallback cb, void* arg) {
+                IdentityRef user, DispatchCallback cb, void* arg, bool flushInline) {
   WriteWA* const write = WriteWA::New();
   write->stream = stream;
-  write->args = {
-      .startOff = pos, .iov = iov, .numIov = numIov, .length = length, .user = std::move(user)};
+  write->args = {.startOff = pos,
+                 .iov = iov,
+                 .numIov = numIov,
+                 .length = length,
+                 .flushInline = flushInline,
+                 .user = std::move(user)};
   write->atPosition = pos == ~0ull;
   write->Start(stream->client(), cb, arg);
 }

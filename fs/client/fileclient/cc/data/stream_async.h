@@ -25,9 +25,10 @@ void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, Dispatc
 // Of one PagesRead (pagesout.h), all at once. The stream may go afterwards.
 void DropPages(InodePlus* stream, Page** pages, int count);
 
-// At `pos`, or with ~0 at the stream's position.
+// At `pos`, or with ~0 at the stream's position. Ends when the bytes are buffered, with
+// `flushInline` when the servers have them.
 void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
-                IdentityRef user, DispatchCallback cb, void* arg);
+                IdentityRef user, DispatchCallback cb, void* arg, bool flushInline = false);
 
 // The stream can be freed in the completion.
 void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg);

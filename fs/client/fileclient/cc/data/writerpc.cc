@@ -391,7 +391,8 @@ int WriteChunkOp::Finish(VexClient& client, int err) {
   }
   const VexClntFileAttr attr = inode->fattr();
   const bool inPrimaryFid = attr.dataInPrimaryFid && offsetInPrimary < kFirstPiece;
-  if (!inPrimaryFid && !reply.islastfilelet() && attr.chunkSize != 0) {
+  // The gateway keeps the times of its objects elsewhere.
+  if (!inPrimaryFid && !reply.islastfilelet() && attr.chunkSize != 0 && !g_isZelk) {
     client.idleFlusher().EnqueueInodeDeferredOp(inode, SETMTIME, user);
   }
   return 0;

@@ -28,7 +28,7 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/async/filecall.h"
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_types.h"
 #include "fs/common/fid.h"
@@ -49,14 +49,9 @@ void TraceEnd(const char* call, bool waits, const Fid& file, int err);
 
 // ---- Asynchronous calls ----------------------------------------------------------------------
 
-// Its steps run on the queue of the file or directory that Start names, and so keep their order.
 template <typename Self>
-class FuseCall : public AsyncOp<Self> {
+class FuseCall : public FileCall<Self> {
  public:
-  // BaseWASlab::kAsConfigured for reads and writes. A class that sets it has a Reset that makes an
-  // object as good as new.
-  static constexpr int kKeep = 0;
-
   // The work area of a new call. With bad arguments null; the callback has run then, with
   // `refusal` or, if that is 0, the errno.
   static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg,
@@ -69,17 +64,12 @@ class FuseCall : public AsyncOp<Self> {
       cb(cbArg, refusal ? refusal : err);
       return nullptr;
     }
-    Self* const wa = Self::New();
-    wa->Begin(*client, cb, cbArg, 0, creds ? FuseUser(creds) : ThreadUser());
-    return wa;
+    return FileCall<Self>::Take(*client, creds ? FuseUser(creds) : ThreadUser(), cb, cbArg);
   }
 
-  // Runs Self::Run(0), there.
   void Start(const Fid& file, CodeLine at = CodeLine::Here()) {
-    home = file;
-    TraceBegin(Self::kName, false, home);
-    this->SetQueue(GetBrennCpuQid(home));
-    this->template Post<&Self::Run>(0, at);
+    TraceBegin(Self::kName, false, file);
+    FileCall<Self>::Start(file, at);
   }
 
  protected:
@@ -96,7 +86,7 @@ class FuseCall : public AsyncOp<Self> {
     cb(arg, result);
   }
 
-  Fid home;  // the file or directory that the call is about
+  using FileCall<Self>::home;
 };
 
 // ---- Records ---------------------------------------------------------------------------------

@@ -20,20 +20,29 @@ bool FromJava(JNIEnv* env, jbyteArray array, google::protobuf::MessageLite* out)
   return FromJava(env, array, &bytes) && out->ParseFromString(bytes);
 }
 
-bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out) {
+template <typename Array, typename Element, typename Number>
+static bool Read(JNIEnv* env, Array array, void (JNIEnv::*get)(Array, jsize, jsize, Element*),
+                 std::vector<Number>* out) {
   if (!array) return false;
   out->resize(static_cast<size_t>(env->GetArrayLength(array)));
-  env->GetIntArrayRegion(array, 0, static_cast<jsize>(out->size()),
-                         reinterpret_cast<jint*>(out->data()));
+  (env->*get)(array, 0, static_cast<jsize>(out->size()), reinterpret_cast<Element*>(out->data()));
   return !ClearException(env);
 }
 
+bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out) {
+  return Read(env, array, &JNIEnv::GetIntArrayRegion, out);
+}
+
+bool FromJava(JNIEnv* env, jintArray array, std::vector<int32_t>* out) {
+  return Read(env, array, &JNIEnv::GetIntArrayRegion, out);
+}
+
 bool FromJava(JNIEnv* env, jlongArray array, std::vector<uint64_t>* out) {
-  if (!array) return false;
-  out->resize(static_cast<size_t>(env->GetArrayLength(array)));
-  env->GetLongArrayRegion(array, 0, static_cast<jsize>(out->size()),
-                          reinterpret_cast<jlong*>(out->data()));
-  return !ClearException(env);
+  return Read(env, array, &JNIEnv::GetLongArrayRegion, out);
+}
+
+bool FromJava(JNIEnv* env, jlongArray array, std::vector<int64_t>* out) {
+  return Read(env, array, &JNIEnv::GetLongArrayRegion, out);
 }
 
 bool AddressFromJava(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* ip) {
@@ -67,12 +76,16 @@ jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers) {
   return array;
 }
 
-jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers) {
+jlongArray ToJavaLongs(JNIEnv* env, std::span<const int64_t> numbers) {
   const auto length = static_cast<jsize>(numbers.size());
   const jlongArray array = env->NewLongArray(length);
   if (ClearException(env) || !array) return nullptr;
-  env->SetLongArrayRegion(array, 0, length, reinterpret_cast<const jlong*>(numbers.data()));
+  env->SetLongArrayRegion(array, 0, length, numbers.data());
   return array;
+}
+
+jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers) {
+  return ToJavaLongs(env, {reinterpret_cast<const int64_t*>(numbers.data()), numbers.size()});
 }
 
 jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass) {

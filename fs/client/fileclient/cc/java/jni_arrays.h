@@ -4,6 +4,7 @@
 #include <jni.h>
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +22,9 @@ bool FromJava(JNIEnv* env, jbyteArray array, std::string* out);
 // Also false for bytes that aren't such a message.
 bool FromJava(JNIEnv* env, jbyteArray array, google::protobuf::MessageLite* out);
 bool FromJava(JNIEnv* env, jintArray array, std::vector<uint32_t>* out);
+bool FromJava(JNIEnv* env, jintArray array, std::vector<int32_t>* out);
 bool FromJava(JNIEnv* env, jlongArray array, std::vector<uint64_t>* out);
+bool FromJava(JNIEnv* env, jlongArray array, std::vector<int64_t>* out);
 
 // The 4 or 16 bytes of an address. False when they aren't one.
 bool AddressFromJava(JNIEnv* env, jobjectArray addresses, jsize index, IpAddr* ip);
@@ -32,6 +35,7 @@ jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes);
 jbyteArray ToJavaBytes(JNIEnv* env, const IpAddr& ip);
 jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers);
 jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers);
+jlongArray ToJavaLongs(JNIEnv* env, std::span<const int64_t> numbers);
 
 // An array of objects, null when the JVM has no memory; and its elements one by one, which are let
 // go of: a native may have few references at a time. False for a null object.

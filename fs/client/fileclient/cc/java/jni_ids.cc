@@ -339,6 +339,11 @@ const GatewaySourceFieldsInfo* GatewaySourceFieldsInfo::GetInfo(JNIEnv* env) {
   return ByName<GatewaySourceFieldsInfo>(env, "GatewaySourceFieldsInfo", "GatewaySource", fill);
 }
 
+const OndrelProducerResultInfo* OndrelProducerResultInfo::GetInfo(JNIEnv* env) {
+  return ByName<OndrelProducerResultInfo>(env, "OndrelProducerResultInfo", "OndrelProducerResult",
+                                          [](Lookup&, OndrelProducerResultInfo&) {});
+}
+
 const VexaSecurityPolicyFieldsInfo* VexaSecurityPolicyFieldsInfo::GetInfo(JNIEnv* env) {
   const auto fill = [](Lookup& in, VexaSecurityPolicyFieldsInfo& ids) {
     in.Method(&ids.JMID_Ctor, "<init>", "(ILjava/lang/String;)V");
@@ -359,6 +364,15 @@ const VexaDataMask* VexaDataMask::GetInfo(JNIEnv* env) {
     in.Field(&ids.JFID_app, "app", "[Ljava/lang/String;");
   };
   return ByName<VexaDataMask>(env, "VexaDataMask", "VexaDataMask", fill);
+}
+
+const OndrelNativeDataFieldsInfo* OndrelNativeDataFieldsInfo::GetInfo(JNIEnv* env) {
+  const auto fill = [](Lookup& in, OndrelNativeDataFieldsInfo& ids) {
+    in.Method(&ids.JMID_Ctor, "<init>", "()V");
+    in.Field(&ids.FID_NATIVEDATAlongData, "long_data", "[J");
+    in.Field(&ids.FID_NATIVEDATAbyteData, "byte_data", "[B");
+  };
+  return ByName<OndrelNativeDataFieldsInfo>(env, "OndrelNativeDataFieldsInfo", "NativeData", fill);
 }
 
 // ---- Classes to build objects of

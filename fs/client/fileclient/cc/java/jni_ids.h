@@ -150,6 +150,12 @@ struct GatewaySourceFieldsInfo : JavaIds {
   static const GatewaySourceFieldsInfo* GetInfo(JNIEnv* env);
 };
 
+// com/vexa/fs/jni/OndrelProducerResult: what records are answered with. Whoever opens a producer
+// asks for it first, for threads of the library may not find it.
+struct OndrelProducerResultInfo : JavaIds {
+  static const OndrelProducerResultInfo* GetInfo(JNIEnv* env);
+};
+
 // com/vexa/fs/jni/VexaSecurityPolicy
 struct VexaSecurityPolicyFieldsInfo : JavaIds {
   jmethodID JMID_Ctor;  // id, name
@@ -162,6 +168,15 @@ struct VexaDataMask : JavaIds {
   jmethodID JMID_Ctor;  // id, name, description, names of the types that it is for
   jfieldID JFID_id, JFID_name, JFID_descr, JFID_app;
   static const VexaDataMask* GetInfo(JNIEnv* env);
+};
+
+// com/vexa/fs/jni/NativeData: what streams hand to Java; see ondrel/cc/listener/nativedata.h.
+// Whoever opens a consumer or a producer asks for it first, for threads of the library may not find
+// it.
+struct OndrelNativeDataFieldsInfo : JavaIds {
+  jmethodID JMID_Ctor;
+  jfieldID FID_NATIVEDATAlongData, FID_NATIVEDATAbyteData;
+  static const OndrelNativeDataFieldsInfo* GetInfo(JNIEnv* env);
 };
 
 // ---- Classes that the natives of the file client build objects and arrays of

@@ -3,6 +3,8 @@
 // A row that the put buffers have taken ends twice: when the worker has handed it over, and when
 // the buffers call back, in any order. The later one completes the request.
 
+#include "fs/client/fileclient/cc/libhbase/mutation.h"
+
 #include <cerrno>
 #include <cstdlib>
 
@@ -11,7 +13,6 @@
 #include "fs/client/fileclient/cc/tables/api_common/row.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
-#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/tracepoint.h"
 
@@ -23,8 +24,8 @@ namespace {
 
 class VexaDBMutationHandle final : public VexaDBOpHandle {
  public:
-  VexaDBMutationHandle(const StringRef& key, PutType type)
-      : put(new VexaCPut(key, type)), row(put) {}
+  explicit VexaDBMutationHandle(std::unique_ptr<VexaCPut> made)
+      : put(made.get()), row(std::move(made)) {}
   explicit VexaDBMutationHandle(const StringRef& key)
       : increment(new VexaCIncrement(key)), row(increment) {}
 
@@ -147,16 +148,6 @@ VexaDBMutationHandle* Of(hb_mutation_t mutation) {
   return static_cast<VexaDBMutationHandle*>(mutation);
 }
 
-int Create(const byte_t* key, size_t keyLen, hb_mutation_t* mutation, const char* missing,
-           PutType type) {
-  if (const int err = Refuse(
-          {{!key, "row key is NULL"}, {!keyLen, "row key len is 0"}, {!mutation, missing}})) {
-    return err;
-  }
-  *mutation = new VexaDBMutationHandle(Ref(key, keyLen), type);
-  return 0;
-}
-
 struct NewCell {
   StringRef family;
   StringRef qualifier;
@@ -189,12 +180,20 @@ NewCell FromCell(const hb_cell_t& cell) {
 }
 
 // Puts and appends take each other's cells. A deletion would delete what it was given to write, and
-// the other way round.
-bool TakesValues(const VexaDBMutationHandle* m) { return m->put && !IsDelete(m->put->type); }
+// the other way round; that of an object judges for itself.
+bool TakesValues(const VexaDBMutationHandle* m) {
+  return m->put && (!IsDelete(m->put->type) || m->put->msiRowInfo);
+}
 bool IsPut(const VexaDBMutationHandle* m) { return m->put && m->put->type == TYPE_PUT_ROW_ASYNC; }
 bool IsDeletion(const VexaDBMutationHandle* m) { return m->put && IsDelete(m->put->type); }
 
 }  // namespace
+
+hb_mutation_t NewMutation(std::unique_ptr<VexaCPut> put) {
+  return new VexaDBMutationHandle(std::move(put));
+}
+
+VexaCPut* PutOf(hb_mutation_t mutation) { return Of(mutation)->put; }
 
 }  // namespace vexa::db
 
@@ -204,17 +203,20 @@ using namespace vexa::fs;
 // ---- Life and settings
 
 int32_t vexa::db::vdb_put_create(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr) {
-  return Create(rowkey, rowkey_len, put_ptr, "put pointer is NULL", TYPE_PUT_ROW_ASYNC);
+  return CreateMutation<VexaCPut>(rowkey, rowkey_len, put_ptr, "put pointer is NULL",
+                                  TYPE_PUT_ROW_ASYNC);
 }
 
 int32_t vexa::db::vdb_delete_create(const byte_t* rowkey, size_t rowkey_len,
                                     hb_delete_t* delete_ptr) {
-  return Create(rowkey, rowkey_len, delete_ptr, "delete pointer is NULL", TYPE_DELETE_ROW_ASYNC);
+  return CreateMutation<VexaCPut>(rowkey, rowkey_len, delete_ptr, "delete pointer is NULL",
+                                  TYPE_DELETE_ROW_ASYNC);
 }
 
 int32_t vexa::db::vdb_append_create(const byte_t* rowkey, size_t rowkey_len,
                                     hb_append_t* append_ptr) {
-  return Create(rowkey, rowkey_len, append_ptr, "append pointer is NULL", TYPE_PUT_ROW);
+  return CreateMutation<VexaCPut>(rowkey, rowkey_len, append_ptr, "append pointer is NULL",
+                                  TYPE_PUT_ROW);
 }
 
 int32_t vexa::db::vdb_increment_create(const byte_t* rowkey, size_t rowkey_len,

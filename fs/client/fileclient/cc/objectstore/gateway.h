@@ -122,6 +122,9 @@ typedef struct GniFileClientCalls {
                    CallbackFunc* cb, void* cbarg);
   void (*fileRead)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesRead,
                    CallbackFunc* cb, void* cbarg);
+  /* With `waitForFlush` it ends when the servers have the data. Without, the buffer has to be a
+     page of getSharedMemPages. That is the library's, and goes back by itself, unless the call
+     gives EINVAL; what is lost later is told by the next sync or the close. */
   void (*fileWrite)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesWritten,
                     bool waitForFlush, CallbackFunc* cb, void* cbarg);
   void (*fileClose)(uint64_t fh, CallbackFunc* cb, void* cbarg);
@@ -181,10 +184,14 @@ typedef struct GniFileClientCalls {
   void (*fetchFids)(uint64_t fs, Fid* primaryFid, uint64_t chunkIdx, uint32_t maxFids, Fid* fids,
                     bool* eof, CallbackFunc* cb, void* cbarg);
 } GniFileClientCalls;
+extern GniFileClientCalls gniFileClientCalls;
 
 /* ---- Tables ------------------------------------------------------------------------------------
  * Sends, and the reading of attributes, complete through the first place of their table, which the
- * gateway fills before its first send. */
+ * gateway fills before its first send.
+ *
+ * What is sent belongs to the library from then on, also when it is refused; only scanners stay the
+ * gateway's. Keys, names and values aren't copied: they have to last until the completion. */
 
 typedef struct GniVdbCalls {
   CallbackFunc* cgoCallback;
@@ -283,8 +290,21 @@ typedef struct GniVdbCalls {
   int32_t (*vdbUpdateBucketVn)(uint64_t client, const Fid* fid, const void* vnInfoBytes,
                                int vnInfoLen, const void* verifyVnInfoBytes, int verifyVnInfoLen);
 } GniVdbCalls;
+extern GniVdbCalls gniVdbCalls;
 
-/* Rows that carry information on objects. */
+/* Rows of objects. Columns with a meaning for the object store, such as "size" or "inProgress",
+ * tell the server what is to become of the object; a deletion takes values for these only.
+ *
+ * The server may refuse a row with numbers of its own:
+ * - 33001: there is no such row
+ * - 33002: it is marked for purge
+ * - 33003: that has been done already
+ * - 33004: not permitted
+ * - 33005: access denied
+ * - 33006: others have changed the tags; read them, and try again
+ * - 33007: others have changed the bucket's settings
+ * - 33008: no valid version id
+ * - 33009: something is missing */
 typedef struct GniVdbMsiCalls {
   CallbackFunc* cgoCallback;
   void (*vdbMsiSetProcAsZelk)(void); /* before the first put or delete */
@@ -297,6 +317,7 @@ typedef struct GniVdbMsiCalls {
   int32_t (*vdbMsiPutSend)(uint64_t client, uint64_t put, GniMsiPutResultWA* wa, void* cbarg);
   int32_t (*vdbMsiDeleteCreate)(const struct iovec* rowKey, uint64_t* del);
 } GniVdbMsiCalls;
+extern GniVdbMsiCalls gniVdbMsiCalls;
 
 /* ---- The gateway's own requests ----------------------------------------------------------------
  */
@@ -315,6 +336,7 @@ typedef struct GniRpcCalls {
   int (*sendReply)(uint64_t binding, uint64_t ctx, struct iovec* ciovec, CallbackFunc* cb,
                    void* cbarg);
 } GniRpcCalls;
+extern GniRpcCalls gniRpcCalls;
 
 typedef struct GniProxyCalls {
   CallbackFunc* cgoCallback; /* the gateway's; never called */
@@ -325,6 +347,7 @@ typedef struct GniProxyCalls {
                             RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                             void* cbarg);
 } GniProxyCalls;
+extern GniProxyCalls gniProxyCalls;
 
 typedef struct GniShmemCalls {
   void (*getSharedMemPages)(int numReqBuffers, uint64_t* buffers, int* numRespBuffers,
@@ -332,10 +355,12 @@ typedef struct GniShmemCalls {
   void (*freeSharedMemPages)(int numBuffers, uint64_t* buffers);
   void (*getSharedMemInfo)(uint64_t* base, uint64_t* size);
 } GniShmemCalls;
+extern GniShmemCalls gniSharedMemoryCalls;
 
 typedef struct GniZELKStatsCalls {
   void (*initZELKStats)(uint64_t* gniZELKStats); /* address of the gateway's statistics */
 } GniZELKStatsCalls;
+extern GniZELKStatsCalls gniZELKStatsCalls;
 
 #ifdef __cplusplus
 }

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
 #include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
+#include "fs/client/fileclient/cc/objectstore/host.h"
 #include "fs/proto/zuves3server.pb.h"
 
 namespace vexa::fs {
@@ -60,8 +61,6 @@ struct AdminWA : SlabWA {
 // Cut, it would be another's name.
 bool IsName(const char* text) { return text && strnlen(text, kMaxName + 1) <= kMaxName; }
 
-VexClient& ClientOf(uint64_t fs) { return *reinterpret_cast<VexClient*>(fs); }
-
 }  // namespace
 
 void CreateS3Bucket(uint64_t fs, const char* parent, const char* bucketName, const char* domainName,
@@ -80,7 +79,7 @@ void CreateS3Bucket(uint64_t fs, const char* parent, const char* bucketName, con
                       .ownerUid = ownerUid};
   if (isStorageOptimizedEC) bucket.isStorageOptimizedEC = *isStorageOptimizedEC;
   AdminWA::Start([fs, bucket = std::move(bucket)](
-                     std::string* why) { return createS3Bucket(ClientOf(fs), bucket, why); },
+                     std::string* why) { return createS3Bucket(*ClientOf(fs), bucket, why); },
                  errResp, cb, cbarg);
 }
 
@@ -89,7 +88,7 @@ void RemoveS3Bucket(uint64_t fs, const char* bucketName, const char* domainName,
   if (!fs || !IsName(bucketName) || !IsName(domainName)) return cb(cbarg, EINVAL);
   AdminWA::Start(
       [fs, bucket = std::string(bucketName), domain = std::string(domainName)](std::string* why) {
-        return removeS3Bucket(ClientOf(fs), bucket, domain, why);
+        return removeS3Bucket(*ClientOf(fs), bucket, domain, why);
       },
       errResp, cb, cbarg);
 }
@@ -104,8 +103,10 @@ void CreateS3Account(uint64_t fs, const char* domainName, const char* accountNam
   auto props = std::make_shared<S3AccountProperties>();
   props->ParsePartialFromArray(accountProps, accountPropsLen);
   AdminWA::Start(
-      [fs, domain = std::string(domainName), account = std::string(accountName), props](
-          std::string* why) { return createS3Account(ClientOf(fs), domain, account, *props, why); },
+      [fs, domain = std::string(domainName), account = std::string(accountName),
+       props](std::string* why) {
+        return createS3Account(*ClientOf(fs), domain, account, *props, why);
+      },
       errResp, cb, cbarg);
 }
 
@@ -114,7 +115,7 @@ void DeleteS3Account(uint64_t fs, const char* domainName, const char* accountNam
   if (!fs || !IsName(domainName) || !IsName(accountName)) return cb(cbarg, EINVAL);
   AdminWA::Start(
       [fs, domain = std::string(domainName), account = std::string(accountName)](std::string* why) {
-        return deleteS3Account(ClientOf(fs), domain, account, why);
+        return deleteS3Account(*ClientOf(fs), domain, account, why);
       },
       errResp, cb, cbarg);
 }

@@ -20,9 +20,10 @@ struct Identity {
   static constexpr uint32_t kNoId = ~0u;
 
   uint32_t uid = kNoId;
-  uint32_t egid = kNoId;                       // kNoId: the first of the groups
-  std::vector<uint32_t> gids = {};             // empty: the client looks them up when it needs them
-  std::string userName = {};                   // empty when it isn't known
+  uint32_t egid = kNoId;            // kNoId: the first of the groups
+  std::vector<uint32_t> gids = {};  // empty: the client looks them up when it needs them,
+  bool hasNoGroups = false;         // unless it is known that there are none
+  std::string userName = {};        // empty when it isn't known
   std::string encryptedImpersonationMsg = {};  // proves that the client may do this
   uint32_t clientIp = 0;                       // of the end client that the thread serves; 0: none
 };

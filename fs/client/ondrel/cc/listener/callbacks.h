@@ -25,7 +25,8 @@ using TopicFeeds = std::vector<OndrelTopicFeed*>;
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
-  // After the partitions were added: all that the topic has now. They are paused meanwhile.
+  // After partitions of a topic were added: all that it has now or, in a group, the new ones. They
+  // are paused meanwhile.
   virtual void DoPartitionAssignCallback(const TopicFeeds& feeds) = 0;
   // Before they are removed; the list may be empty.
   virtual void DoPartitionRevokeCallback(const TopicFeeds& feeds) = 0;
@@ -36,11 +37,13 @@ struct CommittedOffsets {
   TopicFeeds feeds;
   std::vector<int64_t> offsets;        // as many
   std::vector<std::string> metadatas;  // as many, or none
+  bool isRefused = false;              // nothing was done: the call returns EINVAL, too
 };
 class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
-  // Once for each commit, but not for those that a closed consumer refuses.
+  // Once for each commit. Those of commits that the program doesn't wait for come one at a time,
+  // and for each partition in the order of the commits.
   virtual void OnCommitCompletion(const CommittedOffsets& committed, int err) = 0;
 };
 
@@ -65,13 +68,17 @@ class OndrelJoinCallback {
 
 // ---- For C programs. Functions may be null; the context is the program's.
 
-using OndrelListenerRebalanceCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
-                                                 void* ctx);
-using OndrelListenerCommitCallback = void (*)(OndrelTopicFeed** feeds, const int64_t* offsets,
+using OndrelListenerRebalanceCallback = void (*)(OndrelHandle* feeds, uint32_t numFeeds, void* ctx);
+using OndrelListenerCommitCallback = void (*)(OndrelHandle* feeds, const int64_t* offsets,
                                               uint32_t numFeeds, int32_t err, void* ctx);
 
-using OndrelTopicRefresherCallback = void (*)(OndrelTopicFeed** feeds, uint32_t numFeeds,
-                                              void* ctx);
+using OndrelTopicRefresherCallback = void (*)(OndrelHandle* feeds, uint32_t numFeeds, void* ctx);
+
+inline std::vector<OndrelHandle> ToHandles(const TopicFeeds& feeds) {
+  std::vector<OndrelHandle> handles;
+  for (OndrelTopicFeed* const feed : feeds) handles.push_back(ToHandle(feed));
+  return handles;
+}
 
 class TopicRefresherCallbackC final : public TopicRefresherCallback {
  public:
@@ -79,7 +86,7 @@ class TopicRefresherCallbackC final : public TopicRefresherCallback {
       : updateCb_(updateCb), ctx_(ctx) {}
 
   void DoUpdateTopicsCallback(const TopicFeeds& feeds) override {
-    TopicFeeds all = feeds;
+    std::vector<OndrelHandle> all = ToHandles(feeds);
     if (updateCb_) updateCb_(all.data(), static_cast<uint32_t>(all.size()), ctx_);
   }
 
@@ -98,8 +105,9 @@ class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
   void DoPartitionRevokeCallback(const TopicFeeds& feeds) override { Call(revokeCb_, feeds); }
 
  private:
-  void Call(OndrelListenerRebalanceCallback cb, TopicFeeds feeds) const {
-    if (cb) cb(feeds.data(), static_cast<uint32_t>(feeds.size()), ctx_);
+  void Call(OndrelListenerRebalanceCallback cb, const TopicFeeds& feeds) const {
+    std::vector<OndrelHandle> all = ToHandles(feeds);
+    if (cb) cb(all.data(), static_cast<uint32_t>(all.size()), ctx_);
   }
 
   const OndrelListenerRebalanceCallback assignCb_;
@@ -111,8 +119,10 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
 
+  // C programs have the result of a call that was refused.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
-    TopicFeeds feeds = committed.feeds;
+    if (committed.isRefused) return;
+    std::vector<OndrelHandle> feeds = ToHandles(committed.feeds);
     const auto count = static_cast<uint32_t>(feeds.size());
     if (cb_) cb_(feeds.data(), committed.offsets.data(), count, err, ctx_);
   }

@@ -5,8 +5,10 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/conditions.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
@@ -16,11 +18,12 @@
 
 namespace vexa::fs {
 
+static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
+
 static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metadata) {
-  const auto& names = OndrelInternalDefaults::default_instance();
-  const std::string family = names.cfcursors() + ".";
-  if (row.getLong(family + names.fcursor(), offset) != 0 || *offset < 0) return EINVAL;
-  const StringValue* const text = row.getString(family + names.fmetadata());
+  const std::string family = Names().cfcursors() + ".";
+  if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < 0) return EINVAL;
+  const StringValue* const text = row.getString(family + Names().fmetadata());
   if (metadata) *metadata = text ? text->Ref().view() : "";
   return 0;
 }
@@ -32,7 +35,7 @@ int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int
   Arena arena(ArenaDbg::TagOndrel);
   const StringRef key = OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey(
       feed.topicName(), topicUniq, feed.topicFeedID(), groupId);
-  const StringRef field(OndrelInternalDefaults::default_instance().cfcursors());
+  const StringRef field(Names().cfcursors());
   std::vector<JsonRow> rows;
   int err =
       jsonGet(&arena, stream.inode_.get(), std::span(&key, 1), std::span(&field, 1), false, &rows);
@@ -46,6 +49,62 @@ int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int
   apiCommonFreeArenas(arena.getNext());
   TRACE(Ondrel, DEBUG, "FetchCursor exit. err %d. offset %ld", err, *offset);
   return err;
+}
+
+// ---- Commits
+
+static int BuildCondition(const OndrelStreamInfo& stream, const NewCursor& cursor,
+                          FilterMsg* filter) {
+  SchemaRef schema;
+  const TableSchema::Family* family = nullptr;
+  const int err =
+      Table::Of(*stream.inode_).schema().GetFamily(Names().cfcursors(), &schema, &family);
+  if (err) return err;
+  *filter = BuildFilterForLongValueMatch(LESS_OR_EQUAL, static_cast<int32_t>(family->id),
+                                         Names().fassignseqnumwithv(), cursor.assignSeqNum);
+  if (cursor.previous == -1) {
+    *filter = BuildFilterUnion(BuildFilterForDocExistence(false), *filter);
+  }
+  return 0;
+}
+
+// Refers to the cursor.
+static Document* MakeRow(Arena* arena, const NewCursor& cursor) {
+  Document* const row = Document::Alloc(arena, true, false);
+  Document* const doc = Document::Alloc(arena, false, false);
+  row->set(Names().cfcursors(), doc);
+  doc->set(Names().fcursor(), cursor.offset);
+  doc->set(Names().ftimestamp(), cursor.timestamp);
+  doc->set(Names().fassignseqnum(), cursor.assignSeqNum);
+  if (cursor.metadata) doc->set(Names().fmetadata(), *cursor.metadata);
+  return row;
+}
+
+int PutCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
+              const std::string& groupId, const NewCursor& cursor) {
+  const ActAs user(stream.user_);
+  FilterMsg condition;
+  if (cursor.isAssigned) {
+    if (const int err = BuildCondition(stream, cursor, &condition)) return err;
+  }
+  Arena arena(ArenaDbg::TagOndrel);
+  const StringRef key = OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey(
+      feed.topicName(), topicUniq, feed.topicFeedID(), groupId);
+  JsonRecord record(key, &arena, MakeRow(&arena, cursor));
+  JsonChange change{.record = &record, .condition = cursor.isAssigned ? &condition : nullptr};
+  jsonCheckAndPut(&arena, stream.inode_.get(), std::span(&change, 1), stream.isChangelog_);
+  apiCommonFreeArenas(arena.getNext());
+  if (change.err) {
+    TRACE(Ondrel, ERROR, "Cursor updates failed with err %d", change.err);
+  } else if (!change.executed) {
+    TRACE(Ondrel, ERROR,
+          "Cursor updates failed due to checkAndPut condition for key %s on fid %s assignSeq %ld "
+          "prevCommitOffset %ld curCommitOff %ld",
+          std::string(key.view()).c_str(), stream.fid().ToString().c_str(), cursor.assignSeqNum,
+          cursor.previous, cursor.offset);
+    return EPERM;
+  }
+  return change.err;
 }
 
 }  // namespace vexa::fs

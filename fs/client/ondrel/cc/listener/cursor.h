@@ -1,7 +1,8 @@
-// What a consumer group has committed.
+// What a consumer group has committed: a row for each partition.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "fs/client/ondrel/cc/client.h"
@@ -10,9 +11,25 @@ namespace vexa::fs {
 
 class OndrelTopicFeed;
 
-// Of one partition. Waits, and acts for the stream's user. 0 or an errno: ENOMSG when nothing was
-// committed, EINVAL for a record that can't be understood. `metadata` may be null.
+// The functions wait, and act for the stream's user.
+
+// 0 or an errno: ENOMSG when nothing was committed, EINVAL for a record that can't be understood.
+// `metadata` may be null.
 int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
                 const std::string& groupId, int64_t* offset, std::string* metadata);
+
+struct NewCursor {
+  int64_t offset = 0;     // of the next message that the group is to read
+  int64_t previous = -1;  // what the consumer knows of the row; -1: nothing, so there may be none
+  int64_t timestamp = 0;  // of the row with the last message that was read
+  std::optional<std::string> metadata = {};
+  // Of the assignment by which the consumer has the partition. With `isAssigned`, nothing is
+  // written once somebody has done so under a later one.
+  int64_t assignSeqNum = 0;
+  bool isAssigned = false;
+};
+// 0 or an errno: EPERM when the partition has gone to another member.
+int PutCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
+              const std::string& groupId, const NewCursor& cursor);
 
 }  // namespace vexa::fs

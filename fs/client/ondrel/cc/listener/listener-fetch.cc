@@ -141,7 +141,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     return ActivateLater(feed.get(), kPauseMs, false);
   }
   feed->startOff_ = offset;
-  feed->startOffsetValid_ = true;
+  feed->startOffsetValid_ = err == 0;  // else a commit would make one up
   feed->error_ = err;
   if (err) {
     AddFeedToHasDataList(feed.get());
@@ -167,7 +167,11 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   if (std::abs(ahead.error) == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
-  if (server) feed->fetcher_ = FetcherOf(*feed, server);
+  if (server) {
+    // What the server has told of an earlier reader, as before a seek, doesn't count any more.
+    feed->fetcher_ = FetcherOf(*feed, server);
+    feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
+  }
   if (std::abs(ahead.error) == ESTALE) RefreshSoon();
   EndFetch(feed.get(), scanner, hasRows);
 }
@@ -230,7 +234,9 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   if (!fetcher->isNotified_ && fetcher->isKnown_ &&
       !(fetcher->quiet_.Empty() && fetcher->active_.Empty())) {
     fetcher->isNotified_ = true;
-    return std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0});
+    auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0});
+    cycle->fetch->request.set_listenerid(listenerId_);
+    return cycle;
   }
   // Further requests only for what fills them.
   const bool isWorthIt = fetcher->numFetches_ == 0 || fetcher->activeBytes_ >= kFeedBytes;
@@ -240,6 +246,7 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
     return nullptr;
   }
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
+  cycle->fetch->request.set_listenerid(listenerId_);
   FetchSlots slots;
   while (FeedBuffer* const feed = fetcher->active_.Front()) {
     if (!slots.Take(feed->expectedSize_)) break;
@@ -269,7 +276,6 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
     return Fetched(cycle.get(), err);
   }
   request.set_bufsz(kReplyBytes);
-  request.set_listenerid(listenerId_);
   request.set_consumerid(config_.clientIdNum());
   request.set_canwait(cycle->IsParked());
   request.set_isnotificationrpc(cycle->IsParked());
@@ -379,7 +385,10 @@ std::vector<FeedBuffer*> ListenerImpl::FindNotified(const MessageFetchResponse::
 
 void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
   const MessageFetchResponse& reply = cycle.fetch->response;
+  // The server keeps apart what it has told others, as which this consumer may have asked.
+  const bool isForThis = cycle.fetch->request.listenerid() == listenerId_;
   for (const auto& info : reply.activetoinactivefeeds()) {
+    if (!isForThis) break;
     for (FeedBuffer* const feed : FindNotified(info)) {
       // Later news of it count more.
       const bool isActive =

@@ -1,4 +1,5 @@
-// Hands out what has been fetched. No poll asks a server.
+// Hands out what has been fetched, and changes over to what a group's meta servers have assigned.
+// No poll asks a server.
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -22,12 +23,23 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   const int64_t deadlineMs = startMs + static_cast<int64_t>(std::min(timeoutMs, kForEver));
   const int64_t enoughMs = startMs + config_.fetchMaxWaitMs_;  // for less than the least
   MutexLock lock(listenerMtx_);
+  const bool isFirstInGroup = BeginGroupPoll(timeoutMs);
   for (;;) {
     if (closing_) {
       TRACE(Ondrel, ERROR, "Poll failed as ListenerImpl is marked for close");
       return EINVAL;
     }
     if (std::exchange(wakeup_, false)) return EINTR;
+    if (hasAssignments_ && !inTurn_) {
+      lock.Unlock();
+      ChangeOverAll();
+      lock.Lock();
+      continue;
+    }
+    if (isFirstInGroup && AwaitsGroup()) {
+      listenerFetchDataCv_.Wait(listenerMtx_);
+      continue;
+    }
     PollErrors(results);
     PollFeeds(results, &retired);
     const int64_t nowMs = clk::MonoMs();

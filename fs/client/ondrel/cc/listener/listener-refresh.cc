@@ -60,9 +60,13 @@ void ListenerImpl::RefreshTopics(Which which) {
   std::vector<ListenerTopicRef> topics;
   {
     MutexLock lock(listenerMtx_);
-    if (which == Which::kAll) refreshedMs_ = clk::MonoMs();
+    if (which == Which::kAll) {
+      refreshedMs_ = clk::MonoMs();
+      AskForAll();
+    }
     for (const auto& [name, topic] : topicSubscriptions_) {
-      if (which == Which::kAll || topic->isOnUnknownList_) topics.push_back(topic);
+      const bool isInGroup = topic->type() == LG_TOPIC_SUBSCRIPTION;
+      if (which == Which::kAll ? !isInGroup : topic->isOnUnknownList_) topics.push_back(topic);
     }
   }
   std::sort(topics.begin(), topics.end(), [](const auto& a, const auto& b) {
@@ -109,6 +113,8 @@ int ListenerImpl::RefreshBatch(const OndrelStreamRef& stream,
   for (size_t i = 0; i < topics.size(); ++i) {
     if (lookups[i].err) {
       TopicFailed(topics[i], lookups[i].err);
+    } else if (topics[i]->type() == LG_TOPIC_SUBSCRIPTION) {
+      if (!lookups[i].entry.isdeleted()) AskAgain(topics[i]);
     } else {
       UpdateTopic(topics[i], stream, lookups[i].entry, wantsEnds);
     }
@@ -127,7 +133,7 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
 // Only a topic that isn't there, or is refused, loses its partitions.
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
-  const bool isRefused = err == EACCES || err == EPERM;
+  const bool isRefused = IsRefused(err);
   bool wasUnknown;
   {
     MutexLock lock(listenerMtx_);

@@ -33,15 +33,23 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
   return 0;
 }
 
-void ListenerImpl::DropSubscription() {
+void ListenerImpl::DropSubscription() { RemoveSubscription(RevokeSubscription()); }
+
+std::vector<ListenerTopicRef> ListenerImpl::RevokeSubscription() {
   std::vector<ListenerTopicRef> topics;
   {
     MutexLock lock(listenerMtx_);
     pattern_.reset();
     for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   }
-  for (const ListenerTopicRef& topic : topics) UnsubscribePartitions(topic->feeds_);
+  for (const ListenerTopicRef& topic : topics) RevokePartitions(topic->feeds_);
+  return topics;
+}
+
+void ListenerImpl::RemoveSubscription(const std::vector<ListenerTopicRef>& topics) {
+  for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
+  GiveTopicsBack();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
 }
@@ -55,35 +63,56 @@ int32_t ListenerImpl::Unsubscribe() {
 
 // ---- Topics
 
+std::vector<std::string_view> ListenerImpl::ValidTopics(
+    const std::vector<std::string>& names) const {
+  std::vector<std::string_view> valid;
+  for (const std::string& text : names) {
+    const std::string_view name =
+        std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
+    std::string_view stream, topic;
+    if (CheckFullPathIsValid(name, &stream, &topic)) {
+      valid.push_back(name);
+    } else {
+      TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
+    }
+  }
+  return valid;
+}
+
+TopicSubscriptionType ListenerImpl::TypeOfTopics() const {
+  return config_.groupId_.empty() ? NONE_LG_TOPIC_SUBSCRIPTION : LG_TOPIC_SUBSCRIPTION;
+}
+
 // The new entry, or the one that there is.
 ListenerTopicRef ListenerImpl::AddTopic(std::string_view name, TopicSubscriptionType type) {
   const auto known = topicSubscriptions_.find(name);
   if (known != topicSubscriptions_.end()) return known->second;
   const auto topic = std::make_shared<ListenerTopicEntry>(name, type);
   topicSubscriptions_.emplace(topic->streamTopicName(), topic);
+  if (type == LG_TOPIC_SUBSCRIPTION) AddToGroup(topic);
   return topic;
+}
+
+void ListenerImpl::FirstLook() {
+  if (config_.groupId_.empty()) {
+    RefreshTopics(Which::kAll);
+  } else {
+    SubscribeInGroup();
+  }
 }
 
 int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullNames,
                                       std::shared_ptr<ListenerRebalanceCallback> callback) {
   const SubscriptionTurn turn(this);
   if (turn.err()) return turn.err();
-  if (!config_.groupId_.empty()) return ENOSYS;
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
-    for (const std::string& text : topicFullNames) {
-      const std::string_view name =
-          std::string_view(text).substr(GetNormalizedStreamName(text, clusterPath()));
-      std::string_view stream, topic;
-      if (CheckFullPathIsValid(name, &stream, &topic)) {
-        AddTopic(name, NONE_LG_TOPIC_SUBSCRIPTION);
-      } else {
-        TRACE(Ondrel, ERROR, "Invalid stream/topic name %s, unable to subscribe", text.c_str());
-      }
+    for (const std::string_view name : ValidTopics(topicFullNames)) {
+      AddTopic(name, TypeOfTopics());
     }
   }
-  RefreshTopics(Which::kAll);
+  FirstLook();
   return 0;
 }
 
@@ -93,13 +122,12 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   if (!ParseTopicPattern(pattern, blacklist, clusterPath(), parsed.get())) return EINVAL;
   const SubscriptionTurn turn(this);
   if (turn.err()) return turn.err();
-  if (!config_.groupId_.empty()) return ENOSYS;
   if (const int err = Take(Kind::kPattern, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
     pattern_ = parsed;
   }
-  RefreshTopics(Which::kAll);
+  FirstLook();
   return 0;
 }
 
@@ -122,7 +150,7 @@ void ListenerImpl::FindMatchingTopics() {
     CloseStream(stream, err);
     MutexLock lock(listenerMtx_);
     for (const std::string& name : names) {
-      AddTopic(pattern->streamName + ":" + name, NONE_LG_TOPIC_SUBSCRIPTION);
+      AddTopic(pattern->streamName + ":" + name, TypeOfTopics());
     }
   }
   if (err == 0 || IsStreamGone(err)) return;
@@ -192,6 +220,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
   Released released;
   MutexLock lock(listenerMtx_);
   callback = rebalanceCallback_;
+  const bool isAll = callback && topic->type() != LG_TOPIC_SUBSCRIPTION;
   for (const FeedBufferRef& buffer : buffers) {
     TRACE(Ondrel, DEBUG, "Subscribing %s to topic %s partition %d", listenerId_.c_str(),
           topic->streamTopicName().c_str(), buffer->feedInfo_->topicFeedID());
@@ -201,7 +230,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
     feedsByPrefix_.emplace(buffer->seqPrefix_, buffer.get());
   }
   if (callback) {
-    for (const TopicFeedRef& feed : topic->feeds_) {
+    for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {
       all.push_back(feed.get());
       FeedBuffer* const buffer = FindFeed(*feed);
       if (!buffer) continue;
@@ -213,28 +242,43 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
     lock.Lock();
   }
   // A seek may have replaced buffers meanwhile.
-  for (const TopicFeedRef& feed : callback ? topic->feeds_ : added) {
+  for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {
     if (FeedBuffer* const buffer = FindFeed(*feed)) EnablePolling(buffer);
   }
 }
 
 void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
+  RevokePartitions(feeds);
+  RemovePartitions(feeds);
+}
+
+void ListenerImpl::RevokePartitions(const std::vector<TopicFeedRef>& feeds) {
   std::shared_ptr<ListenerRebalanceCallback> callback;
+  Released released;
+  {
+    MutexLock lock(listenerMtx_);
+    // Nothing is handed out any more, so that the callback can commit what was.
+    for (const TopicFeedRef& feed : feeds) {
+      if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
+    }
+    callback = rebalanceCallback_;
+  }
+  if (!callback) return;
+  TopicFeeds all;
+  for (const TopicFeedRef& feed : feeds) all.push_back(feed.get());
+  callback->DoPartitionRevokeCallback(all);
+}
+
+void ListenerImpl::ForgetPrefix(const FeedBuffer* feed) {
+  const auto [first, last] = feedsByPrefix_.equal_range(feed->seqPrefix_);
+  feedsByPrefix_.erase(
+      std::find_if(first, last, [&](const auto& entry) { return entry.second == feed; }));
+}
+
+void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
   Released released;
   std::vector<FeedBufferRef> gone;  // after the lock
   MutexLock lock(listenerMtx_);
-  // Nothing is handed out any more, so that the callback can commit what was.
-  for (const TopicFeedRef& feed : feeds) {
-    if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
-  }
-  callback = rebalanceCallback_;
-  if (callback) {
-    TopicFeeds all;
-    for (const TopicFeedRef& feed : feeds) all.push_back(feed.get());
-    lock.Unlock();
-    callback->DoPartitionRevokeCallback(all);
-    lock.Lock();
-  }
   for (const TopicFeedRef& feed : feeds) {
     const auto it = subscrToFeedBufferMap_.find(feed.get());
     if (it == subscrToFeedBufferMap_.end()) continue;
@@ -243,9 +287,7 @@ void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds)
           buffer->parentTopic_->streamTopicName().c_str(), feed->topicFeedID());
     DisablePolling(buffer, &released);  // the callback may have resumed it
     buffer->subscribed_ = false;
-    const auto [first, last] = feedsByPrefix_.equal_range(buffer->seqPrefix_);
-    feedsByPrefix_.erase(
-        std::find_if(first, last, [&](const auto& entry) { return entry.second == buffer; }));
+    ForgetPrefix(buffer);
     gone.push_back(std::move(it->second));
     subscrToFeedBufferMap_.erase(it);
   }

@@ -22,6 +22,7 @@ static std::string NewListenerId() {
 ListenerImpl::ListenerImpl(const Args& args)
     : OndrelClient(kConsumer, args.config),
       autoCommitCb_(args.autoCommitCb),
+      owner_(args.owner),
       listenerId_(NewListenerId()) {}
 
 ListenerImpl::~ListenerImpl() = default;
@@ -32,10 +33,14 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
     TRACE(Ondrel, ERROR, "ListenerImpl ctor returned %d", err);
     return nullptr;
   }
-  TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
-        listener->config_.clientId().c_str());
+  {
+    MutexLock lock(listener->listenerMtx_);
+    TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
+          listener->config_.clientId().c_str());
+  }
   listener->self_ = listener;
   listener->ScheduleRefresher();
+  if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();
   return listener.get();
 }
 
@@ -56,6 +61,7 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   // Callbacks and servers may take longer than this call.
   g_WriteQueue.ScheduleAsyncRequest([listener = last](JNIEnv_*) { listener->Shut(); });
   lock.Lock();
+  if (commitCallbackOwner_ == std::this_thread::get_id()) return 0;  // it would wait for itself
   while (!closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
   }
   return 0;
@@ -64,15 +70,23 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
 void ListenerImpl::Shut() {
   {
     const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
-    DropSubscription();
-    std::shared_ptr<ListenerRebalanceCallback> callback;  // goes after the lock
+    const std::vector<ListenerTopicRef> topics = RevokeSubscription();
+    EndCommits();
+    RemoveSubscription(topics);
+    LeaveGroup();
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
+    TopicWatchRef listWatch, patternWatch;
+    std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
     callback.swap(rebalanceCallback_);
+    listWatch.swap(listWatch_);
+    patternWatch.swap(patternWatch_);
+    joinCallback.swap(joinCallback_);
     feedWithErrorList_.clear();
     closed_ = true;
+    TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
   }
   CloseClient();
-  TRACE(Ondrel, INFO, "Closed ListenerImpl %s", listenerId_.c_str());
 }
 
 // ---- Turns
@@ -82,6 +96,10 @@ ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;
+    return;
+  }
+  if (listener_->inTurn_ && why == kIfFree) {
+    err_ = EBUSY;
     return;
   }
   const bool isToClose = why == kToClose;
@@ -102,6 +120,7 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   listener_->inTurn_ = false;
   listener_->turnOwner_ = {};
   listener_->turnCv_.NotifyAll();
+  if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
 }
 
 // ---- What it reads

@@ -8,6 +8,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -25,11 +27,19 @@
 
 namespace vexa::fs {
 
+class HeartbeatRequest;
+class HeartbeatResponse;
 class JoinGroupDesc;
 class JoinGroupResponse;
 class MessageFetchResponse_FeedInfo;
+class SubscriptionRequest;
+class SubscriptionResponse;
+struct GroupStream;       // groupstream.h
+struct HeartbeatTarget;   // groupstream.h
+struct TopicAssignment;   // groupstream.h
 class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
+class TopicWatch;         // topicwatch.h
 
 // Partitions by their handles, which the value keeps.
 struct TopicFeedHash {
@@ -64,6 +74,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     ApiCommonUserInfo* userInfo = nullptr;  // see OndrelClient::Connect
     const CredentialsMsg* creds = nullptr;
     std::shared_ptr<ListenerCommitCallback> autoCommitCb = {};  // may be null
+    std::shared_ptr<void> owner = {};  // what the face wants to last as long as the consumer
   };
   // Null when the cluster can't be reached or the user isn't known.
   static ListenerImpl* GetListener(const Args& args);
@@ -71,7 +82,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // Revokes all partitions, ends accepted commits, commits once more what was read (with
   // "enable.auto.commit"), and leaves the group. All that within the time, which may be negative
-  // for none; what is left then goes on by itself. The pointer is of no use afterwards.
+  // for none; what is left then goes on by itself, and so does all of it in the callback of a
+  // commit. The pointer is of no use afterwards.
   int32_t Close(int64_t timeoutMs);
 
   // All int32_t below are 0 or an errno; EINVAL from a closed consumer.
@@ -105,7 +117,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // ---- Positions
 
   // `metadatas`: as many as feeds, or none. Everything is copied. Without `sync` the result is that
-  // of the scheduling, and the callback gets the commit's. It may be null.
+  // of the scheduling, and the callback gets the commit's. It may be null. Partitions that it
+  // doesn't read are left out; the first error counts, EPERM where a partition has another reader.
   int32_t CommitFeeds(const TopicFeeds& feeds, const std::vector<int64_t>& offsets,
                       const std::vector<std::string>& metadatas, bool sync,
                       std::shared_ptr<ListenerCommitCallback> callback);
@@ -128,7 +141,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   int32_t TopicRefresherList(const std::vector<std::string>& topicFullNames,
                              std::shared_ptr<TopicRefresherListCallback> callback);
-  // An empty pattern ends it.
+  // An empty pattern ends it, and the callback is told of no topics.
   int32_t TopicRefresherRegex(std::string_view pattern, std::string_view blacklist,
                               std::shared_ptr<TopicRefresherRegexCallback> callback);
 
@@ -147,8 +160,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
+  // The two halves of that. Partitions in between aren't read any more, but may be committed.
+  std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
+  void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
+  // Full names, normalized. Others are left out.
+  std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
+  TopicSubscriptionType TypeOfTopics() const;
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
+  void FirstLook() VEXA_EXCLUDES(listenerMtx_);
   void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-refresh.cc: compares topics with what servers know of them.
@@ -168,12 +188,58 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                            const std::vector<TopicFeedRef>& added) VEXA_EXCLUDES(listenerMtx_);
   void UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  void RevokePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  void RemovePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+
+  // ---- Groups whose topics the meta servers deal out (listener-group.cc)
+
+  using GroupStreamRef = std::shared_ptr<GroupStream>;
+  using HeartbeatTargetRef = std::shared_ptr<HeartbeatTarget>;
+
+  bool ChangesOverInPoll() const;
+  void AddToGroup(const ListenerTopicRef& topic) VEXA_REQUIRES(listenerMtx_);
+  void SubscribeInGroup() VEXA_EXCLUDES(listenerMtx_);
+  void AskFirst() VEXA_REQUIRES(listenerMtx_);
+  void AskAgain(const ListenerTopicRef& topic) VEXA_EXCLUDES(listenerMtx_);
+  void AskForAll() VEXA_REQUIRES(listenerMtx_);
+  void GiveTopicsBack() VEXA_REQUIRES(listenerMtx_);
+  void LeaveGroup() VEXA_EXCLUDES(listenerMtx_);
+  bool BeginGroupPoll(uint64_t timeoutMs) VEXA_REQUIRES(listenerMtx_);
+  bool AwaitsGroup() const VEXA_REQUIRES(listenerMtx_);
+  void SettleSoon(GroupStream* stream) VEXA_REQUIRES(listenerMtx_);
+  void Settle(const GroupStreamRef& stream) VEXA_EXCLUDES(listenerMtx_);
+  // Its steps. They return 0 or an errno; what is left to do then is tried again after a pause.
+  int TellWhatWasLeft(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int AskForTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int FindTarget(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int FindEnds(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int ChangeOver(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int Acknowledge(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int OpenGroupStream(const GroupStream& stream, OndrelStreamRef* open);
+  void Introduce(SubscriptionRequest* request) const VEXA_REQUIRES(listenerMtx_);
+  void ChangeOverAll() VEXA_EXCLUDES(listenerMtx_);
+  // These two need a turn. False: there was nothing.
+  bool ChangeOverTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  void ChangeOverTopic(const ListenerTopicRef& topic, const TopicAssignment& next)
+      VEXA_EXCLUDES(listenerMtx_);
+
+  // listener-heartbeat.cc
+  void BeatSoon() VEXA_REQUIRES(listenerMtx_);
+  void Heartbeat() VEXA_EXCLUDES(listenerMtx_);
+  int SendHeartbeat(const HeartbeatTarget& target, HeartbeatRequest* request,
+                    HeartbeatResponse* reply) VEXA_EXCLUDES(listenerMtx_);
+  void BeatForTopics(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
+  void TakeNews(GroupStream* stream, const SubscriptionResponse& told) VEXA_REQUIRES(listenerMtx_);
+  int FindJoinerTarget() VEXA_EXCLUDES(listenerMtx_);
+  void BeatForJoin(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
+  void InvokeJoinCallback(const JoinGroupInfo& info) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- Partitions
 
   // Scanners that nobody needs any more. They go after the lock.
   using Released = std::vector<std::shared_ptr<Scanner>>;
   FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
+  void ForgetPrefix(const FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void EnablePolling(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void DisablePolling(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
 
@@ -202,6 +268,34 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // After the scanner has got or lost rows.
   void CountMemory(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
+  // ---- Commits (listener-commit.cc)
+
+  struct Commit;
+  struct CommitPart;
+  using CommitRef = std::shared_ptr<Commit>;
+  void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
+  void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
+  void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
+  void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
+  // What the caller of a commit gets.
+  int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  void ScheduleAutoCommit();
+  void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
+  void EndCommits() VEXA_EXCLUDES(listenerMtx_);
+
+  // listener-positions.cc: a seek. What takes the place of the partition's buffer.
+  FeedBufferRef Restart(FeedBuffer* before, int64_t offset, Released* released)
+      VEXA_REQUIRES(listenerMtx_);
+
+  // ---- Topics that are watched (listener-watch.cc)
+
+  using TopicWatchRef = std::shared_ptr<TopicWatch>;
+  int32_t Watch(TopicWatchRef* place, TopicWatchRef watch) VEXA_EXCLUDES(listenerMtx_);
+  void LookLater(int64_t ms, const TopicWatchRef& watch);
+  void Look(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+  bool IsCurrent(const TopicWatchRef& watch) VEXA_EXCLUDES(listenerMtx_);
+
   // ---- Poll
 
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
@@ -216,7 +310,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AddEndMark(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
-  const std::string listenerId_;        // how servers know it
+  const std::shared_ptr<void> owner_;
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
 
   Mutex listenerMtx_;
@@ -227,6 +321,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   bool wakeup_ VEXA_GUARDED_BY(listenerMtx_) = false;
   bool inTurn_ VEXA_GUARDED_BY(listenerMtx_) = false;
   std::thread::id turnOwner_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // How servers know it: the id that a group gave it when it joined, until then one of its own.
+  std::string listenerId_ VEXA_GUARDED_BY(listenerMtx_);
 
   Kind kind_ VEXA_GUARDED_BY(listenerMtx_) = Kind::kNone;
   std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
@@ -253,6 +350,29 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+
+  TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
+  TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
+
+  // Groups.
+  std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
+  std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
+
+  // Commits.
+  CondVar commitCv_;  // one has ended, or may begin
+  bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
+  size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, and not through with callbacks
+  // The latest of each partition that has any.
+  std::unordered_map<const OndrelTopicFeed*, CommitPart*, TopicFeedHash, TopicFeedEqual>
+      lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
+  std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
+  std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
+  std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
 };
 
 }  // namespace vexa::fs

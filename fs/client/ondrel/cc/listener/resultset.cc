@@ -51,10 +51,7 @@ void ListenerResultSetFeed::GetMsgHeader(uint32_t index, uint32_t header, String
   *value = parentResultSet_->BytesOf(info.value);
 }
 
-void ListenerResultSetFeed::Release() {
-  ListenerResultSet* const set = parentResultSet_;
-  if (--set->numWithCaller_ == 0) delete set;
-}
+void ListenerResultSetFeed::Release() { delete parentResultSet_; }
 
 // ---- Taking messages in
 
@@ -140,11 +137,18 @@ std::vector<ListenerResultSetFeed*> ListenerResultSet::Reported() {
   return reported;
 }
 
-std::vector<ListenerResultSetFeed*> ListenerResultSet::EncodeCResultSet() {
-  std::vector<ListenerResultSetFeed*> reported = Reported();
-  numWithCaller_ = static_cast<uint32_t>(reported.size());
-  if (reported.empty()) delete this;
-  return reported;
+ListenerResultSetFeed* ListenerResultSet::FirstReported() {
+  for (ListenerResultSetFeed& feed : feeds_) {
+    if (feed.IsReported()) return &feed;
+  }
+  return nullptr;
+}
+
+OndrelHandle* OneMessageListenerResultSet::EncodeCResultSet() {
+  record_ = ToHandle(FirstReported());
+  if (record_) return &record_;
+  delete this;
+  return nullptr;
 }
 
 void ListenerResultSet::EncodeJniResultSet(std::vector<int64_t>* longs,

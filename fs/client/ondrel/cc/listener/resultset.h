@@ -1,8 +1,8 @@
 // What one poll has found: copies of the messages, so that it may outlast the consumer.
 //
-//   auto* const results = new OneMessageListenerResultSet(consumer->config());
-//   consumer->Poll(results, 1000);
-//   for (ListenerResultSetFeed* feed : results->EncodeCResultSet()) ...
+//   ListenerResultSet results(consumer->config());
+//   consumer->Poll(&results, 1000);
+//   for (ListenerResultSetFeed* feed : results.Reported()) ...
 //
 // Belongs to one thread at a time.
 #pragma once
@@ -55,7 +55,6 @@ class ListenerResultSetFeed final : public OndrelMagic {
         parentResultSet_(parent),
         topicFeed_(std::move(feed)),
         msgList_(memory) {}
-  ~ListenerResultSetFeed() override { InvalidateMagic(); }
 
   const TopicFeedRef& topicFeed() const { return topicFeed_; }
   int32_t error() const { return error_; }
@@ -76,7 +75,7 @@ class ListenerResultSetFeed final : public OndrelMagic {
   int64_t GetMsgEnclRowOffset(uint32_t index) const { return msgList_[index].enclRowOffset; }
   int32_t GetMsgEnclRowNumMsgs(uint32_t index) const { return msgList_[index].enclRowNumMsgs; }
 
-  // C callers give back each one that they got. The last one deletes the set.
+  // Deletes the set: for C callers, who got one record.
   void Release();
 
  private:
@@ -119,8 +118,6 @@ class ListenerResultSet {
 
   // Those with messages or an error.
   std::vector<ListenerResultSetFeed*> Reported();
-  // The same for C callers, who own the set through them. Without any it goes at once.
-  std::vector<ListenerResultSetFeed*> EncodeCResultSet();
   // For Java: everything as numbers, with offsets into `bytes`, which has the names, too.
   //   For each partition: size and offset of the stream's name and of the topic's, id, error,
   //   number of messages; for each message: offset, time and its type, size and offset of key,
@@ -131,6 +128,8 @@ class ListenerResultSet {
 
  protected:
   ListenerResultSet(const OndrelConfig& config, int32_t maxMsgs, bool needsProducers);
+
+  ListenerResultSetFeed* FirstReported();
 
  private:
   friend ListenerResultSetFeed;
@@ -145,7 +144,6 @@ class ListenerResultSet {
   const int32_t fetchMaxMsgs_;  // -1: no limit
   const bool needsProducers_;
   int32_t totalMsgCount_ = 0;  // and errors
-  uint32_t numWithCaller_ = 0;
 
   // Small results need no memory of their own.
   char firstBuffer_[2048];
@@ -164,11 +162,18 @@ class ListenerResultSet {
   std::pmr::vector<MessageInfo::Header> headers_{&memory_};
 };
 
-// For C programs, which take one message, or one error, at a time.
+// For C programs, which take one message, or one error, at a time. Made by new.
 class OneMessageListenerResultSet final : public ListenerResultSet {
  public:
   explicit OneMessageListenerResultSet(const OndrelConfig& config)
       : ListenerResultSet(config, 1, false) {}
+
+  // An array of one record, which lasts as long as that: its Release deletes the set. Without
+  // anything to tell it goes at once, for null.
+  OndrelHandle* EncodeCResultSet();
+
+ private:
+  OndrelHandle record_ = nullptr;
 };
 
 }  // namespace vexa::fs

@@ -20,6 +20,11 @@ ListenerTopicEntry::ListenerTopicEntry(std::string_view streamTopicName, TopicSu
       streamNameSz_(StreamNameSize(streamTopicName)),
       type_(type) {}
 
+bool ListenerTopicEntry::Has(int32_t feedId) const {
+  return std::any_of(feeds_.begin(), feeds_.end(),
+                     [feedId](const TopicFeedRef& feed) { return feed->topicFeedID() == feedId; });
+}
+
 bool ListenerTopicEntry::IsOther(const OndrelTopicMetaEntry& meta, const Fid& streamFid) const {
   return topicUniq_ != 0 &&
          (meta.isdeleted() || meta.topicuniq() != topicUniq_ || streamFid != streamFid_);
@@ -30,8 +35,7 @@ std::vector<TopicFeedRef> ListenerTopicEntry::UpdateTopic(const OndrelTopicMetaE
   std::vector<TopicFeedRef> added;
   for (int i = 0; i < meta.feedids_size(); ++i) {
     const int32_t id = meta.feedids(i);
-    const auto isIt = [id](const TopicFeedRef& feed) { return feed->topicFeedID() == id; };
-    if (std::any_of(feeds_.begin(), feeds_.end(), isIt)) continue;
+    if (Has(id)) continue;
     if (type_ == EXPLICIT_FEED_SUBSCRIPTION &&
         std::find(explicitFeeds_.begin(), explicitFeeds_.end(), id) == explicitFeeds_.end()) {
       continue;
@@ -48,7 +52,7 @@ std::vector<TopicFeedRef> ListenerTopicEntry::UpdateTopic(const OndrelTopicMetaE
   updateSeqNum_ = meta.updateseq();
   if (meta.has_tag()) {
     UpdateTopicCDCInfo(meta.tag());
-  } else if (cdc()->version != 0) {
+  } else if (type_ != LG_TOPIC_SUBSCRIPTION && cdc()->version != 0) {  // meta servers may omit it
     SetCdc(std::make_shared<const TopicCdcInfo>());
   }
   return added;

@@ -1,8 +1,7 @@
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
 
-#include <cstdlib>
-
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/client/ondrel/cc/streamrows.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
@@ -14,11 +13,9 @@ namespace {
 
 bool ParseOne(std::string_view text, std::string_view clusterPath, std::string* streamName,
               std::string* rowKeys) {
-  constexpr size_t kLongest = 255;
   text.remove_prefix(GetNormalizedStreamName(text, clusterPath));
   std::string_view stream, names;
-  if (!CheckStreamPathIsValid(text, &stream, &names) || names.empty() || names.size() > kLongest ||
-      names == "." || names == "..") {
+  if (!CheckStreamPathIsValid(text, &stream, &names) || !CheckTopicPatternIsValid(names)) {
     TRACE(Ondrel, ERROR, "RegexSubscription for %s failed with %d while checking full path",
           std::string(text).c_str(), EINVAL);
     return false;
@@ -69,28 +66,18 @@ void SetRegexFilter(const TopicPattern& pattern, FilterMsg* filter) {
 
 int ListMatchingTopics(const OndrelStreamInfo& stream, const TopicPattern& pattern,
                        std::vector<std::string>* topicNames) {
-  constexpr size_t kRows = 64;
-  const ActAs user(stream.user_);
   Arena arena(ArenaDbg::TagOndrel);
   FilterMsg filter;
   SetRegexFilter(pattern, &filter);
-  ScanArgs args{.filter = &filter};
-  OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&args.startKey, &args.stopKey);
-  Scanner scanner(stream.inode_.get(), args);
-  for (;;) {
-    ScannedRows rows;
-    if (const int err = scanner.Next(kRows, &rows)) {
-      TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d", err);
-      return std::abs(err);
+  ScanArgs range{.filter = &filter};
+  OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&range.startKey, &range.stopKey);
+  return ForEachRow(stream, range, [&](const ScannedRow& row) {
+    StringRef name;
+    if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
+      topicNames->emplace_back(name.view());
     }
-    if (rows.empty()) return 0;
-    for (const FetchedRow& row : rows) {
-      StringRef name;
-      if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
-        topicNames->emplace_back(name.view());
-      }
-    }
-  }
+    return 0;
+  });
 }
 
 }  // namespace vexa::fs

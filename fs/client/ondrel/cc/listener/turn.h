@@ -11,14 +11,14 @@ namespace vexa::fs {
 // callbacks.
 class ListenerImpl::SubscriptionTurn {
  public:
-  enum Why { kToChange, kToClose };
+  enum Why { kToChange, kIfFree, kToClose };
   explicit SubscriptionTurn(ListenerImpl* listener, Why why = kToChange);
   ~SubscriptionTurn();
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
   // Without the turn: EDEADLK for a callback of the one who has it, EINVAL when the consumer is
-  // being closed.
+  // being closed, EBUSY with kIfFree.
   int err() const { return err_; }
 
  private:

@@ -48,7 +48,7 @@ struct ExpiryRecord {
   ProducerRecordC record{&feed, {}, {}, -1, true};
 };
 
-void ExpirationDone(int, ProducerRecordCommon*, int, int64_t, void* ctx) {
+void ExpirationDone(int, OndrelHandle, int, int64_t, void* ctx) {
   delete static_cast<ExpiryRecord*>(ctx);
 }
 

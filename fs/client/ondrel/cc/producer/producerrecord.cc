@@ -10,7 +10,7 @@ void ProducerRecordC::DoCallbacks(std::span<const BatchResult> batches, int part
       next = ctx.next_;
       // From here on the record may be sent again, or be gone.
       static_cast<ProducerRecordC*>(ctx.record_)->ClearInUse();
-      ctx.cb_(batch.err, ctx.record_, partition, offset, ctx.ctx_);
+      ctx.cb_(batch.err, ToHandle(ctx.record_), partition, offset, ctx.ctx_);
       if (offset >= 0) ++offset;
     }
   }

@@ -15,8 +15,8 @@ namespace vexa::fs {
 class ProducerRecordCommon;
 
 // `err`: 0, or an errno value with partition and offset as far as they are known, else -1.
-using ProducerCallback = void (*)(int err, ProducerRecordCommon* record, int partition,
-                                  int64_t offset, void* ctx);
+using ProducerCallback = void (*)(int err, OndrelHandle record, int partition, int64_t offset,
+                                  void* ctx);
 
 // Whom to tell what became of a record. Filled by the producer, which also links the records of a
 // batch.
@@ -32,7 +32,7 @@ struct BatchResult {
   RecordCallbackCtx* records = nullptr;  // linked; each may be gone after its callback
   int err = 0;
   int64_t offset = -1;
-  // The server's time for all of them; -1: each keeps its own.
+  // What all of them have got, from the server or for want of their own; -1: each keeps its own.
   int64_t timestamp = -1;
 };
 
@@ -74,7 +74,6 @@ class ProducerRecordC final : public ProducerRecordCommon {
         value_(value),
         timestamp_(timestamp),
         isProducerExpiryMsg_(isProducerExpiryMsg) {}
-  ~ProducerRecordC() override { InvalidateMagic(); }
 
   OndrelTopicFeed* topicFeed() override { return feed_; }
   std::string_view topicFullName() override { return feed_->topicFullName(); }

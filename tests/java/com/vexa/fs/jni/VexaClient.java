@@ -22,6 +22,9 @@ class VexaClient {
   native long getAttrs(long client, long filePtr, Object inodeAttr);
   native JNIFsStatus getStatus(long client);
 
+  native void modifytableattr(long client, String path, byte[] attr, byte[] aces, boolean genUuid,
+      int securityPolicyOp, Object errorValue, Object userInfo);
+
   native InodeAttributes open(long client, String path, int readWrite, Object errorValue,
       Object userInfo);
   native InodeAttributes openFid(long client, String parentFid, String name, byte[][] ips,

@@ -1,0 +1,112 @@
+#include "fs/client/fileclient/cc/data/writebehind.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
+
+namespace vexa::fs {
+
+CWASlab<WriteBehind::Waiting>& WriteBehind::Slab() {
+  constexpr int kKept = 64;
+  static auto& slab = *new CWASlab<Waiting>("AsyncWrite", kKept);
+  return slab;
+}
+
+int WriteBehind::Take(const PageWrite& write, bool mayWait, uint32_t* done) {
+  InodeWrites& writes = inode_->writes();
+  const iovec iov = {write.page, write.length};
+  const int err = writes.WriteSome(
+      {.startOff = write.pos, .iov = &iov, .numIov = 1, .length = write.length, .user = write.user},
+      mayWait, done);
+  if (err == EINPROGRESS) return err;
+  if (err) {
+    TRACE_FAILURE(Client, err, "Write failed for file %s, error: %s(%d), off %lu, length %u",
+                  inode_->name()->c_str(), STRERROR(err), err, write.pos, write.length);
+    writes.LeaveError(err);
+  }
+  const auto page = reinterpret_cast<uint64_t>(write.page);
+  largePagePool.BulkFree(1, &page);
+  return 0;
+}
+
+void WriteBehind::Write(PageWrite write) {
+  const DispatchCallback told = write.told;
+  void* const arg = write.arg;
+  uint32_t done = 0;
+  if (OthersWait() || Take(write, false, &done) == EINPROGRESS) {
+    Waiting* const waiting = Slab().Allocate();
+    waiting->dbgInfo.Stamp();
+    waiting->cbarg = arg;
+    waiting->write = std::move(write);
+    waiting->done = done;
+    MutexLock lock(mtx_);
+    waiting_.PushBack(waiting);
+    ++underWay_;
+    const bool isTold = ++numWaiting_ <= kMaxTold;
+    if (!isTold && !untold_) untold_ = waiting;
+    if (!held_) {
+      held_ = InodeRef::Share(inode_);
+      WorkerPool::Run(&TakeWaiting, this, 0, &worker_);
+    }
+    if (!isTold) return;
+  }
+  told(arg, 0);
+}
+
+void WriteBehind::TakeWaiting(void* behind, int) {
+  auto* const self = static_cast<WriteBehind*>(behind);
+  InodeRef inode;  // goes last: with it we may go
+  MutexLock lock(self->mtx_);
+  while (Waiting* const first = self->waiting_.Front()) {
+    lock.Unlock();
+    self->Take(first->write, true, &first->done);
+    lock.Lock();
+    self->waiting_.Remove(first);
+    --self->numWaiting_;
+    self->OneLess();
+    DispatchCallback told = nullptr;
+    void* arg = nullptr;
+    if (Waiting* const next = self->untold_) {
+      told = next->write.told;
+      arg = next->write.arg;
+      self->untold_ = self->waiting_.Next(next);
+    }
+    lock.Unlock();
+    Slab().Free(first);
+    if (told) told(arg, 0);
+    lock.Lock();
+  }
+  inode = std::move(self->held_);
+}
+
+void WriteBehind::OneLess() {
+  if (--underWay_ == 0) taken_.WakeAll();
+}
+
+void WriteBehind::Began() {
+  MutexLock lock(mtx_);
+  ++underWay_;
+}
+
+void WriteBehind::Ended() {
+  MutexLock lock(mtx_);
+  OneLess();
+}
+
+void WriteBehind::Await() {
+  if (!hasWrites()) return;
+  MutexLock lock(mtx_);
+  while (hasWrites()) taken_.Wait(mtx_);
+}
+
+bool WriteBehind::OthersWait() {
+  MutexLock lock(mtx_);
+  return numWaiting_ > 0;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,28 @@
+// For faces with puts and deletes of kinds that hbase.h doesn't have.
+#pragma once
+
+#include <memory>
+
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+
+namespace vexa::db {
+
+hb_mutation_t NewMutation(std::unique_ptr<fs::VexaCPut> put);
+
+// `missing`: the trace when there is no place for the handle.
+template <typename Put>
+int CreateMutation(const byte_t* key, size_t keyLen, hb_mutation_t* mutation, const char* missing,
+                   fs::PutType type) {
+  if (const int err = Refuse(
+          {{!key, "row key is NULL"}, {!keyLen, "row key len is 0"}, {!mutation, missing}})) {
+    return err;
+  }
+  *mutation = NewMutation(std::make_unique<Put>(Ref(key, keyLen), type));
+  return 0;
+}
+
+// Null for increments.
+fs::VexaCPut* PutOf(hb_mutation_t mutation);
+
+}  // namespace vexa::db

@@ -1,0 +1,144 @@
+// What the object store keeps with a table.
+
+#include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <string>
+
+#include "fs/client/fileclient/cc/config/table_mapping.h"
+#include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/client/fileclient/cc/msi/vdb_msi.h"
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/msicommon.pb.h"
+
+namespace vexa::db {
+
+using namespace vexa::fs;
+
+namespace {
+
+// Opens the table as the client's user, and calls `use` with it.
+template <typename F>
+int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
+  const VexaDBConnectionHandle& connection = *static_cast<VexaDBClientHandle*>(handle)->vdbConn;
+  const AsUserOf user(connection);
+  if (user.err()) return std::abs(user.err());
+  int err = 0;
+  const InodeRef table = OpenTableWithFid(*connection.vexClient, fid, nullptr, forceRefresh, &err);
+  if (!table) {
+    TRACE(LibHbaseApi, ERROR, "OpenTable failed with error %s(%d), fid %u.%u.%u", STRERROR(err),
+          std::abs(err), fid.cid, fid.cinum, fid.uniq);
+    return std::abs(err);
+  }
+  return use(Table::Of(*table));
+}
+
+// This client sees the change at once.
+int Change(Table& table, const TableAttr& attr, const S3BucketVnInfo* expected) {
+  uint64_t version = 0;
+  const int err = ModifyTableAttr(table.client(), table.inode().primaryFid(),
+                                  {.attr = &attr, .verifyVnInfo = expected}, &version, nullptr);
+  if (!err) table.schema().UpdateSchema();
+  return std::abs(err);
+}
+
+int ChangeAttrs(hb_client_t client, const Fid& fid, const TableAttr& attr,
+                const S3BucketVnInfo* expected, const char* what) {
+  return WithTable(client, fid, false, [&](Table& table) {
+    const int err = Change(table, attr, expected);
+    if (err) {
+      TRACE(LibHbaseApi, ERROR, "Failed to update %s, error %s(%d), fid %u.%u.%u", what,
+            STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
+    }
+    return err;
+  });
+}
+
+}  // namespace
+
+}  // namespace vexa::db
+
+using namespace vexa::db;
+using namespace vexa::fs;
+
+int32_t vexa::db::vdb_client_get_objectstore_attrs(hb_client_t client, const Fid* table,
+                                                   ObjectStoreTableAttrs* attrs,
+                                                   bool forceRefresh) {
+  if (const int err = Refuse({{!client, "client handle is NULL"},
+                              {!table, "tableFid is NULL"},
+                              {!attrs, "attrs ptr is NULL"}})) {
+    return err;
+  }
+  return WithTable(client, *table, forceRefresh, [&](Table& open) {
+    SchemaRef schema;
+    if (const int err = GetSchema(&open, &schema)) return std::abs(err);
+    schema->FillObjectStoreTableAttrs(attrs);
+    return 0;
+  });
+}
+
+int32_t vexa::db::vdb_client_update_s3bucket_vn(hb_client_t client, const Fid* table,
+                                                const S3BucketVnInfo* versions,
+                                                const S3BucketVnInfo* expected) {
+  if (const int err = Refuse({{!client, "client handle is NULL"},
+                              {!table, "tableFid is NULL"},
+                              {!versions || !expected, "vnInfo is NULL"}})) {
+    return err;
+  }
+  TableAttr attr;
+  *attr.mutable_s3bucketvninfo() = *versions;
+  return ChangeAttrs(client, *table, attr, expected, "s3BucketVn");
+}
+
+int32_t vexa::db::vdb_client_update_objectstore_attrs(hb_client_t client, const Fid* table,
+                                                      const ObjectStoreTableAttrs* attrs) {
+  if (const int err = Refuse({{!client, "client handle is NULL"},
+                              {!table, "tableFid is NULL"},
+                              {!attrs, "attrs is NULL"}})) {
+    return err;
+  }
+  if (!attrs->has_preparefordeletetimestamp()) {
+    return WithTable(client, *table, false, [](Table&) { return 0; });
+  }
+  TableAttr attr;
+  attr.set_preparefordeletetimestamp(attrs->preparefordeletetimestamp());
+  return ChangeAttrs(client, *table, attr, nullptr, "objectStoreAttrs");
+}
+
+int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
+                                             const char* table_name) {
+  if (const int err =
+          Refuse({{!admin, "admin handle is NULL"}, {!table_name, "tableName is NULL"}})) {
+    return err;
+  }
+  const std::optional<std::string> path = getTablePath(table_name);
+  if (!path) {
+    TRACE(LibHbaseApi, ERROR, "Table %s could not be interpretted as Vexa Table", table_name);
+    return EINVAL;
+  }
+  VexaDBConnectionHandle& connection = *static_cast<VexaDBAdminHandle*>(admin)->vdbConn;
+  const AsUserOf user(connection);
+  if (user.err()) return std::abs(user.err());
+  connection.tables.expireTable(*path);
+  int err = 0;
+  const InodeRef table = OpenTable(*connection.vexClient, *path, nullptr, &err);
+  if (!table) {
+    TRACE(LibHbaseApi, ERROR, "Could not open table %s. err = %s(%d)", path->c_str(), STRERROR(err),
+          err);
+    return std::abs(err);
+  }
+  TableAttr attr;
+  attr.set_isolt(true);
+  err = Change(Table::Of(*table), attr, nullptr);
+  if (err) {
+    TRACE(LibHbaseApi, ERROR, "Failed to set OLT on table %s, err: %s(%d)", path->c_str(),
+          STRERROR(err), err);
+  }
+  return err;
+}

@@ -1,0 +1,19 @@
+// The gateway's calls that lead from ids and paths to open files, attributes, chunks and paths, as
+// gateway.h tells of them.
+#pragma once
+
+#include <type_traits>
+
+#include "fs/client/fileclient/cc/objectstore/gateway.h"
+
+namespace vexa::fs {
+
+std::remove_pointer_t<decltype(GniFileClientCalls::openFid)> OpenHostFid;
+std::remove_pointer_t<decltype(GniFileClientCalls::statFid)> FidStat;
+std::remove_pointer_t<decltype(GniFileClientCalls::statFile)> FileStat;
+std::remove_pointer_t<decltype(GniFileClientCalls::getPathFromFid)> GetHostPathFromFid;
+std::remove_pointer_t<decltype(GniFileClientCalls::pathWalk)> WalkHostPath;
+std::remove_pointer_t<decltype(GniFileClientCalls::adviseFid)> AdviseFid;
+std::remove_pointer_t<decltype(GniFileClientCalls::fetchFids)> FetchFids;
+
+}  // namespace vexa::fs

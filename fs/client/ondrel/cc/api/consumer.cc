@@ -1,0 +1,340 @@
+// Consumers: what they read, and their positions. For messages see records.cc.
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "fs/client/ondrel/cc/api/handles.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/listings.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+namespace {
+
+// The texts differ from function to function.
+constexpr char kBadId[] = "Invalid topic partition id\n";
+constexpr char kBadIdToo[] = "Invalid topic partition Id\n";
+constexpr char kNegativeId[] = "Partition id is negative\n";
+
+// A consumer, and what the call needs besides.
+int RefuseConsumer(streams_consumer_t consumer, StreamsFault other = {},
+                   StreamsFault another = {}) {
+  return RefuseStreams({{!consumer, "consumer handle is NULL\n"},
+                        other,
+                        another,
+                        {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}});
+}
+
+template <typename Op>
+int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                     uint32_t count, const char* noId, Op op) {
+  if (RefuseConsumer(consumer, {!tps && count, "topic partition array is NULL\n"})) return EINVAL;
+  const auto listener = Hold<ListenerImpl>(consumer);
+  TopicFeeds feeds;
+  if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
+  return op(*listener, feeds);
+}
+
+}  // namespace
+
+// ---- From the opening to the end
+
+int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
+                                    void* cb_ctx, streams_consumer_t* consumer) {
+  if (RefuseStreams(
+          {{!consumer, "consumer is NULL\n"},
+           {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
+    return EINVAL;
+  }
+  ListenerImpl::Args args{.config = config ? ObjectOf<OndrelConfig>(config) : nullptr};
+  if (commit_cb) {
+    args.autoCommitCb = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
+  }
+  *consumer = ToHandle(ListenerImpl::GetListener(args));
+  return RefuseStreams({{!*consumer, "ListenerImpl::GetListener returned NULL\n"}});
+}
+
+int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* consumer) {
+  return streams_consumer_create_v10(config, nullptr, nullptr, consumer);
+}
+
+int32_t streams_consumer_destroy(streams_consumer_t consumer) {
+  if (RefuseStreams({{!consumer, "consumer is NULL\n"},
+                     {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}})) {
+    return EINVAL;
+  }
+  const auto listener = Hold<ListenerImpl>(consumer);
+  return listener->Close(listener->config().rpcTimeoutMs_);
+}
+
+int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
+  if (RefuseConsumer(consumer)) return EINVAL;
+  return Hold<ListenerImpl>(consumer)->Wakeup();
+}
+
+// ---- What it reads
+
+int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
+                                          uint32_t topics_size, streams_rebalance_cb assign_cb,
+                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
+  if (RefuseConsumer(consumer, {!topics && topics_size, "topic array is NULL\n"}) ||
+      RefuseStreams(
+          {{std::count(topics, topics + topics_size, nullptr) != 0, "topic name is NULL\n"}})) {
+    return EINVAL;
+  }
+  return Hold<ListenerImpl>(consumer)->SubscribeTopics(
+      {topics, topics + topics_size},
+      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
+}
+
+int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
+                                         const char* topic_blacklist,
+                                         streams_rebalance_cb assign_cb,
+                                         streams_rebalance_cb revoke_cb, void* cb_ctx) {
+  if (RefuseConsumer(consumer, {!regex, "topic regex is NULL\n"})) return EINVAL;
+  return Hold<ListenerImpl>(consumer)->SubscribeRegex(
+      regex, TextOf(topic_blacklist),
+      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
+}
+
+int32_t streams_consumer_unsubscribe(streams_consumer_t consumer) {
+  if (RefuseConsumer(consumer)) return EINVAL;
+  return Hold<ListenerImpl>(consumer)->Unsubscribe();
+}
+
+int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
+                                           const streams_topic_partition_t* tps,
+                                           uint32_t tps_size) {
+  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+    return listener.SubscribeFeeds(feeds, ListenerImpl::REPLACE);
+  });
+}
+
+int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
+                                                const streams_topic_partition_t* tps,
+                                                uint32_t tps_size) {
+  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+    return listener.SubscribeFeeds(feeds, ListenerImpl::INCREMENTAL);
+  });
+}
+
+int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
+                                             const streams_topic_partition_t* tps,
+                                             uint32_t tps_size) {
+  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+    return listener.UnsubscribeFeeds(feeds);
+  });
+}
+
+int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
+                                        streams_topic_partition_t** tps, uint32_t* tps_size) {
+  if (RefuseConsumer(consumer, {!tps, "NULL input variable\n"},
+                     {!tps_size, "NULL input variable\n"})) {
+    return EINVAL;
+  }
+  std::vector<TopicFeedRef> feeds;
+  const auto listener = Hold<ListenerImpl>(consumer);
+  listener->GetAssignmentList(&feeds);
+  *tps = NewArray<streams_topic_partition_t>(feeds.size());
+  *tps_size = static_cast<uint32_t>(feeds.size());
+  for (size_t i = 0; i < feeds.size(); ++i) {
+    auto* const feed = new OndrelTopicFeed(feeds[i]->streamName(), feeds[i]->topicName(),
+                                           feeds[i]->topicFeedID(), true);
+    feed->Normalize(listener->clusterPath());
+    (*tps)[i] = ToHandle(feed);
+  }
+  return 0;
+}
+
+int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
+                                          uint32_t* topic_size) {
+  if (RefuseConsumer(consumer, {!topic_names, "NULL input variable\n"},
+                     {!topic_size, "NULL input variable\n"})) {
+    return EINVAL;
+  }
+  std::vector<std::string> names;
+  Hold<ListenerImpl>(consumer)->GetSubscriptionList(&names);
+  *topic_names = NewArray<char*>(names.size());
+  std::transform(names.begin(), names.end(), *topic_names, NewText);
+  *topic_size = static_cast<uint32_t>(names.size());
+  return 0;
+}
+
+int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
+                                                   bool* is_part_of_group) {
+  if (RefuseConsumer(consumer, {!is_part_of_group, "is_part_of_group is NULL\n"})) return EINVAL;
+  *is_part_of_group = !Hold<ListenerImpl>(consumer)->config().groupId_.empty();
+  return 0;
+}
+
+int32_t streams_consumer_pause(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                               uint32_t tps_size) {
+  return OnPartitions(consumer, tps, tps_size, kNegativeId,
+                      [](ListenerImpl& listener, auto& feeds) { return listener.Pause(feeds); });
+}
+
+int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                                uint32_t tps_size) {
+  return OnPartitions(consumer, tps, tps_size, kNegativeId,
+                      [](ListenerImpl& listener, auto& feeds) { return listener.Resume(feeds); });
+}
+
+// ---- Commits
+
+namespace {
+
+// What a call is to commit. `feeds` stays empty when there is nothing.
+int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+               const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
+  if (RefuseConsumer(consumer, {!tps && count, "topic partition array is NULL\n"},
+                     {!cursors && count, "cursor array is NULL\n"})) {
+    return EINVAL;
+  }
+  const auto listener = Hold<ListenerImpl>(consumer);
+  for (uint32_t i = 0; i < count; ++i) {
+    OndrelTopicFeed* const feed = TakePartition(*listener, tps[i], kNegativeId);
+    if (!feed || RefuseStreams({{cursors[i] < 0, "cursor value is negative\n"}})) return EINVAL;
+    feeds->push_back(feed);
+  }
+  return 0;
+}
+
+}  // namespace
+
+int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
+                                     const streams_topic_partition_t* tps, const int64_t* cursors,
+                                     uint32_t tps_size) {
+  TopicFeeds feeds;
+  if (TakeCommit(consumer, tps, cursors, tps_size, &feeds)) return EINVAL;
+  if (feeds.empty()) return 0;
+  return Hold<ListenerImpl>(consumer)->CommitFeeds(feeds, {cursors, cursors + tps_size}, {}, true,
+                                                   nullptr);
+}
+
+int32_t streams_consumer_commit_async(streams_consumer_t consumer,
+                                      const streams_topic_partition_t* tps, const int64_t* cursors,
+                                      uint32_t tps_size, streams_commit_cb commit_cb,
+                                      void* cb_ctx) {
+  TopicFeeds feeds;
+  const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds);
+  if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}}) || err) return EINVAL;
+  return Hold<ListenerImpl>(consumer)->CommitFeeds(
+      feeds, {cursors, cursors + tps_size}, {}, false,
+      std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx));
+}
+
+int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer) {
+  if (RefuseConsumer(consumer)) return EINVAL;
+  return Hold<ListenerImpl>(consumer)->CommitAll(true, nullptr);
+}
+
+int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
+                                          void* cb_ctx) {
+  if (RefuseConsumer(consumer)) return EINVAL;
+  std::shared_ptr<ListenerCommitCallback> callback;
+  if (commit_cb) callback = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
+  return Hold<ListenerImpl>(consumer)->CommitAll(false, std::move(callback));
+}
+
+// ---- Positions
+
+static int32_t SeekAll(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                       uint32_t count, int64_t offset) {
+  return OnPartitions(consumer, tps, count, kBadIdToo, [&](ListenerImpl& listener, auto& feeds) {
+    std::vector<int64_t> offsets(feeds.size(), offset);
+    return listener.Seek(feeds, &offsets);
+  });
+}
+
+int32_t streams_consumer_seek_to_beginning(streams_consumer_t consumer,
+                                           const streams_topic_partition_t* tp, uint32_t tp_size) {
+  return SeekAll(consumer, tp, tp_size, -1);
+}
+
+int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
+                                     const streams_topic_partition_t* tp, uint32_t tp_size) {
+  return SeekAll(consumer, tp, tp_size, INT64_MAX);
+}
+
+int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
+                              int64_t offset) {
+  if (RefuseConsumer(consumer, {!partition, "topic partition is NULL\n"},
+                     {offset < 0, "offset is negative\n"})) {
+    return EINVAL;
+  }
+  const auto listener = Hold<ListenerImpl>(consumer);
+  OndrelTopicFeed* const feed = TakePartition(*listener, partition, kNegativeId);
+  if (!feed) return EINVAL;
+  std::vector<int64_t> offsets{offset};
+  return listener->Seek({feed}, &offsets);
+}
+
+template <typename Query>
+static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
+                           int64_t* offset, Query query) {
+  if (RefuseConsumer(consumer, {!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"})) {
+    return EINVAL;
+  }
+  const auto listener = Hold<ListenerImpl>(consumer);
+  OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadIdToo);
+  return feed ? query(*listener, feed) : EINVAL;
+}
+
+int32_t streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
+                                   int64_t* offset) {
+  return QueryOffset(consumer, tp, offset, [&](ListenerImpl& listener, OndrelTopicFeed* feed) {
+    return listener.QueryCommitted(feed, offset, nullptr);
+  });
+}
+
+int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
+                                  int64_t* offset) {
+  return QueryOffset(consumer, tp, offset, [&](ListenerImpl& listener, OndrelTopicFeed* feed) {
+    return listener.QueryPosition(feed, offset);
+  });
+}
+
+// ---- Topics
+
+int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
+                                            uint32_t* num_partitions) {
+  if (RefuseStreams(
+          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}}) ||
+      RefuseConsumer(consumer)) {
+    return EINVAL;
+  }
+  *num_partitions = 0;
+  const int32_t count = FeedCount(*Hold<ListenerImpl>(consumer), topic_name);
+  if (count < 0) {
+    const int err = count == -1 ? EINVAL : -count;
+    TRACE(Ondrel, ERROR, "fetching topic %s metadata failed (err %d)", topic_name, err);
+    return err;
+  }
+  *num_partitions = static_cast<uint32_t>(count);
+  return 0;
+}
+
+int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* stream_name,
+                                     char*** topic_names, int32_t** num_partitions,
+                                     uint32_t* num_topics) {
+  if (RefuseStreams({{!topic_names, "topic_names is NULL\n"},
+                     {!num_partitions, "num_partitions is NULL\n"},
+                     {!num_topics, "num_topics is NULL\n"}}) ||
+      RefuseConsumer(consumer)) {
+    return EINVAL;
+  }
+  *num_topics = 0;
+  std::vector<ListedTopic> topics;
+  const int err = GetTopicsFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name), &topics);
+  if (err) return err;
+  *topic_names = NewArray<char*>(topics.size());
+  *num_partitions = NewArray<int32_t>(topics.size());
+  for (size_t i = 0; i < topics.size(); ++i) {
+    (*topic_names)[i] = NewText(topics[i].fullName);
+    (*num_partitions)[i] = topics[i].numFeeds;
+  }
+  *num_topics = static_cast<uint32_t>(topics.size());
+  return 0;
+}

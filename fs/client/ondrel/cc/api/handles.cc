@@ -1,0 +1,153 @@
+// Configurations, partitions, and what needs no handle.
+#include "fs/client/ondrel/cc/api/handles.h"
+
+#include <cerrno>
+#include <cstdio>
+
+#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/topicfeed.h"
+#include "fs/client/ondrel/cc/topicname.h"
+#include "fs/common/util.h"
+
+namespace vexa::fs {
+
+int RefuseStreams(std::initializer_list<StreamsFault> faults) {
+  for (const StreamsFault& fault : faults) {
+    if (!fault.isFault) continue;
+    fputs(fault.text, stderr);
+    return EINVAL;
+  }
+  return 0;
+}
+
+OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
+                               const char* noId) {
+  if (RefuseStreams(
+          {{!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+    return nullptr;
+  }
+  auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
+  if (RefuseStreams({{feed->topicFeedID() < 0, noId}})) return nullptr;
+  feed->Normalize(client.clusterPath());
+  return feed;
+}
+
+int TakePartitions(const OndrelClient& client, const streams_topic_partition_t* tps, uint32_t count,
+                   const char* noId, TopicFeeds* feeds) {
+  feeds->reserve(count);
+  for (uint32_t i = 0; i < count; ++i) {
+    OndrelTopicFeed* const feed = TakePartition(client, tps[i], noId);
+    if (!feed) return EINVAL;
+    feeds->push_back(feed);
+  }
+  return 0;
+}
+
+}  // namespace vexa::fs
+
+using namespace vexa::fs;
+
+// ---- Configurations
+
+int32_t streams_config_create(streams_config_t* config) {
+  if (RefuseStreams({{!config, "Config is NULL\n"}})) return EINVAL;
+  *config = ToHandle(new OndrelConfig());
+  return 0;
+}
+
+int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value) {
+  if (RefuseStreams({{!c, "Streams config is NULL\n"},
+                     {!param_name, "Param name is NULL\n"},
+                     {!value, "Param value is NULL\n"},
+                     {!Is(OndrelMagic::kConfig, c), "Invalid streams_config_t\n"}})) {
+    return EINVAL;
+  }
+  return ObjectOf<OndrelConfig>(c)->SetConfigParam(param_name, value);
+}
+
+static int RefuseConfig(streams_config_t config) {
+  return RefuseStreams({{!config, "Streams config is NULL\n"},
+                        {!Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}});
+}
+
+int32_t streams_config_destroy(streams_config_t config) {
+  if (RefuseConfig(config)) return EINVAL;
+  delete ObjectOf<OndrelConfig>(config);
+  return 0;
+}
+
+int32_t streams_config_print(streams_config_t config) {
+  if (RefuseConfig(config)) return EINVAL;
+  ObjectOf<OndrelConfig>(config)->Print();
+  return 0;
+}
+
+// ---- Partitions
+
+int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
+                                       streams_topic_partition_t* tp) {
+  std::string_view stream, topic;
+  if (RefuseStreams({{!topic_name, "Topic name is NULL\n"},
+                     {topic_name && !*topic_name, "Topic name has length zero\n"},
+                     {partition_id < -1, "Partition id can not be negative\n"},
+                     {!tp, "Partition is NULL\n"}}) ||
+      RefuseStreams(
+          {{!CheckFullPathIsValid(topic_name, &stream, &topic), "Topic name is not valid\n"}})) {
+    return EINVAL;
+  }
+  *tp = ToHandle(new OndrelTopicFeed(stream, topic, partition_id, true));
+  return 0;
+}
+
+int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+    return EINVAL;
+  }
+  delete ObjectOf<OndrelTopicFeed>(tp);
+  return 0;
+}
+
+int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
+                                               const char** topic_name) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!topic_name, "Topic name is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+    return EINVAL;
+  }
+  *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // the end of a string
+  return 0;
+}
+
+int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id) {
+  if (RefuseStreams(
+          {{!tp, "Topic partition is NULL\n"},
+           {!partition_id, "Partition id is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+    return EINVAL;
+  }
+  *partition_id = ObjectOf<OndrelTopicFeed>(tp)->topicFeedID();
+  return 0;
+}
+
+// ---- Names and versions
+
+bool streams_is_full_path_valid(const char* fullPath, bool* isRegex) {
+  if (isRegex) *isRegex = false;
+  std::string_view stream, topic;
+  if (!fullPath || !CheckStreamPathIsValid(fullPath, &stream, &topic)) return false;
+  if (CheckTopicNameIsValid(topic)) return true;
+  if (!isRegex || !CheckTopicPatternIsValid(topic)) return false;
+  *isRegex = true;
+  return true;
+}
+
+int32_t streams_vexa_build_version_get(char** version) {
+  if (RefuseStreams({{!version, "Version is NULL\n"}})) return EINVAL;
+  *version = NewText(getVexaBuildVersion());
+  return 0;
+}
+
+void streams_vexa_build_version_destroy(char* version) { free(version); }

@@ -1,0 +1,71 @@
+// What the functions of streams.h share: how they refuse arguments, and how they get at what a
+// handle stands for.
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <string_view>
+
+#include "fs/client/ondrel/cc/api/streams.h"
+#include "fs/client/ondrel/cc/listener/callbacks.h"
+#include "fs/client/ondrel/cc/magic.h"
+#include "fs/server/db/stringref.h"
+
+namespace vexa::fs {
+
+class OndrelClient;
+
+// ---- Arguments
+
+struct StreamsFault {
+  bool isFault;
+  const char* text;
+};
+// Tells the first fault on standard error: then EINVAL, else 0.
+int RefuseStreams(std::initializer_list<StreamsFault> faults);
+
+// Not for null, and for what was destroyed as far as its memory still tells.
+inline bool Is(OndrelMagic::Tag tag, const void* handle) {
+  return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
+}
+
+// A text that the caller may leave out.
+inline std::string_view TextOf(const char* text) { return text ? text : ""; }
+
+// What `Is` has said to be one.
+template <typename T>
+T* ObjectOf(OndrelHandle handle) {
+  return static_cast<T*>(static_cast<OndrelMagic*>(handle));
+}
+// Another thread may destroy a producer or consumer while this one works for the caller.
+template <typename T>
+std::shared_ptr<T> Hold(OndrelHandle handle) {
+  return ObjectOf<T>(handle)->shared_from_this();
+}
+
+// A partition of the caller's, with its names as `client` knows them. Null, and a line on standard
+// error, for another handle or, with the text `noId`, for a whole topic.
+OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
+                               const char* noId);
+int TakePartitions(const OndrelClient& client, const streams_topic_partition_t* tps, uint32_t count,
+                   const char* noId, TopicFeeds* feeds);
+
+// ---- Outputs
+
+inline void HandOut(const StringRef& bytes, const void** data, uint32_t* size) {
+  *data = bytes.data();
+  *size = static_cast<uint32_t>(bytes.size());
+}
+
+// The rest is the caller's, who releases it by free().
+
+template <typename T>
+T* NewArray(size_t count) {
+  return count ? static_cast<T*>(calloc(count, sizeof(T))) : nullptr;
+}
+inline char* NewText(std::string_view text) { return strndup(text.data(), text.size()); }
+
+}  // namespace vexa::fs

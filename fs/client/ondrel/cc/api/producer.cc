@@ -1,0 +1,176 @@
+// Producers and their records.
+#include "fs/client/ondrel/cc/producer/producer.h"
+
+#include <cerrno>
+
+#include "fs/client/ondrel/cc/api/handles.h"
+#include "fs/client/ondrel/cc/producer/producerrecord.h"
+#include "fs/common/tracepoint.h"
+
+using namespace vexa::fs;
+
+namespace {
+
+int RefuseProducer(streams_producer_t producer, const char* missing) {
+  return RefuseStreams({{!producer, missing},
+                        {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}});
+}
+
+// A record, and one or two places for what it is asked for.
+int RefuseRecord(streams_producer_record_t pr, StreamsFault output, StreamsFault size = {}) {
+  return RefuseStreams(
+      {{!pr, "producer record is NULL\n"},
+       output,
+       size,
+       {!Is(OndrelMagic::kProducerRecord, pr), "Invalid streams_producer_record_t\n"}});
+}
+
+}  // namespace
+
+// ---- Producers
+
+int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
+  if (RefuseStreams(
+          {{!producer, "Producer is NULL\n"},
+           {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
+    return EINVAL;
+  }
+  OndrelProducer* const made =
+      OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
+  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL"}})) return EINVAL;
+  *producer = ToHandle(made);
+  return 0;
+}
+
+int32_t streams_producer_destroy(streams_producer_t producer) {
+  if (RefuseProducer(producer, "Producer is NULL\n")) return EINVAL;
+  return Hold<OndrelProducer>(producer)->Close();
+}
+
+int32_t streams_producer_flush(streams_producer_t producer) {
+  if (RefuseProducer(producer, "producer handle is NULL\n")) return EINVAL;
+  return Hold<OndrelProducer>(producer)->Flush();
+}
+
+int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
+                                            int* num_partitions) {
+  if (RefuseStreams({{!producer, "producer handle is NULL\n"},
+                     {!topic_name, "topic name is NULL\n"},
+                     {!num_partitions, "num_partitions is NULL\n"},
+                     {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}})) {
+    return EINVAL;
+  }
+  *num_partitions = 0;
+  const int err = Hold<OndrelProducer>(producer)->GetNumPartitions(topic_name, num_partitions);
+  if (err) TRACE(Ondrel, ERROR, "fetching topic %s metadata failed (err %d)", topic_name, err);
+  return err;
+}
+
+int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
+  if (RefuseStreams({{!producer, "producer handle is NULL\n"},
+                     {!count, "count is NULL\n"},
+                     {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}})) {
+    return EINVAL;
+  }
+  *count = 0;
+  Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
+  return 0;
+}
+
+// ---- Sending
+
+int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
+                                  streams_producer_cb cb, void* cb_ctx, bool block) {
+  if (RefuseStreams(
+          {{!producer, "producer handle is NULL\n"},
+           {!record, "record handle is NULL\n"},
+           {!cb, "callback is NULL\n"},
+           {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t send\n"},
+           {!Is(OndrelMagic::kProducerRecord, record), "Invalid streams_producer_record_t\n"}})) {
+    return EINVAL;
+  }
+  auto* const toSend = ObjectOf<ProducerRecordC>(record);
+  if (RefuseStreams(
+          {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {
+    return EINVAL;
+  }
+  const int err = Hold<OndrelProducer>(producer)->Send(toSend, cb, cb_ctx, block);
+  if (err) {
+    toSend->ClearInUse();
+    cb(err, record, -1, -1, cb_ctx);
+  }
+  return err;
+}
+
+int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
+                              streams_producer_cb cb, void* cb_ctx) {
+  return streams_producer_send_v10(producer, record, cb, cb_ctx, true);
+}
+
+// ---- Records
+
+int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const void* key,
+                                           uint32_t key_size, const void* value,
+                                           uint32_t value_size, int64_t timestamp,
+                                           streams_producer_record_t* pr) {
+  if (RefuseStreams(
+          {{!tp, "topic partition is NULL\n"},
+           {!value && value_size, "value is NULL\n"},
+           {value && !value_size, "value is not NULL but value size is 0\n"},
+           {key && !key_size, "key is not NULL, but size is zero\n"},
+           {!key && key_size, "key is NULL\n"},
+           {!pr, "producer record is NULL\n"},
+           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+    return EINVAL;
+  }
+  *pr = ToHandle(new ProducerRecordC(ObjectOf<OndrelTopicFeed>(tp),
+                                     {static_cast<const char*>(key), key_size},
+                                     {static_cast<const char*>(value), value_size}, timestamp));
+  return 0;
+}
+
+int32_t streams_producer_record_create(streams_topic_partition_t tp, const void* key,
+                                       uint32_t key_size, const void* value, uint32_t value_size,
+                                       streams_producer_record_t* pr) {
+  return streams_producer_record_create_v10(tp, key, key_size, value, value_size, -1, pr);
+}
+
+int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
+  if (RefuseRecord(pr, {})) return EINVAL;
+  auto* const record = ObjectOf<ProducerRecordC>(pr);
+  if (RefuseStreams(
+          {{!record->SetInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
+    return EINVAL;
+  }
+  delete record;
+  return 0;
+}
+
+int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void** key,
+                                        uint32_t* key_size) {
+  if (RefuseRecord(pr, {!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"})) return EINVAL;
+  HandOut(ObjectOf<ProducerRecordCommon>(pr)->key(), key, key_size);
+  return 0;
+}
+
+int32_t streams_producer_record_get_value(streams_producer_record_t pr, const void** value,
+                                          uint32_t* value_size) {
+  if (RefuseRecord(pr, {!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"})) {
+    return EINVAL;
+  }
+  HandOut(ObjectOf<ProducerRecordCommon>(pr)->value(), value, value_size);
+  return 0;
+}
+
+int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr,
+                                                    streams_topic_partition_t* tp) {
+  if (RefuseRecord(pr, {!tp, "topic_partition_t is NULL\n"})) return EINVAL;
+  *tp = ToHandle(ObjectOf<ProducerRecordCommon>(pr)->topicFeed());
+  return 0;
+}
+
+int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp) {
+  if (RefuseRecord(pr, {!timestamp, "timestamp ptr is NULL\n"})) return EINVAL;
+  *timestamp = ObjectOf<ProducerRecordCommon>(pr)->timestamp();
+  return 0;
+}

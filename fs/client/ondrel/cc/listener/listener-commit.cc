@@ -1,0 +1,292 @@
+// Commits: where a consumer's group goes on with each partition, or only this consumer when it has
+// no group.
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/common/clock.h"
+#include "fs/common/tracepoint.h"
+
+namespace vexa::fs {
+
+// What a commit does with one partition.
+struct ListenerImpl::CommitPart {
+  const Commit* commit;
+  FeedBufferRef feed;  // null: the commit names the partition again, and this doesn't count
+  NewCursor cursor;
+  int err = 0;
+  CommitRef next = {};  // waits for this one because of the partition
+};
+
+// One call. It has copies of all that it needs, and goes on when its partitions are taken away.
+// Before it runs it waits for the earlier commits of its partitions.
+struct ListenerImpl::Commit {
+  Commit(bool s, std::shared_ptr<ListenerCommitCallback> cb) : isSync(s), callback(std::move(cb)) {}
+
+  void Add(FeedBuffer* feed, int64_t offset, const std::string* metadata, bool isAssigned);
+  void OwnFeeds(std::string_view clusterPath);
+  void CallBack() const {
+    if (callback) callback->OnCommitCompletion(committed, err);
+  }
+
+  const bool isSync;  // the caller runs it; else a job does
+  const std::shared_ptr<ListenerCommitCallback> callback;
+  CommittedOffsets committed = {};  // for the callback
+  std::vector<TopicFeedRef> feeds = {};
+  std::vector<CommitPart> parts = {};
+  size_t numBefore = 0;  // parts that wait; guarded by the consumer's lock
+  bool isAccepted = false;
+  int err = 0;
+};
+
+void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::string* metadata,
+                               bool isAssigned) {
+  TRACE(Ondrel, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
+        feed->parentTopic_->streamTopicName().c_str(), feed->parentTopic_->updateSeqNum_,
+        feed->lastReadOff_, offset);
+  NewCursor cursor{.offset = offset,
+                   .previous = feed->commitOff_,
+                   .timestamp = feed->lastReadOffTS_,
+                   .assignSeqNum = feed->parentTopic_->updateSeqNum_,
+                   .isAssigned = isAssigned};
+  if (metadata) cursor.metadata = *metadata;
+  parts.push_back({this, feed->shared_from_this(), std::move(cursor)});
+}
+
+// The program's handles may go before the commit ends. It finds its own names in the copies.
+void ListenerImpl::Commit::OwnFeeds(std::string_view clusterPath) {
+  for (OndrelTopicFeed*& feed : committed.feeds) {
+    const std::string_view topic = feed->topicName(), name = feed->originalTopicFullName();
+    const std::string_view stream = name.substr(0, name.size() - topic.size() - 1);
+    feeds.push_back(std::make_shared<OndrelTopicFeed>(stream, topic, feed->topicFeedID(), false));
+    feed = feeds.back().get();
+    feed->Normalize(clusterPath);
+  }
+}
+
+// ---- What is committed
+
+int32_t ListenerImpl::CommitFeeds(const TopicFeeds& feeds, const std::vector<int64_t>& offsets,
+                                  const std::vector<std::string>& metadatas, bool sync,
+                                  std::shared_ptr<ListenerCommitCallback> callback) {
+  const bool isInGroup = !config_.groupId_.empty();
+  const auto commit = std::make_shared<Commit>(sync || !isInGroup, std::move(callback));
+  if (commit->callback) {
+    commit->committed = {.feeds = feeds, .offsets = offsets, .metadatas = metadatas};
+    if (!commit->isSync) commit->OwnFeeds(clusterPath());
+  }
+  for (OndrelTopicFeed* const feed : feeds) feed->Normalize(clusterPath());
+  // Nobody could read a negative one.
+  const bool isValid =
+      std::all_of(offsets.begin(), offsets.end(), [](int64_t offset) { return offset >= 0; });
+  {
+    MutexLock lock(listenerMtx_);
+    if (isValid && !refusesCommits_) {
+      for (size_t i = 0; i < feeds.size(); ++i) {
+        FeedBuffer* const feed = FindFeed(*feeds[i]);
+        if (!feed) continue;
+        const std::string* const metadata = metadatas.empty() ? nullptr : &metadatas[i];
+        if (!isInGroup) {
+          feed->commitOff_ = offsets[i];
+          if (metadata) feed->commitMetadata_ = *metadata;
+        } else if (!feed->snapshotFeed_) {
+          commit->Add(feed, offsets[i], metadata, kind_ != Kind::kFeeds);
+        }
+      }
+      Accept(commit);
+    }
+  }
+  return Finish(commit);
+}
+
+int32_t ListenerImpl::CommitAll(bool sync, std::shared_ptr<ListenerCommitCallback> callback) {
+  const auto commit =
+      std::make_shared<Commit>(sync || config_.groupId_.empty(), std::move(callback));
+  {
+    MutexLock lock(listenerMtx_);
+    if (!refusesCommits_) {
+      AddAll(commit.get());
+      Accept(commit);
+    }
+  }
+  return Finish(commit);
+}
+
+// Every partition that stands elsewhere than where its last commit says.
+void ListenerImpl::AddAll(Commit* commit) {
+  const bool isInGroup = !config_.groupId_.empty();
+  for (const auto& [info, feed] : subscrToFeedBufferMap_) {
+    int64_t offset;
+    if (!feed->GetNextSeqNum(&offset) || offset == feed->commitOff_) continue;
+    if (isInGroup) {
+      if (feed->snapshotFeed_) continue;
+      commit->Add(feed.get(), offset, nullptr, kind_ != Kind::kFeeds);
+    } else {
+      if (feed->lastReadOff_ == FeedBuffer::kInvalidOffset) continue;
+      feed->commitOff_ = offset;
+    }
+    if (!commit->callback) continue;
+    commit->feeds.push_back(feed->feedInfo_);
+    commit->committed.feeds.push_back(feed->feedInfo_.get());
+    commit->committed.offsets.push_back(offset);
+  }
+}
+
+// ---- One after the other for each partition, and beside those of others
+
+void ListenerImpl::Accept(const CommitRef& commit) {
+  commit->isAccepted = true;
+  ++numCommits_;
+  for (CommitPart& part : commit->parts) {
+    const OndrelTopicFeed* const key = part.feed->feedInfo_.get();
+    const auto last = lastCommits_.find(key);
+    if (last != lastCommits_.end()) {
+      CommitPart* const before = last->second;
+      lastCommits_.erase(last);  // its key goes with that commit
+      if (before->commit == commit.get()) {
+        before->feed.reset();
+      } else {
+        before->next = commit;
+        ++commit->numBefore;
+      }
+    }
+    lastCommits_.emplace(key, &part);
+  }
+  if (commit->numBefore == 0) StartCommit(commit);
+}
+
+void ListenerImpl::StartCommit(const CommitRef& commit) {
+  if (commit->isSync) {
+    commitCv_.NotifyAll();
+    return;
+  }
+  g_WriteQueue.ScheduleAsyncRequest([self = shared_from_this(), commit](JNIEnv_*) {
+    self->RunCommit(commit);
+    self->RunCommitCallbacks();
+  });
+}
+
+void ListenerImpl::RunCommit(const CommitRef& commit) {
+  AllAtOnce(&commit->parts, [&](CommitPart& part) {
+    if (!part.feed) return;
+    const FeedBuffer& feed = *part.feed;
+    part.err =
+        PutCursor(*feed.sinfo_, *feed.feedInfo_, feed.topicUniq_, config_.groupId_, part.cursor);
+    CloseStream(feed.sinfo_, part.err);
+  });
+  MutexLock lock(listenerMtx_);
+  for (CommitPart& part : commit->parts) {
+    if (!part.feed) continue;
+    if (part.err == 0) {
+      part.feed->commitOff_ = part.cursor.offset;
+      part.feed->commitMetadata_ = part.cursor.metadata.value_or("");
+    } else if (commit->err == 0) {
+      commit->err = part.err;
+    }
+    const CommitRef next = std::move(part.next);
+    if (!next) {
+      lastCommits_.erase(part.feed->feedInfo_.get());
+    } else if (--next->numBefore == 0) {
+      StartCommit(next);
+    }
+  }
+  if (!commit->isSync) {
+    endedCommits_.push_back(commit);
+  } else if (--numCommits_ == 0) {
+    commitCv_.NotifyAll();
+  }
+}
+
+// Of those that nobody waits for.
+void ListenerImpl::RunCommitCallbacks() {
+  MutexLock lock(listenerMtx_);
+  if (commitCallbackOwner_ != std::thread::id()) return;  // that thread goes on with them
+  commitCallbackOwner_ = std::this_thread::get_id();
+  while (!endedCommits_.empty()) {
+    CommitRef commit = std::move(endedCommits_.front());
+    endedCommits_.pop_front();
+    lock.Unlock();
+    commit->CallBack();
+    commit.reset();
+    lock.Lock();
+    --numCommits_;
+  }
+  commitCallbackOwner_ = {};
+  commitCv_.NotifyAll();
+}
+
+int32_t ListenerImpl::Finish(const CommitRef& commit) {
+  if (!commit->isAccepted) {
+    TRACE(Ondrel, DEBUG, "Commit failed as ListenerImpl is marked for close, or for its offsets");
+    commit->committed.isRefused = true;
+    commit->err = EINVAL;
+  } else if (commit->isSync) {
+    {
+      MutexLock lock(listenerMtx_);
+      while (commit->numBefore > 0) commitCv_.Wait(listenerMtx_);
+    }
+    RunCommit(commit);
+  } else {
+    return 0;
+  }
+  commit->CallBack();
+  return commit->err;
+}
+
+// ---- Without being asked
+
+void ListenerImpl::ScheduleAutoCommit() {
+  RunLater(std::max<int64_t>(config_.autoCommitIntervalMS_, 1), [weak = weak_from_this()] {
+    if (const auto listener = weak.lock()) listener->AutoCommit();
+  });
+}
+
+void ListenerImpl::AutoCommit() {
+  {
+    MutexLock lock(listenerMtx_);
+    if (refusesCommits_) return;
+    if (autoCommit_.expired()) {
+      const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
+      AddAll(commit.get());
+      if (commit->callback || !commit->parts.empty()) {
+        autoCommit_ = commit;
+        Accept(commit);
+      }
+    }
+  }
+  ScheduleAutoCommit();
+}
+
+// Nobody reads any more. Those that were accepted end first, and then what they leave is committed.
+void ListenerImpl::EndCommits() {
+  constexpr int kMostTries = 3;
+  constexpr int64_t kPauseMs = 1000;
+  {
+    MutexLock lock(listenerMtx_);
+    refusesCommits_ = true;
+    while (numCommits_ > 0) commitCv_.Wait(listenerMtx_);
+  }
+  if (!config_.autoCommitEnabled_) return;
+  for (int i = 1;; ++i) {
+    const auto commit = std::make_shared<Commit>(true, autoCommitCb_);
+    {
+      MutexLock lock(listenerMtx_);
+      AddAll(commit.get());
+      Accept(commit);
+    }
+    Finish(commit);
+    const bool isWorthATry =
+        std::any_of(commit->parts.begin(), commit->parts.end(), [](const CommitPart& part) {
+          return part.err && part.err != EPERM && !IsStreamGone(part.err);
+        });
+    if (!isWorthATry || i == kMostTries) return;
+    clk::SleepMs(kPauseMs);
+  }
+}
+
+}  // namespace vexa::fs

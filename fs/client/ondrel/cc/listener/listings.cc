@@ -1,0 +1,194 @@
+#include "fs/client/ondrel/cc/listener/listings.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+#include <utility>
+
+#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/jsoncodec.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/fileclient/cc/tables/scanner/scanfetch.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/topicpattern.h"
+#include "fs/client/ondrel/cc/streamrows.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/client/ondrel/cc/topicname.h"
+#include "fs/common/arena.h"
+#include "fs/common/clock.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/dbfilters.pb.h"
+
+namespace vexa::fs {
+namespace {
+
+const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
+
+// Empty when there is no such stream.
+std::string ResolveStream(const OndrelClient& client, std::string_view text) {
+  const std::string& defaultStream = client.config().consumerDefaultStreamName_;
+  if (text.starts_with('/')) return std::string(text);
+  if (text.empty() || defaultStream.empty()) return defaultStream;
+  return defaultStream + ":" + std::string(text);
+}
+
+int Open(OndrelClient& client, std::string_view name, OndrelStreamRef* stream) {
+  const int err = client.OpenStreamAndCache(name, stream);
+  if (err) {
+    TRACE(Ondrel, ERROR, "Cannot get inode (err %d), cannot process for stream %s", err,
+          std::string(name).c_str());
+  }
+  return err;
+}
+
+// ---- Consumer groups
+
+// From the row that says who reads which partition.
+bool ReadListeners(const Document& row, std::vector<AssignInfo::Listener>* listeners) {
+  const std::string family = Names().cffeedassigns() + ".";
+  int64_t numFeeds;
+  if (row.getLong(family + Names().fassignfeeds(), &numFeeds) != 0 || numFeeds < 0 ||
+      numFeeds > Names().maxfeedspertopic()) {
+    return false;
+  }
+  for (int32_t feed = 0; feed < numFeeds; ++feed) {
+    char field[16];
+    snprintf(field, sizeof field, "%s%03x", Names().keyprefixfeedid().c_str(),
+             static_cast<unsigned>(feed));
+    const StringValue* const name = row.getString(family + field);
+    if (!name) return false;
+    std::string_view clientId = name->Ref().view();
+    ListenerImpl::ExtractClientIdFromListener(clientId, &clientId);
+    auto listener = std::find_if(listeners->begin(), listeners->end(),
+                                 [&](const auto& known) { return known.clientId == clientId; });
+    if (listener == listeners->end()) {
+      listener = listeners->insert(listener, {.clientId = std::string(clientId), .feedIds = {}});
+    }
+    listener->feedIds.push_back(feed);
+  }
+  return true;
+}
+
+void ReadAssignment(Inode* stream, const ScannedRow& row, AssignInfo* info) {
+  Arena arena(ArenaDbg::TagOndrel);
+  JsonRecord record({row.data, row.keyLength}, &arena);
+  const auto parts = PartsOf(row.data + row.keyLength, row.families);
+  if (row.err == 0 && JsonCoDec::decode(&arena, stream, parts, &record) == 0 &&
+      ReadListeners(*record.getDocument(), &info->listeners)) {
+    return;
+  }
+  TRACE(Ondrel, ERROR, "Cannot read the assignment of topic %s to group %s", info->topic.c_str(),
+        info->groupId.c_str());
+  info->listeners.clear();
+  info->err = EIO;
+}
+
+}  // namespace
+
+// ---- Topics
+
+int GetTopicsFromStream(OndrelClient& client, std::string_view text,
+                        std::vector<ListedTopic>* topics) {
+  topics->clear();
+  const std::string name = ResolveStream(client, text);
+  if (name.empty()) {
+    if (text.empty()) {
+      TRACE(Ondrel, ERROR, "GetTopicsFromStream failed: stream name cannot be NULL");
+    } else {
+      TRACE(Ondrel, ERROR, "GetTopicsFromStream failed: default stream is not set but input was %s",
+            std::string(text).c_str());
+    }
+    return EINVAL;
+  }
+  std::string_view streamName, names;
+  TopicPattern pattern;
+  FilterMsg filter;
+  Arena arena(ArenaDbg::TagOndrel);
+  ScanArgs range;
+  if (CheckStreamPathIsValid(name, &streamName, &names) &&
+      ParseTopicPattern(name, {}, client.clusterPath(), &pattern)) {
+    SetRegexFilter(pattern, &filter);
+    range.filter = &filter;
+  } else {
+    streamName = name;
+  }
+  OndrelStreamRef stream;
+  if (const int err = Open(client, streamName, &stream)) return err;
+  OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&range.startKey, &range.stopKey);
+  std::vector<ListedTopic> found;
+  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+    std::string topic;
+    OndrelTopicMetaEntry entry;
+    const int rowErr = DecodeTopicRow(stream->inode_.get(), row, &topic, &entry);
+    if (rowErr == EINVAL) return 0;  // no topic's
+    if (rowErr) {
+      TRACE(Ondrel, ERROR, "Scanner operation for stream %s returned an invalid record",
+            name.c_str());
+      return rowErr;
+    }
+    found.push_back({std::string(streamName) + ":" + topic, entry.feedids_size()});
+    return 0;
+  });
+  client.CloseStream(stream, err);
+  if (err == 0) *topics = std::move(found);
+  return err;
+}
+
+int32_t FeedCount(OndrelClient& client, std::string_view topicFullName) {
+  std::string_view streamName, topic;
+  if (!CheckFullPathIsValid(topicFullName, &streamName, &topic)) return -1;
+  OndrelStreamRef stream;
+  if (const int err = client.OpenStreamAndCache(streamName, &stream)) return -err;
+  OndrelTopicMetaEntry entry;
+  const int err = LookupTopicMetaEntry(*stream, topic, &entry);
+  client.CloseStream(stream, err);
+  return err ? -err : entry.feedids_size();
+}
+
+// ----
+
+int GetConsumerGroupListFromStream(OndrelClient& client, std::string_view streamName,
+                                   std::string_view groupId, int32_t timeoutMs,
+                                   ConsumerGroupList* list) {
+  constexpr int kEnough = -1;
+  const int64_t startMs = clk::MonoMs();
+  *list = {};
+  const std::string name = ResolveStream(client, streamName);
+  if (name.empty()) {
+    if (streamName.empty()) {
+      TRACE(Ondrel, ERROR, "GetCursorListFromStream failed: stream name cannot be NULL");
+    } else {
+      TRACE(Ondrel, ERROR, "GetCursorListFromStream failed: Input %s is not a Vexa stream",
+            std::string(streamName).c_str());
+    }
+    return EINVAL;
+  }
+  OndrelStreamRef stream;
+  if (const int err = Open(client, name, &stream)) return err;
+  if (timeoutMs == 0) return 0;
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  ScanArgs range;
+  keys.EncodeTopicAssignBoundaries(&range.startKey, &range.stopKey);
+  std::set<std::string> groups;
+  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+    StringRef topic, uniq, group;
+    if (!keys.DecodeTopicAssignKey({row.data, row.keyLength}, &topic, &uniq, &group) ||
+        (!groupId.empty() && group.view() != groupId)) {
+      return 0;
+    }
+    AssignInfo& info = list->entries.emplace_back();
+    info.stream = name;
+    info.topic = topic.view();
+    info.groupId = group.view();
+    groups.insert(info.groupId);
+    ReadAssignment(stream->inode_.get(), row, &info);
+    return info.err == 0 && clk::MonoMs() - startMs >= timeoutMs ? kEnough : 0;
+  });
+  list->numGroups = static_cast<uint32_t>(groups.size());
+  client.CloseStream(stream, err);
+  return err == kEnough ? 0 : err;
+}
+
+}  // namespace vexa::fs

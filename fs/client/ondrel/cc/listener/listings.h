@@ -1,0 +1,39 @@
+// What a stream holds, for those who don't read it: its topics, and its consumer groups.
+//
+// All calls wait, and return 0 or an errno value: EINVAL for a stream that can't be opened. A
+// stream's name may be empty for the default one of the client's consumers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/listener/assigninfo.h"
+
+namespace vexa::fs {
+
+struct ListedTopic {
+  std::string fullName;
+  int32_t numFeeds;
+};
+// `text`: a stream, or one with a pattern for names of its topics, as in /s1:or.*s. A pattern alone
+// is for the default stream. Deleted topics are listed, too.
+int GetTopicsFromStream(OndrelClient& client, std::string_view text,
+                        std::vector<ListedTopic>* topics);
+
+struct ConsumerGroupList {
+  uint32_t numGroups = 0;
+  std::vector<AssignInfo> entries;  // one for each group and topic
+};
+// `groupId`: empty for all groups. Ends after the time with what it has found; without any time it
+// finds nothing. What was found before an error is there, too.
+int GetConsumerGroupListFromStream(OndrelClient& client, std::string_view streamName,
+                                   std::string_view groupId, int32_t timeoutMs,
+                                   ConsumerGroupList* list);
+
+// The topic's number of partitions, or a negative error; -1 for a name that isn't valid.
+int32_t FeedCount(OndrelClient& client, std::string_view topicFullName);
+
+}  // namespace vexa::fs

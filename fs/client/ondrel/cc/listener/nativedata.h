@@ -1,0 +1,23 @@
+// Results of streams for Java: an object of the class NativeData has an array of numbers, and one
+// of the bytes to which some of them refer by length and offset.
+#pragma once
+
+#include <jni.h>
+
+#include <cstdint>
+#include <span>
+
+#include "fs/client/ondrel/cc/listener/callbacks.h"
+
+namespace vexa::fs {
+
+// Nothing changes when the JVM has no memory. Without `bytes` those of the object stay.
+void setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
+                           const std::span<const char>* bytes = nullptr);
+
+// Partitions: each has length and offset of the stream's name and of the topic's, and its id.
+void FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj);
+// The same in a new object, as callbacks get it. Null when the JVM has no memory.
+jobject FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds);
+
+}  // namespace vexa::fs

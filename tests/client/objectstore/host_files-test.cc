@@ -1,0 +1,249 @@
+// Open files of the object-store gateway, and its questions about ids and paths, by the tables that
+// it finds in the library.
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/names/create.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
+#include "tests/support/hosttest.h"
+#include "tests/support/storedfile.h"
+
+namespace vexa::test {
+namespace {
+
+const GniFileClientCalls& files = gniFileClientCalls;
+
+class HostFilesTest : public HostTest {
+ protected:
+  // All pages of the pool, each with the number of its write in every byte.
+  static std::vector<uint64_t> TakePages(int wanted) {
+    std::vector<uint64_t> pages(static_cast<size_t>(wanted));
+    int count = 0;
+    EXPECT_EQ(Ask(gniSharedMemoryCalls.getSharedMemPages, wanted, pages.data(), &count), 0);
+    pages.resize(static_cast<size_t>(count));
+    for (size_t i = 0; i < pages.size(); ++i) {
+      memset(reinterpret_cast<void*>(pages[i]), static_cast<int>(i), kPage);
+    }
+    return pages;
+  }
+  static int PagesLeft() {
+    const std::vector<uint64_t> pages = TakePages(1000);
+    gniSharedMemoryCalls.freeSharedMemPages(static_cast<int>(pages.size()),
+                                            const_cast<uint64_t*>(pages.data()));
+    return static_cast<int>(pages.size());
+  }
+  static uint64_t OpenFid(::Fid fid, int flags) {
+    uint64_t fh = 0;
+    EXPECT_EQ(Ask(files.openFid, fs_, &fid, flags, &fh, nullptr), 0);
+    return fh;
+  }
+  // Gives all of them to the library, each behind the other, and closes the file at once.
+  static int WriteAndClose(uint64_t fh, const std::vector<uint64_t>& pages, Completion* told) {
+    std::vector<ssize_t> written(pages.size());
+    for (size_t i = 0; i < pages.size(); ++i) {
+      iovec iov = {reinterpret_cast<void*>(pages[i]), kPage};
+      files.fileWrite(fh, &iov, 1, static_cast<off_t>(i * kPage), &written[i], false,
+                      &Completion::Run, told);
+    }
+    const int err = Ask(files.fileClose, fh);
+    EXPECT_EQ(std::count(written.begin(), written.end(), ssize_t{kPage}),
+              static_cast<ssize_t>(pages.size()));
+    return err;
+  }
+
+  static constexpr size_t kPage = fs::LargePagePool::kLargePage;
+};
+
+TEST_F(HostFilesTest, ClosedBehindWritesThatNobodyAwaits) {
+  const int all = PagesLeft();
+  ASSERT_GE(all, 200);
+  const ::Fid fid = NewObject();
+  // The server takes its time, so that most of the writes wait when the file is closed.
+  cluster_->Inject({.procedure = fs::FileWriteMCProc, .times = 40, .delayMs = 20});
+  Completion told;
+  EXPECT_EQ(WriteAndClose(OpenFid(fid, O_CREAT | O_RDWR), TakePages(200), &told), 0);
+  EXPECT_EQ(told.Wait(200), 0);
+  EXPECT_EQ(PagesLeft(), all);
+
+  const uint64_t fh = OpenFid(fid, O_RDONLY);
+  std::string content(200 * kPage, '?');
+  iovec iov = {content.data(), content.size()};
+  ssize_t bytes = 0;
+  ASSERT_EQ(Ask(files.fileRead, fh, &iov, 1, off_t{0}, &bytes), 0);
+  EXPECT_EQ(bytes, static_cast<ssize_t>(content.size()));
+  for (size_t i = 0; i < 200; ++i) {
+    const std::string page(kPage, static_cast<char>(i));
+    ASSERT_EQ(content.compare(i * kPage, kPage, page), 0) << i;
+  }
+  EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+// With nothing arriving, so many of them wait that the last callers do, too.
+TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
+  constexpr size_t kWrites = 400, kLength = 8192, kStride = 65536;
+  const std::vector<uint64_t> pages = TakePages(kWrites);
+  ASSERT_EQ(pages.size(), kWrites);
+  const uint64_t fh = OpenFid(NewObject(), O_CREAT | O_RDWR);
+  cluster_->Inject({.procedure = fs::FileWriteMCProc, .times = 64, .delayMs = 1000});
+  Completion told;
+  std::vector<ssize_t> written(kWrites);
+  for (size_t i = 0; i < kWrites; ++i) {
+    iovec iov = {reinterpret_cast<void*>(pages[i]), kLength};
+    files.fileWrite(fh, &iov, 1, static_cast<off_t>(i * kStride), &written[i], false,
+                    &Completion::Run, &told);
+  }
+  EXPECT_GE(told.count(), 128);
+  EXPECT_LT(told.count(), static_cast<int>(kWrites));
+  EXPECT_EQ(told.Wait(kWrites), 0);
+  EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+TEST_F(HostFilesTest, LostWritesAreToldByTheClose) {
+  const int all = PagesLeft();
+  cluster_->Inject({.procedure = fs::FileWriteMCProc, .skip = 10, .times = -1, .status = EDQUOT});
+  Completion told;
+  const ::Fid fid = NewObject();
+  EXPECT_EQ(WriteAndClose(OpenFid(fid, O_CREAT | O_RDWR), TakePages(200), &told), EDQUOT);
+  EXPECT_EQ(told.Wait(200), 0);
+  EXPECT_EQ(PagesLeft(), all);
+}
+
+TEST_F(HostFilesTest, FlushedWrites) {
+  const uint64_t fh = OpenFid(NewObject(), O_CREAT | O_RDWR);
+  std::string data = SomeBytes(100'000);
+  iovec iov[] = {{data.data(), data.size()}, {data.data(), 5}};  // only the first counts
+  ssize_t bytes = 0;
+  cluster_->Log();
+  EXPECT_EQ(Ask(files.fileWrite, fh, iov, 2, off_t{0}, &bytes, true), 0);
+  EXPECT_EQ(bytes, 100'000);
+  EXPECT_GT(cluster_->Requests(fs::FileServerProgramId, fs::FileWriteMCProc).size(), 0u);
+
+  cluster_->Inject({.procedure = fs::FileWriteMCProc, .times = -1, .status = EDQUOT});
+  EXPECT_EQ(Ask(files.fileWrite, fh, iov, 1, off_t{100'000}, &bytes, true), EDQUOT);
+  cluster_->Heal();
+  EXPECT_EQ(bytes, 0);
+
+  // Not a page of the pool; beyond what a call can count; before the file.
+  EXPECT_EQ(Ask(files.fileWrite, fh, iov, 1, off_t{0}, &bytes, false), EINVAL);
+  iovec huge = {data.data(), size_t{1} << 31};
+  EXPECT_EQ(Ask(files.fileWrite, fh, &huge, 1, off_t{0}, &bytes, true), EINVAL);
+  EXPECT_EQ(Ask(files.fileRead, fh, &huge, 1, off_t{0}, &bytes), EINVAL);
+  EXPECT_EQ(Ask(files.fileRead, fh, iov, 1, off_t{-1}, &bytes), EINVAL);
+  EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+TEST_F(HostFilesTest, Paths) {
+  uint64_t fh = 0;
+  for (const char* path : {"/host", "/vexa/local/host"}) {
+    ASSERT_EQ(Ask(files.fileOpen, uint64_t{0}, path, O_CREAT | O_RDWR, mode_t{0640}, &fh), 0)
+        << path;
+    EXPECT_EQ(Ask(files.fileClose, fh), 0);
+  }
+  const auto open = [&](uint64_t fs, const char* path, int flags) {
+    return Ask(files.fileOpen, fs, path, flags, mode_t{0640}, &fh);
+  };
+  EXPECT_EQ(open(fs_, "/host", O_CREAT | O_EXCL | O_RDWR), EEXIST);
+  EXPECT_EQ(open(0, "host", O_RDWR), EINVAL);
+  EXPECT_EQ(open(fs_, "/none", O_RDONLY), ENOENT);
+  EXPECT_EQ(open(fs_, "/", O_CREAT | O_RDWR), EISDIR);
+
+  uint64_t lblocks, nblocks, mtime, size = 1;
+  uint32_t type = 0;
+  ::Fid fid = {};
+  const auto stat = [&](uint64_t fs, const char* path, Creds* creds) {
+    return Ask(files.statFile, fs, path, &lblocks, &nblocks, &mtime, &size, &type, &fid, creds);
+  };
+  ASSERT_EQ(stat(fs_, "/host", nullptr), 0);
+  EXPECT_EQ(size, 0u);
+  EXPECT_EQ(type, uint32_t{fs::FTRegular} << 16);
+  EXPECT_EQ(stat(0, "/host", nullptr), ENOENT);
+  Creds tooMany = {.uid = 7, .numGroups = 17, .gids = {}};
+  EXPECT_EQ(stat(fs_, "/host", &tooMany), EINVAL);
+
+  GniGetPathFromFidWA path = {};
+  std::string found;
+  struct Copy {
+    GniGetPathFromFidWA* path;
+    std::string* to;
+    Completion done;
+  } copy = {&path, &found, {}};
+  files.getPathFromFid(
+      fs_, &fid, &path,
+      [](void* arg, int err) {
+        auto* const c = static_cast<Copy*>(arg);
+        if (!err) *c->to = c->path->path;
+        Completion::Run(&c->done, err);
+      },
+      &copy);
+  EXPECT_EQ(copy.done.Wait(), 0);
+  EXPECT_EQ(found, "/host");
+}
+
+TEST_F(HostFilesTest, WalksEndAtBuckets) {
+  fs::MkdirOp bucket(client().GetRootFid(), "bucket");
+  bucket.attr.mode = 0755;
+  bucket.isBucketDir = true;
+  ASSERT_EQ(bucket.Wait(client()), 0);
+  struct Walk {
+    GniPathWalkResultWA result = {};
+    std::string trail;
+    Completion done;
+  } walk;
+  files.pathWalk(
+      fs_, "/bucket/a/b", 1, 0, 0, 1, &walk.result, nullptr,
+      [](void* arg, int err) {
+        auto* const w = static_cast<Walk*>(arg);
+        if (w->result.trailpath) w->trail = w->result.trailpath;
+        Completion::Run(&w->done, err);
+      },
+      &walk);
+  EXPECT_EQ(walk.done.Wait(), fs::ES3Bucket);
+  EXPECT_EQ(walk.trail, "/a/b");
+  EXPECT_EQ(fs::FidOf(walk.result.fid), bucket.child);
+}
+
+TEST_F(HostFilesTest, OthersRights) {
+  fs::CreateOp op(client().GetRootFid(), "private");
+  op.attr.mode = 0644;
+  ASSERT_EQ(op.Wait(client()), 0);
+  ::Fid fid = fs::HostFidOf(op.inode->primaryFid());
+  Creds other = {.uid = 7777, .numGroups = 0, .gids = {}};
+  uint64_t fh = 0;
+  EXPECT_EQ(Ask(files.openFid, fs_, &fid, O_RDWR, &fh, &other), EACCES);
+  EXPECT_EQ(fh, 0u);
+  ASSERT_EQ(Ask(files.openFid, fs_, &fid, O_RDONLY, &fh, &other), 0);
+  uint64_t lblocks, nblocks, mtime, size = 1;
+  EXPECT_EQ(Ask(files.statFid, fh, nullptr, &lblocks, &nblocks, &mtime, &size), 0);
+  EXPECT_EQ(size, 0u);
+  EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+TEST_F(HostFilesTest, Chunks) {
+  const fs::InodeRef file = NewFile(client(), {.chunkSize = 65536, .dataInPrimaryFid = false});
+  constexpr uint32_t kChunks = 100;
+  for (uint32_t i = 0; i < kChunks; i += 33) Store(client(), file.get(), i * 65536, "x");
+  ::Fid fid = fs::HostFidOf(file->primaryFid());
+  std::vector<::Fid> fids(130, ::Fid{1, 1, 1});
+  bool eof = false;
+  ASSERT_EQ(Ask(files.fetchFids, fs_, &fid, uint64_t{0}, 130u, fids.data(), &eof), 0);
+  EXPECT_TRUE(eof);
+  for (uint32_t i = 0; i < fids.size(); ++i) {
+    EXPECT_EQ(fids[i].cid != 0, i < kChunks && i % 33 == 0) << i;
+  }
+  EXPECT_EQ(Ask(files.adviseFid, fs_, &fid, uint64_t{0}, uint64_t{5}, true), 0);
+  cluster_->Inject({.procedure = fs::GetFidMapProc, .status = EIO});
+  EXPECT_EQ(Ask(files.fetchFids, fs_, &fid, uint64_t{0}, 3u, fids.data(), &eof), EIO);
+}
+
+}  // namespace
+}  // namespace vexa::test

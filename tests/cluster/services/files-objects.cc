@@ -1,0 +1,37 @@
+// What only objects of the object store need.
+#include <algorithm>
+#include <cerrno>
+
+#include "tests/cluster/services/files.h"
+
+namespace vexa::cluster {
+
+// A file that was written by itself becomes a chunk of another, with its data.
+int FileServer::ImportChunk(const Call&, const fs::AllocateFidRequest& request,
+                            fs::AllocateFidResponse*) {
+  const ChunkTable::Place file = chunks_.Find(request.primaryfid());
+  const ChunkTable::Place chunk = chunks_.Find(request.chunkfid());
+  if (!file.file || !chunk.chunk) return ESTALE;
+  const uint64_t chunkSize = file.file->state().chunkSize;
+  const uint64_t start = request.chunkindex() * chunkSize;
+  const uint64_t size = chunk.file->state().size;
+  if (chunkSize == 0 || size > chunkSize) return EINVAL;
+  if (file.file->AddChunk(request.chunkindex(), request.chunkfid()) != request.chunkfid()) {
+    return EEXIST;
+  }
+  file.file->Update([&](File::State* state) {
+    state->size = std::max(state->size, start + size);
+    state->firstInPrimary = false;
+  });
+  chunks_.Add(request.chunkfid(), {chunk.chunk, file.file, start, false});
+  fs::MutexLock lock(tree_.mutex);
+  int error = 0;
+  if (Node* const node = tree_.Find(request.primaryfid(), &error)) {
+    node->attr.set_datainprimaryfid(false);
+  }
+  // Its chunk is another file's now.
+  if (Node* const node = tree_.Find(request.chunkfid(), &error)) node->dangling = false;
+  return 0;
+}
+
+}  // namespace vexa::cluster

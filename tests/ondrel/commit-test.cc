@@ -1,0 +1,358 @@
+// Where consumers stand: what is committed of it, and how programs change it.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <limits>
+#include <memory>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tables/jsonops.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/common/arena.h"
+#include "fs/common/ondrel/keyformat.h"
+#include "fs/proto/dbserver_procs.h"
+#include "tests/support/consumertest.h"
+#include "tests/support/eventually.h"
+
+namespace vexa::test {
+namespace {
+
+using namespace fs;
+
+constexpr int64_t kEnd = std::numeric_limits<int64_t>::max();
+
+// Notes what each commit was told: "0: t/0=5 t/1=7".
+class Outcomes : public ListenerCommitCallback {
+ public:
+  void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
+    std::string text = std::to_string(err) + ":";
+    for (size_t i = 0; i < committed.feeds.size(); ++i) {
+      text += " " + NameOf(*committed.feeds[i]) + "=" + std::to_string(committed.offsets[i]);
+    }
+    MutexLock lock(mutex_);
+    told_.push_back(std::move(text));
+  }
+  std::vector<std::string> Told() {
+    MutexLock lock(mutex_);
+    return told_;
+  }
+
+ private:
+  Mutex mutex_;
+  std::vector<std::string> told_ VEXA_GUARDED_BY(mutex_);
+};
+
+class CommitTest : public ConsumerTest {
+ protected:
+  void SetUp() override {
+    ConsumerTest::SetUp();
+    config_.groupId_ = "g";
+    config_.autoCommitEnabled_ = false;
+    CreateTopic("t");
+  }
+
+  // Reads all three partitions, without asking the group's server.
+  void Assign() {
+    Open();
+    ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
+  }
+  void Reopen() {
+    ASSERT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+    Assign();
+  }
+  int64_t Committed(size_t feed, std::string* metadata = nullptr) {
+    int64_t offset = 0;
+    const int err = consumer_->QueryCommitted(&feeds_[feed], &offset, metadata);
+    return err ? -err : offset;
+  }
+  int64_t Position(size_t feed) {
+    int64_t offset = 0;
+    const int err = consumer_->QueryPosition(&feeds_[feed], &offset);
+    return err ? -err : offset;
+  }
+  OndrelStreamRef Stream() {
+    OndrelStreamRef stream;
+    EXPECT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    return stream;
+  }
+  // What other members of the group find.
+  int64_t Stored(size_t feed) {
+    int64_t offset = 0;
+    const int err = FetchCursor(*Stream(), feeds_[feed], 1, "g", &offset, nullptr);
+    return err ? -err : offset;
+  }
+
+  static constexpr auto kReplace = ListenerImpl::REPLACE;
+  OndrelTopicFeed feeds_[3] = {
+      {path(), "t", 0, false}, {path(), "t", 1, false}, {path(), "t", 2, false}};
+
+ private:
+  static std::string path() {
+    return std::string("/") + testing::UnitTest::GetInstance()->current_test_info()->name();
+  }
+};
+
+TEST_F(CommitTest, PositionsSurvive) {
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  Assign();
+  Expect(30);
+  EXPECT_EQ(Committed(0), -ENOMSG);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {4, 10}, {"four", ""}, true, nullptr),
+            0);
+  std::string metadata;
+  EXPECT_EQ(Committed(0, &metadata), 4);
+  EXPECT_EQ(metadata, "four");
+  EXPECT_EQ(Position(0), 10);
+
+  // Even with "latest" nothing is skipped when the cursors can't be read at first.
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  ASSERT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  const int fault = cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = GetProc, .skip = 1, .times = -1, .status = EIO});
+  Assign();
+  ExpectNothing();
+  cluster_->Heal(fault);
+  read_ = {{"t/0", 4}, {"t/1", 10}, {"t/2", 10}};
+  Send("t", 1, 1);
+  Expect(7);
+  metadata.clear();
+  EXPECT_EQ(Committed(0, &metadata), 4);
+  EXPECT_EQ(metadata, "four");
+  EXPECT_EQ(Position(2), 10);
+}
+
+// One that a server holds back isn't overtaken, and one that fails changes nothing.
+TEST_F(CommitTest, InOrder) {
+  Assign();
+  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .skip = 2,
+                    .status = EACCES});
+  const auto outcomes = std::make_shared<Outcomes>();
+  std::vector<std::string> expected;
+  for (int64_t i = 1; i <= 6; ++i) {
+    // The program's handle goes at once.
+    OndrelTopicFeed feed(path_, "t", 0, false);
+    ASSERT_EQ(consumer_->CommitFeeds({&feed}, {i}, {}, false, outcomes), 0);
+    expected.push_back((i == 4 ? "13: t/0=" : "0: t/0=") + std::to_string(i));
+  }
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {7}, {}, true, nullptr), 0);
+  EXPECT_EQ(Stored(0), 7);
+  EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 6; }));
+  EXPECT_EQ(outcomes->Told(), expected);
+
+  // A partition that is named twice, one that isn't there, and an offset that nobody could read.
+  OndrelTopicFeed missing(path_, "t", 9, false);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &missing, &feeds_[0], &feeds_[1]}, {8, 1, 9, 2}, {},
+                                   true, nullptr),
+            0);
+  EXPECT_EQ(Stored(0), 9);
+  EXPECT_EQ(Stored(1), 2);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {-1}, {}, true, nullptr), EINVAL);
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .status = EACCES});
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {10, 10}, {}, true, nullptr), EACCES);
+  // Either of them.
+  EXPECT_EQ(Committed(0) + Committed(1), Stored(0) + Stored(1));
+}
+
+// Only members with the latest assignment write, also when they don't get the first answer.
+TEST_F(CommitTest, OnlyByWhoeverHasThePartition) {
+  struct {
+    int64_t previous, assignSeqNum;
+    int err;
+  } const cases[] = {{3, 5, EPERM}, {-1, 5, 0}, {1, 5, 0}, {1, 6, 0}, {-1, 5, EPERM}, {1, 6, 0}};
+  int64_t offset = 0, last = -ENOMSG;
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .skip = 1,
+                    .times = 2,
+                    .reply = false,
+                    .close = true});
+  for (const auto& c : cases) {
+    const NewCursor cursor{.offset = ++offset,
+                           .previous = c.previous,
+                           .assignSeqNum = c.assignSeqNum,
+                           .isAssigned = true};
+    EXPECT_EQ(PutCursor(*Stream(), feeds_[0], 1, "g", cursor), c.err) << offset;
+    if (c.err == 0) last = offset;
+    EXPECT_EQ(Stored(0), last) << offset;
+  }
+}
+
+// A member whose partition has gone to another one learns it from its commits. It leaves the group
+// only when all have ended.
+TEST_F(CommitTest, InAGroup) {
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(30);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {5}, {}, true, nullptr), 0);
+  const NewCursor others{.offset = 6, .assignSeqNum = 1 << 20};
+  ASSERT_EQ(PutCursor(*Stream(), feeds_[0], 1, "g", others), 0);
+  const auto outcomes = std::make_shared<Outcomes>();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {7, 7}, {}, false, outcomes), 0);
+  EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 1; }));
+  EXPECT_EQ(outcomes->Told(), Calls{"1: t/0=7 t/1=7"});
+  EXPECT_EQ(consumer_->CommitAll(true, nullptr), EPERM);
+  EXPECT_EQ(Committed(0), 5);
+  EXPECT_EQ(Stored(0), 6);
+  EXPECT_EQ(Stored(1), 10);
+
+  Send("t", 1, 1);
+  Expect(1);
+  cluster_->Log();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  EXPECT_EQ(Stored(1), 11);
+  std::vector<int> order;
+  for (const Request& request : cluster_->Requests()) {
+    const bool isCommit =
+        request.program == DBServerProgramId && request.procedure == JsonUpdateAndGetProc;
+    const bool isFarewell = request.program == OndrelServerProgramId &&
+                            request.procedure == SubscriptionProc &&
+                            request.As<SubscriptionRequest>().unsubscriptiontopics_size() > 0;
+    if (isCommit || isFarewell) order.push_back(request.procedure);
+  }
+  EXPECT_EQ(order,
+            (std::vector<int>{JsonUpdateAndGetProc, JsonUpdateAndGetProc, SubscriptionProc}));
+}
+
+TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
+  for (int feed = 0; feed < 2; ++feed) Send("t", feed, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  const auto finalCommit = std::make_shared<Outcomes>(), queued = std::make_shared<Outcomes>();
+  consumer_ = ListenerImpl::GetListener({.config = &config_, .autoCommitCb = finalCommit});
+  ASSERT_NE(consumer_, nullptr);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
+  Expect(20);
+  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
+  for (const int64_t offset : {3, 4}) {
+    EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {offset}, {}, false, queued), 0);
+  }
+  std::atomic<int> polled{-1};
+  std::thread poller([&, consumer = consumer_] {
+    ListenerResultSet results(config_);
+    polled = consumer->Poll(&results, 600'000);
+  });
+  usleep(5000);
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(600'000), 0);
+  poller.join();
+  EXPECT_EQ(polled, EINVAL);
+  EXPECT_EQ(queued->Told(), (Calls{"0: t/0=3", "0: t/0=4"}));
+  ASSERT_EQ(finalCommit->Told().size(), 1U);
+  EXPECT_EQ(finalCommit->Told().front().substr(0, 2), "0:");
+  EXPECT_EQ(Stored(0), 10);
+  EXPECT_EQ(Stored(1), 10);
+  EXPECT_EQ(Stored(2), 0);  // where it began
+}
+
+// The callbacks of partitions that go can still commit, and a callback can end it all.
+TEST_F(CommitTest, CallbacksAtTheEnd) {
+  config_.groupId_.clear();
+  Send("t", 0, 5);
+  Open();
+  const auto rebalances = std::make_shared<Rebalances>();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, rebalances), 0);
+  Expect(5);
+  std::vector<int64_t> results;
+  rebalances->onCall = [&] {
+    results = {Position(0), consumer_->CommitAll(true, nullptr), Committed(0)};
+  };
+  EXPECT_EQ(consumer_->Close(60'000), 0);
+  EXPECT_EQ(results, (std::vector<int64_t>{5, 0, 5}));
+  consumer_ = nullptr;
+
+  config_.groupId_ = "g";
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1;
+  struct Closer : public ListenerCommitCallback {
+    void OnCommitCompletion(const CommittedOffsets&, int) override {
+      if (ListenerImpl* const closing = consumer.exchange(nullptr))
+        result = closing->Close(600'000);
+    }
+    std::atomic<ListenerImpl*> consumer{nullptr};
+    std::atomic<int> result{-1};
+  };
+  const auto closer = std::make_shared<Closer>();
+  closer->consumer = ListenerImpl::GetListener({.config = &config_, .autoCommitCb = closer});
+  EXPECT_TRUE(Eventually([&] { return closer.use_count() == 1; }));
+  EXPECT_EQ(closer->result, 0);
+}
+
+TEST_F(CommitTest, Seeks) {
+  config_.groupId_.clear();
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  Assign();
+  Expect(30);
+  EXPECT_EQ(consumer_->CommitAll(true, nullptr), 0);
+  EXPECT_EQ(Committed(0), 10);
+
+  OndrelTopicFeed missing(path_, "t", 9, false);
+  std::vector<int64_t> offsets{0, 0};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0], &missing}, &offsets), ENOENT);
+  EXPECT_EQ(Position(0), 10);
+  EXPECT_EQ(Position(1), 10);
+  int64_t offset;
+  EXPECT_EQ(consumer_->QueryPosition(&missing, &offset), ENOENT);
+  EXPECT_EQ(consumer_->QueryCommitted(&missing, &offset, nullptr), EINVAL);
+
+  ASSERT_EQ(consumer_->Pause({&feeds_[0]}), 0);
+  offsets = {-1, 7, kEnd};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0], &feeds_[1], &feeds_[2]}, &offsets), 0);
+  EXPECT_EQ(offsets.back(), 10);
+  EXPECT_EQ(Committed(0), -ENOMSG);
+  EXPECT_EQ(Position(0), 0);
+  EXPECT_EQ(Position(1), 7);
+  EXPECT_EQ(Position(2), 10);
+  read_ = {{"t/0", 0}, {"t/1", 7}, {"t/2", 10}};
+  Expect(13);
+
+  // An end that isn't known leaves the partition where it is.
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = TopicFeedStatProc, .status = EACCES});
+  offsets = {kEnd, 0};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0], &feeds_[1]}, &offsets), EACCES);
+  EXPECT_EQ(offsets.front(), kEnd);
+  EXPECT_EQ(Position(0), 10);
+  EXPECT_EQ(Position(1), 0);
+}
+
+// Whoever can't tell where to begin doesn't commit a place that he has made up.
+TEST_F(CommitTest, SeeksBeyondABadCursor) {
+  Send("t", 0, 5);
+  Arena arena(ArenaDbg::TagMisc);
+  Document* const row = Document::Alloc(&arena, true, false);
+  row->set("cursors.c", "many");
+  JsonRecord record(OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey("t", 1, 0, "g"), &arena,
+                    row);
+  JsonChange change{.record = &record};
+  jsonCheckAndPut(&arena, Stream()->inode_.get(), {&change, 1}, false);
+  ASSERT_EQ(change.err, 0);
+  Assign();
+  const auto poll = [&] {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    return results.Reported().empty() ? 0 : results.Reported().front()->error();
+  };
+  EXPECT_TRUE(Eventually([&] { return poll() == EINVAL; }));
+  EXPECT_EQ(consumer_->CommitAll(true, nullptr), 0);
+  EXPECT_EQ(Stored(0), -EINVAL);
+  std::vector<int64_t> offsets{3};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0]}, &offsets), 0);
+  read_["t/0"] = 3;
+  Expect(2);
+  EXPECT_EQ(consumer_->CommitAll(true, nullptr), 0);
+  EXPECT_EQ(Stored(0), 5);
+}
+
+}  // namespace
+}  // namespace vexa::test

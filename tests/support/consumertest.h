@@ -1,0 +1,168 @@
+// For tests of streams' consumers: one of them, and a producer that gives it something to read.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/resultset.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
+#include "fs/client/ondrel/cc/topiccreate.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
+#include "fs/common/clock.h"
+#include "fs/common/mutex.h"
+#include "tests/support/streamtest.h"
+
+namespace vexa::test {
+
+// What a partition is called in these tests: TOPIC/ID.
+inline std::string NameOf(const fs::OndrelTopicFeed& feed) {
+  return std::string(feed.topicName()) + "/" + std::to_string(feed.topicFeedID());
+}
+
+// Notes what it is told.
+class Rebalances : public fs::ListenerRebalanceCallback {
+ public:
+  void DoPartitionAssignCallback(const fs::TopicFeeds& feeds) override { Note("+", feeds); }
+  void DoPartitionRevokeCallback(const fs::TopicFeeds& feeds) override { Note("-", feeds); }
+  std::vector<std::string> Take() {
+    fs::MutexLock lock(mutex_);
+    return std::exchange(calls_, {});
+  }
+  std::function<void()> onCall;
+
+ private:
+  void Note(std::string text, const fs::TopicFeeds& feeds) {
+    for (const fs::OndrelTopicFeed* const feed : feeds) text += " " + NameOf(*feed);
+    {
+      fs::MutexLock lock(mutex_);
+      calls_.push_back(text);
+    }
+    if (onCall) onCall();
+  }
+  fs::Mutex mutex_;
+  std::vector<std::string> calls_ VEXA_GUARDED_BY(mutex_);
+};
+
+class ConsumerTest : public StreamClientTest {
+ protected:
+  using Calls = std::vector<std::string>;
+
+  void SetUp() override {
+    StreamClientTest::SetUp();
+    CreateStream(name_, 3);
+    config_.autoOffsetReset_ = fs::RESET_EARLIEST_OFFSET;
+    config_.bufferMaxMillis_ = 20;
+    config_.parallelFlushersPerPartition_ = false;  // records stay in order
+  }
+  void TearDown() override {
+    if (consumer_) {
+      EXPECT_EQ(consumer_->Close(60'000), 0);
+    }
+    if (producer_) {
+      EXPECT_EQ(producer_->Close(), 0);
+    }
+  }
+
+  void Open() {
+    consumer_ = fs::ListenerImpl::GetListener({.config = &config_});
+    ASSERT_NE(consumer_, nullptr);
+  }
+  void CreateTopic(const std::string& name) {
+    ASSERT_EQ(fs::MatchOrCreateTopic(streams_, path_, name, {}, nullptr), 0);
+  }
+  // As an administrator's tool does.
+  void ChangeTopic(const std::string& name,
+                   const std::function<void(fs::OndrelTopicMetaEntry*)>& change) {
+    fs::OndrelStreamRef stream;
+    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    fs::OndrelTopicMetaEntry old;
+    ASSERT_EQ(fs::LookupTopicMetaEntry(*stream, name, &old), 0);
+    fs::OndrelTopicMetaEntry changed = old;
+    changed.set_updateseq(old.updateseq() + 1);
+    change(&changed);
+    bool executed = false;
+    ASSERT_EQ(fs::CheckAndPutTopicEntry(*stream, name, &old, changed, &executed), 0);
+    ASSERT_TRUE(executed);
+  }
+  std::string Topic(const std::string& name) const { return path_ + ":" + name; }
+
+  // Values count up within each partition, from `sent_` on.
+  void Send(const std::string& topic, int32_t feedId, int count, size_t size = 1) {
+    if (!producer_) producer_ = fs::OndrelProducer::GetProducer({.config = &config_});
+    ASSERT_NE(producer_, nullptr);
+    fs::OndrelTopicFeed feed(path_, topic, feedId, true);
+    std::vector<std::unique_ptr<fs::ProducerRecordC>> records;
+    std::vector<std::string> values;
+    values.reserve(static_cast<size_t>(count));
+    for (int i = 0; i < count; ++i) {
+      std::string value = std::to_string(sent_[NameOf(feed)]++);
+      value.resize(std::max(size, value.size()), ' ');
+      values.push_back(std::move(value));
+      records.push_back(std::make_unique<fs::ProducerRecordC>(&feed, "", values.back(), -1));
+      const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
+        EXPECT_EQ(err, 0);
+      };
+      ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
+    }
+    ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  void SendValue(const std::string& topic, int32_t feedId, const std::string& value) {
+    if (!producer_) producer_ = fs::OndrelProducer::GetProducer({.config = &config_});
+    ASSERT_NE(producer_, nullptr);
+    fs::OndrelTopicFeed feed(path_, topic, feedId, true);
+    fs::ProducerRecordC record(&feed, "", value, -1);
+    const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
+      EXPECT_EQ(err, 0);
+    };
+    ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
+    ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  // Polls until so many messages have come. They have to be the next ones of their partitions.
+  void Expect(int count, int64_t timeoutMs = 60'000) {
+    const int64_t deadline = fs::clk::MonoMs() + timeoutMs;
+    while (count > 0 && fs::clk::MonoMs() < deadline) {
+      fs::ListenerResultSet results(config_);
+      ASSERT_EQ(consumer_->Poll(&results, 1000), 0);
+      for (const fs::ListenerResultSetFeed* const feed : results.Reported()) {
+        EXPECT_EQ(feed->error(), 0);
+        int64_t& next = read_[NameOf(*feed->topicFeed())];
+        for (uint32_t i = 0; i < feed->getMessageCount(); ++i, --count) {
+          ASSERT_EQ(feed->GetMsgOffset(i), next) << NameOf(*feed->topicFeed());
+          ASSERT_EQ(std::stoll(std::string(feed->GetMsgValue(i).view())), next);
+          ++next;
+        }
+      }
+    }
+    EXPECT_LE(count, 0);
+  }
+  void ExpectNothing(int64_t ms = 300) {
+    fs::ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, static_cast<uint64_t>(ms)), 0);
+    EXPECT_TRUE(results.Reported().empty());
+  }
+  std::set<std::string> Assigned() {
+    std::vector<fs::TopicFeedRef> feeds;
+    EXPECT_EQ(consumer_->GetAssignmentList(&feeds), 0);
+    std::set<std::string> names;
+    for (const fs::TopicFeedRef& feed : feeds) names.insert(NameOf(*feed));
+    return names;
+  }
+
+  fs::OndrelConfig config_;
+  fs::ListenerImpl* consumer_ = nullptr;
+  fs::OndrelProducer* producer_ = nullptr;
+  std::map<std::string, int64_t> sent_, read_;
+};
+
+}  // namespace vexa::test

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "fs/common/clock.h"
+
+namespace vexa::test {
+
+// Time runs fifty times as fast, which leaves six seconds to every call.
+class FastTime {
+ public:
+  FastTime() : thread_([this] { Run(); }) {}
+  ~FastTime() {
+    stop_ = true;
+    thread_.join();
+  }
+
+ private:
+  void Run() {
+    while (!stop_) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      time_.Advance(50);
+    }
+  }
+
+  fs::clk::TestTime time_;
+  std::atomic<bool> stop_{false};
+  std::thread thread_;
+};
+
+}  // namespace vexa::test

@@ -1,0 +1,98 @@
+// For tests of the object-store gateway's calls: a local cluster, a handle of it, and a way to wait
+// for their completions.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <atomic>
+#include <string>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/objectstore/host.h"
+#include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
+
+namespace vexa::test {
+
+// One call, or several at once. Outlives them.
+//   Completion done;
+//   gniFileClientCalls.fileClose(fh, &Completion::Run, &done);
+//   EXPECT_EQ(done.Wait(), 0);
+class Completion {
+ public:
+  static void Run(void* completion, int err) {
+    auto* const self = static_cast<Completion*>(completion);
+    if (err) self->err_ = err;
+    ++self->count_;
+  }
+
+  // For so many; the last error among them, or 0.
+  int Wait(int count = 1) {
+    EXPECT_TRUE(Eventually([&] { return count_ >= count; }));
+    EXPECT_EQ(count_, count);
+    return err_;
+  }
+  int count() const { return count_; }
+
+ private:
+  std::atomic<int> count_{0};
+  std::atomic<int> err_{0};
+};
+
+// What the library has copied out, and how often.
+struct Copied {
+  std::string bytes;
+  int count = 0;
+
+  static void Take(int length, uint8_t* data, void* copied) {
+    auto* const self = static_cast<Copied*>(copied);
+    self->bytes.assign(reinterpret_cast<char*>(data), static_cast<size_t>(length));
+    ++self->count;
+  }
+  template <typename Message>
+  Message As() const {
+    Message message;
+    EXPECT_TRUE(message.ParseFromString(bytes));
+    return message;
+  }
+};
+
+// Makes the call, with a completion behind the arguments, and waits: its result.
+template <typename... Params, typename... Args>
+int Ask(void (*call)(Params...), Args... args) {
+  Completion done;
+  call(args..., &Completion::Run, &done);
+  return done.Wait();
+}
+
+class HostTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new LocalCluster;
+    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    setenv("VEXA_CLIENT_ADDITIONAL_SHMEM", "67108864", 1);  // 512 pages
+    ASSERT_EQ(gniFileClientCalls.fsAsyncInit(4), 0);
+    ASSERT_EQ(Ask(gniFileClientCalls.getFS, "DeFault", true, &fs_), 0);
+  }
+  static void TearDownTestSuite() { delete cluster_; }
+  void TearDown() override { cluster_->Heal(); }
+
+  static fs::VexClient& client() { return *fs::ClientOf(fs_); }
+
+  // A new object without a name; `chunkSize` 0: not divided.
+  static ::Fid NewObject(int type = 1, int64_t chunkSize = 0) {
+    ::Fid fid = {};
+    uint64_t snapId = 0;
+    const uint32_t cid = client().GetRootFid().cid;
+    EXPECT_EQ(Ask(gniFileClientCalls.createDanglingFid, fs_, cid, nullptr, type, 9, 31, int64_t{0},
+                  chunkSize, &fid, &snapId),
+              0);
+    return fid;
+  }
+
+  static inline LocalCluster* cluster_ = nullptr;
+  static inline uint64_t fs_ = 0;
+};
+
+}  // namespace vexa::test
