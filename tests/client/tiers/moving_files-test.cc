@@ -49,8 +49,11 @@ class ApiFile : public OpenFile {
   ~ApiFile() override { Close(); }
 
   int64_t Read(uint64_t pos, std::string* bytes) override {
-    return hdfsPread(fs_, file_, static_cast<tOffset>(pos), bytes->data(),
-                     static_cast<tSize>(bytes->size()));
+    const auto at = static_cast<tOffset>(pos);
+    const auto length = static_cast<tSize>(bytes->size());
+    if (pos % 2) return hdfsPread(fs_, file_, at, bytes->data(), length);
+    EXPECT_EQ(hdfsSeek(fs_, file_, at), 0);
+    return hdfsRead(fs_, file_, bytes->data(), length);
   }
   int64_t Write(uint64_t pos, const std::string& bytes) override {
     return hdfsPwrite(fs_, file_, static_cast<tOffset>(pos), bytes.data(),
@@ -202,12 +205,10 @@ class MovingFiles : public testing::Test {
         for (const std::string& path : paths_) cluster_->Order(order + " " + path + how);
       };
     };
-    const auto tier = [this](const std::string& order) {
-      return [=, this] { cluster_->Order("tier " + order); };
+    const auto tier = [](const std::string& order) {
+      return [=] { cluster_->Order("tier " + order); };
     };
-    const auto once = [this](const test::Fault& fault) {
-      return [=, this] { cluster_->Inject(fault); };
-    };
+    const auto once = [](const test::Fault& fault) { return [=] { cluster_->Inject(fault); }; };
     const test::Fault damage = {.procedure = FileReadMCProc, .flip = 777};
     const int gateway = SORNGatewayServerProgramId;
     return {all("offload", " 0"),
@@ -256,7 +257,7 @@ TEST_F(MovingFiles, ThroughTheApi) {
   ASSERT_NE(fs, nullptr);
   auto disturbances = Moves();
   for (const char* server : {"gw0", "fs1"}) {
-    disturbances.push_back([=, this] {
+    disturbances.push_back([=] {
       cluster_->Stop(server);
       usleep(10'000);
       cluster_->Start(server);
@@ -269,11 +270,13 @@ TEST_F(MovingFiles, ThroughTheApi) {
 
 TEST_F(MovingFiles, OnAMount) {
   if (!test::Mounted::IsPossible()) GTEST_SKIP() << "needs root, /dev/fuse and the right to mount";
-  const test::Mounted mounted(cluster_->home());
-  const auto open = [&](const std::string& path) {
-    return std::make_unique<MountedFile>(mounted.path() + path);
-  };
-  Use(open, 200, Moves());
+  for (const std::vector<std::string>& calls : {std::vector<std::string>{}, {"--blocking"}}) {
+    const test::Mounted mounted(cluster_->home(), calls);
+    const auto open = [&](const std::string& path) {
+      return std::make_unique<MountedFile>(mounted.path() + path);
+    };
+    Use(open, 100, Moves());
+  }
 }
 
 }  // namespace

@@ -371,8 +371,13 @@ void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* re
     *read->mutable_fid() = found.child();
   }
   const int status = tier_.Admit(*read);
-  if (status == 0) return;
   fs::ReadFileResponse response;
+  if (status == 0) {
+    if (!read->has_tieredaccesstoken()) return;
+    response.set_lblocks(static_cast<uint32_t>(chunks_.Find(read->fid()).chunk->UsedBlocks()));
+    reply->body += response.SerializeAsString();
+    return;
+  }
   response.set_status(status);
   response.set_volid(places_.VolumeOf(read->fid().cid())->id);
   response.SerializeToString(&reply->body);
