@@ -11,26 +11,14 @@
 
 #include "bench/bare.h"
 #include "bench/ratio.h"
+#include "bench/streams.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/proto/dbserver.pb.h"
-#include "tests/support/streamtest.h"
 
 namespace vexa::fs {
 namespace {
-
-constexpr int kFeeds = 8;
-
-struct Streams : test::StreamTest {
-  using StreamTest::CreateStream;
-  using StreamTest::SetUpTestSuite;
-  // So that the next round measures no server that takes ever more memory.
-  static void Empty() {
-    for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
-  }
-  void TestBody() override {}
-};
 
 struct Records {
   Records(size_t count, size_t size) : value(size, 'v') {

@@ -2,6 +2,7 @@
 // simulated devices, which tell nothing about real ones.
 #include <cstdlib>
 #include <semaphore>
+#include <thread>
 
 #include "bench/ratio.h"
 #include "tests/rdma/peers.h"
@@ -27,6 +28,9 @@ class RdmaBench : public Peers {
     RdmaBench bench;
     bench.SetUp();
     if (!bench.Connect()) abort();
+    std::thread([] {
+      if (GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS)) GlobalDispatch::Dispatch(true);
+    }).detach();
     // As deep as ours.
     auto direct =
         std::make_unique<sim::RawPair>("10.9.0.1", 2048, ServerPage(0), ClientPage(0), kMemory / 2);
@@ -61,22 +65,38 @@ class RdmaBench : public Peers {
  private:
   void TestBody() override {}
 
-  void Ours(int pages, int atOnce, int count) {
-    std::counting_semaphore<> free(atOnce);
-    const auto done = [](void* arg, int err) {
+  // As servers do, from steps of a queue.
+  struct Reads {
+    RpcConnection* conn;
+    int pages;
+    int toStart, toEnd;
+    iovec local[81] = {}, remote[81] = {};
+    std::binary_semaphore ended{0};
+    GlobalDispatchWA wa = {};
+
+    void StartOne() {
+      --toStart;
+      RdmaServerHelper::RdmaRead(conn, pages, local, remote, &Done, this);
+    }
+    static void Done(void* arg, int err) {
       if (err) abort();
-      static_cast<std::counting_semaphore<>*>(arg)->release();
-    };
-    iovec local[81], remote[81];
+      auto* const reads = static_cast<Reads*>(arg);
+      if (reads->toStart > 0) reads->StartOne();
+      if (--reads->toEnd == 0) reads->ended.release();
+    }
+  };
+
+  void Ours(int pages, int atOnce, int count) {
+    Reads reads = {.conn = server->conn(0), .pages = pages, .toStart = count, .toEnd = count};
     for (int i = 0; i < pages; ++i) {
-      local[i] = {ServerPage(static_cast<size_t>(i)), kPage};
-      remote[i] = {ClientPage(static_cast<size_t>(i)), kPage};
+      reads.local[i] = {ServerPage(static_cast<size_t>(i)), kPage};
+      reads.remote[i] = {ClientPage(static_cast<size_t>(i)), kPage};
     }
-    for (int i = 0; i < count; ++i) {
-      free.acquire();
-      RdmaServerHelper::RdmaRead(server->conn(0), pages, local, remote, done, &free);
-    }
-    for (int i = 0; i < atOnce; ++i) free.acquire();
+    const auto start = [](void* arg, int atOnce) {
+      for (int i = 0; i < atOnce; ++i) static_cast<Reads*>(arg)->StartOne();
+    };
+    GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_FS, start, &reads, atOnce, &reads.wa);
+    reads.ended.acquire();
   }
 
   static void Direct(sim::RawPair& pair, int pages, int atOnce, int count) {

@@ -17,6 +17,7 @@
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
 #include "fs/client/ondrel/cc/admin/streamaces.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/streamtest.h"
 
@@ -315,15 +316,33 @@ TEST_F(AdminTest, Topics) {
   EXPECT_EQ(info.feedid(), 4u);
   EXPECT_EQ(info.maxseq(), -1);
   EXPECT_EQ(admin_->StatTopicFeed(t, 4, false, &info), 0);
-  TopicFeedStatResponse feeds;
-  EXPECT_EQ(admin_->StatFeedsOnTablet(path_.substr(1), info.fid(), &feeds), EINVAL);
-  EXPECT_EQ(admin_->StatFeedsOnTablet(path_, info.fid(), &feeds), 0);
 
   ASSERT_EQ(admin_->DeleteTopic(t), 0);
   EXPECT_TRUE(Topic(t).isdeleted());
   EXPECT_EQ(admin_->DeleteTopic(t), ENOENT);
   EXPECT_EQ(admin_->EditTopic(t, 9, NoTimestampType), ENOENT);
   EXPECT_EQ(admin_->StatTopicFeed(t, 0, true, &info), ENOENT);
+}
+
+TEST_F(AdminTest, StatisticsOfATablet) {
+  ASSERT_EQ(admin_->CreateStream(path_, {}, nullptr), 0);
+  ASSERT_EQ(admin_->CreateTopic(path_ + ":t", 1, CreateTime), 0);
+  OndrelProducer* const producer = OndrelProducer::GetProducer({});
+  ASSERT_NE(producer, nullptr);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ProducerRecordC record(&feed, "", "value");
+  const auto done = [](int err, OndrelHandle, int, int64_t, void*) { EXPECT_EQ(err, 0); };
+  ASSERT_EQ(producer->Send(&record, done, nullptr, true), 0);
+  ASSERT_EQ(producer->Close(), 0);
+
+  TopicFeedStatInfo info;
+  ASSERT_EQ(admin_->StatTopicFeed(path_ + ":t", 0, true, &info), 0);
+  EXPECT_EQ(info.maxseq(), 0);
+  TopicFeedStatResponse feeds;
+  ASSERT_EQ(admin_->StatFeedsOnTablet(path_, info.fid(), &feeds), 0);
+  ASSERT_EQ(feeds.feedinfos_size(), 1);
+  EXPECT_EQ(feeds.feedinfos(0).maxseq(), 0);
+  EXPECT_EQ(admin_->StatFeedsOnTablet(path_.substr(1), info.fid(), &feeds), EINVAL);
 }
 
 TEST_F(AdminTest, CompactsWhereTheStreamDoes) {

@@ -126,10 +126,11 @@ TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
 // A row as a meta server of another make might leave it.
 void PutAssignment(const OndrelStreamInfo& stream, const char* topic, int64_t numFeeds) {
   const auto& names = OndrelInternalDefaults::default_instance();
+  const std::string field = names.cffeedassigns() + "." + names.fassignfeeds();
   Arena arena(ArenaDbg::TagMisc);
   JsonRecord row(OndrelKeyFormat(&arena).EncodeTopicAssignKey(topic, 1, "other"), &arena,
                  Document::Alloc(&arena, true, false));
-  row.set(names.cffeedassigns() + "." + names.fassignfeeds(), numFeeds);
+  row.set(field, numFeeds);
   JsonChange change{.record = &row};
   jsonCheckAndPut(&arena, stream.inode_.get(), std::span(&change, 1), false);
   EXPECT_EQ(change.err, 0);
@@ -516,6 +517,9 @@ TEST_F(GroupTest, WaitingPolls) {
     ListenerResultSet results(config_);
     result = a.consumer->Poll(&results, 0);
   };
+  // Whoever doesn't read, gets nothing.
+  time_.Advance(2000);
+  EXPECT_TRUE(cluster_->Requests(OndrelServerProgramId, SubscriptionProc).empty());
   std::thread first(poll);
   EXPECT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, SubscriptionProc));
   EXPECT_EQ(a.consumer->Wakeup(), 0);
@@ -533,6 +537,18 @@ TEST_F(GroupTest, WaitingPolls) {
 
   // Without topics there is nothing to wait for.
   Poll(Join("b", {}));
+}
+
+// What is left to do when its time is up, goes on by itself.
+TEST_F(GroupTest, CloseKeepsToItsTime) {
+  CreateTopic("t");
+  Poll(Join("a"));
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = SubscriptionProc, .reply = false});
+  EXPECT_EQ(members_.at("a").consumer->Close(50), 0);
+  members_.erase("a");
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
 // Polls and callbacks at the same time.
@@ -562,6 +578,122 @@ TEST_F(GroupTest, CallbacksOfTheirOwn) {
   // From here on this thread calls it.
   a.calls->onCall = nullptr;
 }
+
+// What all members have read. Each may read again what another one hasn't committed, but nobody
+// leaves anything out.
+class ReadLog {
+ public:
+  void Add(const std::string& feed, int64_t offset) {
+    MutexLock lock(mutex_);
+    read_[feed].insert(offset);
+  }
+  bool Has(const std::map<std::string, int64_t>& sent) {
+    MutexLock lock(mutex_);
+    return std::all_of(sent.begin(), sent.end(), [&](const auto& feed) {
+      const std::set<int64_t>& read = read_[feed.first];
+      return read.size() == static_cast<size_t>(feed.second);
+    });
+  }
+
+ private:
+  Mutex mutex_;
+  std::map<std::string, std::set<int64_t>> read_ VEXA_GUARDED_BY(mutex_);
+};
+
+// A program that reads in order, from where others have committed to, and commits what it has read.
+class Reader : public ListenerRebalanceCallback {
+ public:
+  Reader(const OndrelConfig& config, const std::string& topic, ReadLog* log)
+      : config_(config), log_(*log), consumer_(ListenerImpl::GetListener({.config = &config})) {
+    EXPECT_EQ(consumer_->SubscribeTopics({topic}, std::shared_ptr<Reader>(this, [](Reader*) {})),
+              0);
+  }
+  ~Reader() override { EXPECT_EQ(consumer_->Close(60'000), 0); }
+
+  void Poll() {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 20), 0);
+    MutexLock lock(mutex_);
+    for (const ListenerResultSetFeed* const feed : results.Reported()) {
+      EXPECT_EQ(feed->error(), 0);
+      const std::string name = NameOf(*feed->topicFeed());
+      for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
+        const int64_t offset = feed->GetMsgOffset(i);
+        const auto next = next_.emplace(name, offset).first;
+        // It may have lost the partition since, and got it back.
+        EXPECT_LE(offset, next->second) << name;
+        next->second = offset + 1;
+        log_.Add(name, offset);
+      }
+    }
+  }
+  void DoPartitionAssignCallback(const TopicFeeds&) override {}
+  void DoPartitionRevokeCallback(const TopicFeeds& feeds) override {
+    MutexLock lock(mutex_);
+    for (OndrelTopicFeed* const feed : feeds) {
+      const auto next = next_.find(NameOf(*feed));
+      if (next == next_.end()) continue;
+      const int err = consumer_->CommitFeeds({feed}, {next->second}, {}, true, nullptr);
+      EXPECT_TRUE(err == 0 || err == EPERM) << err;  // another one has it already
+      next_.erase(next);
+    }
+  }
+
+ private:
+  const OndrelConfig config_;
+  ReadLog& log_;
+  Mutex mutex_;
+  std::map<std::string, int64_t> next_ VEXA_GUARDED_BY(mutex_);
+  ListenerImpl* const consumer_;
+};
+
+class GroupStormTest : public GroupTest {
+ protected:
+  void Run(bool isAsync);
+};
+
+void GroupStormTest::Run(bool isAsync) {
+  constexpr int kMembers = 4, kRounds = 100;
+  client_->asyncSubscriptionCallbackEnabled = isAsync;
+  CreateTopic("t");
+  ReadLog log;
+  std::atomic<bool> isSent{false}, isRead{false};
+  std::vector<std::thread> threads;
+  for (int member = 0; member < kMembers; ++member) {
+    config_.SetClientId(std::to_string(member));
+    threads.emplace_back([&, config = config_, member] {
+      std::mt19937 random(static_cast<unsigned>(member));
+      while (!isRead) {
+        Reader reader(config, Topic("t"), &log);
+        // In the end they stay.
+        for (auto polls = random() % 30; (polls > 0 || isSent) && !isRead; --polls) reader.Poll();
+      }
+    });
+  }
+  std::mt19937 random(1);
+  constexpr struct {
+    int procedure, status;
+  } kFaults[] = {{HeartbeatProc, ENOENT},
+                 {HeartbeatProc, EIO},
+                 {SubscriptionAckProc, ENOENT},
+                 {SubscriptionAckProc, EIO}};
+  for (int round = 0; round < kRounds; ++round) {
+    Send("t", static_cast<int32_t>(random() % 3), 20);
+    const auto& [procedure, status] = kFaults[random() % std::size(kFaults)];
+    cluster_->Inject({.program = OndrelServerProgramId, .procedure = procedure, .status = status});
+    time_.Advance(500);
+  }
+  isSent = true;
+  EXPECT_TRUE(Eventually([&] {
+    time_.Advance(100);
+    return log.Has(sent_);
+  }));
+  isRead = true;
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(GroupStormTest, CallbacksInPolls) { Run(false); }
+TEST_F(GroupStormTest, CallbacksOfTheirOwn) { Run(true); }
 
 // ---- Members that share topics out among themselves
 

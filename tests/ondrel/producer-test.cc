@@ -20,6 +20,7 @@
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "tests/support/eventually.h"
+#include "tests/support/storedmessages.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {
@@ -53,8 +54,6 @@ struct Sent {
 
 class ProducerTest : public StreamClientTest {
  protected:
-  using Messages = std::map<int64_t, std::string>;  // values by offset
-
   void SetUp() override {
     StreamClientTest::SetUp();
     client_->mountMode().Set(true);  // records are sent until there is an answer
@@ -66,29 +65,8 @@ class ProducerTest : public StreamClientTest {
     return producer;
   }
   // What a partition of the topic "t" has.
-  Messages Stored(int32_t feedId, int32_t topicUniq = 1) {
-    Arena arena(ArenaDbg::TagOndrel);
-    const OndrelKeyFormat keys(&arena);
-    const InodeRef stream = TableTest::Open();
-    const ScanArgs args{.startKey = keys.EncodeMsgKey("t", feedId, topicUniq, 0, false),
-                        .stopKey = keys.EncodeMsgKey("t", feedId, topicUniq)};
-    Scanner scanner(stream.get(), args);
-    Messages messages;
-    for (;;) {
-      ScannedRows rows;
-      EXPECT_EQ(scanner.Next(1, &rows), 0);
-      if (rows.empty()) return messages;
-      const FetchedRow& row = rows.front();
-      MessageRow read;
-      EXPECT_EQ(DecodeMessageRow(&arena, {row.data, row.keyLength},
-                                 {row.data + row.keyLength, row.families.front().length()}, &read),
-                0);
-      numCounted_ += read.numMsgsInKey;
-      for (const StreamMessage& m : read.messages) {
-        const std::string value(m.value.Ref().view());
-        EXPECT_TRUE(messages.emplace(m.offset, value).second);
-      }
-    }
+  StoredMessages Stored(int32_t feedId, int32_t topicUniq = 1) {
+    return ReadStoredMessages(TableTest::Open().get(), "t", feedId, topicUniq, &numCounted_);
   }
   // Those whose callbacks said 0 are stored there, and nothing else is.
   void ExpectStored(const std::deque<Sent>& records, int numFeeds) {
@@ -97,7 +75,7 @@ class ProducerTest : public StreamClientTest {
     ExpectStored(all, numFeeds);
   }
   void ExpectStored(const std::vector<const Sent*>& records, int numFeeds) {
-    std::vector<Messages> expected(static_cast<size_t>(numFeeds));
+    std::vector<StoredMessages> expected(static_cast<size_t>(numFeeds));
     for (const Sent* const record : records) {
       const Sent& sent = *record;
       EXPECT_EQ(sent.numCalls, 1);

@@ -9,31 +9,7 @@
 #include <string.h>
 #include <unistd.h>
 
-static int failures;
-
-#define EXPECT(condition)                                    \
-  do {                                                       \
-    if (!(condition)) {                                      \
-      printf("%s:%d: %s\n", __FILE__, __LINE__, #condition); \
-      ++failures;                                            \
-    }                                                        \
-  } while (0)
-#define EXPECT_ERR(expected, call)                                                       \
-  do {                                                                                   \
-    const int found = (call);                                                            \
-    if (found != (expected)) {                                                           \
-      printf("%s:%d: %s gave %d, not %d\n", __FILE__, __LINE__, #call, found, expected); \
-      ++failures;                                                                        \
-    }                                                                                    \
-  } while (0)
-
-/* Tells the cluster, which has started this program. */
-static void Order(const char* order) {
-  char command[300];
-  snprintf(command, sizeof command, "/proc/%d/exe --tell \"$VEXA_HOME\" %s >/dev/null", getppid(),
-           order);
-  EXPECT_ERR(0, system(command));
-}
+#include "tests/support/c_test.h"
 
 static streams_config_t Config(const char* const* pairs) {
   streams_config_t config = NULL;

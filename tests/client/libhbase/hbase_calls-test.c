@@ -9,23 +9,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-static int failures;
-
-#define EXPECT(condition)                                    \
-  do {                                                       \
-    if (!(condition)) {                                      \
-      printf("%s:%d: %s\n", __FILE__, __LINE__, #condition); \
-      ++failures;                                            \
-    }                                                        \
-  } while (0)
-#define EXPECT_ERR(expected, call)                                                       \
-  do {                                                                                   \
-    const int found = (call);                                                            \
-    if (found != (expected)) {                                                           \
-      printf("%s:%d: %s gave %d, not %d\n", __FILE__, __LINE__, #call, found, expected); \
-      ++failures;                                                                        \
-    }                                                                                    \
-  } while (0)
+#include "tests/support/c_test.h"
 
 #define TEXT(s) (const byte_t*)(s), strlen(s)
 static const char table[] = "/rows";

@@ -361,7 +361,7 @@ TEST(Result, IncrementsAndAppends) {
   EXPECT_FALSE(append.result);
   append.needResult = true;
   EXPECT_EQ(append.processResponse(grown), 0);
-  EXPECT_EQ(Str(append.result->cells().at(0).value), "some more");
+  EXPECT_EQ(Str(append.result->cells()[0].value), "some more");
 }
 
 TEST(Read, Constraint) {

@@ -268,7 +268,7 @@ TEST_F(RowsTest, CountAndGrow) {
     increment.addAmount("f", "count", 5);
     ASSERT_EQ(apiCommonIncrement(&increment, table_.get(), true), 0);
     int64_t value;
-    memcpy(&value, increment.result->cells().at(0).value.data(), sizeof value);
+    memcpy(&value, increment.result->cells()[0].value.data(), sizeof value);
     EXPECT_EQ(value, expected);
   }
   const auto buffered = MakePut("s", "a"), more = MakePut("s", "b");
@@ -276,7 +276,7 @@ TEST_F(RowsTest, CountAndGrow) {
   ASSERT_EQ(apiCommonPutOrDelete(&list, table_.get(), {}), 0);
   more->needResult = true;
   ASSERT_EQ(apiCommonAppend(more.get(), table_.get(), true, true), 0);
-  EXPECT_EQ(more->result->cells().at(0).value.view(), "ab");
+  EXPECT_EQ(more->result->cells()[0].value.view(), "ab");
   EXPECT_EQ(Get({"s"}).rows["s"], "ab");
 }
 

@@ -31,6 +31,14 @@ namespace {
 constexpr uint64_t kMiB = 1 << 20;
 constexpr uint64_t kNoEnd = ~0ull;
 
+// Whatever is due has been fetched before the next read.
+RAState::Windows Track(RAState* state, uint64_t offset, uint64_t length, uint64_t limit) {
+  const auto windows = state->TrackRead(offset, static_cast<uint32_t>(length), limit);
+  state->Fetched(true);
+  state->Fetched(false);
+  return windows;
+}
+
 // "a+b" for b MiB from there on.
 std::string Name(const RAState::Window& w) {
   return w.length ? std::to_string(w.start / kMiB) + "+" + std::to_string(w.length / kMiB) : "-";
@@ -73,7 +81,7 @@ TEST(TierReadAheadRules, FollowTheReader) {
     RAState state;
     for (const Read& read : c.reads) {
       const auto windows =
-          state.TrackRead(static_cast<uint64_t>(read.at * kMiB), read.length, kNoEnd);
+          Track(&state, static_cast<uint64_t>(read.at * kMiB), read.length, kNoEnd);
       EXPECT_EQ(Name(windows.tokens) + " " + Name(windows.advise), read.expected)
           << c.what << " at " << read.at;
     }
@@ -86,7 +94,7 @@ TEST(TierReadAheadRules, NothingIsLeftOutOrFetchedTwice) {
   uint64_t tokens = 0, advice = 0;
   for (uint64_t at = 0; at < 3 * kChunk; at += kMiB / 2) {
     const uint64_t chunkEnd = (at / kChunk + 1) * kChunk;
-    const auto windows = state.TrackRead(at, kMiB / 2, chunkEnd);
+    const auto windows = Track(&state, at, kMiB / 2, chunkEnd);
     for (const auto& [window, end] :
          {std::pair{windows.tokens, &tokens}, {windows.advise, &advice}}) {
       if (window.length == 0) continue;

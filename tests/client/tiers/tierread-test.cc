@@ -8,12 +8,14 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
+#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/clock.h"
@@ -21,6 +23,8 @@
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/gateway_procs.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
@@ -221,6 +225,36 @@ TEST_P(TierReadTest, EveryWayLeadsToTheData) {
       EXPECT_EQ(Read(60'000, 200'000, &bytes), -c.err);
     }
   }
+}
+
+// Its files have one size: what lies in smaller ones has to be rebuilt by the gateway.
+TEST_P(TierReadTest, AnErasureCodedTier) {
+  zuve::VolumeTierGatewayResponse tier;
+  tier.set_isectier(true);
+  tier.set_ecstripedepthmb(1);
+  cluster_->Inject(
+      {.procedure = zuve::VolumeTierGatewayProc, .times = -1, .merge = tier.SerializeAsString()});
+  Make({});
+  const Fid fid = std::exchange(file_, {})->primaryFid();
+  VexClient* client = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_NE(client, nullptr);
+  std::swap(client_, client);
+  int err = 0;
+  file_ = Open(*client_, fid, true, &err);
+  for (const bool isWhole : {true, false}) {
+    cluster_->Order(isWhole ? "tier file 1048576" : "tier file 300000");
+    Offload(0);
+    cluster_->Log();
+    ExpectRight(0, 1'600'000);
+    const auto rebuilt = cluster_->Requests(kGateway, sorngateway::VcdDataReadProc);
+    EXPECT_EQ(rebuilt.empty(), isWhole);
+    for (const test::Request& r : rebuilt) {
+      EXPECT_TRUE(r.As<sorngateway::VcdDataReadRequest>().has_objtoken());
+    }
+  }
+  file_.reset();
+  std::swap(client_, client);
+  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 TEST_P(TierReadTest, WhatHasMovedSince) {

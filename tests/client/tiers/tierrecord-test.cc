@@ -162,10 +162,10 @@ TEST(TierRecord, EveryStoredByteIsFoundOnce) {
                                                            : cluster->second[b % kBlocksInCluster];
         expected.insert(expected.end(), block.begin(), block.end());
       }
-      for (const bool oneByOne : {false, true}) {
+      for (const uint64_t most : {512 << 10, 0}) {
         Bytes found(tokens.back().storedAt + tokens.back().totalLength);
         ASSERT_EQ(found.size(), expected.size());
-        for (const TierFragRead& read : PlanFragReads(tokens, oneByOne)) {
+        for (const TierFragRead& read : PlanFragReads(tokens, most)) {
           const Bytes& file = window.files.at(read.frag.fid);
           ASSERT_LE(read.frag.offset + read.frag.length, file.size());
           ASSERT_LE(read.to + read.frag.length, found.size());

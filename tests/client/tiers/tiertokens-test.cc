@@ -100,7 +100,7 @@ TEST_P(TierTokensTest, EachScanHasItsToken) {
   FetchTieredTokensWA fetch;
   ASSERT_EQ(Fetch(38, 4, &fetch), 0);
   ASSERT_EQ(fetch.tokens.size(), 4u);
-  const auto reads = PlanFragReads(fetch.tokens, false);
+  const auto reads = PlanFragReads(fetch.tokens, kTierCluster * 4);
   ASSERT_EQ(reads.size(), 2u);
   EXPECT_EQ(reads[0].accessToken->token, "for one");
   EXPECT_EQ(reads[1].accessToken->token, "for two");

@@ -145,15 +145,6 @@ int StreamServer::Join(const Call&, const fs::JoinGroupRequest& request,
   return 0;
 }
 
-// No log is ever compacted here.
-int StreamServer::SwitchCompaction(const Call&, const fs::LogCompactionEventRequest& request,
-                                   fs::LogCompactionEventResponse*) {
-  int error = 0;
-  fs::MutexLock lock(tree_.mutex);
-  tree_.Find(request.streamfid(), &error);
-  return error;
-}
-
 // The groups take the member for dead. False when there is none.
 bool StreamServer::Lapse(const std::string& name) {
   fs::MutexLock lock(groupsMutex_);

@@ -21,8 +21,6 @@ StreamServer::StreamServer(Store* store, TableServer* tables)
   Changes(fs::SubscriptionAckProc, &StreamServer::Acknowledge,
           &fs::SubscriptionUpdateAck::tabletfid);
   Changes(fs::JoinGroupProc, &StreamServer::Join, &fs::JoinGroupRequest::metatabletfid);
-  Changes(fs::LogCompactionEventProc, &StreamServer::SwitchCompaction,
-          &fs::LogCompactionEventRequest::streamfid);
 }
 
 int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
@@ -57,11 +55,10 @@ int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request
   fs::StringRef prefix;
   int32_t feedId = 0;
   if (!request.has_startkey()) {
-    const auto& rows = tablet->rows;
-    for (auto row = rows.begin(); row != rows.end();) {
+    for (auto row = tablet->rows.begin(); row != tablet->rows.end();) {
       if (fs::OndrelKeyFormat::DecodeSeqPrefix(row->first, nullptr, &feedId, nullptr, &prefix)) {
         Describe(*table, feedId, prefix.view(), response);
-        row = rows.lower_bound(std::string(prefix.view()) + '~');  // behind all numbers
+        row = tablet->rows.lower_bound(std::string(prefix.view()) + '~');  // behind all numbers
       } else {
         ++row;
       }

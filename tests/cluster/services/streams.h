@@ -46,8 +46,6 @@ class StreamServer : public StoreProgram {
                   fs::SubscriptionUpdateAckResponse*);
   int Heartbeat(const Call&, const fs::HeartbeatRequest&, fs::HeartbeatResponse*);
   int Join(const Call&, const fs::JoinGroupRequest&, fs::JoinGroupResponse*);
-  int SwitchCompaction(const Call&, const fs::LogCompactionEventRequest&,
-                       fs::LogCompactionEventResponse*);
 
   // A consumer of a group that subscribes.
   struct Member {

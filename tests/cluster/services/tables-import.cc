@@ -57,12 +57,16 @@ int TableServer::Import(const Call& call, const Target& target, const fs::Fid& f
       *splitKey = tablet.end;
       return EBADFD;
     }
+    auto place = tablet.rows.lower_bound(first);  // of the next row
     for (const SpillRow& row : rows) {
+      if (row.families.empty()) continue;
       const Stamp now = tablet.Now();
+      place = tablet.rows.try_emplace(place, row.key);
       for (const auto& [family, bytes] : row.families) {
-        tablet.rows[row.key].Write(family, bytes, now, *target.schema);
+        place->second.Write(family, bytes, now, *target.schema);
         tablet.bytes += bytes.bytes.size();
       }
+      ++place;
     }
     fs::MutexLock importLock(importMutex_);
     imported_.insert(file);

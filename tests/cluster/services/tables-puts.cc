@@ -1,7 +1,7 @@
 // Rows that clients put or delete.
-#include <algorithm>
 #include <cerrno>
 
+#include "fs/proto/programs.h"
 #include "tests/cluster/services/tables.h"
 #include "tests/cluster/store/blocks.h"
 #include "tests/cluster/wire/seal.h"
@@ -113,10 +113,21 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
+  bool hasObjects = false;
+  at = 0;
+  for (const fs::CompressedRow& row : request.compressedrows()) {
+    const std::string_view key = data.bytes.substr(at, row.compressedkeylength());
+    // All rows of a request are refused for one object.
+    if (const int error = CheckTags(row, key, *target.schema, &tablet)) return error;
+    hasObjects |= row.has_msirowinfo();
+    at += row.payloadlength();
+  }
+  if (hasObjects != (call.program == fs::MSIServerProgramId)) return EINVAL;
   at = 0;
   for (int i = 0; i < request.compressedrows_size(); ++i) {
     const fs::CompressedRow& row = request.compressedrows(i);
-    const Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
+    fs::MSIPutResponse* const told = hasObjects ? response->add_msiresponses() : nullptr;
+    Piece piece = {data.owner, data.bytes.substr(at, row.payloadlength())};
     at += row.payloadlength();
     if (isStream) {
       response->add_ondrelseqnum(-1);
@@ -129,22 +140,13 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
       response->set_row_status(i, ENOENT);
     } else if (isStream) {
       response->set_row_status(i, ApplyToStream(row, piece, target, &tablet, response));
+    } else if (const int error = NameVersion(row, &piece, told)) {
+      response->set_row_status(i, error);
     } else {
       Apply(row, piece, *target.schema, &tablet);
     }
   }
-  const Stamp now = tablet.Now();
-  response->set_putts(static_cast<uint64_t>(now.time));
-  const auto isObject = [](const fs::CompressedRow& row) { return row.has_msirowinfo(); };
-  const auto& rows = request.compressedrows();
-  if (std::none_of(rows.begin(), rows.end(), isObject)) return 0;
-  for (const fs::CompressedRow& row : rows) {
-    fs::MSIPutResponse* const told = response->add_msiresponses();
-    // The versions of an object are told apart by when they were made.
-    if (isObject(row)) {
-      told->set_versionid(std::to_string(now.time) + "." + std::to_string(now.uniq));
-    }
-  }
+  response->set_putts(static_cast<uint64_t>(tablet.Now().time));
   return 0;
 }
 

@@ -3,6 +3,7 @@
 // who may.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <set>
@@ -81,6 +82,12 @@ class TableServer : public StoreProgram {
   int ApplyToStream(const fs::CompressedRow& row, const Piece& bytes, const Target& target,
                     Tablet* tablet, fs::PutResponse* response) VEXA_REQUIRES(tablet->mutex);
 
+  // tables-objects.cc
+  int CheckTags(const fs::CompressedRow& row, std::string_view key, const Schema& schema,
+                Tablet* tablet) VEXA_REQUIRES(tablet->mutex);
+  // Puts the id of a new version into the place that its key has for it.
+  int NameVersion(const fs::CompressedRow& row, Piece* bytes, fs::MSIPutResponse* response);
+
   // tables-reads.cc
   int Get(const Call&, const fs::GetRequest&, fs::GetResponse*, Reply*);
   int MultiGet(const Call&, const fs::MultiTabletGetRequest&, fs::MultiTabletGetResponse*, Reply*);
@@ -151,6 +158,7 @@ class TableServer : public StoreProgram {
 
   RequestLog* const log_;
   RowStatuses statuses_;
+  std::atomic<uint32_t> lastVersion_{0};
   fs::Mutex importMutex_;
   std::set<fs::Fid> imported_ VEXA_GUARDED_BY(importMutex_);
 };

@@ -45,12 +45,12 @@ void Tier::AddOrders(Orders* orders) {
                 return result(Offload(file, keep));
               });
   orders->Add(
-      "recall FID", "brings a file's data back from the tier",
-      [=, this](std::istream& words, Orders::Lines*) { return result(Recall(ReadFid(words))); });
+      "recall FID|PATH", "brings a file's data back from the tier",
+      [=, this](std::istream& words, Orders::Lines*) { return result(Recall(Find(words))); });
   orders->Add(
-      "tier expire|seal|clear|scan N",
+      "tier expire|seal|clear|scan N|file N",
       "tokens are refused from now on; the gateway encrypts data or doesn't; a scan tells of "
-      "at most N clusters",
+      "at most N clusters; the tier's next files have N bytes each",
       [this](std::istream& words, Orders::Lines*) -> std::string {
         std::string what;
         words >> what;
@@ -59,6 +59,9 @@ void Tier::AddOrders(Orders* orders) {
           ++generation_;
         } else if (what == "seal" || what == "clear") {
           seals_ = what == "seal";
+        } else if (what == "file") {
+          words >> fileSize_;
+          newest_ = {};
         } else if (what != "scan" || !(words >> clustersInScan_) || clustersInScan_ == 0) {
           return "can't " + what;
         }
@@ -127,13 +130,11 @@ void Tier::Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* 
   place.file->Update([size](File::State* state) { state->size = size; });
 }
 
-// Files of the tier are small, so that some clusters lie in two.
 void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* location) {
-  constexpr uint64_t kFileSize = 300'000;
   std::string_view rest = bytes;
   auto* fragment = location->mutable_firstfrag();
   while (!rest.empty()) {
-    if (newest_.cid == 0 || newestSize_ == kFileSize) {
+    if (newest_.cid == 0 || newestSize_ == fileSize_) {
       fs::CredentialsMsg root;
       fs::SetattrMsg attr;
       attr.set_mode(0666);
@@ -147,7 +148,7 @@ void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* loca
       newestSize_ = 0;
       files_.insert(newest_);
     }
-    const std::string_view part = rest.substr(0, kFileSize - newestSize_);
+    const std::string_view part = rest.substr(0, fileSize_ - newestSize_);
     Append(part, fragment);
     rest.remove_prefix(part.size());
     fragment = rest.empty() ? nullptr : location->mutable_lastfrag();
@@ -155,15 +156,14 @@ void Tier::Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* loca
 }
 
 int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
-  if (const int error = Recall(fid)) return error;
+  isUsed_ = true;
+  fs::WriteLock still(moving);
+  fs::MutexLock lock(mutex_);
+  if (const int error = BringBack(fid)) return error;
   const ChunkTable::Place place = store_.chunks.Find(fid);
   const File::State state = place.file->state();
   std::map<fs::Fid, uint64_t> chunks = {{fid, state.chunkSize == 0 ? state.size : kFirstPart}};
   for (const auto& [index, chunk] : place.file->Chunks()) chunks[chunk] = state.chunkSize;
-
-  isUsed_ = true;
-  fs::WriteLock still(moving);
-  fs::MutexLock lock(mutex_);
   for (const auto& [id, size] : chunks) {
     Clusters& clusters = chunks_[id];
     const ChunkTable::Place part = store_.chunks.Find(id);
@@ -182,13 +182,32 @@ int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
   return 0;
 }
 
-int Tier::Recall(const fs::Fid& fid) {
+// The ids of its data; none without the file.
+std::vector<fs::Fid> Tier::Parts(const fs::Fid& fid) const {
   const ChunkTable::Place place = store_.chunks.Find(fid);
-  if (!place.file) return ESTALE;
+  if (!place.file) return {};
   std::vector<fs::Fid> ids = {fid};
   for (const auto& [index, chunk] : place.file->Chunks()) ids.push_back(chunk);
+  return ids;
+}
+
+bool Tier::Has(const fs::Fid& fid) {
+  const std::vector<fs::Fid> ids = Parts(fid);
+  fs::MutexLock lock(mutex_);
+  return std::any_of(ids.begin(), ids.end(), [this](const fs::Fid& id) VEXA_REQUIRES(mutex_) {
+    return chunks_.contains(id);
+  });
+}
+
+int Tier::Recall(const fs::Fid& fid) {
   fs::WriteLock still(moving);
   fs::MutexLock lock(mutex_);
+  return BringBack(fid);
+}
+
+int Tier::BringBack(const fs::Fid& fid) {
+  const std::vector<fs::Fid> ids = Parts(fid);
+  if (ids.empty()) return ESTALE;
   for (const fs::Fid& id : ids) {
     const auto chunk = chunks_.find(id);
     if (chunk == chunks_.end()) continue;
@@ -352,12 +371,24 @@ void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* re
     *read->mutable_fid() = found.child();
   }
   const int status = tier_.Admit(*read);
-  if (status == 0) return;
   fs::ReadFileResponse response;
+  if (status == 0) {
+    if (!read->has_tieredaccesstoken()) return;
+    response.set_lblocks(static_cast<uint32_t>(chunks_.Find(read->fid()).chunk->UsedBlocks()));
+    reply->body += response.SerializeAsString();
+    return;
+  }
   response.set_status(status);
   response.set_volid(places_.VolumeOf(read->fid().cid())->id);
   response.SerializeToString(&reply->body);
   reply->data.clear();
+}
+
+void TierFileServer::Change(const Call& call, const fs::Fid& fid, Reply* reply) {
+  for (;; tier_.Recall(fid)) {
+    fs::ReadLock still(tier_.moving);
+    if (!tier_.Has(fid)) return FileServer::Answer(call, reply);
+  }
 }
 
 void TierFileServer::Answer(const Call& call, Reply* reply) {
@@ -373,19 +404,18 @@ void TierFileServer::Answer(const Call& call, Reply* reply) {
     case fs::FileReadProc:
     case fs::FileReadMCProc:
       if (!parse(&read)) break;
-      Read(call, &read, reply);
-      return;
+      return Read(call, &read, reply);
     case fs::FileWriteProc:
     case fs::FileWriteMCProc:
-      if (parse(&write)) tier_.Recall(write.fid());
-      break;
+      if (!parse(&write)) break;
+      return Change(call, write.fid(), reply);
     case fs::SetattrProc:
     case fs::SetattrSUProc:
-      if (parse(&attrs) && attrs.sattr().has_size()) tier_.Recall(attrs.node());
-      break;
+      if (!parse(&attrs) || !attrs.sattr().has_size64()) break;
+      return Change(call, attrs.node(), reply);
     case fs::PunchHoleProc:
-      if (parse(&hole)) tier_.Recall(hole.fid());
-      break;
+      if (!parse(&hole)) break;
+      return Change(call, hole.fid(), reply);
     default:
       break;
   }

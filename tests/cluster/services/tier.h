@@ -9,6 +9,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
@@ -30,7 +31,9 @@ class Tier {
   int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(moving, mutex_);
   int Recall(const fs::Fid& file) VEXA_EXCLUDES(moving, mutex_);
 
-  fs::SharedMutex moving;  // whoever reads local data holds it, so that none comes or goes
+  bool Has(const fs::Fid& file) VEXA_EXCLUDES(mutex_);
+
+  fs::SharedMutex moving;  // whoever uses local data holds it, so that none comes or goes
 
   bool isUsed() const { return isUsed_; }
   // 0, 13 without the token for a file of the tier, or 20023 when the data isn't here.
@@ -54,6 +57,8 @@ class Tier {
   using Clusters = std::map<uint64_t, Cluster>;
 
   fs::Fid Find(std::istream& words);
+  std::vector<fs::Fid> Parts(const fs::Fid& file) const;
+  int BringBack(const fs::Fid& file) VEXA_REQUIRES(mutex_);  // and `moving`
   static bool Load(const Chunk& chunk, uint64_t index, Cluster* cluster);
   void Keep(const std::string& bytes, fs::sorngateway::VcdLocationInfo* location)
       VEXA_REQUIRES(mutex_);
@@ -71,6 +76,7 @@ class Tier {
   std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
   fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has
   uint64_t newestSize_ VEXA_GUARDED_BY(mutex_) = 0;
+  uint64_t fileSize_ VEXA_GUARDED_BY(mutex_) = 300'000;  // small, so that some clusters lie in two
   uint64_t moves_ VEXA_GUARDED_BY(mutex_) = 0;       // a scan's token is good until the next one
   uint64_t generation_ VEXA_GUARDED_BY(mutex_) = 1;  // of tokens
   uint32_t clustersInScan_ VEXA_GUARDED_BY(mutex_) = 1 << 20;  // at most
@@ -88,6 +94,8 @@ class TierFileServer : public FileServer {
     return tier_.Scan(request, response);
   }
   void Read(const Call& call, fs::ReadFileRequest* read, Reply* reply);
+  // All of the file's data comes back first.
+  void Change(const Call& call, const fs::Fid& fid, Reply* reply);
 
   Tier& tier_;
 };

@@ -21,17 +21,34 @@ uint32_t Number(string_view bytes, size_t at) {
   return value;
 }
 
-// Empty when the file has less.
-std::string ReadFile(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offset, uint64_t size) {
+// A part of a file, in pieces as it was written.
+class FileData {
+ public:
+  // Empty when the file has less.
+  FileData(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offset, uint64_t size);
+
+  uint64_t size() const { return size_; }
+  // What lies in one piece isn't copied.
+  Piece Part(uint64_t offset, uint64_t length) const;
+
+ private:
+  void Add(const Piece& piece) {
+    pieces_.emplace_hint(pieces_.end(), size_, piece);
+    size_ += piece.bytes.size();
+  }
+
+  std::map<uint64_t, Piece> pieces_;  // by offset
+  uint64_t size_ = 0;
+};
+
+FileData::FileData(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offset, uint64_t size) {
   const ChunkTable::Place primary = chunks.Find(fid);
-  if (!primary.file) return "";
+  if (!primary.file) return;
   const File::State state = primary.file->state();
-  if (offset + size > state.size) return "";
+  if (offset + size > state.size) return;
   const std::map<uint64_t, fs::Fid> others = primary.file->Chunks();
-  std::string bytes;
-  bytes.reserve(size);
-  while (bytes.size() < size) {
-    const uint64_t at = offset + bytes.size(), left = size - bytes.size();
+  while (size_ < size) {
+    const uint64_t at = offset + size_, left = size - size_;
     ChunkTable::Place place = primary;
     uint64_t end = UINT64_MAX;
     if (state.chunkSize != 0 && (!state.firstInPrimary || at >= kFirstPart)) {
@@ -45,15 +62,31 @@ std::string ReadFile(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offs
     }
     const uint64_t part = std::min({left, end - at, uint64_t{1} << 20});
     if (!place.chunk) {
-      bytes.append(part, '\0');
+      Add(Piece::Of(std::string(part, '\0')));
       continue;
     }
     fs::ReadFileResponse ignored;
     std::vector<Piece> pieces;
     place.chunk->Read(at - place.start, static_cast<uint32_t>(part), -1, &ignored, &pieces);
-    for (const Piece& piece : pieces) bytes += piece.bytes;
+    for (const Piece& piece : pieces) Add(piece);
   }
-  return bytes;
+}
+
+Piece FileData::Part(uint64_t offset, uint64_t length) const {
+  if (length == 0) return {};
+  auto piece = std::prev(pieces_.upper_bound(offset));
+  const string_view first = piece->second.bytes.substr(offset - piece->first);
+  if (length <= first.size()) return {piece->second.owner, first.substr(0, length)};
+  std::string bytes(first);
+  while (bytes.size() < length) {
+    bytes += (++piece)->second.bytes.substr(0, length - bytes.size());
+  }
+  return Piece::Of(std::move(bytes));
+}
+
+std::string ReadFile(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offset, uint64_t size) {
+  const FileData data(chunks, fid, offset, size);
+  return std::string(data.Part(0, data.size()).bytes);
 }
 
 bool Varint(string_view* bytes, uint32_t* value) {
@@ -206,12 +239,11 @@ const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMa
         ReadFile(chunks, file, static_cast<uint32_t>(entry.bloomoffset()), entry.bloomlength());
   }
   if (filter.empty()) return "a spill without a filter";
-  std::map<int32_t, Piece> families;
+  std::map<int32_t, FileData> families;
   for (const fs::SpillMapEntry::FamilyEntry& family : entry.families()) {
-    Piece& data = families[family.id()];
-    if (family.length() == 0) continue;
-    data = Piece::Of(ReadFile(chunks, file, family.offset(), family.length()));
-    if (data.bytes.size() != family.length()) return "a spill's file ends within a family";
+    FileData data(chunks, file, family.offset(), family.length());
+    if (data.size() != family.length()) return "a spill's file ends within a family";
+    families.emplace(family.id(), std::move(data));
   }
 
   for (const auto& [key, described] : entries) {
@@ -229,13 +261,14 @@ const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMa
     for (const Value& value : values) {
       const auto family = families.find(value.family);
       if (family == families.end()) return "a spill's row names a family that its map entry lacks";
-      const string_view all = value.inlined ? inlined : family->second.bytes;
-      if (uint64_t{value.offset} + value.length > all.size()) {
+      const uint64_t size = value.inlined ? inlined.size() : family->second.size();
+      if (uint64_t{value.offset} + value.length > size) {
         return "a value of a spill lies outside of its family";
       }
-      const string_view bytes = all.substr(value.offset, value.length);
-      row.families.emplace_back(value.family, value.inlined ? Piece::Of(std::string(bytes))
-                                                            : Piece{family->second.owner, bytes});
+      row.families.emplace_back(
+          value.family, value.inlined
+                            ? Piece::Of(std::string(inlined.substr(value.offset, value.length)))
+                            : family->second.Part(value.offset, value.length));
     }
   }
   return rows->empty() ? "a spill without rows" : nullptr;

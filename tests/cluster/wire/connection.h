@@ -65,7 +65,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::unique_ptr<Session> session_;  // on a cluster that asks for sealing
   std::string openedBody_;            // of the last sealed frame
   uint64_t lastSequence_ = 0;
-  uint64_t client_ = 0;  // what the client's process calls itself
+  std::atomic<uint64_t> client_{0};  // what the client's process calls itself
   std::atomic<bool> ended_{false};
   fs::Mutex applying_;
   bool shut_ VEXA_GUARDED_BY(applying_) = false;

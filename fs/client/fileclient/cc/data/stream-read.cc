@@ -221,7 +221,8 @@ class PReadWA : public AsyncOp<PReadWA> {
  private:
   friend AsyncOp;
   static constexpr uint32_t kPiece = 131072;
-  static constexpr int kMaxIov = kPiece / kPageSize + 1;
+  static constexpr uint32_t kTierPiece = 4 * kPiece;  // what lies there takes longer to come
+  static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
 
   void Run(int) {
     if (length > INT_MAX) return Complete(-EINVAL);
@@ -235,7 +236,7 @@ class PReadWA : public AsyncOp<PReadWA> {
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
     args.startOff = pos + done_;
-    args.length = std::min(length - done_, kPiece);
+    args.length = std::min(length - done_, args.inode->isOffloaded ? kTierPiece : kPiece);
     args.numIov = fillIov(iov_, kMaxIov, buffer + done_, args.startOff, args.length);
     Do<&PReadWA::PieceRead>(&settled_);
   }

@@ -339,6 +339,11 @@ const GatewaySourceFieldsInfo* GatewaySourceFieldsInfo::GetInfo(JNIEnv* env) {
   return ByName<GatewaySourceFieldsInfo>(env, "GatewaySourceFieldsInfo", "GatewaySource", fill);
 }
 
+const OndrelProducerResultInfo* OndrelProducerResultInfo::GetInfo(JNIEnv* env) {
+  return ByName<OndrelProducerResultInfo>(env, "OndrelProducerResultInfo", "OndrelProducerResult",
+                                          [](Lookup&, OndrelProducerResultInfo&) {});
+}
+
 const VexaSecurityPolicyFieldsInfo* VexaSecurityPolicyFieldsInfo::GetInfo(JNIEnv* env) {
   const auto fill = [](Lookup& in, VexaSecurityPolicyFieldsInfo& ids) {
     in.Method(&ids.JMID_Ctor, "<init>", "(ILjava/lang/String;)V");

@@ -150,6 +150,12 @@ struct GatewaySourceFieldsInfo : JavaIds {
   static const GatewaySourceFieldsInfo* GetInfo(JNIEnv* env);
 };
 
+// com/vexa/fs/jni/OndrelProducerResult: what records are answered with. Whoever opens a producer
+// asks for it first, for threads of the library may not find it.
+struct OndrelProducerResultInfo : JavaIds {
+  static const OndrelProducerResultInfo* GetInfo(JNIEnv* env);
+};
+
 // com/vexa/fs/jni/VexaSecurityPolicy
 struct VexaSecurityPolicyFieldsInfo : JavaIds {
   jmethodID JMID_Ctor;  // id, name
@@ -164,8 +170,9 @@ struct VexaDataMask : JavaIds {
   static const VexaDataMask* GetInfo(JNIEnv* env);
 };
 
-// com/vexa/fs/jni/NativeData: what streams hand to Java; see ondrel/cc/listener/nativedata.h. Whoever
-// opens a consumer or a producer asks for it first, for threads of the library may not find it.
+// com/vexa/fs/jni/NativeData: what streams hand to Java; see ondrel/cc/listener/nativedata.h.
+// Whoever opens a consumer or a producer asks for it first, for threads of the library may not find
+// it.
 struct OndrelNativeDataFieldsInfo : JavaIds {
   jmethodID JMID_Ctor;
   jfieldID FID_NATIVEDATAlongData, FID_NATIVEDATAbyteData;

@@ -15,9 +15,7 @@ namespace {
 
 class MSIPut final : public VexaCPut {
  public:
-  MSIPut(const StringRef& key, PutType type) : VexaCPut(key, type) {
-    msiRowInfo = std::make_unique<MSIRowInfo>();
-  }
+  MSIPut(const StringRef& key, PutType type) : VexaCPut(key, type), msiPutInfo_(NewRowInfo()) {}
 
   int addCell(const StringRef& family, const StringRef& qualifier, const StringRef& value,
               int64_t ts, bool deleteColumn) override {
@@ -43,7 +41,12 @@ class MSIPut final : public VexaCPut {
   }
 
  private:
-  MSIPutInfo msiPutInfo_{msiRowInfo.get()};
+  MSIRowInfo* NewRowInfo() {
+    msiRowInfo = std::make_unique<MSIRowInfo>();
+    return msiRowInfo.get();
+  }
+
+  MSIPutInfo msiPutInfo_;
 };
 
 }  // namespace

@@ -294,7 +294,19 @@ typedef struct GniVdbCalls {
 } GniVdbCalls;
 extern GniVdbCalls gniVdbCalls;
 
-/* Rows that carry information on objects. */
+/* Rows of objects. Columns with a meaning for the object store, such as "size" or "inProgress",
+ * tell the server what is to become of the object; a deletion takes values for these only.
+ *
+ * The server may refuse a row with numbers of its own:
+ * - 33001: there is no such row
+ * - 33002: it is marked for purge
+ * - 33003: that has been done already
+ * - 33004: not permitted
+ * - 33005: access denied
+ * - 33006: others have changed the tags; read them, and try again
+ * - 33007: others have changed the bucket's settings
+ * - 33008: no valid version id
+ * - 33009: something is missing */
 typedef struct GniVdbMsiCalls {
   CallbackFunc* cgoCallback;
   void (*vdbMsiSetProcAsZelk)(void); /* before the first put or delete */

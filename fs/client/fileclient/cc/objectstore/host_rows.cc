@@ -8,8 +8,6 @@
 namespace vexa::db {
 namespace {
 
-void* Handle(uint64_t number) { return reinterpret_cast<void*>(number); }
-
 VdbResult Lend(hb_result_t result) {
   VdbResult row = {};
   const hb_cell_t** cells = nullptr;

@@ -9,6 +9,9 @@
 
 namespace vexa::db {
 
+// The gateway has handles as numbers.
+inline void* Handle(uint64_t number) { return reinterpret_cast<void*>(number); }
+
 std::remove_pointer_t<decltype(GniVdbCalls::vdbPutSend)> VdbMutationSend, VdbGetSend,
     VdbMultiGetSend;
 std::remove_pointer_t<decltype(GniVdbCalls::vdbScannerNext)> VdbScannerNext;

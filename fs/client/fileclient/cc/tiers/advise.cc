@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tiers/advise.h"
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/tiers/tierfile.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
@@ -20,35 +21,28 @@ int AdviseFidOp::Prepare(VexClient& client) {
 
 int AdviseFidOp::Finish(VexClient&, int err) { return err; }
 
-void TieredFragAdviseWA::Run(int) {
-  open_.inode = inode;
-  open_.fid = read->frag.fid;
-  open_.ecStripeletSize = ecStripeletSize;
-  Do<&TieredFragAdviseWA::Opened>(&open_);
-}
-
-void TieredFragAdviseWA::Opened(int err) {
-  if (err) return Advised(err);
-  DoWaiting<&TieredFragAdviseWA::Advised>([this] {
+int TieredFragAdvise(VexClient& client, Inode* inode, const TierFragRead& read,
+                     uint64_t ecStripeletSize) {
+  const StripeletTokenFrag& frag = read.frag;
+  OpenTierFileWA open;
+  open.inode = inode;
+  open.fid = frag.fid;
+  open.ecStripeletSize = ecStripeletSize;
+  int err = open.Wait(client);
+  if (!err) {
     AdviseOptions options = {.adviseFid = true};
-    if (read->accessToken) {
-      options.accessToken = read->accessToken->token;
-      options.tokenExpiryTime = read->accessToken->expiryMs;
+    if (read.accessToken) {
+      options.accessToken = read.accessToken->token;
+      options.tokenExpiryTime = read.accessToken->expiryMs;
     }
-    return AdviseFile(client(), open_.file.get(), Advice::kWillNeed, read->frag.offset,
-                      read->frag.length, options);
-  });
-}
-
-void TieredFragAdviseWA::Advised(int err) {
-  open_.file.reset();
+    err = AdviseFile(client, open.file.get(), Advice::kWillNeed, frag.offset, frag.length, options);
+  }
   if (err) {
-    const StripeletTokenFrag& frag = read->frag;
     TRACE(Client, DEBUG,
           "TieredFragAdvise failed for backend fid %u.%u.%u offset %lu length %u err %d",
           frag.fid.cid, frag.fid.cinum, frag.fid.uniq, frag.offset, frag.length, err);
   }
-  Complete(err);
+  return err;
 }
 
 }  // namespace vexa::fs

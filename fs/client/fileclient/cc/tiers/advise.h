@@ -3,10 +3,8 @@
 
 #include <cstdint>
 
-#include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/data/sync.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/tiers/tierfile.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 
 namespace vexa::fs {
@@ -24,21 +22,9 @@ class AdviseFidOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// Bytes of a tier's file that will be read. What the server says to that is only traced; an error
-// tells that it couldn't be asked.
-class TieredFragAdviseWA : public AsyncOp<TieredFragAdviseWA> {
- public:
-  Inode* inode = nullptr;  // whose data it is; the caller holds it
-  const TierFragRead* read = nullptr;
-  uint64_t ecStripeletSize = 0;  // 0: the tier isn't erasure coded
-
- private:
-  friend AsyncOp;
-  void Run(int);
-  void Opened(int err);
-  void Advised(int err);
-
-  OpenTierFileWA open_;
-};
+// Bytes of a tier's file that will be read, for the inode whose data it is. Waits. What the server
+// says to that is only traced; an errno tells that it couldn't be asked.
+int TieredFragAdvise(VexClient& client, Inode* inode, const TierFragRead& read,
+                     uint64_t ecStripeletSize);
 
 }  // namespace vexa::fs

@@ -42,12 +42,12 @@ bool RAState::Follows(uint64_t offset, uint32_t length) {
   return isNew;
 }
 
-RAState::Window RAState::Next(const Lead* lead, uint64_t limit, uint64_t* position) const {
+RAState::Window RAState::Next(const Lead* lead, uint64_t limit, Ahead* ahead) const {
   while (raHits_ < lead->hits) ++lead;
-  const uint64_t start = std::max(*position, raWindow_ * kWindow);
-  if (start >= limit || start / kWindow > raWindow_ + lead->windows) return {};
+  const uint64_t start = std::max(ahead->pos, raWindow_ * kWindow);
+  if (ahead->isFetching || start >= limit || start / kWindow > raWindow_ + lead->windows) return {};
   const uint64_t length = uint64_t{lead->size} << 20;
-  *position = start + length;
+  *ahead = {.pos = start + length, .isFetching = true};
   return {start, length};
 }
 
@@ -58,7 +58,7 @@ RAState::Windows RAState::TrackRead(uint64_t offset, uint32_t length, uint64_t l
                                      {64, 48, 6},    {32, 24, 4},    {16, 18, 3},
                                      {8, 12, 2},     {4, 6, 1},      {0, 2, 1}};
   if (!Follows(offset, length)) return {};
-  return {Next(kTokens, limit, &raPos_), Next(kAdvise, limit, &adviseRAPos_)};
+  return {Next(kTokens, limit, &ra_), Next(kAdvise, limit, &adviseRA_)};
 }
 
 }  // namespace vexa::fs

@@ -18,8 +18,10 @@ class RAState {
     Window advise;  // its servers should get it ready, too
   };
 
-  // After each read; says what to fetch now. No window begins at `limit` or behind it.
+  // After each read; says what to fetch now. No window begins at `limit` or behind it, and there is
+  // one of each kind at a time:
   Windows TrackRead(uint64_t offset, uint32_t length, uint64_t limit);
+  void Fetched(bool tokensOnly) { (tokensOnly ? ra_ : adviseRA_).isFetching = false; }
 
  private:
   // 128 KiB units make windows of 1 MiB.
@@ -37,10 +39,14 @@ class RAState {
 
   // Whether the reader goes on where he was.
   bool Follows(uint64_t offset, uint32_t length);
-  Window Next(const Lead* lead, uint64_t limit, uint64_t* position) const;
+  struct Ahead {
+    uint64_t pos = 0;  // where the next window begins
+    bool isFetching = false;
+  };
+  Window Next(const Lead* lead, uint64_t limit, Ahead* ahead) const;
 
-  uint64_t raPos_ = 0;  // where the next windows begin
-  uint64_t adviseRAPos_ = 0;
+  Ahead ra_;
+  Ahead adviseRA_;
   uint64_t raWindow_ = 0;  // where the reader is
   uint32_t raMap_ = 0;     // the units that he has read there and in the next three windows
   uint32_t raHits_ = 0;    // units that he read in turn

@@ -1,23 +1,25 @@
 #include "fs/client/fileclient/cc/tiers/tierahead.h"
 
 #include <algorithm>
+#include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/tiers/advise.h"
 #include "fs/client/fileclient/cc/tiers/tiergateway.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 namespace {
 
-// Windows of one client's files that are being fetched. The client waits for them before it goes.
+// Windows of one client's files that are being fetched, each on a thread that may have to wait for
+// minutes. The client waits for them before it goes.
 class TierReadAheads : public ClientExtension {
  public:
   static TierReadAheads& Of(VexClient& client) {
@@ -30,13 +32,22 @@ class TierReadAheads : public ClientExtension {
     while (running_ != 0) ended_.Wait(mtx_);
   }
 
-  void Started() {
+  bool HasRoom() {
+    constexpr int kMost = 32;
     MutexLock lock(mtx_);
-    ++running_;
+    return running_ < kMost;
   }
-  void Ended() {
-    MutexLock lock(mtx_);
-    if (--running_ == 0) ended_.NotifyAll();
+  void Run(std::function<void()> window) {
+    {
+      MutexLock lock(mtx_);
+      ++running_;
+    }
+    WorkerPool::Run([this, window = std::move(window)]() mutable {
+      window();
+      window = nullptr;  // and what it holds
+      MutexLock lock(mtx_);
+      if (--running_ == 0) ended_.NotifyAll();
+    });
   }
 
  private:
@@ -45,107 +56,65 @@ class TierReadAheads : public ClientExtension {
   int running_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 
-// One window. Failures concern nobody: the reader will try for himself. So it isn't patient either.
-class TieredDoReadAheadWA : public AsyncOp<TieredDoReadAheadWA> {
- public:
-  InodeRef file;
-  uint64_t start = 0;  // what is left of it
-  uint64_t end = 0;
-  uint64_t ecStripeletSize = 0;
-  bool tokensOnly = false;
-
- private:
-  friend AsyncOp;
-
-  void Run(int) {
-    if (start >= end || !file->isOpen() || client().closeInProgress()) return Complete(0);
-    lookup_.inode = file.get();
-    lookup_.offset = start;
-    Do<&TieredDoReadAheadWA::ChunkFound>(&lookup_);
+// The bytes of the tier's files that hold a part of a chunk.
+void Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSlice& part,
+            uint64_t ecStripeletSize) {
+  constexpr uint64_t kMostAtOnce = 4 << 20;
+  const uint64_t start = part.offset / kTierBlock * kTierBlock;
+  const uint64_t end = (part.offset + part.length + kTierBlock - 1) / kTierBlock * kTierBlock;
+  std::vector<StripeletTokenParam> tokens;
+  FillTokens(record.info, record.chunk, start, end, &tokens);  // up to the first damaged cluster
+  OfflineCidCache& offline = StripeletTokenCache::Of(record.inode).offlineCids;
+  for (const TierFragRead& read : PlanFragReads(tokens, kMostAtOnce)) {
+    if (!read.isOffloaded) continue;
+    TieredFragAdvise(client, record.inode, read, ecStripeletSize);
+    if (!offline.IsContainerOffline(read.frag.fid.cid)) continue;
+    if (!TieredGatewayReadWA::CanAskForObject(read)) continue;
+    TieredGatewayReadWA gateway;
+    gateway.chunk = record.chunk;
+    gateway.AskForObject(read);
+    gateway.Wait(client);
   }
+}
 
-  // The part that one record tells of.
-  void ChunkFound(int err) {
-    constexpr uint64_t kRecord = uint64_t{kClustersInWindow} * kTierCluster;
-    const ChunkFid& chunk = lookup_.chunk;
-    if (err || chunk.eof) return Complete(err);
-    const ChunkSlice slice = SliceAt(LayoutOf(*file), start, end - start);
-    offset_ = slice.offset;
-    length_ = std::min(slice.length, kRecord - offset_ % kRecord);
-    start += length_;
-    if (chunk.fid.cid == 0) return Run(0);
-    get_.inode = file.get();
-    get_.chunk = chunk.fid;
-    get_.clusterIdx = offset_ / kTierCluster;
-    get_.forceSoftMount = true;
-    Do<&TieredDoReadAheadWA::GotRecord>(&get_);
+// Failures concern nobody: readers try for themselves.
+void TieredDoReadAhead(Inode* file, RAState::Window window, uint64_t ecStripeletSize,
+                       bool tokensOnly) {
+  constexpr uint64_t kRecord = uint64_t{kClustersInWindow} * kTierCluster;
+  const SoftTries soft;
+  VexClient& client = *file->client();
+  const uint64_t end = std::min(window.start + window.length, file->fileSize());
+  SecondaryFid memo;
+  for (uint64_t at = window.start; at < end && file->isOpen() && !client.closeInProgress();) {
+    ChunkFid chunk;
+    if (client.fidmap().GetFidForOffset(file, at, false, &chunk, &memo) != 0 || chunk.eof) return;
+    ChunkSlice part = SliceAt(LayoutOf(*file), at, end - at);
+    part.length = std::min(part.length, kRecord - part.offset % kRecord);
+    at += part.length;
+    if (chunk.fid.cid == 0) continue;
+    GetStripeletTokenWA record;
+    record.inode = file;
+    record.chunk = chunk.fid;
+    record.clusterIdx = part.offset / kTierCluster;
+    if (record.Wait(client) != 0) return;
+    if (!tokensOnly) Advise(client, record, part, ecStripeletSize);
   }
-  void GotRecord(int err) {
-    if (err) return Complete(err);
-    if (tokensOnly) return Run(0);
-    const uint64_t first = offset_ / kTierBlock * kTierBlock;
-    const uint64_t last = (offset_ + length_ + kTierBlock - 1) / kTierBlock * kTierBlock;
-    tokens_.clear();
-    FillTokens(get_.info, get_.chunk, first, last, &tokens_);  // up to the first damaged cluster
-    reads_ = PlanFragReads(tokens_, false);
-    std::erase_if(reads_, [](const TierFragRead& read) { return !read.isOffloaded; });
-    next_ = 0;
-    AdviseNext(0);
-  }
-
-  void AdviseNext(int) {
-    if (next_ == reads_.size()) return Run(0);
-    advise_.inode = file.get();
-    advise_.read = &reads_[next_++];
-    advise_.ecStripeletSize = ecStripeletSize;
-    Do<&TieredDoReadAheadWA::Advised>(&advise_);
-  }
-  void Advised(int) {
-    const TierFragRead& read = *advise_.read;
-    OfflineCidCache& offline = StripeletTokenCache::Of(file.get()).offlineCids;
-    if (!offline.IsContainerOffline(read.frag.fid.cid) ||
-        !TieredGatewayReadWA::CanAskForObject(read)) {
-      return AdviseNext(0);
-    }
-    gateway_.chunk = get_.chunk;
-    gateway_.AskForObject(read);
-    Do<&TieredDoReadAheadWA::AdviseNext>(&gateway_);
-  }
-
-  GetFidForOffsetWA lookup_;
-  uint64_t offset_ = 0;  // in the chunk
-  uint64_t length_ = 0;
-  GetStripeletTokenWA get_;
-  std::vector<StripeletTokenParam> tokens_;
-  std::vector<TierFragRead> reads_;
-  size_t next_ = 0;
-  TieredFragAdviseWA advise_;
-  TieredGatewayReadWA gateway_;
-};
+}
 
 void IssueTierReadAhead(Inode* file, const RAState::Window& window, uint64_t ecStripeletSize,
                         bool tokensOnly) {
-  const uint64_t end = std::min(window.start + window.length, file->fileSize());
-  if (window.start >= end) return;
+  if (window.length == 0) return;
   const Fid& fid = file->primaryFid();
   TRACE(Client, DEBUG, "Issue TRA %s fid %u.%u.%u RA %lu %lu",
         tokensOnly ? "tokensOnly" : "tokensAndAdvise", fid.cid, fid.cinum, fid.uniq, window.start,
-        end - window.start);
-  auto* const wa = new TieredDoReadAheadWA;
-  wa->file = InodeRef::Share(file);
-  wa->start = window.start;
-  wa->end = end;
-  wa->ecStripeletSize = ecStripeletSize;
-  wa->tokensOnly = tokensOnly;
-  VexClient& client = *file->client();
-  TierReadAheads::Of(client).Started();
-  const DispatchCallback ended = [](void* arg, int) {
-    auto* const done = static_cast<TieredDoReadAheadWA*>(arg);
-    TierReadAheads& all = TierReadAheads::Of(*done->file->client());
-    delete done;
-    all.Ended();
-  };
-  wa->Start(client, ended, wa);
+        window.length);
+  TierReadAheads::Of(*file->client())
+      .Run(
+          [file = InodeRef::Share(file), window, ecStripeletSize, tokensOnly, user = ThreadUser()] {
+            const ActAs as(user);
+            TieredDoReadAhead(file.get(), window, ecStripeletSize, tokensOnly);
+            StripeletTokenCache::Of(file.get()).ReadAheadEnded(tokensOnly);
+          });
 }
 
 }  // namespace
@@ -153,10 +122,11 @@ void IssueTierReadAhead(Inode* file, const RAState::Window& window, uint64_t ecS
 void UpdateTierReadAhead(const TieredRead& read, uint64_t ecStripeletSize) {
   Inode* const file = read.inode;
   if (!file->isRegular() || !file->isOpen()) return;
+  if (!TierReadAheads::Of(*file->client()).HasRoom()) return;
   // Into the next chunk only from the last window of this one.
   const uint64_t chunkEnd = read.offset + SliceAt(LayoutOf(*file), read.offset, INT64_MAX).length;
-  const RAState::Windows windows =
-      StripeletTokenCache::Of(file).TrackRead(read.offset, read.buffers.length, chunkEnd);
+  const RAState::Windows windows = StripeletTokenCache::Of(file).TrackRead(
+      read.offset, read.buffers.length, std::min(chunkEnd, file->fileSize()));
   IssueTierReadAhead(file, windows.tokens, ecStripeletSize, true);
   IssueTierReadAhead(file, windows.advise, ecStripeletSize, false);
 }

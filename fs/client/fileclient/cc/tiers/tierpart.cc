@@ -59,8 +59,10 @@ void TierPartWA::ReadFile(int err) {
   if (err) return End(err);
   const StripeletTokenFrag& what = frag.frag;
   const int numPages = PagesIn(what.offset, what.length);
-  iov_.resize(static_cast<size_t>(numPages));
-  fillIov(iov_.data(), numPages, to, what.offset, what.length);
+  if (!pages) {
+    iov_.resize(static_cast<size_t>(numPages));
+    fillIov(iov_.data(), numPages, to, what.offset, what.length);
+  }
   args_ = {.inode = open_.file.get(),
            .forceSoftMount = true,
            .skipCRCCheck = way != ReadState::BackendCrc};
@@ -72,8 +74,10 @@ void TierPartWA::ReadFile(int err) {
   }
   op_.args = &args_;
   op_.fid = what.fid;
-  op_.buffers = {
-      .iov = iov_.data(), .numIov = numPages, .startOff = what.offset, .length = what.length};
+  op_.buffers = {.iov = pages ? pages : iov_.data(),
+                 .numIov = numPages,
+                 .startOff = what.offset,
+                 .length = what.length};
   Do<&TierPartWA::HasReadFile>(&op_);
 }
 

@@ -23,6 +23,7 @@ class TierPartWA : public AsyncOp<TierPartWA> {
   ReadState way = ReadState::Clean;
   uint64_t ecStripeletSize = 0;  // 0: the tier isn't erasure coded
   uint8_t* to = nullptr;
+  const iovec* pages = nullptr;  // instead, for what fits in place
 
   bool IsLocal() const { return !vcd && !frag.isOffloaded; }
 

@@ -53,18 +53,28 @@ TierVerdict JudgeTierRead(int err, bool hard, TierTries* tries) {
   return StartAgain(tries);
 }
 
+bool FitsInPlace(const StripeletTokenParam& token, const ReadBuffers& buffers) {
+  const uint32_t length = token.numBlocks * kTierBlock;
+  const TierBlock* const first = token.cluster().blocks + token.startBlockIdx;
+  return token.numFrags == 1 && token.fragLength == length &&
+         token.frags[0].offset % kTierBlock == 0 && token.start() >= buffers.startOff &&
+         token.start() + length <= buffers.startOff + buffers.length &&
+         std::none_of(first, first + token.numBlocks,
+                      [](const TierBlock& b) { return b.compressed; });
+}
+
 bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
                        const ReadBuffers& buffers) {
   const TierClusterInfo& cluster = token.cluster();
-  memset(stored + token.fragLength, 0, token.totalLength - token.fragLength);
-  const uint64_t firstPage = token.clusterIdx * kBlocksInCluster + token.startBlockIdx;
+  if (stored) memset(stored + token.fragLength, 0, token.totalLength - token.fragLength);
+  const uint64_t firstPage = PageOf(token.start()) - PageOf(buffers.startOff);
   uint32_t offset = 0;
   for (uint32_t i = 0; i < token.numBlocks; ++i) {
     const TierBlock& block = cluster.blocks[token.startBlockIdx + i];
-    const auto page = static_cast<int>(firstPage + i - PageOf(buffers.startOff));
+    const auto page = static_cast<int>(firstPage + i);
     const uint32_t start = buffers.StartIn(page), wanted = buffers.LengthIn(page);
     auto* const to = static_cast<uint8_t*>(buffers.iov[page].iov_base);
-    const iovec from = {stored + offset, block.storedLen};
+    const iovec from = {stored ? stored + offset : to, block.storedLen};
     const uint32_t crc = XorCrc32::Compute(from.iov_base, from.iov_len);
     if (crc != block.crc) {
       TRACE(Client, DEBUG,
@@ -72,6 +82,7 @@ bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
             token.clusterIdx, token.startBlockIdx + i, block.crc, crc);
       return false;
     }
+    if (!stored) continue;
     if (offset >= token.fragLength) {
       memset(to, 0, wanted);
     } else if (!block.compressed) {

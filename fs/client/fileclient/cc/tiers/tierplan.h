@@ -40,8 +40,12 @@ constexpr int kTierRebuildImpossible = 10033;
 // `err`: why not all clusters could be read this way.
 TierVerdict JudgeTierRead(int err, bool hard, TierTries* tries);
 
+// Whether the stored bytes can go straight to the buffers: whole blocks, as they were written, that
+// begin where pages of the tier's file do.
+bool FitsInPlace(const StripeletTokenParam& token, const ReadBuffers& buffers);
+
 // Checks the stored bytes of a cluster, unpacks them and puts what is wanted into the buffers.
-// Zeros for holes. False when they can't be right.
+// Zeros for holes. False when they can't be right. `stored` null: they are in the buffers already.
 bool TieredDataProcess(const StripeletTokenParam& token, uint8_t* stored,
                        const ReadBuffers& buffers);
 

@@ -65,24 +65,33 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     if (err) return Complete(err);
     read->count = read->buffers.length;
     read->localBytesRead = 0;
-    const StripeletTokenParam& last = fetch_.tokens.back();
-    stored_ = std::make_unique_for_overwrite<uint8_t[]>(last.storedAt + last.totalLength);
+    stored_.reset();
     Attempt(0);
+  }
+  // Stored bytes that have to be looked at before they go to the buffers.
+  uint8_t* StoredAt(uint32_t offset) {
+    const StripeletTokenParam& last = fetch_.tokens.back();
+    if (!stored_) {
+      stored_ = std::make_unique_for_overwrite<uint8_t[]>(last.storedAt + last.totalLength);
+    }
+    return stored_.get() + offset;
   }
 
   // ---- One way to all that is left
 
   void Attempt(int) {
     TRACE(Client, DEBUG, "TieredChunkRead: state %d", static_cast<int>(tries_.state));
+    constexpr uint64_t kMostAtOnce = 512 << 10;
     const std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
+    const uint64_t most = tries_.state == ReadState::Clean ? kMostAtOnce : 0;
     const bool byVcd = tries_.state == ReadState::GWCrc;
     parts_.ops.clear();
-    for (const TierFragRead& frag : PlanFragReads(tokens, tries_.state != ReadState::Clean)) {
+    for (const TierFragRead& frag : PlanFragReads(tokens, most)) {
       if (!byVcd || !frag.isOffloaded) Add(frag, nullptr);
     }
     for (size_t i = 0; byVcd && i < tokens.size(); ++i) {
-      if (NeedsVcd(tokens[i]))
-        Add({.frag = {}, .to = tokens[i].storedAt, .firstToken = i}, &tokens[i]);
+      const StripeletTokenParam& token = tokens[i];
+      if (NeedsVcd(token)) Add({.frag = {}, .to = token.storedAt, .firstToken = i}, &token);
     }
     if (parts_.ops.empty()) return HaveRead(0);
     Do<&TieredReadWA::HaveRead>(&parts_);
@@ -97,7 +106,19 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     part.vcd = vcd;
     part.way = tries_.state;
     part.ecStripeletSize = ecStripeletSize();
-    part.to = stored_.get() + frag.to;
+    if (part.IsLocal()) return;
+    const auto token = fetch_.tokens.begin() + static_cast<ptrdiff_t>(frag.firstToken);
+    const auto end = token + static_cast<ptrdiff_t>(frag.numTokens);
+    const bool fits = !vcd && part.way < ReadState::GW &&
+                      std::all_of(token, end, [this](const StripeletTokenParam& t) {
+                        return FitsInPlace(t, read->buffers);
+                      });
+    std::for_each(token, end, [fits](StripeletTokenParam& t) { t.isInPlace = fits; });
+    if (fits) {
+      part.pages = read->buffers.iov + (PageOf(token->start()) - PageOf(read->buffers.startOff));
+    } else {
+      part.to = StoredAt(frag.to);
+    }
   }
 
   void HaveRead(int) {
@@ -135,10 +156,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     for (size_t i = 0; i < fetch_.tokens.size(); ++i) {
       StripeletTokenParam& token = fetch_.tokens[i];
       if (token.isDone) continue;
-      const bool isLocal = !token.isOffloaded && token.fragLength > 0;
-      token.isDone =
-          isLocal || (!hasFailed[i] && !token.isTorn &&
-                      TieredDataProcess(token, stored_.get() + token.storedAt, read->buffers));
+      if (!token.isOffloaded && token.fragLength > 0) {
+        token.isDone = true;
+      } else if (!hasFailed[i] && !token.isTorn) {
+        uint8_t* const stored = token.isInPlace ? nullptr : StoredAt(token.storedAt);
+        token.isDone = TieredDataProcess(token, stored, read->buffers);
+      }
       isDone &= token.isDone;
     }
     if (isDone) return Complete(0);

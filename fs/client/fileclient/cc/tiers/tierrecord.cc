@@ -167,10 +167,7 @@ static int FillTokenParamFragInfo(const Fid& chunk, StripeletTokenParam* token) 
   if (cluster.numBlocks == 0) {
     token->totalLength = length;
   } else if (cluster.state == TierClusterInfo::kLocal) {
-    token->frags[0] = {
-        .fid = chunk,
-        .offset = token->clusterIdx * kTierCluster + token->startBlockIdx * kTierBlock,
-        .length = length};
+    token->frags[0] = {.fid = chunk, .offset = token->start(), .length = length};
     token->numFrags = 1;
     token->totalLength = token->fragLength = length;
   } else if (token->startBlockIdx + token->numBlocks > cluster.numBlocks) {
@@ -201,18 +198,16 @@ int FillTokens(const std::shared_ptr<const ClusterAccessInfo>& info, const Fid& 
 }
 
 static bool Follows(const TierFragRead& next, const TierFragRead& read) {
-  constexpr uint32_t kMostAtOnce = 512 << 10;
   const auto isSame = [](const TierToken* a, const TierToken* b) {
     return a == b || (a && b && *a == *b);
   };
   return next.frag.fid == read.frag.fid && next.isOffloaded == read.isOffloaded &&
          next.frag.offset == read.frag.offset + read.frag.length &&
-         read.frag.length + next.frag.length <= kMostAtOnce &&
          next.to == read.to + read.frag.length && isSame(next.accessToken, read.accessToken);
 }
 
 std::vector<TierFragRead> PlanFragReads(const std::vector<StripeletTokenParam>& tokens,
-                                        bool oneByOne) {
+                                        uint64_t most) {
   std::vector<TierFragRead> reads;
   for (size_t i = 0; i < tokens.size(); ++i) {
     const StripeletTokenParam& token = tokens[i];
@@ -225,7 +220,8 @@ std::vector<TierFragRead> PlanFragReads(const std::vector<StripeletTokenParam>& 
         read.accessToken = &token.info->accessTokens[read.frag.tokenIdx];
       }
       to += read.frag.length;
-      if (!oneByOne && !reads.empty() && Follows(read, reads.back())) {
+      if (!reads.empty() && Follows(read, reads.back()) &&
+          uint64_t{reads.back().frag.length} + read.frag.length <= most) {
         reads.back().frag.length += read.frag.length;
         reads.back().numTokens = i + 1 - reads.back().firstToken;
       } else {

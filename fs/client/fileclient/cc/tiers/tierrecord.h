@@ -104,9 +104,11 @@ struct StripeletTokenParam {
   bool isTorn = false;      // unless its checksums say that only the gateway can find all data
   uint32_t storedAt = 0;    // the place of its data behind that of the clusters before
   bool isOffloaded = false;
-  bool isDone = false;  // read, and found to be right
+  bool isInPlace = false;  // received where it is wanted: see FitsInPlace
+  bool isDone = false;     // read, and found to be right
 
   const TierClusterInfo& cluster() const;  // a hole behind the last known one
+  uint64_t start() const { return clusterIdx * kTierCluster + startBlockIdx * kTierBlock; }
 };
 
 // Appends what a read of whole blocks, from `start` to `end` in `chunk`, needs of each cluster in
@@ -123,9 +125,9 @@ struct TierFragRead {
   size_t firstToken = 0;                   // whose data it is
   size_t numTokens = 1;
 };
-// The requests for all clusters that aren't done and not torn. What lies in one piece is read with
-// one request, unless `oneByOne`.
+// The requests for all clusters that aren't done and not torn. What lies in one piece is asked for
+// together, up to `most` bytes.
 std::vector<TierFragRead> PlanFragReads(const std::vector<StripeletTokenParam>& tokens,
-                                        bool oneByOne);
+                                        uint64_t most);
 
 }  // namespace vexa::fs

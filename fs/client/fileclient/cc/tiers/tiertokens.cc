@@ -82,10 +82,7 @@ void TieredTokenInvalidate(Inode* inode, const Fid& chunk, uint64_t reqOff, uint
 // ---- The scan
 
 int GetClusterDescOp::Prepare(VexClient& client) {
-  route = {.procId = FileClusterScanProc,
-           .fid = fid,
-           .forceSoftMount = forceSoftMount,
-           .name = "FileClusterScanProc"};
+  route = {.procId = FileClusterScanProc, .fid = fid, .name = "FileClusterScanProc"};
   auto& request = Messages<ScanFileClustersRequest, ScanFileClustersResponse>();
   fid.CopyTo(request.mutable_fid());
   request.set_idx(clusterIdx);
@@ -138,7 +135,6 @@ void GetStripeletTokenWA::Scan() {
   scan_.fid = chunk;
   scan_.clusterIdx = fetched_->firstCluster + known;
   scan_.count = kClustersInWindow - known;
-  scan_.forceSoftMount = forceSoftMount;
   Do<&GetStripeletTokenWA::Scanned>(&scan_);
 }
 
@@ -147,6 +143,10 @@ void GetStripeletTokenWA::Scanned(int err) {
   if (!err) err = AddScan(scan_.reply(), fetched_.get(), &numOffloaded, &isComplete_);
   if (err) return Fetched(err);
   if (numOffloaded == 0) return ScanOn();
+  Locate();
+}
+
+void GetStripeletTokenWA::Locate() {
   request_.Clear();
   *request_.mutable_creds() = scan_.creds();
   request_.set_expirytime(scan_.reply().vcdtokenexpirytime());

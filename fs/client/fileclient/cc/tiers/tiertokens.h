@@ -44,6 +44,10 @@ class StripeletTokenCache : public InodeExtension {
     MutexLock lock(mtx_);
     return raState_.TrackRead(offset, length, limit);
   }
+  void ReadAheadEnded(bool tokensOnly) {
+    MutexLock lock(mtx_);
+    raState_.Fetched(tokensOnly);
+  }
 
   OfflineCidCache offlineCids;
 
@@ -87,7 +91,6 @@ class GetClusterDescOp : public FileServerOp {
   Fid fid;
   uint64_t clusterIdx = 0;
   uint32_t count = 0;
-  bool forceSoftMount = false;
 
   ScanFileClustersResponse& reply() { return Reply<ScanFileClustersResponse>(); }
   const CredentialsMsg& creds() { return Request<ScanFileClustersRequest>().creds(); }
@@ -103,7 +106,6 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   Inode* inode = nullptr;  // the caller holds it
   Fid chunk;
   uint64_t clusterIdx = 0;
-  bool forceSoftMount = false;
 
   std::shared_ptr<const ClusterAccessInfo> info;
 
@@ -113,7 +115,8 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Fetch();
   void Scan();
   void Scanned(int err);
-  // Where the offloaded clusters of the scan lie.
+  // Finds out where the offloaded clusters of the scan lie.
+  void Locate();
   void AskGateway(int);
   void GatewayAnswered(int err);
   void ScanOn();

@@ -61,9 +61,9 @@ typedef void* streams_assign_list_t;     /* how groups share out their topics */
  * keep a copy of theirs.
  *
  *   client.id                                ""        the user's name then
- *   streams.rpc.timeout.ms                   300000    this and the next: the process's first
- * client fs.vexa.hardmount                        true        decides for all; waits for servers
- * for ever metadata.max.age.ms                      300000    how long news of topics may take
+ *   streams.rpc.timeout.ms                   300000    the process's first client decides on this
+ *   fs.vexa.hardmount                        true      and this: to wait for servers for ever
+ *   metadata.max.age.ms                      300000    how long news of topics may take
  * Producers:
  *   buffer.memory                            33554432  bytes of records that wait
  *   streams.buffer.max.time.ms               3000      how long they may

@@ -188,10 +188,11 @@ void ListenerImpl::RunCommit(const CommitRef& commit) {
     } else if (commit->err == 0) {
       commit->err = part.err;
     }
-    if (!part.next) {
+    const CommitRef next = std::move(part.next);
+    if (!next) {
       lastCommits_.erase(part.feed->feedInfo_.get());
-    } else if (--part.next->numBefore == 0) {
-      StartCommit(part.next);
+    } else if (--next->numBefore == 0) {
+      StartCommit(next);
     }
   }
   if (!commit->isSync) {

@@ -167,7 +167,11 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   if (std::abs(ahead.error) == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
-  if (server) feed->fetcher_ = FetcherOf(*feed, server);
+  if (server) {
+    // What the server has told of an earlier reader, as before a seek, doesn't count any more.
+    feed->fetcher_ = FetcherOf(*feed, server);
+    feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
+  }
   if (std::abs(ahead.error) == ESTALE) RefreshSoon();
   EndFetch(feed.get(), scanner, hasRows);
 }

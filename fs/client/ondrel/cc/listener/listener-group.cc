@@ -109,12 +109,20 @@ void ListenerImpl::GiveTopicsBack() {
   }
 }
 
+// Whom the servers don't hear of this way, they take for dead after a while.
 void ListenerImpl::LeaveGroup() {
+  constexpr int64_t kLongestMs = 5000;
   const auto isBusy = [](const auto& entry) { return entry.second->isBusy; };
-  MutexLock lock(listenerMtx_);
-  GiveTopicsBack();
-  while (std::any_of(groupStreams_.begin(), groupStreams_.end(), isBusy)) {
-    turnCv_.Wait(listenerMtx_);
+  const int64_t deadlineMs = clk::MonoMs() + kLongestMs;
+  for (int64_t pauseMs = 100;; pauseMs *= 2) {
+    MutexLock lock(listenerMtx_);
+    GiveTopicsBack();
+    while (std::any_of(groupStreams_.begin(), groupStreams_.end(), isBusy)) {
+      turnCv_.Wait(listenerMtx_);
+    }
+    if (groupStreams_.empty() || clk::MonoMs() + pauseMs > deadlineMs) return;
+    lock.Unlock();
+    clk::SleepMs(pauseMs);
   }
 }
 
@@ -122,7 +130,6 @@ void ListenerImpl::LeaveGroup() {
 
 void ListenerImpl::SettleSoon(GroupStream* stream) {
   stream->hasNews = true;
-  // A consumer that is closed has no time for pauses.
   if ((stream->isPaused && !closing_) || std::exchange(stream->isBusy, true)) return;
   WorkerPool::Run(
       [self = shared_from_this(), shared = stream->shared_from_this()] { self->Settle(shared); });
@@ -135,10 +142,9 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
       &ListenerImpl::FindEnds,        &ListenerImpl::ChangeOver,   &ListenerImpl::Acknowledge};
   int err = 0;
   MutexLock lock(listenerMtx_);
-  while (stream->hasNews && (err == 0 || closing_)) {
+  while (stream->hasNews && err == 0) {
     stream->hasNews = false;
     lock.Unlock();
-    err = 0;
     for (const auto step : kSteps) {
       if (const int stepErr = (this->*step)(stream.get())) err = stepErr;
     }
@@ -146,9 +152,9 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
     stream->isFirst &= stream->hasNews;
   }
   stream->isBusy = false;
-  if (stream->topics.empty() && (stream->left.empty() || closing_)) {
+  if (stream->topics.empty() && stream->left.empty()) {
     groupStreams_.erase(stream->name);
-  } else if (err) {
+  } else if (err && !closing_) {
     stream->isPaused = true;
     RunLater(kPauseMs, [weak = weak_from_this(), stream] {
       const auto self = weak.lock();

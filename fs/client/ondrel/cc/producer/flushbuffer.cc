@@ -166,6 +166,9 @@ int OndrelFlushBuffer::Prepare() {
   for (const ProducerRecordBatch* b = batches_; b; b = b->next_) {
     BatchResult& result = results_[rows_.size()];
     result.err = Encode(*b, type, compression, &rows_.emplace_back());
+    if (b->maxTimestamp() == ProducerRecordBatch::kNoTimestamp && !hasServerTime_) {
+      result.timestamp = rows_.back().timestamp;
+    }
     if (result.err) {
       TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu", result.err, rows_.size(),
             results_.size());

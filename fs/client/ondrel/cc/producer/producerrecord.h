@@ -32,7 +32,7 @@ struct BatchResult {
   RecordCallbackCtx* records = nullptr;  // linked; each may be gone after its callback
   int err = 0;
   int64_t offset = -1;
-  // The server's time for all of them; -1: each keeps its own.
+  // What all of them have got, from the server or for want of their own; -1: each keeps its own.
   int64_t timestamp = -1;
 };
 

@@ -95,8 +95,9 @@ class ApiCommonPut {
   // The put buffer owns the put, and destroys it when it has been sent.
   virtual bool shouldBeFreedDuringFlush() = 0;
 
-  // Rows of the object store's tables; others have only the version of the schema they were put
-  // with. The first one also adds the snapshot that the row has to be newer than.
+  // Rows of objects, in tables of the object store. Others have only the version of the schema they
+  // were put with, and perhaps a snapshot that the row has to be newer than; the second one adds it.
+  virtual bool IsMSIRequest() { return false; }
   virtual void AddMSIActionToCompressedRow(CompressedRow* row) {}
   virtual bool IsMSIGenerateVersionId() { return false; }
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}
@@ -126,6 +127,10 @@ class ApiCommonGet {
   // one of the arena's owners. The parsed row is working memory.
   virtual int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) = 0;
+  // Whether it takes the row as soon as that has come, on whatever thread. If the call fails in the
+  // end, dropResult takes it away again.
+  virtual bool takesRowOnAnyThread() const { return false; }
+  virtual void dropResult() {}
   // When all have their results, the first get of a call takes the chain of arenas that hold the
   // replies, to give it back with apiCommonFreeArenas. Null: somebody else has taken it.
   virtual void setAllocator(Arena* head) = 0;

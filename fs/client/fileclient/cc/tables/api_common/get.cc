@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
 #include "fs/common/clock.h"
+#include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -148,12 +149,13 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
 
   std::map<int, std::vector<uint32_t>> failed;  // by status
   bool someCame = false;
+  ParsedRow work;
   for (size_t i = 0; i < numRows; ++i) {
     const GetResponse_Row& row = reply.rows(static_cast<int>(i));
     if (row.row_status()) {
       failed[row.row_status()].push_back(op.gets[i]);
     } else {
-      call_->SetRow(op.gets[i], row, payload, arena);
+      call_->SetRow(op.gets[i], row, payload, arena, &work);
       someCame = true;
     }
   }

@@ -38,20 +38,36 @@ Arena* GetCall::NewArena() {
   return arena;
 }
 
-int GetCall::SetResults() {
-  int err = 0;
-  ParsedRow work;
-  for (size_t i = 0; i < gets.size(); ++i) {
-    const FoundRow& found = rows_[i];
-    const int refused = gets[i]->setResult(found.payload, *found.row, schema->json, schema->version,
-                                           found.arena, &work);
-    if (refused) err = refused;
+void GetCall::SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
+                     ParsedRow* work) {
+  const FoundRow found = {&row, payload, arena};
+  if (gets[get]->takesRowOnAnyThread()) {
+    SetResult(get, found, work);
+  } else {
+    rows_[get] = found;
   }
-  return err;
+}
+
+void GetCall::SetResult(uint32_t get, const FoundRow& found, ParsedRow* work) {
+  const int err = gets[get]->setResult(found.payload, *found.row, schema->json, schema->version,
+                                       found.arena, work);
+  if (err) refused_ = err;
+}
+
+int GetCall::SetResults() {
+  ParsedRow work;
+  for (uint32_t i = 0; i < gets.size(); ++i) {
+    if (rows_[i].row) SetResult(i, rows_[i], &work);
+  }
+  return refused_;
 }
 
 int GetCall::End(int err) {
-  if (err == 0) err = SetResults();
+  if (err == 0) {
+    err = SetResults();
+  } else {
+    for (ApiCommonGet* const get : gets) get->dropResult();
+  }
   if (err == 0) {
     MutexLock lock(mtx_);
     Arena* const head = std::exchange(arenaList_, nullptr);

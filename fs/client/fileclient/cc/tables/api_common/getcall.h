@@ -16,8 +16,9 @@ namespace vexa::fs {
 
 class GetResponse_Row;
 
-// Lives on the stack of the call. Several threads send its requests, each for rows of its own, and
-// note where these have come to lie; when all are done, the caller hands them to the gets.
+// Lives on the stack of the call. Several threads send its requests, each for rows of its own. Gets
+// that can take a row on any thread have it at once; for the others they note where it has come to
+// lie, and the caller hands it over when all are done.
 class GetCall {
  public:
   GetCall(const std::vector<ApiCommonGet*>& gets, Inode* inode);
@@ -43,10 +44,9 @@ class GetCall {
     replies_.push_back(std::move(reply));
     return result;
   }
-  // Of this get; one thread at a time has it.
-  void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena) {
-    rows_[get] = {&row, payload, arena};
-  }
+  // Of this get; one thread at a time has it. `work` is the thread's own.
+  void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
+              ParsedRow* work);
   void SchemaIsOld() { updateSchema_.store(true, std::memory_order_relaxed); }
 
   const std::vector<ApiCommonGet*>& gets;
@@ -56,13 +56,15 @@ class GetCall {
 
  private:
   struct FoundRow {
-    const GetResponse_Row* row = nullptr;
+    const GetResponse_Row* row = nullptr;  // null once the get has it
     iovec payload = {};
     Arena* arena = nullptr;
   };
+  void SetResult(uint32_t get, const FoundRow& found, ParsedRow* work);
   int SetResults();
 
-  std::vector<FoundRow> rows_;  // for each get
+  std::vector<FoundRow> rows_;   // for each get
+  std::atomic<int> refused_{0};  // the last error of a get that didn't take its row
   std::atomic<bool> updateSchema_{false};
   Mutex mtx_;  // innermost
   std::vector<std::unique_ptr<MessageLite>> replies_ VEXA_GUARDED_BY(mtx_);

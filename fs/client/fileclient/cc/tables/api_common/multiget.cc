@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/getcall.h"
 #include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
+#include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -151,10 +152,11 @@ bool MultiTabletGet::TakeRows(const SingleGetForMultiTabletOp& part, const GetRe
   }
   clientStats.load()->multitabletgetnumrows += static_cast<uint32_t>(numRows);
   bool isSplit = false;
+  ParsedRow work;
   for (size_t i = 0; i < numRows; ++i) {
     const GetResponse_Row& row = response.rows(static_cast<int>(i));
     if (row.row_status() == 0) {
-      call_->SetRow(part.gets[i], row, payload, arena);
+      call_->SetRow(part.gets[i], row, payload, arena, &work);
     } else {
       failed->push_back(part.gets[i]);
       isSplit |= row.row_status() == ERANGE;

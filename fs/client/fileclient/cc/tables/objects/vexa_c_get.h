@@ -33,6 +33,8 @@ class VexaCGet final : public ApiCommonGet, public VexaCRead {
   const FilterMsg* getFilterMsg() override { return filter.get(); }
   int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson, uint64_t schemaVn,
                 Arena* arena, ParsedRow* work) override;
+  bool takesRowOnAnyThread() const override { return true; }
+  void dropResult() override { result.reset(); }
   // The result keeps what it needs itself.
   void setAllocator(Arena* head) override { apiCommonFreeArenas(head); }
   Arena* getAllocator() override { return nullptr; }

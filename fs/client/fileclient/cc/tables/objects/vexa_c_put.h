@@ -53,6 +53,7 @@ class VexaCPut : public VexaCMutation, public ApiCommonPut {
   void callBack(int status) override;
   bool shouldBeFreedDuringFlush() override { return arow != nullptr; }
 
+  bool IsMSIRequest() override { return msiRowInfo != nullptr; }
   void AddMSIActionToCompressedRow(CompressedRow* row) override;
   bool IsMSIGenerateVersionId() override;
   void ProcessMSIPutResponse(const MSIPutResponse& response) override;

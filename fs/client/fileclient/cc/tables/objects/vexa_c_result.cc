@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
@@ -34,65 +35,79 @@ VexaCResult::VexaCResult(const StringRef& rowKey, uint64_t schemaVersion)
 VexaCResult::~VexaCResult() { Clear(); }
 
 void VexaCResult::Clear() {
-  families_.clear();
-  cells_.clear();
+  families_ = {};
+  cells_ = {};
   rowKey_ = ownKey_;
   rowBuffer_ = {};
-  buffer_.reset();
+  memory_.reset();
   schema_.reset();
   if (arena_) arena_->Release();
   arena_ = nullptr;
 }
 
-char* VexaCResult::NewBuffer(size_t size) {
-  buffer_ = std::make_unique_for_overwrite<char[]>(size);
-  return buffer_.get();
+char* VexaCResult::NewMemory(size_t numFamilies, size_t numCells, size_t size) {
+  static_assert(alignof(Family) <= 8 && alignof(Cell) <= 8 && sizeof(Family) % 8 == 0);
+  const size_t cells = numFamilies * sizeof(Family), bytes = cells + numCells * sizeof(Cell);
+  memory_ = std::make_unique_for_overwrite<char[]>(bytes + size);
+  families_ = {reinterpret_cast<Family*>(memory_.get()), numFamilies};
+  cells_ = {reinterpret_cast<Cell*>(memory_.get() + cells), numCells};
+  return memory_.get() + bytes;
 }
 
 template <typename Families>
-int VexaCResult::Decode(const StringRef& row, const Families& families, bool keepFamilyDeletes,
-                        ParsedRow* work) {
-  const char* const data = row.data();
+int VexaCResult::TakeRow(const StringRef& row, const Families& families, const StringRef& bytes,
+                         Wanted wanted, ParsedRow* work) {
   RowColDecoder decoder;
   decoder.Init(&RowColToParsedRow, false);
   work->Clear();
-  work->baseAddr = data;
-  families_.reserve(families.size());
-  uint32_t offset = 0;
+  work->baseAddr = row.data();
+  std::vector<size_t> columnsEnd;  // of each family
+  columnsEnd.reserve(families.size());
+  size_t offset = 0;
   for (const auto& family : families) {
-    const size_t column = work->vcolinfo.size();
-    if (family.length() && decoder.Decode(data + offset, family.length(), work) != 0) {
+    if (wanted != kNoCells && family.length() &&
+        decoder.Decode(row.data() + offset, family.length(), work) != 0) {
       TRACE(Client, ERROR, "Decoder failed");
       Clear();
       return -EINVAL;
     }
-    // Columns until the cells are there, below.
-    families_.push_back({family.id(),
-                         {},
-                         static_cast<uint32_t>(column),
-                         static_cast<uint32_t>(work->vcolinfo.size() - column),
-                         offset});
-    offset += static_cast<uint32_t>(family.length());
+    columnsEnd.push_back(work->vcolinfo.size());
+    offset += family.length();
   }
 
-  cells_.reserve(work->vvalinfo.size());
-  auto value = work->vvalinfo.cbegin();
-  auto column = work->vcolinfo.cbegin();
-  for (Family& family : families_) {
-    family.firstCell = static_cast<uint32_t>(cells_.size());
-    for (uint32_t c = 0; c < family.numCells; ++c, ++column) {
-      for (int v = 0; v < column->versions; ++v, ++value) {
-        if (!keepFamilyDeletes && value->isDelete && column->clen == 0) continue;
-        cells_.push_back({{data + column->coff, column->clen},
-                          {data + value->valoff, value->vallen},
-                          value->ts,
-                          value->isDelete != 0,
-                          value->isDeleteExact != 0});
+  char* const copy = NewMemory(columnsEnd.size(), work->vvalinfo.size(), bytes.size());
+  const char* data = row.data();
+  if (!bytes.empty()) {
+    memcpy(copy, bytes.data(), bytes.size());
+    data = copy + (row.data() - bytes.data());
+  }
+  rowBuffer_ = {data, row.size()};
+
+  size_t numCells = 0, numValues = 0, column = 0, f = 0;
+  offset = 0;
+  for (const auto& family : families) {
+    const size_t firstCell = numCells;
+    for (; column < columnsEnd[f]; ++column) {
+      const ParsedRow::Colinfo& name = work->vcolinfo[column];
+      for (int v = 0; v < name.versions; ++v) {
+        const ParsedRow::Valinfo& value = work->vvalinfo[numValues++];
+        if (wanted == kCells && value.isDelete && name.clen == 0) continue;
+        cells_[numCells++] = {{data + name.coff, name.clen},
+                              {data + value.valoff, value.vallen},
+                              value.ts,
+                              value.isDelete != 0,
+                              value.isDeleteExact != 0};
       }
     }
-    family.numCells = static_cast<uint32_t>(cells_.size()) - family.firstCell;
+    families_[f++] = {family.id(),
+                      {},
+                      static_cast<uint32_t>(firstCell),
+                      static_cast<uint32_t>(numCells - firstCell),
+                      static_cast<uint32_t>(offset)};
+    offset += family.length();
   }
-  if (value == work->vvalinfo.cend()) return 0;
+  cells_ = cells_.first(numCells);
+  if (numValues == work->vvalinfo.size()) return 0;
   Clear();  // values that belong to no column
   return -EINVAL;
 }
@@ -105,32 +120,24 @@ int VexaCResult::extractResult(const iovec& payload, const GetResponse_Row& row,
       FamiliesSize(row.values(), payload.iov_len - row.offset(), &size)) {
     return EPROTO;
   }
-  const char* data = static_cast<const char*>(payload.iov_base) + row.offset();
-  if (arena && size >= arena->blocksMemSz() / kKeepArenaShare) {
+  const StringRef bytes(static_cast<const char*>(payload.iov_base) + row.offset(), size);
+  const bool keepsArena = arena && size >= arena->blocksMemSz() / kKeepArenaShare;
+  if (keepsArena) {
     arena->AddOwner();
     arena_ = arena;
-  } else if (size) {
-    data = static_cast<const char*>(memcpy(NewBuffer(size), data, size));
   }
-  rowBuffer_ = {data, size};
-  if (!isJson) return Decode(rowBuffer_, row.values(), false, work);
-  uint32_t offset = 0;
-  for (const FamilyValueIndex& family : row.values()) {
-    families_.push_back({family.id(), {}, 0, 0, offset});
-    offset += family.length();
-  }
-  return 0;
+  return TakeRow(bytes, row.values(), keepsArena ? StringRef() : bytes, isJson ? kNoCells : kCells,
+                 work);
 }
 
 int VexaCResult::parseScannedRow(const ScannedRow& row, ParsedRow* work, bool) {
   Clear();
   size_t size;
   if (FamiliesSize(row.families, row.rowLength, &size)) return EPROTO;
-  char* const copy = NewBuffer(row.keyLength + size);
-  if (row.keyLength + size) memcpy(copy, row.data, row.keyLength + size);
-  rowKey_ = {copy, row.keyLength};
-  rowBuffer_ = {copy + row.keyLength, size};
-  return Decode(rowBuffer_, row.families, true, work);
+  const int err = TakeRow({row.data + row.keyLength, size}, row.families,
+                          {row.data, row.keyLength + size}, kCellsAndFamilyDeletes, work);
+  if (!err) rowKey_ = {rowBuffer_.data() - row.keyLength, row.keyLength};
+  return err;
 }
 
 int VexaCResult::extractResult(const StringRef& bytes, const CompressedRow& row, ParsedRow* work) {
@@ -140,11 +147,11 @@ int VexaCResult::extractResult(const StringRef& bytes, const CompressedRow& row,
   if (keyLength > bytes.size() || FamiliesSize(row.families(), bytes.size() - keyLength, &size)) {
     return EPROTO;
   }
-  rowBuffer_ = {bytes.data() + keyLength, size};
-  return Decode(rowBuffer_, row.families(), true, work);
+  return TakeRow({bytes.data() + keyLength, size}, row.families(), {}, kCellsAndFamilyDeletes,
+                 work);
 }
 
-// Names and values go into one buffer of the result's own.
+// Names and values go into memory of the result's own.
 template <typename GetValue>
 int VexaCResult::TakeValues(const VexaCRowConstraint& columns, int numValues, int64_t ts,
                             GetValue getValue) {
@@ -158,20 +165,21 @@ int VexaCResult::TakeValues(const VexaCRowConstraint& columns, int numValues, in
   if (numCells != static_cast<size_t>(numValues)) return EPROTO;
   for (int i = 0; i < numValues; ++i) size += getValue(i).size();
 
-  char* pos = NewBuffer(size);
+  char* pos = NewMemory(columns.columnFamilies.size(), numCells, size);
   const auto copy = [&pos](const StringRef& bytes) {
     if (!bytes.empty()) memcpy(pos, bytes.data(), bytes.size());
     pos += bytes.size();
     return StringRef(pos - bytes.size(), bytes.size());
   };
-  cells_.reserve(numCells);
+  Family* nextFamily = families_.data();
+  uint32_t i = 0;
   for (const VexaCColumnFamily& family : columns.columnFamilies) {
-    families_.push_back({family.id, copy(family.family), static_cast<uint32_t>(cells_.size()),
-                         static_cast<uint32_t>(family.kvs.size()), 0});
+    *nextFamily++ = {family.id, copy(family.family), i, static_cast<uint32_t>(family.kvs.size()),
+                     0};
     for (const VexaCKeyValue& kv : family.kvs) {
       const StringRef qualifier = copy(kv.qualifier);
-      const StringRef value = copy(getValue(static_cast<int>(cells_.size())));
-      cells_.push_back({qualifier, value, ts, false, false});
+      const StringRef value = copy(getValue(static_cast<int>(i)));
+      cells_[i++] = {qualifier, value, ts, false, false};
     }
   }
   return 0;

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
-#include <vector>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 
@@ -66,8 +66,8 @@ class VexaCResult final : public ApiCommonResult {
   int populateFamilyNames(std::shared_ptr<const TableSchema> schema);
 
   const StringRef& rowKey() const { return rowKey_; }
-  const std::vector<Family>& families() const { return families_; }
-  const std::vector<Cell>& cells() const { return cells_; }  // those of each family in turn
+  std::span<const Family> families() const { return families_; }
+  std::span<const Cell> cells() const { return cells_; }  // those of each family in turn
   const StringRef& rowBuffer() const { return rowBuffer_; }
 
   // By its place in cells(); ERANGE behind the last one.
@@ -80,21 +80,25 @@ class VexaCResult final : public ApiCommonResult {
 
  private:
   void Clear();
-  char* NewBuffer(size_t size);
+  // Room for so many families and cells, which the caller sets, and returns that for `size` bytes.
+  char* NewMemory(size_t numFamilies, size_t numCells, size_t size);
+  enum Wanted : uint8_t { kNoCells, kCells, kCellsAndFamilyDeletes };
+  // Copies `bytes`, of which the row is a part; without any the row stays where it is.
   template <typename Families>
-  int Decode(const StringRef& row, const Families& families, bool keepFamilyDeletes,
-             ParsedRow* work);
+  int TakeRow(const StringRef& row, const Families& families, const StringRef& bytes, Wanted wanted,
+              ParsedRow* work);
   template <typename GetValue>
   int TakeValues(const VexaCRowConstraint& columns, int numValues, int64_t ts, GetValue getValue);
   void FillCell(const Family& family, const Cell& cell, VexaCCell* out) const;
 
   StringRef rowKey_;
   StringRef rowBuffer_;
-  std::vector<Family> families_;
-  std::vector<Cell> cells_;
-  // What the members above refer to.
+  std::span<Family> families_;
+  std::span<Cell> cells_;
+  // What the members above refer to. A list of gets has many small results, so the memory of each
+  // is one piece: families, cells, bytes.
   std::string ownKey_;
-  std::unique_ptr<char[]> buffer_;
+  std::unique_ptr<char[]> memory_;
   Arena* arena_ = nullptr;
   std::shared_ptr<const TableSchema> schema_;
 };

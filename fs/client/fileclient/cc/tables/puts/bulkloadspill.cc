@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tables/puts/bulkloadspill.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
@@ -8,15 +9,42 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
+#include "fs/common/mutex.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/server/db/ldb/spillwriter.h"
 
 namespace vexa::fs {
 
-BulkLoad::BulkLoad() : creds(std::make_unique<CredentialsMsg>()) {}
-BulkLoad::~BulkLoad() = default;
+namespace {
+
+std::shared_ptr<PageStock> SharedPages() {
+  static Mutex mtx;
+  static std::weak_ptr<PageStock>& current = *new std::weak_ptr<PageStock>;
+  MutexLock lock(mtx);
+  std::shared_ptr<PageStock> pages = current.lock();
+  if (!pages) current = pages = std::make_shared<PageStock>();
+  return pages;
+}
+
+void FreeLater(std::shared_ptr<PageStock> pages) {
+  struct Held {
+    GlobalDispatchWA step;
+    std::shared_ptr<PageStock> pages;
+  };
+  constexpr int64_t kKeptMs = 5000;
+  auto* const held = new Held{{}, std::move(pages)};
+  held->step.cb = [](void* arg, int) { delete static_cast<Held*>(arg); };
+  held->step.arg = held;
+  WorkerPool::RunAfter(kKeptMs, &held->step);
+}
+
+}  // namespace
+
+BulkLoad::BulkLoad() : creds(std::make_unique<CredentialsMsg>()), pages(SharedPages()) {}
+BulkLoad::~BulkLoad() { FreeLater(std::move(pages)); }
 
 // ---- Rows
 
@@ -36,7 +64,7 @@ int BulkLoadSpill::Create(BulkLoad* load, const StringRef& key,
 
 BulkLoadSpill::BulkLoadSpill(BulkLoad* load, const TabletEntry& tablet, const StringRef& key)
     : load_(load),
-      spill_(load->families, load->isJson, &load->pages),
+      spill_(load->families, load->isJson, load->pages.get()),
       tabletFid_(tablet.fid_),
       mapEntry_(std::make_unique<SpillMapEntry>()) {
   size_t hint = 0;

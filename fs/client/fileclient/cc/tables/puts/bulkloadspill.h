@@ -51,7 +51,8 @@ struct BulkLoad {
   IdentityRef user;
   std::unique_ptr<CredentialsMsg> creds;
 
-  PageStock pages;  // of spills
+  // Of spills. Loads share them, and those that follow each other find them ready.
+  std::shared_ptr<PageStock> pages;
 
   struct Counts {
     std::atomic<uint64_t> creates{0}, createMs{0};

@@ -65,14 +65,14 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
 
   std::shared_ptr<DbClntPutBuffer> fresh;  // goes without the lock when nobody needs it
   MutexLock lock(mtx_);
-  DbClntPutBuffer* buffer = SearchPutBuffer(key, uid, size);
+  DbClntPutBuffer* buffer = SearchPutBuffer(rows, uid, size);
   if (!buffer) {
     CheckMemoryLimits();
     lock.Unlock();
     g_WriteQueue.Wait();
     if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
     lock.Lock();
-    buffer = SearchPutBuffer(key, uid, size);  // another thread's
+    buffer = SearchPutBuffer(rows, uid, size);  // another thread's
     if (!buffer) {
       buffer = fresh.get();
       Enter(std::move(fresh), key);
@@ -90,9 +90,11 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
   return 0;
 }
 
-DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(const StringRef& key, uint32_t uid, size_t size) {
-  DbClntPutBuffer* const buffer = putbufMap_.Lookup(key, uid);
-  if (!buffer || !buffer->shouldFlush(size)) return buffer;
+DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,
+                                                size_t size) {
+  DbClntPutBuffer* const buffer = putbufMap_.Lookup(rows.front().key, uid);
+  if (!buffer) return nullptr;
+  if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size)) return buffer;
   Leave(buffer);
   return nullptr;
 }

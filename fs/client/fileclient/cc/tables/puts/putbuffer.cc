@@ -21,6 +21,7 @@ BufferedRow::BufferedRow(ApiCommonPut* row, uint32_t uid)
       encoded(row->getARow()),
       hasCallback(encoded || IsAsyncPut(row->getType()) || IsBufferedPut(row->getType())),
       isRegular(!row->ondrelCompactionOp),
+      isObject(row->IsMSIRequest()),
       makesVersionId(row->IsMSIGenerateVersionId()) {}
 
 DbClntPutBuffer::DbClntPutBuffer(uint32_t owner, PutFlusher* flusher)

@@ -34,6 +34,7 @@ struct BufferedRow {
   ARow* encoded;        // null: it still has to be
   bool hasCallback;     // which tells its caller what became of it; others have to wait
   bool isRegular;       // not part of a stream's compaction
+  bool isObject;        // of the object store
   bool makesVersionId;  // the server does, whenever it gets the row
 };
 
@@ -61,6 +62,8 @@ class DbClntPutBuffer final : public WriteBuffer {
 
   // Whether it has to leave before rows of this size can be added.
   bool shouldFlush(size_t needed) const;
+  // A server refuses a whole request for one object, so each has its own.
+  bool isForObject() const { return !rows.empty() && rows.front().isObject; }
   // `size`: of all of them.
   void AddRows(std::span<const BufferedRow> added, size_t size);
   bool InRange(const StringRef& key) const;

@@ -53,8 +53,8 @@ class TablePutsImpl final : public TablePuts {
   // ---- putadmission.cc
 
   int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch);
-  // The buffer that takes rows of this size, or null. One that is too full leaves.
-  DbClntPutBuffer* SearchPutBuffer(const StringRef& key, uint32_t uid, size_t size)
+  // The buffer that takes the rows, or null. One that can't leaves.
+  DbClntPutBuffer* SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid, size_t size)
       VEXA_REQUIRES(mtx_);
   int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
   void Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key) VEXA_REQUIRES(mtx_);

@@ -1,0 +1,119 @@
+// Streams through their C API, beside the producer and the consumer behind it.
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "bench/ratio.h"
+#include "bench/streams.h"
+#include "fs/client/ondrel/cc/api/streams.h"
+#include "fs/client/ondrel/cc/listener/listener.h"
+#include "fs/client/ondrel/cc/listener/resultset.h"
+#include "fs/client/ondrel/cc/producer/producer.h"
+
+namespace vexa::fs {
+namespace {
+
+constexpr size_t kMessages = 1 << 17;
+const std::string kValue(100, 'v');
+
+// ---- Sending: each record is made for its message
+
+void SendByCalls(streams_producer_t producer, const std::vector<OndrelHandle>& feeds) {
+  const auto done = [](int32_t err, streams_producer_record_t record, int, int64_t, void*) {
+    Check(err);
+    streams_producer_record_destroy(record);
+  };
+  for (size_t i = 0; i < kMessages; ++i) {
+    streams_producer_record_t record;
+    streams_producer_record_create(feeds[i % kFeeds], nullptr, 0, kValue.data(),
+                                   static_cast<uint32_t>(kValue.size()), &record);
+    streams_producer_send(producer, record, done, nullptr);
+  }
+  streams_producer_flush(producer);
+}
+
+void Send(OndrelProducer* producer, const std::vector<OndrelHandle>& feeds) {
+  const auto done = [](int err, OndrelHandle record, int, int64_t, void*) {
+    Check(err);
+    delete static_cast<OndrelMagic*>(record);
+  };
+  for (size_t i = 0; i < kMessages; ++i) {
+    auto* const feed = static_cast<OndrelTopicFeed*>(static_cast<OndrelMagic*>(feeds[i % kFeeds]));
+    producer->Send(new ProducerRecordC(feed, {}, kValue), done, nullptr, true);
+  }
+  producer->Flush();
+}
+
+// ---- Polling
+
+void PollByCalls(streams_consumer_t consumer, const std::vector<OndrelHandle>& feeds) {
+  Check(streams_consumer_seek_to_beginning(consumer, feeds.data(), kFeeds));
+  for (size_t i = 0; i < kMessages;) {
+    streams_consumer_record_t* records;
+    uint32_t count, size;
+    const void* value;
+    Check(streams_consumer_poll(consumer, 20'000, &records, &count));
+    if (count == 0) return Check(ETIME);
+    Check(streams_msg_get_value(records[0], 0, &value, &size));
+    bench::Keep(value);
+    streams_consumer_record_destroy(records[0]);
+    ++i;
+  }
+}
+
+void Poll(ListenerImpl* consumer, const std::vector<OndrelHandle>& feeds) {
+  Check(streams_consumer_seek_to_beginning(ToHandle(consumer), feeds.data(), kFeeds));
+  for (size_t i = 0; i < kMessages;) {
+    ListenerResultSet results(consumer->config());
+    Check(consumer->Poll(&results, 20'000));
+    const auto reported = results.Reported();
+    if (reported.empty()) return Check(ETIME);
+    for (const ListenerResultSetFeed* const feed : reported) {
+      for (uint32_t m = 0; m < feed->getMessageCount(); ++m) bench::Keep(feed->GetMsgValue(m));
+      i += feed->getMessageCount();
+    }
+  }
+}
+
+void Run() {
+  Streams::SetUpTestSuite();
+  Streams::CreateStream("s", kFeeds);
+  std::vector<OndrelHandle> feeds(kFeeds);
+  for (int i = 0; i < kFeeds; ++i) Check(streams_topic_partition_create("/s:t", i, &feeds[i]));
+  streams_producer_t producer;
+  Check(streams_producer_create(nullptr, &producer));
+  auto* const core = static_cast<OndrelProducer*>(static_cast<OndrelMagic*>(producer));
+  bench::Compare(
+      "C: 100 byte records", "producer", kMessages,
+      [&] {
+        SendByCalls(producer, feeds);
+        Streams::Empty();
+      },
+      [&] {
+        Send(core, feeds);
+        Streams::Empty();
+      },
+      "M/s");
+
+  Send(core, feeds);
+  OndrelConfig config;
+  config.maxPollRecords_ = 1000;
+  config.autoCommitEnabled_ = false;
+  ListenerImpl* const consumer = ListenerImpl::GetListener({.config = &config});
+  if (!consumer) return;
+  Check(streams_consumer_assign_partitions(ToHandle(consumer), feeds.data(), kFeeds));
+  bench::Compare(
+      "C: 100 byte messages, one a poll", "polls of 1,000", kMessages,
+      [&] { PollByCalls(ToHandle(consumer), feeds); }, [&] { Poll(consumer, feeds); }, "M/s");
+}
+
+}  // namespace
+}  // namespace vexa::fs
+
+int main() {
+  vexa::fs::Run();
+  fflush(stdout);
+  _exit(0);
+}
