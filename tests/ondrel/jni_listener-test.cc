@@ -1,13 +1,22 @@
-// Consumers of Java programs, whose machine checks what the natives do with it.
+// Consumers of Java programs, whose machines check what the natives do with them.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
+#include <map>
 #include <regex>
+#include <set>
+#include <sstream>
+#include <utility>
 
+#include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
+#include "tests/support/eventually.h"
 #include "tests/support/javaprogram.h"
 
 namespace vexa::test {
 namespace {
+
+using namespace fs;
 
 class JniListenerTest : public ConsumerTest {
  protected:
@@ -16,6 +25,14 @@ class JniListenerTest : public ConsumerTest {
     GTEST_SKIP() << "the sanitizer has to be in a process from its start";
 #endif
     ConsumerTest::SetUp();
+  }
+
+  // What it printed, but not what the library had to say.
+  static std::string OutputOf(JavaProgram* program, int expectedStatus = 0) {
+    int status = -1;
+    const std::string output = program->Wait(&status);
+    EXPECT_EQ(WEXITSTATUS(status), expectedStatus);
+    return std::regex_replace(output, std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), "");
   }
 };
 
@@ -26,11 +43,67 @@ TEST_F(JniListenerTest, AJavaProgramReadsAndCommits) {
   for (int feed = 0; feed < 2; ++feed) Send("t", feed, kMessages);
   JavaProgram program(
       {"com.vexa.fs.jni.ListenerProgram", LibraryPath(), path_, std::to_string(kMessages)});
-  int status = -1;
-  const std::string output = program.Wait(&status);
-  // Without what the library has to say.
-  EXPECT_EQ(std::regex_replace(output, std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), ""), "done\n");
-  EXPECT_EQ(status, 0);
+  EXPECT_EQ(OutputOf(&program), "done\n");
+}
+
+// Numbers by partition and offset, from lines "NUMBER PARTITION OFFSET".
+using Numbers = std::map<std::pair<int, int64_t>, int>;
+void Take(const std::string& output, Numbers* numbers) {
+  std::istringstream in(output);
+  for (std::string line; std::getline(in, line);) {
+    int number, feed;
+    int64_t offset;
+    std::istringstream words(line);
+    if (words >> number >> feed >> offset) {
+      (*numbers)[{feed, offset}] = number;
+    } else {
+      ADD_FAILURE() << line;
+    }
+  }
+}
+
+// One writes, and two read in a group, of which one dies. Meanwhile a server stops, and answers get
+// lost. What was reported as written arrives where it was reported.
+TEST_F(JniListenerTest, JavaProgramsInAGroup) {
+  constexpr int kMessages = 20'000;
+  cluster_->Order("stream of8 8");
+  path_ = "/of8";
+  CreateTopic("t");
+  const auto words = [&](const std::string& role, int count) {
+    return std::vector<std::string>{"com.vexa.fs.jni.GroupProgram", LibraryPath(), path_, role,
+                                    std::to_string(count)};
+  };
+  cluster_->Log();
+  JavaProgram first(words("one", kMessages / 5)), second(words("two", 0));
+  // Both have to be there when it begins.
+  ASSERT_TRUE(Eventually([] {
+    std::set<std::string> members;
+    for (const Request& request : cluster_->Requests(OndrelServerProgramId, SubscriptionProc)) {
+      members.insert(request.As<SubscriptionRequest>().clientid());
+    }
+    return members.size() == 2;
+  }));
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .every = 3,
+                    .times = 5,
+                    .reply = false,
+                    .close = true});
+  JavaProgram writer(words("write", kMessages));
+  Numbers written, read;
+  Take(OutputOf(&first, 9), &read);
+  cluster_->Order("lapse one");  // which servers notice by themselves, half a minute later
+  cluster_->Stop("fs1");
+  cluster_->Start("fs1");
+  Take(OutputOf(&writer), &written);
+  Take(OutputOf(&second), &read);
+  EXPECT_EQ(written.size(), static_cast<size_t>(kMessages));
+  size_t missing = 0;
+  for (const auto& [place, number] : written) {
+    const auto it = read.find(place);
+    missing += it == read.end() || it->second != number;
+  }
+  EXPECT_EQ(missing, 0U);
 }
 
 }  // namespace

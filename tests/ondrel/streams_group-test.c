@@ -183,7 +183,9 @@ int main(int argc, char** argv) {
 
   const char* const settings[] = {"streams.buffer.max.time.ms", "100", NULL};
   streams_producer_t producer = NULL;
-  MUST(streams_producer_create(Config(settings), &producer) == 0);
+  const streams_config_t config = Config(settings);
+  MUST(streams_producer_create(config, &producer) == 0);
+  MUST(streams_config_destroy(config) == 0);
   streams_topic_partition_t topic = NULL;
   MUST(streams_topic_partition_create("/s:t", -1, &topic) == 0);
   for (int i = 0; i < numMessages; ++i) {
@@ -203,6 +205,7 @@ int main(int argc, char** argv) {
     MUST(streams_producer_send(producer, record, WhenWritten, it) == 0);
   }
   MUST(streams_producer_destroy(producer) == 0);
+  MUST(streams_topic_partition_destroy(topic) == 0);
   for (int i = 0; i < numMessages; ++i) MUST(sent[i].err == 0);
 
   int missing = numMessages;

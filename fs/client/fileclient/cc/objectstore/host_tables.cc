@@ -11,7 +11,7 @@
 
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/msi/vdb_msi.h"
-#include "fs/client/fileclient/cc/objectstore/gateway.h"
+#include "fs/client/fileclient/cc/objectstore/host.h"
 #include "fs/client/fileclient/cc/objectstore/host_rows.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -62,7 +62,7 @@ int32_t VdbPutAddDeleteColumn(uint64_t put, const iovec* family, const iovec* qu
 // ---- Handles. `*made` is only written after a success.
 
 int32_t Give(int32_t err, void* handle, uint64_t* made) {
-  if (!err) *made = reinterpret_cast<uint64_t>(handle);
+  if (!err) *made = fs::HandleOf(handle);
   return err;
 }
 
@@ -147,13 +147,11 @@ bool Parse(const void* bytes, int size, Message* message) {
   return size >= 0 && message->ParseFromArray(bytes, size);
 }
 
-fs::Fid Of(const ::Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
-
 int32_t VdbUpdateObjStoreAttrs(uint64_t client, const ::Fid* fid, const void* attrBytes,
                                int attrByteSize) {
   fs::ObjectStoreTableAttrs attrs;
   if (!Parse(attrBytes, attrByteSize, &attrs)) return EBADE;
-  const fs::Fid table = Of(*fid);
+  const fs::Fid table = fs::FidOf(*fid);
   return vdb_client_update_objectstore_attrs(Handle(client), &table, &attrs);
 }
 
@@ -164,13 +162,13 @@ int32_t VdbUpdateBucketVn(uint64_t client, const ::Fid* fid, const void* vnInfoB
       !Parse(verifyVnInfoBytes, verifyVnInfoLen, &expected)) {
     return EBADE;
   }
-  const fs::Fid table = Of(*fid);
+  const fs::Fid table = fs::FidOf(*fid);
   return vdb_client_update_s3bucket_vn(Handle(client), &table, &versions, &expected);
 }
 
 int32_t VdbGetObjStoreAttrs(uint64_t client, const ::Fid* fid, void* cbarg, GniAttrsWA* wa,
                             int forceRefresh) {
-  const fs::Fid table = Of(*fid);
+  const fs::Fid table = fs::FidOf(*fid);
   wa->data = {};
   TRACE(Client, INFO, "VdbGetObjStoreAttrs Start fid %u.%u.%u forceRefresh %d", table.cid,
         table.cinum, table.uniq, forceRefresh);

@@ -173,6 +173,11 @@ int ListenerImpl::FindJoinerTarget() {
   return 0;
 }
 
+static bool HasToRejoin(JoinStatusCode status) {
+  return status == ILLEGAL_GENERATION || status == UNKNOWN_MEMBER_ID ||
+         status == REBALANCE_IN_PROGRESS;
+}
+
 void ListenerImpl::BeatForJoin(const HeartbeatTargetRef& target) {
   HeartbeatRequest request;
   HeartbeatResponse reply;
@@ -190,30 +195,28 @@ void ListenerImpl::BeatForJoin(const HeartbeatTargetRef& target) {
   {
     MutexLock lock(listenerMtx_);
     hasLost = HasLost(target.get(), err);
-    if (info.joinstatus() == LEADER_ELECTED) groupGenerationID_ = info.groupgenerationid();
   }
   if (hasLost) FindJoinerTarget();
-  InvokeJoinCallback(info);
-  MutexLock lock(listenerMtx_);
-  joinerTarget_->isBeating = false;  // perhaps another one by now
-}
 
-void ListenerImpl::InvokeJoinCallback(const JoinGroupInfo& info) {
-  const JoinStatusCode status = info.joinstatus();
-  const bool isRejoin = status == ILLEGAL_GENERATION || status == UNKNOWN_MEMBER_ID ||
-                        status == REBALANCE_IN_PROGRESS;
-  if (status != LEADER_ELECTED && !isRejoin) return;
+  const bool isJoin = info.joinstatus() == LEADER_ELECTED;
   std::shared_ptr<OndrelJoinCallback> callback;
   {
     MutexLock lock(listenerMtx_);
-    if (!closing_) callback = joinCallback_;
+    joinerTarget_->isBeating = false;  // perhaps another one by now
+    // One call at a time. The server tells the next heartbeat the same.
+    if (closing_ || isInJoinCallback_ || !(isJoin || HasToRejoin(info.joinstatus()))) return;
+    if (isJoin) groupGenerationID_ = info.groupgenerationid();
+    callback = joinCallback_;
+    isInJoinCallback_ = callback != nullptr;
   }
   if (!callback) return;
-  if (isRejoin) {
-    callback->OnRejoin(info);
-  } else {
+  if (isJoin) {
     callback->OnJoin(info);
+  } else {
+    callback->OnRejoin(info);
   }
+  MutexLock lock(listenerMtx_);
+  isInJoinCallback_ = false;
 }
 
 }  // namespace vexa::fs

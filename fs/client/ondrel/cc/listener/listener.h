@@ -232,7 +232,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void TakeNews(GroupStream* stream, const SubscriptionResponse& told) VEXA_REQUIRES(listenerMtx_);
   int FindJoinerTarget() VEXA_EXCLUDES(listenerMtx_);
   void BeatForJoin(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
-  void InvokeJoinCallback(const JoinGroupInfo& info) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- Partitions
 
@@ -361,6 +360,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
   HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
   std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
+  bool isInJoinCallback_ VEXA_GUARDED_BY(listenerMtx_) = false;
   uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 
   // Commits.
