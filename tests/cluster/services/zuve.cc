@@ -202,6 +202,7 @@ int Zuve::LookupTier(const Call&, const fs::zuve::TierLookupRequest& request,
                      fs::zuve::TierLookupResponse* response) {
   if (request.tiername() != "tier" && request.tierid() != 1) return ENOENT;
   response->set_numvols(static_cast<int>(places_->Volumes().size()));
+  response->mutable_tierproperties()->set_metavolumepath("/tier");
   return 0;
 }
 
