@@ -71,9 +71,10 @@ class VcdMapTest : public test::ClientTest {
     cluster_->Inject(
         {.procedure = zuve::VolumeTierGatewayProc, .times = -1, .merge = tier.SerializeAsString()});
     DescribeVolume({});
-    file_ = test::NewFile(*client_);
+    constexpr test::StoredAs kOneChunk = {.chunkSize = 0};
+    file_ = test::NewFile(*client_, kOneChunk);
     content_ = test::SomeBytes(1'000'000);
-    test::Store(*client_, file_.get(), 0, content_);
+    test::Store(*client_, file_.get(), 0, content_, kOneChunk);
     cluster_->Order("offload " + file_->primaryFid().ToString() + " 0");
   }
   // In the tier with the tables.
