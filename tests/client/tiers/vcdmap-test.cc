@@ -9,12 +9,9 @@
 #include <cerrno>
 #include <filesystem>
 #include <string>
-#include <vector>
 
-#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/create.h"
@@ -93,25 +90,10 @@ class VcdMapTest : public test::ClientTest {
   }
 
   // 0 when the right bytes come, else an errno.
-  int Read(uint64_t start, uint32_t length, bool waits = true) {
-    std::string bytes(length, 'x');
-    std::vector<iovec> iov(static_cast<size_t>(PagesIn(start, length)));
-    fillIov(iov.data(), static_cast<int>(iov.size()), bytes.data(), start, length);
-    FileRead read = {{.inode = file_.get(),
-                      .startOff = start,
-                      .length = length,
-                      .iov = iov.data(),
-                      .numIov = static_cast<int>(iov.size())}};
-    int64_t result;
-    if (waits) {
-      result = read.Wait(*client_);
-    } else {
-      SyncWrapper done;
-      read.Start(*client_, &SyncWrapper::Signal, &done);
-      result = done.Wait();
-    }
+  int Read(uint64_t start, uint32_t length, bool isAsync = false) {
+    std::string bytes;
+    const int64_t result = test::Read(*client_, file_.get(), start, length, isAsync, &bytes);
     if (result < 0) return static_cast<int>(-result);
-    EXPECT_EQ(result, length);
     EXPECT_TRUE(bytes == content_.substr(start, length));
     return 0;
   }
@@ -127,10 +109,10 @@ class VcdMapTest : public test::ClientTest {
 
 // The tier's files are so small that some clusters lie in two.
 TEST_F(VcdMapTest, ReadsWithoutTheGateway) {
-  for (const bool waits : {true, false}) {
+  for (const bool isAsync : {false, true}) {
     StripeletTokenCache::Of(file_.get()).Forget();
     cluster_->Log();
-    EXPECT_EQ(Read(0, 1'000'000, waits), 0);
+    EXPECT_EQ(Read(0, 1'000'000, isAsync), 0);
     EXPECT_EQ(Asked(0), 0u);
   }
   EXPECT_EQ(NumECClients(), 1u);

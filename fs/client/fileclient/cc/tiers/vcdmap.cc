@@ -243,8 +243,8 @@ std::shared_ptr<const VcdMap> GetVcdMap(VexClient& client, const Fid& fid) {
     TRACE(Client, ERROR, "Failed to get volId for cid %u, err %d", fid.cid, err);
     return nullptr;
   }
-  ClientExtension* maps = client.extension(VexClient::kBuckets);
-  if (!maps) maps = client.SetExtension(VexClient::kBuckets, std::make_unique<VcdMaps>(&client));
+  ClientExtension* maps = client.extension(VexClient::kVcdMaps);
+  if (!maps) maps = client.SetExtension(VexClient::kVcdMaps, std::make_unique<VcdMaps>(&client));
   return static_cast<VcdMaps&>(*maps).Get(static_cast<uint32_t>(volId));
 }
 
