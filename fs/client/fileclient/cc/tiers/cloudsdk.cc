@@ -8,9 +8,8 @@
 
 namespace vexa::fs {
 
-// The SDK shall use its own copies of what it shares with its host. The address sanitizer can't
-// have that.
-#ifdef __SANITIZE_ADDRESS__
+// The SDK shall use its own copies of what it shares with its host. Sanitizers can't have that.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int kLoadFlags = RTLD_LAZY;
 #else
 constexpr int kLoadFlags = RTLD_LAZY | RTLD_DEEPBIND;
