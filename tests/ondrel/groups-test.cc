@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
@@ -377,6 +378,42 @@ TEST_F(GroupTest, MembersAreTakenForDead) {
                   .fulldiscovery());
   OndrelTopicFeed feed(path_, "t", 0, false);
   EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {10}, {}, true, nullptr), 0);
+}
+
+// Whoever was taken for dead goes on where others have committed to.
+TEST_F(GroupTest, OthersReadOnMeanwhile) {
+  client_->asyncSubscriptionCallbackEnabled = true;
+  CreateTopic("t");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  Send("t", 0, 10);
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  Send("t", 0, 10);
+  a.calls->Take();
+  a.calls->isSafe = false;
+
+  cluster_->Order("lapse a");
+  HandledMember other(&streams_, path_, "other");
+  ASSERT_EQ(other.Subscribe({"t"}), 0);
+  OndrelStreamRef stream;
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(
+      PutCursor(
+          *stream, feed, other.topic("t").topicuniq(), "g",
+          {.offset = 15, .assignSeqNum = other.topic("t").assignseqnum(), .isAssigned = true}),
+      0);
+  cluster_->Order("lapse other");
+
+  Calls calls;
+  EXPECT_TRUE(Eventually([&] {
+    time_.Advance(100);
+    for (std::string& call : a.calls->Take()) calls.push_back(std::move(call));
+    return !calls.empty() && calls.back().starts_with("+ t/0");
+  }));
+  read_["t/0"] = 15;
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {20}, {}, true, nullptr), 0);
 }
 
 TEST_F(GroupTest, TopicsChange) {
