@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <random>
@@ -574,6 +575,30 @@ TEST_F(GroupTest, WaitingPolls) {
 
   // Without topics there is nothing to wait for.
   Poll(Join("b", {}));
+}
+
+// A heartbeat's late answer concerns the former subscription only.
+TEST_F(GroupTest, SubscribesAnewDuringAHeartbeat) {
+  CreateTopic("t");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Log();
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = HeartbeatProc,
+                    .status = ENOENT,
+                    .delayMs = 200});
+  time_.Advance(1000);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, HeartbeatProc));
+  const auto answered = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+  EXPECT_EQ(a.consumer->Unsubscribe(), 0);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, SubscriptionProc));
+  EXPECT_TRUE(Eventually([&] {
+    return std::chrono::steady_clock::now() > answered - std::chrono::milliseconds(200);
+  }));
+  Subscribe(&a, {"t"});
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3) && std::chrono::steady_clock::now() > answered; }));
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
 // What is left to do when its time is up, goes on by itself.

@@ -155,7 +155,9 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
   }
   stream->isBusy = false;
   if (stream->topics.empty() && stream->left.empty()) {
-    groupStreams_.erase(stream->name);
+    // A heartbeat may have brought news for one whose name has another one by now.
+    const auto current = groupStreams_.find(stream->name);
+    if (current != groupStreams_.end() && current->second == stream) groupStreams_.erase(current);
   } else if (err && !closing_) {
     stream->isPaused = true;
     RunLater(kPauseMs, [weak = weak_from_this(), stream] {
