@@ -473,13 +473,25 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   CreateTopic("t");
   Send("t", 0, 10);
   read_ = sent_;
-  // Not knowing the end is no reason to begin anywhere.
-  cluster_->Inject({.program = OndrelServerProgramId,
-                    .procedure = TopicFeedStatProc,
-                    .times = 3,
-                    .status = EIO});
+  // Not knowing the end is no reason to begin anywhere, nor to keep the group waiting.
+  const int fault = cluster_->Inject({.program = OndrelServerProgramId,
+                                      .procedure = TopicFeedStatProc,
+                                      .times = -1,
+                                      .status = EIO});
   Member& a = Join("a", {"t", "later"});
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Heal(fault);
+  // What can be committed is known.
+  EXPECT_TRUE(PollUntil([&] {
+    EXPECT_EQ(a.consumer->CommitAll(true, nullptr), 0);
+    for (int32_t id = 0; id < 3; ++id) {
+      OndrelTopicFeed feed(path_, "t", id, false);
+      int64_t offset = 0;
+      if (a.consumer->QueryCommitted(&feed, &offset, nullptr) != 0) return false;
+      EXPECT_EQ(offset, id == 0 ? 10 : 0);
+    }
+    return true;
+  }));
   CreateTopic("later");
   Send("t", 0, 5);
   Send("later", 0, 5);

@@ -16,6 +16,7 @@
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
 #include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
@@ -332,14 +333,12 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
     ListenerTopicRef entry;
     std::shared_ptr<TopicAssignment> next;
     int64_t formerSeqNum;
-    int err = 0;
   };
   struct Feed {
     size_t topic;
     int index;
     TopicFeedRef kept = {};  // null: its end is wanted
     int64_t seq = 0;
-    int err = 0;
     bool isTaken = false;
   };
   std::vector<Topic> topics;
@@ -381,28 +380,21 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       feed.isTaken = err == 0 ? seqNum > topic.formerSeqNum : err != ENOMSG && err != EINVAL;
       return;
     }
-    feed.err = FindLastSeqNum(topic.next->stream->inode_.get(), topic.entry->topicName(),
-                              meta.feedids(feed.index), meta.topicuniq(), &feed.seq);
+    const int err = FindLastSeqNum(topic.next->stream->inode_.get(), topic.entry->topicName(),
+                                   meta.feedids(feed.index), meta.topicuniq(), &feed.seq);
+    if (err) feed.seq = kUnknownLast;  // the partition looks again, and the others don't wait
   });
   for (const Feed& feed : feeds) {
-    Topic& topic = topics[feed.topic];
+    const Topic& topic = topics[feed.topic];
     OndrelTopicMetaEntry& meta = topic.next->meta;
     meta.mutable_perfeedmaxseqnum()->Resize(meta.feedids_size(), -1);
     meta.set_perfeedmaxseqnum(feed.index, feed.seq);
-    if (feed.err) topic.err = feed.err;
     if (feed.isTaken) topic.next->taken.insert(meta.feedids(feed.index));
   }
-  int err = 0;
   MutexLock lock(listenerMtx_);
-  for (const Topic& topic : topics) {
-    if (topic.err) {
-      err = topic.err;
-    } else {
-      topic.next->isReady = true;
-    }
-  }
+  for (const Topic& topic : topics) topic.next->isReady = true;
   hasAssignments_ |= !topics.empty() && ChangesOverInPoll();
-  return err;
+  return 0;
 }
 
 int ListenerImpl::ChangeOver(GroupStream* stream) {
