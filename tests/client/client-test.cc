@@ -17,7 +17,7 @@ namespace {
 
 std::vector<int> ended;
 
-constexpr VexClient::ExtensionKind kKinds[] = {VexClient::kTiers, VexClient::kStreams,
+constexpr VexClient::ExtensionKind kKinds[] = {VexClient::kVcdMaps, VexClient::kTiers,
                                                VexClient::kTables};
 
 struct Part : ClientExtension {
@@ -53,7 +53,7 @@ TEST(ClientExtensions, HigherLayersEndFirst) {
       while (!part.passes) std::this_thread::yield();
     }
   }
-  EXPECT_EQ(ended, (std::vector<int>{VexClient::kStreams, VexClient::kTiers, VexClient::kTables}));
+  EXPECT_EQ(ended, (std::vector<int>{VexClient::kTiers, VexClient::kVcdMaps, VexClient::kTables}));
 }
 
 TEST(ClientExtensions, ThreadsShareOne) {

@@ -107,12 +107,12 @@ class VexClient {
   MountMode& mountMode() { return mountMode_; }
 
   // Those of higher layers, lower ones first. Null until somebody has needed it:
-  //   Streams& Streams::Of(VexClient& client) {
-  //     ClientExtension* e = client.extension(VexClient::kStreams);
-  //     if (!e) e = client.SetExtension(VexClient::kStreams, std::make_unique<Streams>(client));
-  //     return static_cast<Streams&>(*e);
+  //   Tiers& Tiers::Of(VexClient& client) {
+  //     ClientExtension* e = client.extension(VexClient::kTiers);
+  //     if (!e) e = client.SetExtension(VexClient::kTiers, std::make_unique<Tiers>(client));
+  //     return static_cast<Tiers&>(*e);
   //   }
-  enum ExtensionKind { kTables, kIndexSync, kVcdMaps, kTiers, kBuckets, kStreams, kNumExtensions };
+  enum ExtensionKind { kTables, kIndexSync, kVcdMaps, kTiers, kNumExtensions };
   ClientExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
   // Set once: returns the one in place, which is an older one when another thread was first.
   ClientExtension* SetExtension(ExtensionKind kind, std::unique_ptr<ClientExtension> extension) {

@@ -13,8 +13,10 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/node/mem_guard.h"
+#include "fs/client/fileclient/cc/tiers/cloudsdk.h"
 #include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
@@ -62,6 +64,7 @@ void BecomeZelk(VexClient* client) {
   static ZelkTimerWA& timer = *new ZelkTimerWA;
   timer.client = client;
   if (g_isZelk.exchange(true)) return;
+  if (clientInitParams->zelkDirectTieredDataRead) InitForVcdReads();
   GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_IOMgr, &ZelkTimerWA::Run, &timer, 0, &timer.link);
 }
 

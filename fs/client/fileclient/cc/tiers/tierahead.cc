@@ -69,11 +69,17 @@ void Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSli
     if (!read.isOffloaded) continue;
     TieredFragAdvise(client, record.inode, read, ecStripeletSize);
     if (!offline.IsContainerOffline(read.frag.fid.cid)) continue;
-    if (!TieredGatewayReadWA::CanAskForObject(read)) continue;
-    TieredGatewayReadWA gateway;
-    gateway.chunk = record.chunk;
-    gateway.AskForObject(read);
-    gateway.Wait(client);
+    const bool isObject = TieredGatewayReadWA::CanAskForObject(read);
+    for (size_t i = 0; i < (isObject ? 1 : read.numTokens); ++i) {
+      TieredGatewayReadWA gateway;
+      gateway.chunk = record.chunk;
+      if (isObject) {
+        gateway.AskForObject(read);
+      } else {
+        gateway.AskForVcd(tokens[read.firstToken + i]);
+      }
+      gateway.Wait(client);
+    }
   }
 }
 
