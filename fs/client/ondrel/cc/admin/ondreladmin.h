@@ -11,7 +11,7 @@
 
 namespace vexa::fs {
 
-class Fid;
+struct Fid;
 class OndrelStreamDescriptor;
 class OndrelTopicMetaEntry;
 class TopicFeedStatInfo;
