@@ -74,21 +74,6 @@ class JavaRecords {
   jobjectArray results_;
 };
 
-void SendByCalls(streams_producer_t producer, const std::vector<streams_topic_partition_t>& feeds) {
-  const auto done = [](int32_t err, streams_producer_record_t record, int, int64_t, void*) {
-    Check(err);
-    streams_producer_record_destroy(record);
-  };
-  for (size_t i = 0; i < size_t{kCalls} * kRecords; ++i) {
-    streams_producer_record_t record;
-    streams_producer_record_create(feeds[i % kFeeds], nullptr, 0, kValue.data(),
-                                   static_cast<uint32_t>(kValue.size()), &record);
-    Check(streams_producer_send(producer, record, done, nullptr));
-  }
-  Check(streams_producer_flush(producer));
-  Streams::Empty();
-}
-
 void Run() {
   Streams::SetUpTestSuite();
   Streams::CreateStream("s", kFeeds);
@@ -101,7 +86,12 @@ void Run() {
   JavaRecords java;
   bench::Compare(
       "Java's messages, 1000 a call (0.4)", "C API", size_t{kCalls} * kRecords,
-      [&] { java.SendAll(); }, [&] { SendByCalls(producer, feeds); }, "M/s");
+      [&] { java.SendAll(); },
+      [&] {
+        SendByCalls(producer, feeds, size_t{kCalls} * kRecords, kValue);
+        Streams::Empty();
+      },
+      "M/s");
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 
 #include <cstdio>
 #include <string>
+#include <vector>
 
+#include "fs/client/ondrel/cc/api/streams.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::fs {
@@ -22,6 +24,23 @@ struct Streams : test::StreamTest {
 
 inline void Check(int err) {
   if (err) printf("a call gave %d\n", err);
+}
+
+// As a C program does, which makes each record for its message.
+inline void SendByCalls(streams_producer_t producer,
+                        const std::vector<streams_topic_partition_t>& feeds, size_t count,
+                        const std::string& value) {
+  const auto done = [](int32_t err, streams_producer_record_t record, int, int64_t, void*) {
+    Check(err);
+    streams_producer_record_destroy(record);
+  };
+  for (size_t i = 0; i < count; ++i) {
+    streams_producer_record_t record;
+    streams_producer_record_create(feeds[i % kFeeds], nullptr, 0, value.data(),
+                                   static_cast<uint32_t>(value.size()), &record);
+    streams_producer_send(producer, record, done, nullptr);
+  }
+  streams_producer_flush(producer);
 }
 
 }  // namespace vexa::fs

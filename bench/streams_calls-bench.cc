@@ -20,20 +20,6 @@ const std::string kValue(100, 'v');
 
 // ---- Sending: each record is made for its message
 
-void SendByCalls(streams_producer_t producer, const std::vector<OndrelHandle>& feeds) {
-  const auto done = [](int32_t err, streams_producer_record_t record, int, int64_t, void*) {
-    Check(err);
-    streams_producer_record_destroy(record);
-  };
-  for (size_t i = 0; i < kMessages; ++i) {
-    streams_producer_record_t record;
-    streams_producer_record_create(feeds[i % kFeeds], nullptr, 0, kValue.data(),
-                                   static_cast<uint32_t>(kValue.size()), &record);
-    streams_producer_send(producer, record, done, nullptr);
-  }
-  streams_producer_flush(producer);
-}
-
 void Send(OndrelProducer* producer, const std::vector<OndrelHandle>& feeds) {
   const auto done = [](int err, OndrelHandle record, int, int64_t, void*) {
     Check(err);
@@ -88,7 +74,7 @@ void Run() {
   bench::Compare(
       "C: 100 byte records", "producer", kMessages,
       [&] {
-        SendByCalls(producer, feeds);
+        SendByCalls(producer, feeds, kMessages, kValue);
         Streams::Empty();
       },
       [&] {

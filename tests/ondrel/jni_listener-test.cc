@@ -3,7 +3,6 @@
 #include <sys/wait.h>
 
 #include <map>
-#include <regex>
 #include <set>
 #include <sstream>
 #include <utility>
@@ -32,7 +31,7 @@ class JniListenerTest : public ConsumerTest {
     int status = -1;
     const std::string output = program->Wait(&status);
     EXPECT_EQ(WEXITSTATUS(status), expectedStatus);
-    return std::regex_replace(output, std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), "");
+    return Replace(output, kLogLines);
   }
 };
 

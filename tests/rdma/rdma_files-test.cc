@@ -160,6 +160,11 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
   cluster_->Inject(
       {.program = FileServerProgramId, .every = 97, .times = -1, .reply = false, .close = true});
   std::thread trouble([&done] {
+#if defined(__SANITIZE_THREAD__)
+    constexpr int kPauseUs = 300'000;  // or no transfer ever ends
+#else
+    constexpr int kPauseUs = 30'000;
+#endif
     std::minstd_rand random(1);
     while (!done) {
       const std::string server = random() % 2 ? "fs0" : "fs1";
@@ -171,7 +176,7 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
       } else {
         cluster_->Order("rdma " + server + (what < 6 ? " close" : " badkey"));
       }
-      usleep(30'000);
+      usleep(kPauseUs);
     }
   });
   const uint64_t before = clientStats.load()->brennRdmaReadResp;

@@ -68,14 +68,17 @@ int Ask(void (*call)(Params...), Args... args) {
 
 class HostTest : public testing::Test {
  protected:
+  // All suites share the cluster: the gateway's client of it stays as long as the process.
   static void SetUpTestSuite() {
-    cluster_ = new LocalCluster;
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
+    if (cluster_) return;
+    static LocalCluster cluster;
+    cluster_ = &cluster;
+    setenv("VEXA_HOME", cluster.home().c_str(), 1);
     setenv("VEXA_CLIENT_ADDITIONAL_SHMEM", "67108864", 1);  // 512 pages
     ASSERT_EQ(gniFileClientCalls.fsAsyncInit(4), 0);
     ASSERT_EQ(Ask(gniFileClientCalls.getFS, "DeFault", true, &fs_), 0);
   }
-  static void TearDownTestSuite() { delete cluster_; }
+  static void TearDownTestSuite() { EXPECT_TRUE(cluster_->Complaints().empty()); }
   void TearDown() override { cluster_->Heal(); }
 
   static fs::VexClient& client() { return *fs::ClientOf(fs_); }

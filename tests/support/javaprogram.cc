@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <regex>
 #include <utility>
 
 namespace vexa::test {
@@ -56,6 +57,10 @@ std::string JavaProgram::Wait(int* status) {
   if (process_ > 0) waitpid(std::exchange(process_, -1), &status_, 0);
   *status = status_;
   return output_;
+}
+
+std::string Replace(const std::string& text, const char* pattern, const char* by) {
+  return std::regex_replace(text, std::regex(pattern), by);
 }
 
 std::string LibraryPath() {

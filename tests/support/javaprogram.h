@@ -28,6 +28,12 @@ class JavaProgram {
   std::thread reader_;
 };
 
+// The text with `by` in place of all that matches. Here, since g++ warns of std::regex when there
+// is a sanitizer.
+std::string Replace(const std::string& text, const char* pattern, const char* by = "");
+// What the library logs between a program's own lines.
+constexpr char kLogLines[] = "\\d{4}-\\d\\d-\\d\\d [^\n]*\n";
+
 // The library that Java programs load.
 std::string LibraryPath();
 

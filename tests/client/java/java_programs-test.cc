@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <regex>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -50,7 +49,7 @@ class JavaProgramsTest : public testing::Test {
     int status;
     std::string output = test::JavaProgram(words).Wait(&status);
     if (status) output += "status " + std::to_string(status);
-    return std::regex_replace(output, std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n| \\d+ avail"), "");
+    return test::Replace(test::Replace(output, test::kLogLines), " \\d+ avail");
   }
 
   // ---- What programs find
@@ -96,8 +95,7 @@ TEST_F(JavaProgramsTest, Lists) {
   ASSERT_TRUE(fs::create(there, "/there/x/f", {}, &err));
   Mkdir(client_, "/empty");
   Make({"/d/f", "/d/e/g"}, {{"/d/l", "/none"}, {"/d/e/up", ".."}, {"/d2/away", "/vexa/other"}});
-  const std::regex fid("\\d+[.]\\d+[.]\\d+");
-  EXPECT_EQ(std::regex_replace(Run("TreeProgram", {"lists"}), fid, "FID"),
+  EXPECT_EQ(test::Replace(Run("TreeProgram", {"lists"}), "\\d+[.]\\d+[.]\\d+", "FID"),
             "- FID\t/d/f\nd FID\t/d/e\nl FID\t/d/l\ndone\n");
   fs::ReleaseClient(there, fs::WhenUnused::kPurge);
 }

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <map>
-#include <regex>
 
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
@@ -66,8 +65,7 @@ TEST_F(JavaModelTest, EightUsersWhileServersFail) {
   }
   int status;
   // Without what the library logs of connections that broke.
-  const std::string output =
-      std::regex_replace(java.Wait(&status), std::regex("\\d{4}-\\d\\d-\\d\\d [^\n]*\n"), "");
+  const std::string output = test::Replace(java.Wait(&status), test::kLogLines);
   EXPECT_EQ(status, 0);
   EXPECT_EQ(output, "all agree\n");
   cluster_.Heal();

@@ -5,11 +5,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -88,13 +91,15 @@ TEST_F(HostFilesTest, ClosedBehindWritesThatNobodyAwaits) {
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }
 
-// With nothing arriving, so many of them wait that the last callers do, too.
+// While nothing leaves, so many of them wait that the last callers do, too.
 TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
   constexpr size_t kWrites = 400, kLength = 8192, kStride = 65536;
   const std::vector<uint64_t> pages = TakePages(kWrites);
   ASSERT_EQ(pages.size(), kWrites);
-  const uint64_t fh = OpenFid(NewObject(), O_CREAT | O_RDWR);
-  cluster_->Inject({.procedure = fs::FileWriteMCProc, .times = 64, .delayMs = 1000});
+  const ::Fid fid = NewObject();
+  const uint64_t fh = OpenFid(fid, O_CREAT | O_RDWR);
+  const fs::InodeRef file = client().itab().Lookup(fs::FidOf(fid));
+  auto cut = std::make_unique<fs::InodeWrites::Cut>(&file->writes(), 0);
   Completion told;
   std::vector<ssize_t> written(kWrites);
   for (size_t i = 0; i < kWrites; ++i) {
@@ -104,6 +109,7 @@ TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
   }
   EXPECT_GE(told.count(), 128);
   EXPECT_LT(told.count(), static_cast<int>(kWrites));
+  cut.reset();
   EXPECT_EQ(told.Wait(kWrites), 0);
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }

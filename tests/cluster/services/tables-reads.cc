@@ -195,6 +195,7 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
   fs::FilterMsg filter = request.filter();
   std::string payload;  // of this scan
+  *isSealed |= WantsSealing(call, *target.table);
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
   if (tablet.gone) return ESTALE;
@@ -227,7 +228,6 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   response->set_numrowsprocessed(seen);
   if (request.has_filter()) *response->mutable_filter() = filter;
   *rows += payload;
-  *isSealed |= WantsSealing(call, *target.table);
   return 0;
 }
 

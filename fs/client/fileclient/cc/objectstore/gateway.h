@@ -160,6 +160,8 @@ typedef struct GniFileClientCalls {
                         CallbackFunc* cb, void* cbarg);
   void (*deleteAccount)(uint64_t fs, const char* domainName, const char* accountName,
                         char** errResp, CallbackFunc* cb, void* cbarg);
+  /* Requests that the gateway makes and reads itself. The reply is handed over once, also when its
+     status is the error that the call gives. The request has to last until the completion. */
   void (*sendRequestToBrenn)(uint64_t fs, const Fid* fid, int rpcProg, int rpcProc,
                              const void* reqBuf, int reqLen, RespCopyCallbackFunc* respCopyCb,
                              void* copyArg, CallbackFunc* cb, void* cbarg);
@@ -343,6 +345,7 @@ typedef struct GniProxyCalls {
   void (*containerAssign)(uint64_t fs, uint32_t volId, bool fetchMetaContainers, IpAddr* clientIp,
                           uint32_t port, uint8_t** respPtr, int* respLen, CallbackFunc* cb,
                           void* cbarg);
+  /* Gives 0 once a ZUVE has answered: its status is in the reply. */
   void (*sendRequestToZuve)(uint64_t fs, int rpcProg, int rpcProc, const void* reqBuf, int reqLen,
                             RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                             void* cbarg);

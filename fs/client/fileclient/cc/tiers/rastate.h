@@ -18,8 +18,8 @@ class RAState {
     Window advise;  // its servers should get it ready, too
   };
 
-  // After each read; says what to fetch now. No window begins at `limit` or behind it, and there is
-  // one of each kind at a time:
+  // After each read; says what to fetch now. No window begins at `limit` or behind it, or while
+  // another one of its kind is being fetched.
   Windows TrackRead(uint64_t offset, uint32_t length, uint64_t limit);
   void Fetched(bool tokensOnly) { (tokensOnly ? ra_ : adviseRA_).isFetching = false; }
 
