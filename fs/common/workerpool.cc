@@ -24,13 +24,15 @@ class Pool {
   int Threads();
 
  private:
-  struct Idle {  // on the stack of the idle thread
+  // A thread that is idle. Kept for the next one, since it may still be notified when it has woken.
+  struct Idle {
     CondVar wake;
     GlobalDispatchWA* step = nullptr;
     Idle* below = nullptr;
   };
 
-  void SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
+  // Returns whom to wake, or null.
+  Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
   void StartWorkers(int count) VEXA_REQUIRES(mtx_);
   void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
   GlobalDispatchWA* NextStep();
@@ -40,6 +42,7 @@ class Pool {
   StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
   int queued_ VEXA_GUARDED_BY(mtx_) = 0;
   Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last to fall idle first, so others can end
+  Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
 
@@ -58,25 +61,27 @@ Pool& ThePool() {
 
 void Pool::Submit(GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
-  SubmitLocked(step);
+  Idle* const worker = SubmitLocked(step);
+  lock.Unlock();  // the worker needs it at once
+  if (worker) worker->wake.NotifyOne();
 }
 
-void Pool::SubmitLocked(GlobalDispatchWA* step) {
+Pool::Idle* Pool::SubmitLocked(GlobalDispatchWA* step) {
   if (Idle* const worker = idle_) {
     idle_ = worker->below;
     worker->step = step;
-    worker->wake.NotifyOne();  // under the lock: the worker may end right after it
-    return;
+    return worker;
   }
   step->dueMs = clk::MonoMs();
   queue_.Append(step, step);
   ++queued_;
-  if (queued_ <= starting_) return;
+  if (queued_ <= starting_) return nullptr;
   if (threads_ < kFreeThreads) {
     StartWorkers(1);
   } else {
     Watch(step->dueMs + kMaxWaitMs);
   }
+  return nullptr;
 }
 
 void Pool::SubmitAfter(int64_t ms, GlobalDispatchWA* step) {
@@ -120,18 +125,23 @@ GlobalDispatchWA* Pool::NextStep() {
     --queued_;
     return queue_.PopFront();
   }
-  Idle me;
-  me.below = idle_;
-  idle_ = &me;
+  Idle* const me = spare_ ? spare_ : new Idle;
+  if (spare_) spare_ = spare_->below;
+  me->below = idle_;
+  idle_ = me;
   const int64_t until = clk::MonoMs() + kIdleMs;
-  while (!me.step && me.wake.WaitUntil(mtx_, until)) {
+  while (!me->step && me->wake.WaitUntil(mtx_, until)) {
   }
-  if (me.step) return me.step;
-  Idle** link = &idle_;
-  while (*link != &me) link = &(*link)->below;
-  *link = me.below;
-  --threads_;
-  return nullptr;
+  GlobalDispatchWA* const step = std::exchange(me->step, nullptr);
+  if (!step) {
+    Idle** link = &idle_;
+    while (*link != me) link = &(*link)->below;
+    *link = me->below;
+    --threads_;
+  }
+  me->below = spare_;
+  spare_ = me;
+  return step;
 }
 
 void Pool::Watch(int64_t untilMs) {
@@ -157,7 +167,9 @@ void Pool::WatchLoop() {
     while (watch_.WaitUntil(mtx_, watchUntil_)) {
     }
     const int64_t now = clk::MonoMs();
-    for (StepList due = timers_.TakeDue(now); !due.Empty();) SubmitLocked(due.PopFront());
+    for (StepList due = timers_.TakeDue(now); !due.Empty();) {
+      if (Idle* const worker = SubmitLocked(due.PopFront())) worker->wake.NotifyOne();
+    }
 
     // By an eighth at a time: jobs that wait for each other get on, and a flood of short ones
     // doesn't leave a thousand threads behind.

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/common/clock.h"
 #include "tests/support/eventually.h"
 #include "tests/support/tabletest.h"
@@ -90,6 +91,50 @@ TEST_F(IndexSyncTest, GoesOnWhenATabletHasSplit) {
   EXPECT_EQ(Ranges(), "a-m a-z m-z ");
 }
 
+// A tablet that is said to have changed, and is found again just as it was.
+TEST_F(IndexSyncTest, AsksMoreAndMoreSeldom) {
+  const InodeRef table = Create();
+  bool synced = false;
+  int64_t waitMs = 0;
+  Answer(ERANGE, 0);
+  {
+    clk::TestTime time;
+    const int64_t beganMs = clk::MonoMs();
+    Tracker tracker(table.get(), 1000);
+    ASSERT_EQ(tracker.init({{"a", "z"}}), 0);
+    EXPECT_TRUE(Eventually([&] {
+      time.Advance(10);
+      return Requests(TabletBucketReplTimeRequestProc) >= 4;
+    }));
+    EXPECT_GE(clk::MonoMs() - beganMs, 100 + 200 + 300);
+    EXPECT_EQ(tracker.checkIndexState(&synced, &waitMs), 0);
+    EXPECT_FALSE(synced);
+  }
+  cluster_->Heal();
+  Answer(ESTALE, 0);
+  Tracker tracker(table.get(), 1000);
+  ASSERT_EQ(tracker.init({{"a", "z"}}), 0);
+  EXPECT_TRUE(Eventually([&] { return tracker.checkIndexState(&synced, &waitMs) != 0; }));
+  EXPECT_EQ(tracker.checkIndexState(&synced, &waitMs), ESTALE);
+}
+
+TEST_F(IndexSyncTest, OutlivesTableAndClientOfItsProgram) {
+  Create();
+  Answer(0, 0);
+  VexClient* const client = connectCluster("local", {.newInstance = true}, nullptr);
+  int err = 0;
+  InodeRef table = OpenTable(*client, path_, nullptr, &err);
+  ASSERT_TRUE(table);
+  Tracker tracker(table.get(), 1000);
+  ASSERT_EQ(tracker.init({{"a", "z"}}), 0);
+  table.reset();
+  ReleaseClient(client, WhenUnused::kPurge);
+  bool synced = true;
+  int64_t waitMs = 0;
+  EXPECT_EQ(tracker.checkIndexState(&synced, &waitMs), 0);
+  EXPECT_FALSE(synced);
+}
+
 // Also when it is released while a server is asked, whose answer would bring new trackers.
 TEST_F(IndexSyncTest, FailedLookUpsAndReleases) {
   const InodeRef table = Create();
@@ -117,12 +162,15 @@ TEST_F(IndexSyncTest, FailedLookUpsAndReleases) {
                     .times = -1,
                     .status = ERANGE,
                     .delayMs = 20});
-  for (int i = 0; i < 10; ++i) {
+  clk::TestTime time;
+  for (size_t i = 0; i < 10; ++i) {
     cluster_->Log();
     Tracker released(table.get(), 1000);
     ASSERT_EQ(released.init({{"a", "z"}}), 0);
-    EXPECT_TRUE(
-        cluster_->AwaitRequests(1 + i % 3, DBServerProgramId, TabletBucketReplTimeRequestProc));
+    EXPECT_TRUE(Eventually([&] {
+      time.Advance(10);
+      return Requests(TabletBucketReplTimeRequestProc) > i % 3;
+    }));
   }
 }
 

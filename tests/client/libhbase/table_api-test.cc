@@ -14,10 +14,13 @@
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::db {
 namespace {
@@ -98,6 +101,28 @@ class TableApiTest : public test::ClientTest {
       delete c;
     };
     EXPECT_EQ(hb_mutation_send(client, mutation, cb, change), 0);
+  }
+
+  void Append(hb_client_t client, const string& key, const string& value) {
+    hb_mutation_t append;
+    EXPECT_EQ(hb_append_create(Bytes(key), key.size(), &append), 0);
+    hb_cell_t cell = {};
+    cell.family = const_cast<byte_t*>(Bytes(family));
+    cell.qualifier = const_cast<byte_t*>(Bytes(column));
+    cell.value = const_cast<byte_t*>(Bytes(value));
+    cell.family_len = cell.qualifier_len = 1;
+    cell.value_len = value.size();
+    EXPECT_EQ(hb_append_add_column(append, &cell), 0);
+    hb_mutation_set_table(append, table_.data(), table_.size());
+    std::promise<int> done;
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t row, void* promise) {
+      EXPECT_NE(row, nullptr);
+      if (row) hb_result_destroy(row);
+      hb_mutation_destroy(m);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    EXPECT_EQ(hb_mutation_send(client, append, cb, &done), 0);
+    EXPECT_EQ(done.get_future().get(), 0);
   }
 
   hb_result_t Read(hb_client_t client, const string& key) {
@@ -270,6 +295,50 @@ TEST_F(TableApiTest, EachConnectionActsForItsUser) {
   EXPECT_EQ(fs::ThreadUser(), nullptr) << "the caller's thread stays as it was";
   Destroy(ours);
   Destroy(others);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// Also when the schema is missing once the answer is there.
+TEST_F(TableApiTest, RowsAreReadAsTheConnectionsUser) {
+  hb_connection_t connection;
+  hb_client_t client;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"row", "1", &ended, &failed});
+  Flush(client);
+  int err = 0;
+  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(table);
+
+  const auto ask = [&](int procedure) {
+    if (procedure == fs::ScanProc) {
+      EXPECT_EQ(Scan(client).size(), 1u);
+    } else {
+      Append(client, "row", "2");
+    }
+  };
+  for (const int procedure : {fs::ScanProc, fs::AppendProc}) {
+    SCOPED_TRACE(procedure);
+    cluster_->Inject(
+        {.program = fs::DBServerProgramId, .procedure = procedure, .times = -1, .delayMs = 100});
+    cluster_->Log();
+    std::vector<test::Request> looks;
+    EXPECT_TRUE(test::Eventually([&] {
+      const size_t before = cluster_->Requests(fs::DBServerProgramId, procedure).size();
+      const auto answered = std::async(std::launch::async, ask, procedure);
+      EXPECT_TRUE(cluster_->AwaitRequests(before + 1, fs::DBServerProgramId, procedure));
+      fs::Table::Of(*table).schema().Forget();
+      answered.wait();
+      looks = cluster_->Requests(fs::DBServerProgramId, fs::ColumnFamilyScanProc);
+      return !looks.empty();
+    }));
+    for (const test::Request& look : looks) {
+      EXPECT_EQ(look.As<fs::ColumnFamilyScanRequest>().creds().uid(), 2001u);
+    }
+  }
+  EXPECT_EQ(failed, 0);
+  Destroy(client);
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 

@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/kvscanner.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcevent.h"
 #include "tests/support/clienttest.h"
 
@@ -241,6 +242,23 @@ TEST_F(KvTableTest, ScanWithAnObject) {
   }
   EXPECT_EQ(callback.statuses, (std::vector{ENOSPC, ENOSPC, 0, 0}));
   EXPECT_EQ(callback.entries.size(), 5u);
+
+  // A scan that reaches no server has no status.
+  Scanner second;
+  ASSERT_EQ(second.Init(&table, &creds_, client_, &queue_, &callback, &list), 0);
+  callback.entries.clear();
+  EXPECT_EQ(second.DoScan(), 0);
+  EXPECT_EQ(callback.done.Next(), ENOSPC);
+  Fid fid;
+  ASSERT_EQ(table.GetKVFid(&fid), 0);
+  client_->cidCache().RemoveEntryForCid(fid.cid);
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ContainerLookupProc,
+                    .times = -1,
+                    .status = ENOENT});
+  EXPECT_EQ(second.DoScan(), 0);
+  EXPECT_EQ(callback.done.Next(), ENOENT);
+  EXPECT_EQ(callback.statuses.back(), 0);
 }
 
 TEST_F(KvTableTest, OneScanRequestAtATime) {

@@ -9,6 +9,14 @@
 
 namespace vexa::fs {
 
+static VexClient* Retained(VexClient* client) {
+  RetainClient(client);
+  return client;
+}
+
+VexaJniIndexSyncStateTracker::VexaJniIndexSyncStateTracker(Inode* table, int64_t maxPutTs)
+    : client_(Retained(table->client())), table_(InodeRef::Share(table)), maxPutTs_(maxPutTs) {}
+
 VexaJniIndexSyncStateTracker::~VexaJniIndexSyncStateTracker() {
   std::vector<TrackerRef> all;
   {
@@ -43,10 +51,10 @@ int VexaJniIndexSyncStateTracker::addNewKeyRange(const KeyRange& range, Pieces* 
   }
 }
 
-void VexaJniIndexSyncStateTracker::StartTrackers(const Pieces& pieces) {
+void VexaJniIndexSyncStateTracker::StartTrackers(const Pieces& pieces, const TabletTries& tries) {
   for (const auto& [start, piece] : pieces) {
-    trackers_.push_back(TabletSyncStateTracker::Start(table_.get(), this, piece.range.start,
-                                                      piece.range.end, piece.tablet, maxPutTs_));
+    trackers_.push_back(TabletSyncStateTracker::Start(
+        table_.get(), this, piece.range.start, piece.range.end, piece.tablet, maxPutTs_, tries));
   }
 }
 
@@ -56,23 +64,27 @@ int VexaJniIndexSyncStateTracker::init(const std::vector<KeyRange>& ranges) {
     if (const int err = addNewKeyRange(range, &pieces)) return err;
   }
   MutexLock lock(mtx_);
-  StartTrackers(pieces);
+  StartTrackers(pieces, {});
   return 0;
 }
 
 void VexaJniIndexSyncStateTracker::reenqueueKeyRange(TabletSyncStateTracker* tracker) {
   Pieces pieces;
-  const int err = addNewKeyRange({tracker->startKey(), tracker->endKey()}, &pieces);
+  int err = addNewKeyRange({tracker->startKey(), tracker->endKey()}, &pieces);
+  for (const auto& [start, piece] : pieces) {
+    if (!err && tracker->IsFinal(piece.tablet->fid_)) err = ESTALE;
+  }
   MutexLock lock(mtx_);
   if (isClosing_) return;
   const auto old = std::find_if(trackers_.begin(), trackers_.end(),
                                 [&](const TrackerRef& t) { return t.get() == tracker; });
+  std::erase_if(replaced_, [](const TrackerRef& t) { return t->IsAborted(); });
   replaced_.push_back(std::move(*old));
   trackers_.erase(old);
   if (err) {
     err_ = err;
   } else {
-    StartTrackers(pieces);
+    StartTrackers(pieces, tracker->tries());
   }
 }
 
@@ -83,9 +95,7 @@ int VexaJniIndexSyncStateTracker::checkIndexState(bool* synced, int64_t* estWait
   *estWaitMs = INT64_MAX;
   for (const TrackerRef& tracker : trackers_) {
     if (tracker->IsDone()) continue;
-    // Those of tablets that have changed are about to be replaced.
-    const int err = tracker->err();
-    if (err && err != ESTALE && err != ERANGE) return err;
+    if (tracker->IsAborted()) return tracker->err();
     *synced = false;
     *estWaitMs = std::min(*estWaitMs, tracker->EstimatedWaitMs());
   }

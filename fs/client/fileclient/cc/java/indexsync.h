@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
@@ -14,8 +15,11 @@
 
 namespace vexa::fs {
 
-// Any thread may call it. There is a tracker for each tablet of the ranges; when a tablet has been
-// split or moved, those of its successors take its place at once.
+struct TabletTries;
+
+// Any thread may call it, also when everybody else has closed the table and the client. There is a
+// tracker for each tablet of the ranges; when a tablet has been split or moved, those of its
+// successors take its place.
 class VexaJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker {
  public:
   struct KeyRange {
@@ -23,8 +27,7 @@ class VexaJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
   };
 
   // `maxPutTs`: the latest put, in milliseconds.
-  VexaJniIndexSyncStateTracker(Inode* table, int64_t maxPutTs)
-      : table_(InodeRef::Share(table)), maxPutTs_(maxPutTs) {}
+  VexaJniIndexSyncStateTracker(Inode* table, int64_t maxPutTs);
   // Waits for requests that are under way.
   ~VexaJniIndexSyncStateTracker() override;
 
@@ -44,8 +47,9 @@ class VexaJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
 
   void reenqueueKeyRange(TabletSyncStateTracker* tracker) override;
   int addNewKeyRange(const KeyRange& range, Pieces* pieces);
-  void StartTrackers(const Pieces& pieces) VEXA_REQUIRES(mtx_);
+  void StartTrackers(const Pieces& pieces, const TabletTries& tries) VEXA_REQUIRES(mtx_);
 
+  const ClientUse client_;  // outlives the table
   const InodeRef table_;
   const int64_t maxPutTs_;
 

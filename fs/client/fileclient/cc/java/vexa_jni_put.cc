@@ -229,6 +229,8 @@ void VexaJniPut::setStatus(bool executed) {
   if (env) env->SetIntField(putObj_, putFieldsInfo_->FID_PUTstatus, executed);
 }
 
+// Each put hears for itself, as the only one of its flush: none is linked to others through `next`.
+// So a callback that throws keeps nobody else from hearing.
 void VexaJniPut::callBack(int status) {
   JNIEnv* const env = GetJniEnv();
   if (!env) return;

@@ -132,8 +132,11 @@ void VexaDBMutationHandle::Complete(int err) {
   }
   hb_result_t result = nullptr;
   if (row->result && vdbInode_) {
-    const int wrong =
-        MakeResult(vdbInode_, row->tableName, row->nsName, std::move(row->result), &result);
+    const AsUserOf user(*client->vdbConn);
+    int wrong = user.err();
+    if (!wrong) {
+      wrong = MakeResult(vdbInode_, row->tableName, row->nsName, std::move(row->result), &result);
+    }
     if (!err) err = wrong;
   }
   const auto cb = mutCb_;

@@ -103,7 +103,8 @@ void VexaDBScanHandle::ScanCB(void* handle, int err) {
 }
 
 int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
-  int err = scanErr_;
+  const AsUserOf user(*vdbClient_->vdbConn);
+  int err = scanErr_ ? scanErr_ : user.err();
   if (err) {
     TRACE(LibHbaseApi, ERROR, "Failed to scan rows of table %s. err=%s(%d)",
           vdbInode_->path.c_str(), STRERROR(std::abs(err)), err);

@@ -122,8 +122,9 @@ class Calls {
     return report();
   }
 
+  // It can be renewed for a minute.
   static byte[] make(int type, int[] gids, long expiry, Object[] addresses) {
-    return GenerateTicketAndKeyInternal(type, "ann", 7, gids, null, expiry, 0, true, false, false,
+    return GenerateTicketAndKeyInternal(type, "ann", 7, gids, null, expiry, 60, true, false, false,
         false, addresses, null, null, false, 0, err);
   }
 

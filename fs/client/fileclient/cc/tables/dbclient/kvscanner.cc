@@ -96,6 +96,7 @@ void Scanner::Send(const Fid& fid) {
   scanWa_->Init();
   KvScanOp& op = *scanWa_->op;
   op.fid = fid;
+  op.reply().Clear();  // it may fail before anything is sent
   KvstoreScanRequest& request = op.request();
   fid.CopyTo(request.mutable_fid());
   *request.mutable_startkey() = *kvStartKey_;

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 #include "fs/proto/dbserver.pb.h"
@@ -59,9 +60,9 @@ class IndexSyncTrackers final : public ClientExtension {  // VexClient::kIndexSy
 
 std::shared_ptr<TabletSyncStateTracker> TabletSyncStateTracker::Start(
     Inode* table, ApiCommonIndexSyncStateTracker* parent, const StringRef& startKey,
-    const StringRef& endKey, TabletRef tablet, int64_t maxPutTs) {
-  std::shared_ptr<TabletSyncStateTracker> tracker(
-      new TabletSyncStateTracker(table, parent, startKey, endKey, std::move(tablet), maxPutTs));
+    const StringRef& endKey, TabletRef tablet, int64_t maxPutTs, TabletTries tries) {
+  std::shared_ptr<TabletSyncStateTracker> tracker(new TabletSyncStateTracker(
+      table, parent, startKey, endKey, std::move(tablet), maxPutTs, tries));
   if (IndexSyncTrackers::Of(*table->client()).Add(tracker)) {
     tracker->RunAfter(0);
   } else {
@@ -72,7 +73,8 @@ std::shared_ptr<TabletSyncStateTracker> TabletSyncStateTracker::Start(
 
 TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent,
                                                const StringRef& startKey, const StringRef& endKey,
-                                               TabletRef tablet, int64_t maxPutTs)
+                                               TabletRef tablet, int64_t maxPutTs,
+                                               TabletTries tries)
     : parent_(parent),
       startKey_(startKey.view()),
       endKey_(endKey.view()),
@@ -80,6 +82,7 @@ TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncS
       maxPutTs_(maxPutTs),
       user_(ThreadUser()),
       table_(InodeRef::Share(table)),
+      tries_(tries),
       waitIntervalMs_(kFirstPauseMs) {}
 
 // ---- What is known
@@ -139,34 +142,40 @@ void TabletSyncStateTracker::CheckTabletSyncState() {
     state_ = kBusy;
   }
   const ActAs user(user_);
+  if (verdict_.step == TabletStep::kLookUp) {
+    parent_->reenqueueKeyRange(this);
+    return End();
+  }
   TabletBucketReplTimeResponse reply;
   const int err = Ask(&reply);
-  int64_t pauseMs = 0;
-  bool isWanted;
-  {
-    MutexLock lock(mtx_);
-    err_ = err;
-    isWanted = !shouldAbort_;
-    if (!err) {
-      minReplTs_ = std::max<int64_t>(reply.timestamp(), 0);
-      replicaCaughtUp_ = reply.replicacaughtup();
-      if (!HasIndexes() && isWanted) {
-        pauseMs = waitIntervalMs_;
-        waitIntervalMs_ = std::min(2 * waitIntervalMs_, kLongestPauseMs);
-        state_ = kWaiting;
-        cv_.NotifyAll();
-      }
+  if (!err) tries_ = {};
+  verdict_ = JudgeTabletReply(err, table_->client()->mountMode().IsHard(), clk::MonoMs(), &tries_);
+  if (verdict_.step == TabletStep::kLookUp) {
+    Table::Of(*table_).tablets().InvalidateTabletEntry(*tablet_);
+  }
+  if (const int64_t pauseMs = TakeReply(err, reply)) {
+    RunAfter(pauseMs);
+  } else {
+    End();
+  }
+}
+
+int64_t TabletSyncStateTracker::TakeReply(int err, const TabletBucketReplTimeResponse& reply) {
+  int64_t pauseMs = verdict_.delayMs;
+  MutexLock lock(mtx_);
+  err_ = err;
+  if (!err) {
+    minReplTs_ = std::max<int64_t>(reply.timestamp(), 0);
+    replicaCaughtUp_ = reply.replicacaughtup();
+    if (!HasIndexes()) {
+      pauseMs = waitIntervalMs_;
+      waitIntervalMs_ = std::min(2 * waitIntervalMs_, kLongestPauseMs);
     }
   }
-  if (pauseMs > 0) {
-    RunAfter(pauseMs);
-    return;
-  }
-  if (err == ERANGE || err == ESTALE) {
-    Table::Of(*table_).tablets().InvalidateTabletEntry(*tablet_);
-    if (isWanted) parent_->reenqueueKeyRange(this);
-  }
-  End();
+  if (shouldAbort_ || pauseMs == 0) return 0;
+  state_ = kWaiting;
+  cv_.NotifyAll();
+  return pauseMs;
 }
 
 void TabletSyncStateTracker::End() {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/mutex.h"
@@ -24,14 +25,15 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   // For the keys from start to end that the tablet holds; `maxPutTs`: the latest put, in
   // milliseconds. Acts for the thread's user.
   //
-  // When the tablet has changed, the parent gets the tracker, to follow its keys elsewhere; then
-  // this one has ended. That is a call from a thread of our own. It may come until Abort has
-  // returned or the tracker has ended otherwise, and must not abort this tracker itself.
+  // When the tablet has changed, the parent gets the tracker after a pause, to follow its keys
+  // elsewhere; then this one has ended. That is a call from a thread of our own. It may come until
+  // Abort has returned or the tracker has ended otherwise, and must not abort this tracker itself.
+  // Those that follow take over its `tries`, by which the pauses grow.
   static std::shared_ptr<TabletSyncStateTracker> Start(Inode* table,
                                                        ApiCommonIndexSyncStateTracker* parent,
                                                        const StringRef& startKey,
                                                        const StringRef& endKey, TabletRef tablet,
-                                                       int64_t maxPutTs);
+                                                       int64_t maxPutTs, TabletTries tries = {});
 
   bool IsDone();
   bool IsAborted();  // it has ended, and the indexes may not be up to date
@@ -44,16 +46,22 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   const std::string& endKey() const { return endKey_; }
   int64_t maxPutTs() const { return maxPutTs_; }
 
+  // For the parent that has got it.
+  const TabletTries& tries() const { return tries_; }
+  bool IsFinal(const Fid& found) const { return verdict_.IsFinal(tablet_->fid_, found); }
+
  private:
   enum State : uint8_t { kWaiting, kBusy, kEnded };
 
   TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent,
                          const StringRef& startKey, const StringRef& endKey, TabletRef tablet,
-                         int64_t maxPutTs);
+                         int64_t maxPutTs, TabletTries tries);
 
   void RunAfter(int64_t ms);
   void CheckTabletSyncState();
   int Ask(TabletBucketReplTimeResponse* reply);
+  // When to go on; 0: it has to end.
+  int64_t TakeReply(int err, const TabletBucketReplTimeResponse& reply);
   bool HasIndexes() const VEXA_REQUIRES(mtx_);
   // By the one who has made it busy.
   void End();
@@ -64,7 +72,10 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   const int64_t maxPutTs_;
   const IdentityRef user_;
 
-  InodeRef table_;  // until it ends; whoever is busy with the tracker uses it
+  // Whoever is busy with the tracker uses these.
+  InodeRef table_;         // until it ends
+  TabletTries tries_;      // since the last good answer
+  TabletVerdict verdict_;  // on the last answer
   GlobalDispatchWA step_;
   std::shared_ptr<TabletSyncStateTracker> self_;  // with step_
 
