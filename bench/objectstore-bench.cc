@@ -283,6 +283,7 @@ void CountAllocations() {
     ssize_t written = 0;
     Ask(files.fileWrite, fh, &iov, 1, off_t{i} * 100, &written, false);
   });
+  // Only those of its request to the server.
   CountAllocations("read", [&](int i) {
     char bytes[100];
     iovec iov = {bytes, sizeof bytes};

@@ -201,7 +201,7 @@ static int Await(struct Worker* worker) {
 
 #define CALL(worker, call, ...) (call(__VA_ARGS__, Ended, worker), Await(worker))
 
-static uint64_t cluster, tableClient;
+static uint64_t cluster, connection, tableClient;
 
 /* ---- Objects ---- */
 
@@ -484,7 +484,7 @@ int main(int argc, char** argv) {
   objects = calloc(kMost, sizeof *objects);
   struct Worker worker = {0};
   sem_init(&worker.ended, 0, 0);
-  uint64_t stats = 0, connection = 0, client = 0;
+  uint64_t stats = 0, client = 0;
   int err = initSecurity(false);
   initStats(&stats);
   if (!err) err = initAsync(8);
