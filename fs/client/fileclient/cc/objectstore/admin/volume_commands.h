@@ -19,7 +19,7 @@ class ExecuteCommandResponse;
 namespace zuve {
 class AeObjectStoreProperties;
 class VolumeLookupResponse;
-}
+}  // namespace zuve
 
 // A text that a command takes as one word. Others could add options to it.
 bool IsCommandWord(std::string_view text);
