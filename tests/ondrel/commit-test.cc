@@ -126,6 +126,35 @@ TEST_F(CommitTest, PositionsSurvive) {
   EXPECT_EQ(Position(2), 10);
 }
 
+// A poll that waits for more gives the program what it has, whatever ends it.
+TEST_F(CommitTest, InterruptedPolls) {
+  config_.fetchMinBytes_ = 1000;
+  config_.fetchMaxWaitMs_ = 60'000;
+  Assign();
+  for (const bool isClosing : {false, true}) {
+    int err = -1;
+    std::thread poller([&] {
+      ListenerResultSet results(config_);
+      err = consumer_->Poll(&results, 60'000);
+      EXPECT_EQ(results.Reported().size(), 1U);
+    });
+    const int64_t end = Position(0) + 1;
+    Send("t", 0, 1);
+    EXPECT_TRUE(Eventually([&] { return Position(0) == end; }));
+    if (isClosing) {
+      EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+    } else {
+      EXPECT_EQ(consumer_->Wakeup(), 0);
+    }
+    poller.join();
+    EXPECT_EQ(err, 0);
+    ListenerResultSet none(config_);
+    if (!isClosing) {
+      EXPECT_EQ(consumer_->Poll(&none, 60'000), EINTR);
+    }
+  }
+}
+
 // One that a server holds back isn't overtaken, and one that fails changes nothing.
 TEST_F(CommitTest, InOrder) {
   Assign();

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <random>
@@ -17,6 +18,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
@@ -379,6 +381,42 @@ TEST_F(GroupTest, MembersAreTakenForDead) {
   EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {10}, {}, true, nullptr), 0);
 }
 
+// Whoever was taken for dead goes on where others have committed to.
+TEST_F(GroupTest, OthersReadOnMeanwhile) {
+  client_->asyncSubscriptionCallbackEnabled = true;
+  CreateTopic("t");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  Send("t", 0, 10);
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  Send("t", 0, 10);
+  a.calls->Take();
+  a.calls->isSafe = false;
+
+  cluster_->Order("lapse a");
+  HandledMember other(&streams_, path_, "other");
+  ASSERT_EQ(other.Subscribe({"t"}), 0);
+  OndrelStreamRef stream;
+  ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(
+      PutCursor(
+          *stream, feed, other.topic("t").topicuniq(), "g",
+          {.offset = 15, .assignSeqNum = other.topic("t").assignseqnum(), .isAssigned = true}),
+      0);
+  cluster_->Order("lapse other");
+
+  Calls calls;
+  EXPECT_TRUE(Eventually([&] {
+    time_.Advance(100);
+    for (std::string& call : a.calls->Take()) calls.push_back(std::move(call));
+    return !calls.empty() && calls.back().starts_with("+ t/0");
+  }));
+  read_["t/0"] = 15;
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {20}, {}, true, nullptr), 0);
+}
+
 TEST_F(GroupTest, TopicsChange) {
   CreateTopic("t");
   Member& a = Join("a", {"t", "later"});
@@ -435,13 +473,25 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   CreateTopic("t");
   Send("t", 0, 10);
   read_ = sent_;
-  // Not knowing the end is no reason to begin anywhere.
-  cluster_->Inject({.program = OndrelServerProgramId,
-                    .procedure = TopicFeedStatProc,
-                    .times = 3,
-                    .status = EIO});
+  // Not knowing the end is no reason to begin anywhere, nor to keep the group waiting.
+  const int fault = cluster_->Inject({.program = OndrelServerProgramId,
+                                      .procedure = TopicFeedStatProc,
+                                      .times = -1,
+                                      .status = EIO});
   Member& a = Join("a", {"t", "later"});
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Heal(fault);
+  // What can be committed is known.
+  EXPECT_TRUE(PollUntil([&] {
+    EXPECT_EQ(a.consumer->CommitAll(true, nullptr), 0);
+    for (int32_t id = 0; id < 3; ++id) {
+      OndrelTopicFeed feed(path_, "t", id, false);
+      int64_t offset = 0;
+      if (a.consumer->QueryCommitted(&feed, &offset, nullptr) != 0) return false;
+      EXPECT_EQ(offset, id == 0 ? 10 : 0);
+    }
+    return true;
+  }));
   CreateTopic("later");
   Send("t", 0, 5);
   Send("later", 0, 5);
@@ -537,6 +587,30 @@ TEST_F(GroupTest, WaitingPolls) {
 
   // Without topics there is nothing to wait for.
   Poll(Join("b", {}));
+}
+
+// A heartbeat's late answer concerns the former subscription only.
+TEST_F(GroupTest, SubscribesAnewDuringAHeartbeat) {
+  CreateTopic("t");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Log();
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = HeartbeatProc,
+                    .status = ENOENT,
+                    .delayMs = 200});
+  time_.Advance(1000);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, HeartbeatProc));
+  const auto answered = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+  EXPECT_EQ(a.consumer->Unsubscribe(), 0);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, SubscriptionProc));
+  EXPECT_TRUE(Eventually([&] {
+    return std::chrono::steady_clock::now() > answered - std::chrono::milliseconds(200);
+  }));
+  Subscribe(&a, {"t"});
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3) && std::chrono::steady_clock::now() > answered; }));
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
 // What is left to do when its time is up, goes on by itself.

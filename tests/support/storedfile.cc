@@ -6,9 +6,11 @@
 #include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/clock.h"
@@ -127,6 +129,28 @@ void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_
     bytes.remove_prefix(slice.length);
   }
   file->set_filesize(end);
+}
+
+int64_t Read(fs::VexClient& client, fs::Inode* file, uint64_t offset, uint32_t length, bool isAsync,
+             std::string* bytes) {
+  bytes->assign(length, 'x');
+  std::vector<iovec> iov(static_cast<size_t>(fs::PagesIn(offset, length)));
+  fs::fillIov(iov.data(), static_cast<int>(iov.size()), bytes->data(), offset, length);
+  fs::FileRead read = {{.inode = file,
+                        .startOff = offset,
+                        .length = length,
+                        .iov = iov.data(),
+                        .numIov = static_cast<int>(iov.size())}};
+  int64_t result;
+  if (isAsync) {
+    fs::SyncWrapper done;
+    read.Start(client, &fs::SyncWrapper::Signal, &done);
+    result = done.Wait();
+  } else {
+    result = read.Wait(client);
+  }
+  bytes->resize(static_cast<size_t>(std::max<int64_t>(result, 0)));
+  return result;
 }
 
 std::string SomeBytes(size_t count, uint32_t seed) {

@@ -24,6 +24,11 @@ std::string LastName();  // of the newest one
 void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_view bytes,
            const StoredAs& as = {});
 
+// Asks the library for bytes of it, past the page cache, on either road. A negative errno, or the
+// number of bytes.
+int64_t Read(fs::VexClient& client, fs::Inode* file, uint64_t offset, uint32_t length, bool isAsync,
+             std::string* bytes);
+
 // Bytes that compress to about half, different for each position and seed.
 std::string SomeBytes(size_t count, uint32_t seed = 1);
 

@@ -224,7 +224,7 @@ TEST_F(ObjectStoreTest, InlineErasureCoding) {
     EXPECT_EQ(Find(kAccounts + std::string("70/bucketVols/2/BucketListTable")), ENOENT);
   };
   failAt(ZuveProgramId, zuve::TierLookupProc);
-  EXPECT_EQ(Find("/var/tier"), ENOENT);
+  EXPECT_EQ(Find("/tier"), ENOENT);
   failAt(DBServerProgramId, TableCreateProc);
   failAt(DBServerProgramId, ColumnFamilyCreateProc);
   cluster_->Log();
@@ -235,7 +235,7 @@ TEST_F(ObjectStoreTest, InlineErasureCoding) {
   zuve::VolumeLookupResponse volume;
   ASSERT_EQ(LookupVolume(*client_, "vexa.s3bucketVol.70.ec", &volume), 0);
   const auto id = std::to_string(volume.volinfo().volproperties().volumeid());
-  EXPECT_EQ(Find("/var/tier/" + id + "/fidevent.db"), 0);
+  EXPECT_EQ(Find("/tier/" + id + "/fidevent.db"), 0);
 
   // A volume that is complete is left alone.
   cluster_->Log();

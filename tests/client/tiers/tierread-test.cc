@@ -11,7 +11,6 @@
 #include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
@@ -117,24 +116,7 @@ class TierReadTest : public test::ClientTest, public testing::WithParamInterface
 
   // A negative errno, or the number of bytes.
   int64_t Read(uint64_t start, uint32_t length, std::string* bytes) {
-    bytes->assign(length, 'x');
-    std::vector<iovec> iov(static_cast<size_t>(PagesIn(start, length)));
-    fillIov(iov.data(), static_cast<int>(iov.size()), bytes->data(), start, length);
-    FileRead read = {{.inode = file_.get(),
-                      .startOff = start,
-                      .length = length,
-                      .iov = iov.data(),
-                      .numIov = static_cast<int>(iov.size())}};
-    int64_t result;
-    if (GetParam()) {
-      SyncWrapper done;
-      read.Start(*client_, &SyncWrapper::Signal, &done);
-      result = done.Wait();
-    } else {
-      result = read.Wait(*client_);
-    }
-    bytes->resize(static_cast<size_t>(std::max<int64_t>(result, 0)));
-    return result;
+    return test::Read(*client_, file_.get(), start, length, GetParam(), bytes);
   }
   void ExpectRight(uint64_t start, uint32_t length) {
     std::string bytes;

@@ -35,6 +35,7 @@ std::string Join(const std::vector<Piece>& data) {
 }  // namespace
 
 void Tier::AddOrders(Orders* orders) {
+  AddVcdMapOrder(orders);
   const auto result = [](int error) { return error ? "error " + std::to_string(error) : ""; };
   orders->Add("offload FID|PATH KEEP",
               "moves a file's data to the tier; each so-manieth cluster stays here, too",
@@ -174,6 +175,7 @@ int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
       cluster.purged = keep == 0 || index % keep != 0;
       if (cluster.purged) {
         Keep(cluster.bytes, &cluster.location);
+        AddToVcdMap(id, index, cluster.location);
         part.chunk->Clear(index * kCluster, (index + 1) * kCluster);
       }
       clusters[index] = std::move(cluster);
@@ -226,7 +228,10 @@ int Tier::BringBack(const fs::Fid& fid) {
 int Tier::Admit(const fs::ReadFileRequest& request) {
   const fs::Fid fid = request.fid();
   fs::MutexLock lock(mutex_);
-  if (files_.contains(fid)) return request.tieredaccesstoken() == TokenOf(fid) ? 0 : EACCES;
+  if (files_.contains(fid)) {
+    if (hasVcdMap_ && !request.has_tieredaccesstoken()) return 0;
+    return request.tieredaccesstoken() == TokenOf(fid) ? 0 : EACCES;
+  }
   const auto chunk = chunks_.find(fid);
   if (chunk == chunks_.end()) return 0;
   const auto end =
@@ -373,7 +378,7 @@ void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* re
   const int status = tier_.Admit(*read);
   fs::ReadFileResponse response;
   if (status == 0) {
-    if (!read->has_tieredaccesstoken()) return;
+    if (!tier_.Owns(read->fid())) return;
     response.set_lblocks(static_cast<uint32_t>(chunks_.Find(read->fid()).chunk->UsedBlocks()));
     reply->body += response.SerializeAsString();
     return;

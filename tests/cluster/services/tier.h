@@ -32,6 +32,10 @@ class Tier {
   int Recall(const fs::Fid& file) VEXA_EXCLUDES(moving, mutex_);
 
   bool Has(const fs::Fid& file) VEXA_EXCLUDES(mutex_);
+  bool Owns(const fs::Fid& file) VEXA_EXCLUDES(mutex_) {
+    fs::MutexLock lock(mutex_);
+    return files_.contains(file);
+  }
 
   fs::SharedMutex moving;  // whoever uses local data holds it, so that none comes or goes
 
@@ -64,6 +68,11 @@ class Tier {
       VEXA_REQUIRES(mutex_);
   void Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* fragment)
       VEXA_REQUIRES(mutex_);
+  // tier-vcdmap.cc
+  // Whoever can read the vcd map, where there is one, needs no tokens for the tier's files.
+  void AddToVcdMap(const fs::Fid& chunk, uint64_t index,
+                   const fs::sorngateway::VcdLocationInfo& location) VEXA_REQUIRES(mutex_);
+  void AddVcdMapOrder(Orders* orders);
   std::string TokenOf(const fs::Fid& file) VEXA_REQUIRES(mutex_) {
     return file.ToString() + " " + std::to_string(generation_);
   }
@@ -72,6 +81,7 @@ class Tier {
   std::atomic<bool> isUsed_{false};
   std::atomic<bool> seals_{false};
   fs::Mutex mutex_;
+  bool hasVcdMap_ VEXA_GUARDED_BY(mutex_) = false;
   std::map<fs::Fid, Clusters> chunks_ VEXA_GUARDED_BY(mutex_);
   std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
   fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has

@@ -204,8 +204,8 @@ int Zuve::VolumeGateway(const Call&, const fs::zuve::VolumeTierGatewayRequest& r
 int Zuve::LookupTier(const Call&, const fs::zuve::TierLookupRequest& request,
                      fs::zuve::TierLookupResponse* response) {
   if (request.tiername() != "tier" && request.tierid() != kTier) return ENOENT;
-  response->mutable_tierproperties()->set_metavolumepath("/var/tier");
   response->set_numvols(static_cast<int>(places_->Volumes().size()));
+  response->mutable_tierproperties()->set_metavolumepath("/tier");
   return 0;
 }
 

@@ -112,7 +112,7 @@ class VexClient {
   //     if (!e) e = client.SetExtension(VexClient::kStreams, std::make_unique<Streams>(client));
   //     return static_cast<Streams&>(*e);
   //   }
-  enum ExtensionKind { kTables, kIndexSync, kTiers, kBuckets, kStreams, kNumExtensions };
+  enum ExtensionKind { kTables, kIndexSync, kVcdMaps, kTiers, kBuckets, kStreams, kNumExtensions };
   ClientExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
   // Set once: returns the one in place, which is an older one when another thread was first.
   ClientExtension* SetExtension(ExtensionKind kind, std::unique_ptr<ClientExtension> extension) {

@@ -176,10 +176,11 @@ int FindEnds(const OndrelStreamInfo& stream, WantedTopics* wanted) {
     return err;
   }
   for (const TopicLookup& topic : topics) {
-    if (topic.err || topic.entry.isdeleted()) {
+    const int topicErr = topic.err ? topic.err : topic.lastErr;
+    if (topicErr || topic.entry.isdeleted()) {
       TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s topic %s hit error %d",
             stream.streamName_.c_str(), std::string(topic.topicName).c_str(),
-            topic.err ? topic.err : ENOENT);
+            topicErr ? topicErr : ENOENT);
     } else if (TakeEnds(topic, wanted->at(topic.topicName))) {
       wanted->erase(topic.topicName);
     }

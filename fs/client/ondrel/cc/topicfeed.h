@@ -19,9 +19,11 @@ class OndrelSendBuffer;
 
 class OndrelTopicFeed : public OndrelMagic {
  public:
+  static constexpr int64_t kUnknownEnd = -2;
+
   // Copies the names. `maxSeqNumAtCreate` is where the partition ended at that time, one after its
-  // last message, or -1. A handle for the whole topic never caches a send buffer: its records go to
-  // many partitions.
+  // last message, or -1 where that doesn't matter, or kUnknownEnd. A handle for the whole topic
+  // never caches a send buffer: its records go to many partitions.
   OndrelTopicFeed(std::string_view streamName, std::string_view topicName, int32_t feedId,
                   bool cacheSendBuffer, int64_t maxSeqNumAtCreate = -1);
 

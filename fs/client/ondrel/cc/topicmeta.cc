@@ -55,8 +55,8 @@ void FillMaxSeqNums(const OndrelStreamInfo& stream, std::vector<TopicLookup>* to
                               entry.topicuniq(), &feed.seq);
   });
   for (const LastSeqNum& feed : feeds) {
-    if (feed.err) feed.topic->err = feed.err;
-    feed.topic->entry.set_perfeedmaxseqnum(feed.index, feed.seq);
+    if (feed.err) feed.topic->lastErr = feed.err;
+    feed.topic->entry.set_perfeedmaxseqnum(feed.index, feed.err ? kUnknownLast : feed.seq);
   }
 }
 

@@ -10,20 +10,25 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/proto/ondrel.pb.h"
 
 namespace vexa::fs {
 
 struct ScannedRow;  // tables/api_common/api_common.h
 
+// One less than the end, as every last number.
+constexpr int64_t kUnknownLast = OndrelTopicFeed::kUnknownEnd - 1;
+
 struct TopicLookup {
   std::string_view topicName;
-  int err = 0;  // ENOENT: there never was one of that name. One that was deleted is there
+  int err = 0;      // ENOENT: there never was one of that name. One that was deleted is there
+  int lastErr = 0;  // of the last message of a partition, which has kUnknownLast then
   OndrelTopicMetaEntry entry = {};
 };
 
 // All with one request. An error concerns them all, and each has it then. `populateMaxSeqNum` also
-// asks for the last message of every partition; where that fails, the topic has the error.
+// asks for the last message of every partition.
 int LookupTopicMetaEntries(const OndrelStreamInfo& stream, bool populateMaxSeqNum,
                            std::vector<TopicLookup>* topics);
 int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicName,

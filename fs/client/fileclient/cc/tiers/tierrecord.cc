@@ -124,6 +124,18 @@ int AddScan(const ScanFileClustersResponse& scan, ClusterAccessInfo* info, uint3
   return 0;
 }
 
+static bool NeedsPlace(const TierClusterInfo& cluster, const ClusterAccessInfo& info) {
+  return cluster.state == TierClusterInfo::kOffloaded && cluster.scan + 1 == info.vcdTokens.size();
+}
+
+std::vector<LocalVcdid> VcdsToLocate(const ClusterAccessInfo& info) {
+  std::vector<LocalVcdid> vcds;
+  for (const TierClusterInfo& cluster : info.clusters) {
+    if (NeedsPlace(cluster, info)) vcds.push_back(cluster.lvcdid);
+  }
+  return vcds;
+}
+
 int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterAccessInfo* info) {
   const size_t firstToken = info->accessTokens.size();
   const int numTokens = locations.stripeletaccesstokens_size();
@@ -133,8 +145,7 @@ int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterA
 
   int next = 0;
   for (TierClusterInfo& cluster : info->clusters) {
-    if (cluster.state != TierClusterInfo::kOffloaded) continue;
-    if (cluster.scan + 1 != info->vcdTokens.size()) continue;
+    if (!NeedsPlace(cluster, *info)) continue;
     if (next == locations.vcdlocationinfo_size()) return EPROTO;
     const sorngateway::VcdLocationInfo& location = locations.vcdlocationinfo(next++);
     if (location.isvcdcorrupted()) {

@@ -86,7 +86,8 @@ struct ClusterAccessInfo {
 // locations. Then the next scan begins behind the last known one, unless `isComplete`.
 int AddScan(const ScanFileClustersResponse& scan, ClusterAccessInfo* info, uint32_t* numOffloaded,
             bool* isComplete);
-// The places of what the last scan found offloaded.
+// What the last scan found offloaded, and its places.
+std::vector<LocalVcdid> VcdsToLocate(const ClusterAccessInfo& info);
 int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterAccessInfo* info);
 
 // What a read needs of one cluster. Lengths and offsets count bytes as they are stored.

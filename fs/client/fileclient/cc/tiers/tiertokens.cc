@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/tiers/vcdmap.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -152,7 +153,25 @@ void GetStripeletTokenWA::Locate() {
   request_.set_expirytime(scan_.reply().vcdtokenexpirytime());
   request_.set_vcdlocationtoken(scan_.reply().vcdlocationtoken());
   gatewayTries_ = 0;
-  AskGateway(0);
+  // All places of a record come the same way.
+  if (!UsesVcdMaps() || !fetched_->accessTokens.empty()) return AskGateway(0);
+  DoWaiting<&GetStripeletTokenWA::HasLookedUp>([this] {
+    const std::shared_ptr<const VcdMap> map = GetVcdMap(client(), chunk);
+    hasVcdMap_ = map != nullptr;
+    locations_.Clear();
+    return map ? map->Locate(VcdsToLocate(*fetched_), &locations_) : 0;
+  });
+}
+
+void GetStripeletTokenWA::HasLookedUp(int err) {
+  if (hasVcdMap_) {
+    fetched_->isZelkDirectRead = true;
+    Located(err);
+  } else if (fetched_->isZelkDirectRead) {
+    Fetched(ESTALE);
+  } else {
+    AskGateway(0);
+  }
 }
 
 void GetStripeletTokenWA::AskGateway(int) {
@@ -174,6 +193,10 @@ void GetStripeletTokenWA::GatewayAnswered(int err) {
     pause_.ms = kPauseMs * gatewayTries_;
     return Do<&GetStripeletTokenWA::AskGateway>(&pause_);
   }
+  Located(err);
+}
+
+void GetStripeletTokenWA::Located(int err) {
   if (!err) err = AddLocations(locations_, fetched_.get());
   if (err) return Fetched(err);
   ScanOn();

@@ -117,8 +117,10 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Scanned(int err);
   // Finds out where the offloaded clusters of the scan lie.
   void Locate();
+  void HasLookedUp(int err);
   void AskGateway(int);
   void GatewayAnswered(int err);
+  void Located(int err);
   void ScanOn();
   void Fetched(int err);
 
@@ -127,6 +129,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   uint64_t dropsBefore_ = 0;
   std::shared_ptr<ClusterAccessInfo> fetched_;  // so far
   bool isComplete_ = false;
+  bool hasVcdMap_ = false;
   int staleTries_ = 0;
   int gatewayTries_ = 0;
   GetClusterDescOp scan_;

@@ -20,16 +20,21 @@ namespace vexa::fs {
 
 static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
-static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metadata) {
+static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metadata,
+                      int64_t* assignSeqNum) {
   const std::string family = Names().cfcursors() + ".";
   if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < 0) return EINVAL;
   const StringValue* const text = row.getString(family + Names().fmetadata());
   if (metadata) *metadata = text ? text->Ref().view() : "";
+  if (assignSeqNum && row.getLong(family + Names().fassignseqnum(), assignSeqNum) != 0) {
+    *assignSeqNum = 0;
+  }
   return 0;
 }
 
 int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
-                const std::string& groupId, int64_t* offset, std::string* metadata) {
+                const std::string& groupId, int64_t* offset, std::string* metadata,
+                int64_t* assignSeqNum) {
   *offset = 0;
   const ActAs user(stream.user_);
   Arena arena(ArenaDbg::TagOndrel);
@@ -44,7 +49,8 @@ int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int
     TRACE(Ondrel, ERROR, "GET operation on stream %s failed with err %s (%d)",
           stream.streamName_.c_str(), STRERROR(err), err);
   } else {
-    err = rows.front().record ? ReadCursor(*rows.front().record, offset, metadata) : ENOMSG;
+    err = rows.front().record ? ReadCursor(*rows.front().record, offset, metadata, assignSeqNum)
+                              : ENOMSG;
   }
   apiCommonFreeArenas(arena.getNext());
   TRACE(Ondrel, DEBUG, "FetchCursor exit. err %d. offset %ld", err, *offset);

@@ -14,9 +14,11 @@ class OndrelTopicFeed;
 // The functions wait, and act for the stream's user.
 
 // 0 or an errno: ENOMSG when nothing was committed, EINVAL for a record that can't be understood.
-// `metadata` may be null.
+// `metadata` may be null, and so may `assignSeqNum`: of the assignment under which it was
+// committed.
 int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
-                const std::string& groupId, int64_t* offset, std::string* metadata);
+                const std::string& groupId, int64_t* offset, std::string* metadata,
+                int64_t* assignSeqNum = nullptr);
 
 struct NewCursor {
   int64_t offset = 0;     // of the next message that the group is to read

@@ -162,7 +162,16 @@ std::shared_ptr<Scanner> FeedBuffer::ReleaseScanner() {
   return std::move(scanner_);
 }
 
-// ---- Where its messages begin
+// ---- Where its messages begin and end
+
+int FindEnd(const FeedBuffer& feed, int64_t* offset) {
+  const ActAs user(feed.sinfo_->user_);
+  int64_t last = 0;
+  const int err = FindLastSeqNum(feed.sinfo_->inode_.get(), feed.feedInfo_->topicName(),
+                                 feed.feedInfo_->topicFeedID(), feed.topicUniq_, &last);
+  if (err == 0) *offset = last + 1;
+  return err;
+}
 
 int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
   constexpr int64_t kMostRows = 5 * kMaxMsgsPerRow;
@@ -179,11 +188,8 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
       return std::abs(err);
     }
     if (rows.empty()) {
-      int64_t last = 0;
-      const OndrelTopicFeed& info = *feed.feedInfo_;
-      const int err =
-          FindLastSeqNum(stream, info.topicName(), info.topicFeedID(), feed.topicUniq_, &last);
-      if (err == 0) *offset = std::max(from, last + 1);
+      const int err = FindEnd(feed, offset);
+      if (err == 0) *offset = std::max(from, *offset);
       return err;
     }
     const FetchedRow& row = rows.front();

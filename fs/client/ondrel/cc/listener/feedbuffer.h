@@ -95,6 +95,9 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
 };
 using FeedBufferRef = std::shared_ptr<FeedBuffer>;
 
+// Where the partition ends. Waits for servers, without a lock. 0 or an errno.
+int FindEnd(const FeedBuffer& feed, int64_t* offset);
+
 // The first message from that offset on that hasn't expired, or where the partition ends. Waits for
 // servers, without a lock. 0 or an errno; EAGAIN when it lies too far.
 int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset);

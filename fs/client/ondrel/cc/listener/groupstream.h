@@ -45,7 +45,10 @@ struct TopicAssignment {
   bool isNew = false;      // the topic is: nobody has missed any of its messages
   // With the consumer's partitions, and the assignment's number as `updateseq`.
   OndrelTopicMetaEntry meta;
-  bool isReady = false;  // the ends of partitions are known, where they matter
+  // The server may have taken the consumer for dead before, and given its partitions to others.
+  bool mayHaveLapsed = false;
+  std::set<int32_t> taken = {};  // those that others have read on meanwhile
+  bool isReady = false;          // that is known, and the ends of partitions, where they matter
 };
 
 struct GroupTopic {

@@ -126,6 +126,13 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
                       &metadata);
     CloseStream(feed->sinfo_, err);
   }
+  const bool isLatest = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
+  int64_t end = feed->feedInfo_->maxSeqNumAtCreate();
+  if (err == ENOMSG && isLatest && end == OndrelTopicFeed::kUnknownEnd) {
+    const int endErr = FindEnd(*feed, &end);
+    CloseStream(feed->sinfo_, endErr);
+    if (endErr) err = endErr;
+  }
   MutexLock lock(listenerMtx_);
   if (feed->state_ != FeedBuffer::kStarting) return;  // let go meanwhile
   feed->state_ = FeedBuffer::kIdle;
@@ -133,8 +140,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     feed->commitOff_ = offset;
     feed->commitMetadata_ = std::move(metadata);
   } else if (err == ENOMSG) {
-    const bool isLatest = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
-    if (isLatest) offset = std::max<int64_t>(feed->feedInfo_->maxSeqNumAtCreate(), 0);
+    if (isLatest) offset = std::max<int64_t>(end, 0);
     err = config_.autoOffsetReset_ == RESET_NONE ? ENOENT : 0;
   } else if (err != EINVAL) {
     if (err == ESTALE) RefreshSoon();

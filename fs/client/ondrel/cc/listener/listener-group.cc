@@ -11,10 +11,12 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/groupstream.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
 #include "fs/client/ondrel/cc/producer/later.h"
+#include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
@@ -40,6 +42,7 @@ void GroupTopic::Assign(std::shared_ptr<TopicAssignment> assignment) {
   TRACE(Ondrel, DEBUG, "Server assignSeqNum %ld, nFeeds %d", assignment->meta.updateseq(),
         assignment->meta.feedids_size());
   lastNumber = assignment->number();
+  assignment->mayHaveLapsed |= next && next->mayHaveLapsed;
   next = std::move(assignment);
 }
 
@@ -153,7 +156,9 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
   }
   stream->isBusy = false;
   if (stream->topics.empty() && stream->left.empty()) {
-    groupStreams_.erase(stream->name);
+    // A heartbeat may have brought news for one whose name has another one by now.
+    const auto current = groupStreams_.find(stream->name);
+    if (current != groupStreams_.end() && current->second == stream) groupStreams_.erase(current);
   } else if (err && !closing_) {
     stream->isPaused = true;
     RunLater(kPauseMs, [weak = weak_from_this(), stream] {
@@ -239,7 +244,9 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   const auto assign = [&](const ListenerTopicRef& topic, const auto& told) {
     const auto it = stream->topics.find(topic->topicName());
     if (it != stream->topics.end() && it->second.topic == topic) {
-      it->second.Assign(std::make_shared<TopicAssignment>(open, told));
+      auto next = std::make_shared<TopicAssignment>(open, told);
+      next->mayHaveLapsed = request.fulldiscovery();
+      it->second.Assign(std::move(next));
     }
   };
   if (err) {
@@ -320,17 +327,19 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
 // ---- Changing over to an assignment
 
 // With "latest", partitions of which nothing was committed begin at the end that they have now.
+// Those that the consumer has already go on, unless another member has committed more recently.
 int ListenerImpl::FindEnds(GroupStream* stream) {
   struct Topic {
     ListenerTopicRef entry;
     std::shared_ptr<TopicAssignment> next;
-    int err = 0;
+    int64_t formerSeqNum;
   };
   struct Feed {
     size_t topic;
     int index;
-    int err = 0;
+    TopicFeedRef kept = {};  // null: its end is wanted
     int64_t seq = 0;
+    bool isTaken = false;
   };
   std::vector<Topic> topics;
   std::vector<Feed> feeds;
@@ -338,16 +347,24 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
     MutexLock lock(listenerMtx_);
     for (const auto& [name, topic] : stream->topics) {
       if (!topic.next || topic.next->isReady) continue;
-      topics.push_back({topic.topic, topic.next});
+      topics.push_back({topic.topic, topic.next, topic.topic->updateSeqNum_});
       const ListenerTopicEntry& entry = *topic.topic;
       const TopicAssignment& next = *topic.next;
-      if (config_.autoOffsetReset_ != RESET_LATEST_OFFSET || next.err || next.isNew ||
-          entry.wasMissing_ || entry.IsOther(next.meta, next.stream->fid())) {
-        continue;
-      }
+      if (next.err || entry.IsOther(next.meta, next.stream->fid())) continue;
+      const bool wantsEnds =
+          config_.autoOffsetReset_ == RESET_LATEST_OFFSET && !next.isNew && !entry.wasMissing_;
+      const bool wantsCursors = next.mayHaveLapsed && next.meta.updateseq() != entry.updateSeqNum_;
       for (int i = 0; i < next.meta.feedids_size(); ++i) {
-        // Whoever changes over at present may be about to drop it.
-        if (inTurn_ || !entry.Has(next.meta.feedids(i))) feeds.push_back({topics.size() - 1, i});
+        const TopicFeedRef known = entry.Find(next.meta.feedids(i));
+        if (known && wantsCursors) {
+          // Where it stands is its end, should nothing be committed.
+          int64_t offset = known->maxSeqNumAtCreate();
+          if (const FeedBuffer* const feed = FindFeed(*known)) feed->GetNextSeqNum(&offset);
+          feeds.push_back({topics.size() - 1, i, known, offset - 1});
+        } else if (wantsEnds && (inTurn_ || !known)) {
+          // Whoever changes over at present may be about to drop it.
+          feeds.push_back({topics.size() - 1, i});
+        }
       }
     }
   }
@@ -355,27 +372,29 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
     const Topic& topic = topics[feed.topic];
     const OndrelTopicMetaEntry& meta = topic.next->meta;
     const ActAs user(topic.next->stream->user_);
-    feed.err = FindLastSeqNum(topic.next->stream->inode_.get(), topic.entry->topicName(),
-                              meta.feedids(feed.index), meta.topicuniq(), &feed.seq);
+    if (feed.kept) {
+      int64_t offset = 0, seqNum = 0;
+      const int err = FetchCursor(*topic.next->stream, *feed.kept, meta.topicuniq(),
+                                  config_.groupId_, &offset, nullptr, &seqNum);
+      // When that isn't known, the partition begins anew, too, as soon as it is.
+      feed.isTaken = err == 0 ? seqNum > topic.formerSeqNum : err != ENOMSG && err != EINVAL;
+      return;
+    }
+    const int err = FindLastSeqNum(topic.next->stream->inode_.get(), topic.entry->topicName(),
+                                   meta.feedids(feed.index), meta.topicuniq(), &feed.seq);
+    if (err) feed.seq = kUnknownLast;  // the partition looks again, and the others don't wait
   });
   for (const Feed& feed : feeds) {
-    Topic& topic = topics[feed.topic];
+    const Topic& topic = topics[feed.topic];
     OndrelTopicMetaEntry& meta = topic.next->meta;
     meta.mutable_perfeedmaxseqnum()->Resize(meta.feedids_size(), -1);
     meta.set_perfeedmaxseqnum(feed.index, feed.seq);
-    if (feed.err) topic.err = feed.err;
+    if (feed.isTaken) topic.next->taken.insert(meta.feedids(feed.index));
   }
-  int err = 0;
   MutexLock lock(listenerMtx_);
-  for (const Topic& topic : topics) {
-    if (topic.err) {
-      err = topic.err;
-    } else {
-      topic.next->isReady = true;
-    }
-  }
+  for (const Topic& topic : topics) topic.next->isReady = true;
   hasAssignments_ |= !topics.empty() && ChangesOverInPoll();
-  return err;
+  return 0;
 }
 
 int ListenerImpl::ChangeOver(GroupStream* stream) {
@@ -431,7 +450,9 @@ void ListenerImpl::ChangeOverTopic(const ListenerTopicRef& topic, const TopicAss
     MutexLock lock(listenerMtx_);
     std::vector<TopicFeedRef>& feeds = topic->feeds_;
     const auto lost = std::stable_partition(feeds.begin(), feeds.end(), [&](const auto& feed) {
-      return !isOther && std::find(ids.begin(), ids.end(), feed->topicFeedID()) != ids.end();
+      const int32_t id = feed->topicFeedID();
+      return !isOther && !next.taken.contains(id) &&
+             std::find(ids.begin(), ids.end(), id) != ids.end();
     });
     dropped.assign(lost, feeds.end());
     feeds.erase(lost, feeds.end());

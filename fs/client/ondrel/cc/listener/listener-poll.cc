@@ -25,6 +25,8 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   MutexLock lock(listenerMtx_);
   const bool isFirstInGroup = BeginGroupPoll(timeoutMs);
   for (;;) {
+    // What it has already counts as read. Whatever else has come up is for the next poll.
+    if (!results->IsEmpty() && (closing_ || wakeup_ || hasAssignments_)) return 0;
     if (closing_) {
       TRACE(Ondrel, ERROR, "Poll failed as ListenerImpl is marked for close");
       return EINVAL;

@@ -91,6 +91,7 @@ int32_t ListenerImpl::QueryPosition(OndrelTopicFeed* feed, int64_t* offset) {
     isKnown = err == 0;
     const int64_t end = buffer->feedInfo_->maxSeqNumAtCreate();
     if (!isKnown && config_.autoOffsetReset_ == RESET_LATEST_OFFSET && end != -1) {
+      if (end == OndrelTopicFeed::kUnknownEnd) return FindEnd(*buffer, offset);
       *offset = end;
       return 0;
     }
@@ -128,13 +129,8 @@ int32_t ListenerImpl::Seek(const TopicFeeds& feeds, std::vector<int64_t>* offset
     }
   }
   AllAtOnce(&ends, [this](End& end) {
-    const FeedBuffer& feed = *end.feed;
-    const ActAs user(feed.sinfo_->user_);
-    int64_t last = 0;
-    end.err = FindLastSeqNum(feed.sinfo_->inode_.get(), feed.feedInfo_->topicName(),
-                             feed.feedInfo_->topicFeedID(), feed.topicUniq_, &last);
-    if (end.err == 0) *end.offset = last + 1;
-    CloseStream(feed.sinfo_, end.err);
+    end.err = FindEnd(*end.feed, end.offset);
+    CloseStream(end.feed->sinfo_, end.err);
   });
   Released released;
   std::vector<FeedBufferRef> gone;  // after the lock

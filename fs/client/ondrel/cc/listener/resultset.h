@@ -106,6 +106,7 @@ class ListenerResultSet {
   // ENOSPC when there is no room for the message; `isFull`: nor for any other partition's.
   int AddMessage(ListenerResultSetFeed* feed, const MessageRow& row, const StreamMessage& message,
                  bool* isFull);
+  bool IsEmpty() const { return totalMsgCount_ == 0; }
   bool HasExceededFetchMaxMsgs() const {
     return fetchMaxMsgs_ != -1 && totalMsgCount_ >= fetchMaxMsgs_;
   }

@@ -20,9 +20,11 @@ ListenerTopicEntry::ListenerTopicEntry(std::string_view streamTopicName, TopicSu
       streamNameSz_(StreamNameSize(streamTopicName)),
       type_(type) {}
 
-bool ListenerTopicEntry::Has(int32_t feedId) const {
-  return std::any_of(feeds_.begin(), feeds_.end(),
-                     [feedId](const TopicFeedRef& feed) { return feed->topicFeedID() == feedId; });
+TopicFeedRef ListenerTopicEntry::Find(int32_t feedId) const {
+  const auto it = std::find_if(feeds_.begin(), feeds_.end(), [feedId](const TopicFeedRef& feed) {
+    return feed->topicFeedID() == feedId;
+  });
+  return it == feeds_.end() ? nullptr : *it;
 }
 
 bool ListenerTopicEntry::IsOther(const OndrelTopicMetaEntry& meta, const Fid& streamFid) const {
@@ -35,7 +37,7 @@ std::vector<TopicFeedRef> ListenerTopicEntry::UpdateTopic(const OndrelTopicMetaE
   std::vector<TopicFeedRef> added;
   for (int i = 0; i < meta.feedids_size(); ++i) {
     const int32_t id = meta.feedids(i);
-    if (Has(id)) continue;
+    if (Find(id)) continue;
     if (type_ == EXPLICIT_FEED_SUBSCRIPTION &&
         std::find(explicitFeeds_.begin(), explicitFeeds_.end(), id) == explicitFeeds_.end()) {
       continue;

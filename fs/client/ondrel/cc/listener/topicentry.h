@@ -50,7 +50,7 @@ class ListenerTopicEntry {
   }
   TopicSubscriptionType type() const { return type_; }
 
-  bool Has(int32_t feedId) const;  // whether the consumer reads that partition
+  TopicFeedRef Find(int32_t feedId) const;  // null: the consumer doesn't read that partition
 
   // What was read of the topic itself. True when it isn't the one that was known: deleted, created
   // anew, or in another stream of that name. All partitions go then, and Reset comes before
