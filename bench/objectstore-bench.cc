@@ -258,24 +258,38 @@ void SyncEach(const InodeRef& file) {
   Check(SyncFileAndConfirm(Client(), file->primaryFid(), {}), "sync of the file");
 }
 
-void CountAllocations() {
-  const InodeRef file = test::NewFile(Client());
-  const uint64_t fh = Open(file->primaryFid());
-  uint64_t page = 0;
-  int count = 0;
+// Once all pools are warm.
+void CountAllocations(const char* call, const std::function<void(int)>& make) {
   constexpr int kTimes = 2000;
   size_t before = 0;
   for (int i = 0; i < 2 * kTimes; ++i) {
     if (i == kTimes) before = allocations;
+    make(i);
+  }
+  printf("allocations for each %s of 100 bytes: %.3f\n", call,
+         static_cast<double>(allocations - before) / kTimes);
+}
+
+void CountAllocations() {
+  const InodeRef file = test::NewFile(Client());
+  const uint64_t fh = Open(file->primaryFid());
+  CountAllocations("write", [&](int i) {
+    uint64_t page = 0;
+    int count = 0;
     do {
       Ask(gniSharedMemoryCalls.getSharedMemPages, 1, &page, &count);
     } while (count == 0);
     iovec iov = {reinterpret_cast<void*>(page), 100};
     ssize_t written = 0;
     Ask(files.fileWrite, fh, &iov, 1, off_t{i} * 100, &written, false);
-  }
-  printf("allocations for each write of 100 bytes: %.3f\n",
-         static_cast<double>(allocations - before) / kTimes);
+  });
+  // Only those of its request to the server.
+  CountAllocations("read", [&](int i) {
+    char bytes[100];
+    iovec iov = {bytes, sizeof bytes};
+    ssize_t read = 0;
+    Check(Ask(files.fileRead, fh, &iov, 1, off_t{i} * 100, &read), "read");
+  });
   Check(Ask(files.fileClose, fh), "close");
 }
 

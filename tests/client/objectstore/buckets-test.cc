@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
 #include "fs/common/clock.h"
 #include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -210,6 +211,36 @@ TEST_F(ObjectStoreTest, EachStepFailsOnce) {
   EXPECT_EQ(Find(kAccounts + std::string("2")), ENOENT);
   EXPECT_EQ(Find(kAccounts + std::string("1/bucketVols/1/kept/olt")), 0);
   EXPECT_EQ(Find(kAccounts + std::string("1/meta/user")), 0);
+}
+
+// A volume with inline erasure coding needs a database of events. What one attempt hasn't made, the
+// next one makes.
+TEST_F(ObjectStoreTest, InlineErasureCoding) {
+  const NewBucket bucket = {.name = "ec", .accountId = 70, .isStorageOptimizedEC = true};
+  const auto failAt = [&](int program, int procedure) {
+    cluster_->Heal();
+    cluster_->Inject({.program = program, .procedure = procedure, .status = EIO});
+    EXPECT_NE(MakeBucket(bucket), 0);
+    EXPECT_EQ(Find(kAccounts + std::string("70/bucketVols/2/BucketListTable")), ENOENT);
+  };
+  failAt(ZuveProgramId, zuve::TierLookupProc);
+  EXPECT_EQ(Find("/tier"), ENOENT);
+  failAt(DBServerProgramId, TableCreateProc);
+  failAt(DBServerProgramId, ColumnFamilyCreateProc);
+  cluster_->Log();
+  EXPECT_EQ(MakeBucket(bucket), 0);
+  const auto tables = cluster_->Requests(DBServerProgramId, TableCreateProc);
+  ASSERT_FALSE(tables.empty());
+  EXPECT_EQ(tables[0].As<TableCreateRequest>().name(), "fidevent.db");
+  zuve::VolumeLookupResponse volume;
+  ASSERT_EQ(LookupVolume(*client_, "vexa.s3bucketVol.70.ec", &volume), 0);
+  const auto id = std::to_string(volume.volinfo().volproperties().volumeid());
+  EXPECT_EQ(Find("/tier/" + id + "/fidevent.db"), 0);
+
+  // A volume that is complete is left alone.
+  cluster_->Log();
+  EXPECT_EQ(MakeBucket({.name = "ec2", .accountId = 70, .isStorageOptimizedEC = true}), 0);
+  EXPECT_TRUE(cluster_->Requests(ZuveProgramId, zuve::TierLookupProc).empty());
 }
 
 // An answer without the account's id must not be taken for the default account.

@@ -85,6 +85,12 @@ void FileServer::AddOrders(Orders* orders) {
                 tree_.EraseDangling();
                 return "";
               });
+  orders->Add("nameless", "counts the files without a name",
+              [this](std::istream&, Orders::Lines* answer) {
+                fs::MutexLock lock(tree_.mutex);
+                answer->push_back(std::to_string(tree_.CountNameless()));
+                return "";
+              });
   orders->Add("spread N", "each Nth new directory lies in another container; 0: none does",
               [this](std::istream& words, Orders::Lines*) {
                 int every = 0;

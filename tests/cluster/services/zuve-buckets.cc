@@ -5,17 +5,19 @@
 
 namespace vexa::cluster {
 
-// Each account has one volume for buckets. When it is missing, the client has to make it.
+// Each account has one volume for buckets, and another one for those with inline erasure coding.
+// When it is missing, the client has to make it.
 int Zuve::BucketLocation(const Call&, const fs::zuve::GetBucketCreateLocationRequest& request,
                          fs::zuve::GetBucketCreateLocationResponse* response) {
   const std::string account = std::to_string(request.accountid());
   const std::string domain = request.has_domainname() ? request.domainname() : "primary";
-  const std::string name = "vexa.s3bucketVol." + account;
+  const bool isInlineEc =
+      request.ecbuckettype() == fs::zuve::GetBucketCreateLocationRequest::INLINE_EC;
+  const std::string name = "vexa.s3bucketVol." + account + (isInlineEc ? ".ec" : "");
   response->set_volumename(name);
   response->set_volumepath("/var/objstore/domains/" + domain + "/accounts/" + account +
-                           "/bucketVols/1");
-  response->set_isinlineec(request.ecbuckettype() ==
-                           fs::zuve::GetBucketCreateLocationRequest::INLINE_EC);
+                           "/bucketVols/" + (isInlineEc ? "2" : "1"));
+  response->set_isinlineec(isInlineEc);
   fs::MutexLock lock(buckets_->mutex);
   if (buckets_->volumes.contains(name)) return 0;
   response->mutable_aeproperties()->set_desiredreplication(2);

@@ -9,6 +9,7 @@ namespace vexa::cluster {
 namespace {
 
 constexpr int32_t kLoopback = 0x7f000001;
+constexpr int kTier = 1;  // the only one
 
 bool NeedsMaster(int procedure) {
   for (const int master : {2, 8, 16, 22, 31, 33, 61, 72, 327}) {
@@ -41,6 +42,8 @@ bool DescribeGateway(const Places& places, fs::GatewayInfo* info) {
 
 void DescribeProperties(const Volume& volume, fs::zuve::VolumeProperties* properties) {
   properties->set_volumename(volume.name);
+  properties->set_volumeid(volume.id);
+  properties->mutable_tierprops()->set_tierid(kTier);
   properties->set_volumequotasizemb(volume.quotaMb);
   const bool mounted = volume.mountPoint.cid != 0;
   properties->set_mounted(mounted);
@@ -200,7 +203,7 @@ int Zuve::VolumeGateway(const Call&, const fs::zuve::VolumeTierGatewayRequest& r
 
 int Zuve::LookupTier(const Call&, const fs::zuve::TierLookupRequest& request,
                      fs::zuve::TierLookupResponse* response) {
-  if (request.tiername() != "tier" && request.tierid() != 1) return ENOENT;
+  if (request.tiername() != "tier" && request.tierid() != kTier) return ENOENT;
   response->set_numvols(static_cast<int>(places_->Volumes().size()));
   response->mutable_tierproperties()->set_metavolumepath("/tier");
   return 0;

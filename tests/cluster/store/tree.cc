@@ -1,5 +1,6 @@
 #include "tests/cluster/store/tree.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <sstream>
@@ -278,6 +279,12 @@ void Tree::EraseDangling() {
     if (node->dangling) dangling.push_back(node.get());
   }
   for (Node* const node : dangling) Erase(node);
+}
+
+size_t Tree::CountNameless() {
+  return static_cast<size_t>(std::count_if(nodes_.begin(), nodes_.end(), [](const auto& entry) {
+    return entry.second->file && entry.second->attr.nlink() == 0;
+  }));
 }
 
 void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {

@@ -118,6 +118,7 @@ class Tree {
   void Erase(Node* node) VEXA_REQUIRES(mutex);
   // What has no name and wasn't confirmed.
   void EraseDangling() VEXA_REQUIRES(mutex);
+  size_t CountNameless() VEXA_REQUIRES(mutex);  // files
 
   // An id for a new chunk.
   fs::Fid NewFid(uint32_t container) VEXA_EXCLUDES(idMutex_);

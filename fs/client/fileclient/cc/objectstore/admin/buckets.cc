@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
+#include "fs/client/fileclient/cc/objectstore/admin/event_db.h"
 #include "fs/client/fileclient/cc/objectstore/admin/s3_request.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/common/clock.h"
@@ -48,21 +49,17 @@ int LookupBucket(VexClient& client, const std::string& domain, const std::string
 // ---- Where a bucket goes
 
 int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
-                     const zuve::GetBucketCreateLocationResponse& location, std::string* why) {
+                     const zuve::GetBucketCreateLocationResponse& location) {
   if (!location.has_aeproperties()) {
     TRACE(Client, ERROR,
           "GetBucketCreateLocationProc: Need Object Store AE properties to create the volume");
     return EINVAL;
   }
-  if (location.isinlineec()) {
-    // Such a volume needs a database of events in its tier's volume for metadata, which can't be
-    // found yet. Without that its objects would never get there, so it isn't made at all.
-    return Fail(bucket, "volumes with inline erasure coding can't be made:", ENOSYS, why);
-  }
   const NewVolume volume = {.name = location.volumename(),
                             .path = location.volumepath(),
                             .accountId = bucket.accountId,
-                            .needsWorm = bucket.worm};
+                            .needsWorm = bucket.worm,
+                            .isInlineEc = location.isinlineec()};
   std::string args, volumeWhy;
   if (FillCreateCommandRequest(volume, location.aeproperties(), &args)) {
     TRACE(Client, ERROR, "Error creating command for volume create for domain:%s, account:%d",
@@ -72,6 +69,28 @@ int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
   const int err = volumeCreate(client, volume, args, &volumeWhy);
   if (err) TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
   return err;
+}
+
+// What buckets need in their volume. The list of buckets is made last, so a volume that has one is
+// complete, and one without may be left from a creation that has failed halfway.
+int FurnishVolume(VexClient& client, const zuve::GetBucketCreateLocationResponse& location) {
+  const std::string& path = location.volumepath();
+  if (location.isinlineec()) {
+    const std::string list = path + '/' + VexaClusterS3Defaults::default_instance().bucketstable();
+    WalkResult ignored;
+    std::string why;
+    int err = LookupFid(client, list, {.skipCache = true}, &ignored);
+    if (err == ENOENT) err = createZelkEventDB(client, location.volumename(), &why);
+    if (err) {
+      TRACE(Client, ERROR, "Failed to create ZELK event table %s %d", why.c_str(), err);
+      return err;
+    }
+  }
+  if (CheckAndCreateVolBucketTable(client, path)) {
+    TRACE(Client, ERROR, "BucketListTable create failed");
+    return EINVAL;
+  }
+  return 0;
 }
 
 int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* parent,
@@ -88,7 +107,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
   int err =
       client.zuve().Call(zuve::GetBucketCreateLocationProc, request, &reply, {.retryAgain = true});
   if (err) *why = reply.errmsg();
-  if (err == ENOENT && reply.status() == ENOENT) err = MakeBucketVolume(client, bucket, reply, why);
+  if (err == ENOENT && reply.status() == ENOENT) err = MakeBucketVolume(client, bucket, reply);
   if (err) {
     TRACE(Client, ERROR, "GetBucketCreateLocationProc failed for domain:%s, account %d, error %d",
           bucket.domain.c_str(), bucket.accountId, err);
@@ -99,10 +118,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
           reply.volumepath().c_str());
     return EINVAL;
   }
-  if (CheckAndCreateVolBucketTable(client, reply.volumepath())) {
-    TRACE(Client, ERROR, "BucketListTable create failed");
-    return EINVAL;
-  }
+  if ((err = FurnishVolume(client, reply))) return err;
   *parent = reply.volumepath();
   // The root of an account's own volume has other things in it.
   if (reply.volumename().starts_with(

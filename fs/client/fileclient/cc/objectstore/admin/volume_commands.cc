@@ -42,13 +42,6 @@ class Options {
   bool valid_ = true;
 };
 
-int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply) {
-  zuve::VolumeLookupRequest request;
-  request.set_volumename(name);
-  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.retryAgain = true});
-}
-
 int MountVolume(VexClient& client, const NewVolume& volume, std::string* why) {
   clustermetrics::ExecuteCommandResponse reply;
   client.zuve().hostStats().ExecuteCommand(
@@ -102,6 +95,13 @@ int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreP
   if (!options.valid() || args->size() > kMaxArgs) return EINVAL;
   TRACE(Client, DEBUG, "Creating volume with arguments %s", args->c_str());
   return 0;
+}
+
+int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply) {
+  zuve::VolumeLookupRequest request;
+  request.set_volumename(name);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.retryAgain = true});
 }
 
 int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
