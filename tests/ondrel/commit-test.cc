@@ -126,6 +126,29 @@ TEST_F(CommitTest, PositionsSurvive) {
   EXPECT_EQ(Position(2), 10);
 }
 
+// Whoever may not read what was committed hears of it, and can begin somewhere all the same.
+TEST_F(CommitTest, CursorsAreRefused) {
+  Send("t", 0, 1);
+  const int fault = cluster_->Inject({.program = DBServerProgramId,
+                                      .procedure = GetProc,
+                                      .skip = 1,
+                                      .times = -1,
+                                      .status = EACCES});
+  Assign();
+  EXPECT_TRUE(Eventually([&] {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    for (const ListenerResultSetFeed* const feed : results.Reported()) {
+      EXPECT_EQ(feed->error(), EACCES);
+    }
+    return results.Reported().size() == 3;
+  }));
+  cluster_->Heal(fault);
+  std::vector<int64_t> offsets{0, 0, 0};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0], &feeds_[1], &feeds_[2]}, &offsets), 0);
+  Expect(1);
+}
+
 // A poll that waits for more gives the program what it has, whatever ends it.
 TEST_F(CommitTest, InterruptedPolls) {
   config_.fetchMinBytes_ = 1000;

@@ -24,6 +24,7 @@
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 
@@ -553,6 +554,50 @@ TEST_F(GroupTest, ServersFail) {
     return !all.empty() && all.back().server == to;
   }));
   EXPECT_EQ(a.calls->Take(), Calls{});
+}
+
+// One heartbeat without an answer doesn't cost the membership.
+TEST_F(GroupTest, MetaServerHangs) {
+  CreateTopic("t");
+  Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Log();
+  cluster_->Inject({.program = OndrelServerProgramId, .procedure = HeartbeatProc, .reply = false});
+  time_.Advance(1000);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, OndrelServerProgramId, HeartbeatProc));
+  time_.Advance(6000);
+  EXPECT_TRUE(cluster_->AwaitRequests(2, OndrelServerProgramId, HeartbeatProc));
+}
+
+// The stream can't be opened any more, while its server has news of it.
+TEST_F(GroupTest, StreamIsRefused) {
+  CreateTopic("t");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  a.calls->isSafe = false;
+  const int fault = cluster_->Inject({.program = DBServerProgramId, .times = -1, .status = EACCES});
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = SubscriptionProc, .status = ESTALE});
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = HeartbeatProc, .status = ENOENT});
+  const auto pollUntil = [&](size_t numFeeds) {
+    return Eventually([&] {
+      time_.Advance(100);
+      ListenerResultSet results(config_);
+      EXPECT_EQ(a.consumer->Poll(&results, 0), 0);
+      return Of(a).size() == numFeeds;
+    });
+  };
+  EXPECT_TRUE(pollUntil(0));
+  HandledMember other(&streams_, path_, "other");
+  ASSERT_EQ(other.Subscribe({"t"}), 0);
+  for (int i = 0; i < 30; ++i) {
+    time_.Advance(100);
+    EXPECT_TRUE(pollUntil(0));
+  }
+  cluster_->Heal(fault);
+  cluster_->Order("lapse other");
+  EXPECT_TRUE(pollUntil(3));
 }
 
 TEST_F(GroupTest, WaitingPolls) {

@@ -105,6 +105,16 @@ TEST_F(TopicWatchTest, ByPattern) {
   EXPECT_EQ(reports->Next(), "apple/0");
   ASSERT_EQ(consumer_->TopicRefresherRegex("", "", reports), 0);
   EXPECT_EQ(reports->Next(), "");
+}
+
+// Also when the next look is far away.
+TEST_F(TopicWatchTest, CallbackGoesWithTheConsumer) {
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  config_.SetMetadataMaxAgeMillis(3'600'000);
+  Open();
+  const auto reports = std::make_shared<Reports>();
+  ASSERT_EQ(consumer_->TopicRefresherList({Topic("apple")}, reports), 0);
+  EXPECT_EQ(reports->Next(), "apple/3");
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   EXPECT_TRUE(Eventually([&] { return reports.use_count() == 1; }));
 }

@@ -15,6 +15,7 @@
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
 namespace {
@@ -279,15 +280,18 @@ int FindMetaServer(OndrelClient& client, std::string_view streamName, MetaServer
 }
 
 int OndrelHeartbeat(const MetaServer& server, HeartbeatRequest* request, HeartbeatResponse* reply) {
+  // Another one has to come through before the server takes the consumer for dead.
+  constexpr uint64_t kTimeoutMs = 5000;
   int err = server.vexclient->AddCredentials(request->mutable_creds());
   if (err) return err;
   ClientStatsRpcStart(OndrelServerProgramId, HeartbeatProc);
-  err = MakeRpcBindingCall(server.binding, OndrelServerProgramId, HeartbeatProc, *request, reply,
-                           [](const MessageLite& r) -> int {
-                             return static_cast<const HeartbeatResponse&>(r).status();
-                           });
+  err = RpcThr::SendRequest(server.binding, {.program = OndrelServerProgramId,
+                                             .procedure = HeartbeatProc,
+                                             .request = {.msg = request},
+                                             .reply = reply,
+                                             .timeoutMs = kTimeoutMs});
   ClientStatsRpcEnd(OndrelServerProgramId, HeartbeatProc);
-  return err;
+  return err ? err : reply->status();
 }
 
 }  // namespace vexa::fs

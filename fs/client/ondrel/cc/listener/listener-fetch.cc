@@ -142,7 +142,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
   } else if (err == ENOMSG) {
     if (isLatest) offset = std::max<int64_t>(end, 0);
     err = config_.autoOffsetReset_ == RESET_NONE ? ENOENT : 0;
-  } else if (err != EINVAL) {
+  } else if (err != EINVAL && !IsRefused(err)) {
     if (err == ESTALE) RefreshSoon();
     return ActivateLater(feed.get(), kPauseMs, false);
   }

@@ -237,7 +237,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
     stream->wantsAll = true;
     return err;
   }
-  if (isGone) stream->target = nullptr;
+  if (!open) stream->target = nullptr;  // heartbeats can't bring anything that is of use
   stream->stream = open;
   stream->isMoved = err == 0 && (stream->isMoved || request.fulldiscovery() || !stream->target);
   // What the program has given back meanwhile, and perhaps taken again, isn't meant.

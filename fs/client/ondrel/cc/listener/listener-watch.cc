@@ -46,8 +46,11 @@ int32_t ListenerImpl::Watch(TopicWatchRef* place, TopicWatchRef watch) {
 }
 
 void ListenerImpl::LookLater(int64_t ms, const TopicWatchRef& watch) {
-  RunLater(ms, [weak = weak_from_this(), watch] {
-    if (const auto listener = weak.lock()) listener->Look(watch);
+  // The program's callback goes with the consumer, or with the next watch.
+  RunLater(ms, [weak = weak_from_this(), weakWatch = std::weak_ptr(watch)] {
+    const auto listener = weak.lock();
+    const TopicWatchRef current = weakWatch.lock();
+    if (listener && current) listener->Look(current);
   });
 }
 
