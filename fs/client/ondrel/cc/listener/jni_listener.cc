@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
@@ -169,7 +170,10 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
 (JNIEnv* env, jobject, jlong clntPtr, jlong timeout) {
   if (clntPtr == 0) return;
   ListenerCall call(env, "CloseListener", clntPtr, "");
-  call.Fail(call.listener().Close(timeout));
+  if (call.Fail(call.listener().Close(timeout)) != EDEADLK) return;
+  // A callback of its own: Java can't learn that it has to come again.
+  g_WriteQueue.ScheduleAsyncRequest(
+      [listener = call.listener().shared_from_this()](JNIEnv*) { listener->Close(0); });
 }
 
 VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {
