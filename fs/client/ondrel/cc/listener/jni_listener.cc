@@ -262,8 +262,7 @@ static jint TellFeeds(JNIEnv* env, const char* name, jlong clntPtr, jobject resu
   if (!call.ok() || call.Fail((call.listener().*list)(&found)) != 0) return call.err();
   TopicFeeds feeds;
   for (const TopicFeedRef& feed : found) feeds.push_back(feed.get());
-  FeedToNativeResult(env, feeds, result);
-  return 0;
+  return call.Fail(FeedToNativeResult(env, feeds, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, AssignmentList)
@@ -276,7 +275,8 @@ VEXA_LISTENER_NATIVE(jint, Paused)(JNIEnv* env, jobject, jlong clntPtr, jobject 
 }
 
 // All names in one text, with their lengths in bytes. `numFeeds` may be null.
-static void TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std::string>& topics,
+// False when the JVM has no memory.
+static bool TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std::string>& topics,
                                              const std::vector<uint32_t>* numFeeds,
                                              jobject result) {
   std::string names;
@@ -287,13 +287,16 @@ static void TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std:
   }
   const JavaCallback list(env, result);
   const jmethodID set = list.Method(env, "SetStringArrayElements", "(Ljava/lang/String;[I[II)V");
+  bool isTold = !result;
   list.Call(set, [&](JNIEnv*) {
     const jstring text = ToJava(env, names.c_str());
     const jintArray sizes = text ? ToJavaInts(env, lengths) : nullptr;
     const jintArray counts = sizes && numFeeds ? ToJavaInts(env, *numFeeds) : nullptr;
     if (!sizes || (numFeeds && !counts)) return;
     env->CallVoidMethod(result, set, text, sizes, counts, static_cast<jint>(topics.size()));
+    isTold = true;
   });
+  return isTold;
 }
 
 VEXA_LISTENER_NATIVE(jint, SubscriptionList)
@@ -301,8 +304,7 @@ VEXA_LISTENER_NATIVE(jint, SubscriptionList)
   ListenerCall call(env, "SubscriptionList", clntPtr, kNoListener);
   std::vector<std::string> names;
   if (!call.ok() || call.Fail(call.listener().GetSubscriptionList(&names)) != 0) return call.err();
-  TopicsToOndrelStringArrayWrapper(env, names, nullptr, result);
-  return 0;
+  return call.Fail(TopicsToOndrelStringArrayWrapper(env, names, nullptr, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, GetTopicsFromStream)
@@ -318,8 +320,7 @@ VEXA_LISTENER_NATIVE(jint, GetTopicsFromStream)
     names.push_back(std::move(topic.fullName));
     counts.push_back(static_cast<uint32_t>(topic.numFeeds));
   }
-  TopicsToOndrelStringArrayWrapper(env, names, &counts, result);
-  return 0;
+  return call.Fail(TopicsToOndrelStringArrayWrapper(env, names, &counts, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, GetTopicInfo)
