@@ -147,6 +147,20 @@ TEST_F(JniTest, ErrorValue) {
   FillErrorAndTrailPath(env_, 2, nullptr);
 }
 
+// Of each class by its own ids, whichever came first.
+TEST_F(JniTest, ClassesOfUsersAndErrors) {
+  for (const char* const type : {"OtherErrorValue", "ErrorValue", "OtherErrorValue"}) {
+    const jobject value = Construct(type);
+    FillErrorAndTrailPath(env_, ErrOtherCluster, value, "a/b");
+    EXPECT_EQ(Int(value, "error"), ErrOtherCluster);
+    if (type == std::string("ErrorValue")) {
+      EXPECT_EQ(Text(value, "trailpath"), "a/b");
+    }
+  }
+  EXPECT_TRUE(VexaJniUserInfo(env_, Construct("VexaUserInfo")).ok());
+  EXPECT_FALSE(VexaJniUserInfo(env_, Construct("ErrorValue")).ok());
+}
+
 // A path is traced whole, however long: in entries that a number holds together.
 TEST_F(JniTest, FrameOfACall) {
   ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);

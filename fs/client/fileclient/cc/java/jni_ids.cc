@@ -6,6 +6,7 @@
 
 #include "baseutils/src/cc/jnisecurity.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
+#include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -82,6 +83,40 @@ const Ids* BySample(JNIEnv* env, const char* record, const char* java, jobject s
   if (!sample) return nullptr;
   return GetOrBuild<Ids>(
       env, record, java, [=] { return env->GetObjectClass(sample); }, fill);
+}
+
+// For types of which programs have several classes: a record for each. They are never removed.
+template <typename Ids, typename Fill>
+const Ids* ByClass(JNIEnv* env, const char* record, const char* java, jobject object, Fill fill) {
+  struct Known {
+    Ids ids;
+    Known* next = nullptr;
+  };
+  static std::atomic<Known*> first{nullptr};
+  if (!object) return nullptr;
+  const LocalRef<jclass> type(env, env->GetObjectClass(object));
+  std::unique_ptr<Known> made;
+  for (Known* head = first.load(std::memory_order_acquire);;) {
+    for (const Known* known = head; known; known = known->next) {
+      if (!env->IsSameObject(type.get(), known->ids.javaClass)) continue;
+      if (made) env->DeleteGlobalRef(made->ids.javaClass);  // another thread was faster
+      return &known->ids;
+    }
+    if (!made) {
+      made = std::make_unique<Known>();
+      Lookup lookup(env, record, java);
+      made->ids.javaClass = lookup.In(static_cast<jclass>(env->NewLocalRef(type.get())));
+      fill(lookup, made->ids);
+      if (!lookup.ok()) {
+        if (made->ids.javaClass) env->DeleteGlobalRef(made->ids.javaClass);
+        return nullptr;
+      }
+    }
+    made->next = head;
+    if (first.compare_exchange_strong(head, made.get(), std::memory_order_acq_rel)) {
+      return &made.release()->ids;
+    }
+  }
 }
 
 template <typename Ids, typename Fill>
@@ -247,7 +282,7 @@ const UGIFieldsInfo* UGIFieldsInfo::GetInfo(JNIEnv* env, jobject userInfo) {
     in.Method(&ids.JMID_SetEncryptedImpersonationMsg, "SetEncryptedImpersonationMsg", "([B)V");
     in.Method(&ids.JMID_GetEncryptedImpersonationMsg, "GetEncryptedImpersonationMsg", "()[B");
   };
-  return BySample<UGIFieldsInfo>(env, "UGIFieldsInfo", "VexaUserInfo", userInfo, fill);
+  return ByClass<UGIFieldsInfo>(env, "UGIFieldsInfo", "VexaUserInfo", userInfo, fill);
 }
 
 const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject errorValue) {
@@ -263,8 +298,8 @@ const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject e
     ids.FID_errorValFidStr = optional("fid", kString);
     ids.FID_errorValTrailPath = optional("trailpath", kString);
   };
-  return BySample<ErrorValueFieldsInfo>(env, "ErrorValueFieldsInfo", "error value", errorValue,
-                                        fill);
+  return ByClass<ErrorValueFieldsInfo>(env, "ErrorValueFieldsInfo", "error value", errorValue,
+                                       fill);
 }
 
 const InodeAttrFieldsInfo* InodeAttrFieldsInfo::GetInfo(JNIEnv* env, jobject inodeAttr) {

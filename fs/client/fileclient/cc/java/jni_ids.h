@@ -117,7 +117,7 @@ struct RpcContextFieldsInfo : JavaIds {
   static const RpcContextFieldsInfo* GetInfo(JNIEnv* env, jobject callContext);
 };
 
-// ---- Users and errors
+// ---- Users and errors. Programs have several classes of these: each has a record of its own.
 
 struct UGIFieldsInfo : JavaIds {
   jfieldID JFID_UGIuserName, JFID_UGIfullUserName;

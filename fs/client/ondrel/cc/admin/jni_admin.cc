@@ -4,7 +4,6 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/java/jni_call.h"
-#include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/client/fileclient/cc/java/jni_tableadmin.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
@@ -21,14 +20,6 @@ constexpr char kNoTopic[] = "Could not extract topic from java string";
 constexpr char kNoStream[] = "Could not extract stream from java string";
 
 OndrelAdmin* AdminOf(jlong handle) { return reinterpret_cast<OndrelAdmin*>(handle); }
-
-// Java gives any object that has such a field.
-void TellError(JNIEnv* env, jobject errorValue, int err) {
-  if (!errorValue) return;
-  const LocalRef<jclass> type(env, env->GetObjectClass(errorValue));
-  const jfieldID field = env->GetFieldID(type.get(), "error", "I");
-  if (!ClearException(env)) env->SetIntField(errorValue, field, err);
-}
 
 // An operation of the object on what has this name.
 template <typename Op>
@@ -55,7 +46,7 @@ jbyteArray Ask(JNIEnv* env, const char* native, jlong handle, jstring jname, con
   RunOn(&call, handle, name, unreadable,
         [&](OndrelAdmin& admin, const std::string& text) { return op(admin, text, &answer); });
   const jbyteArray bytes = GiveMessage(env, &call, answer);
-  if (!bytes) TellError(env, errorValue, call.err());
+  if (!bytes) FillError(env, call.err(), errorValue);
   return bytes;
 }
 
@@ -65,6 +56,7 @@ VEXA_ADMIN_NATIVE(jlong, OpenAdmin)(JNIEnv* env, jobject, jobject userInfo) {
   NativeCall call(env, "OpenAdmin", nullptr);
   VexaJniUserInfo user(env, userInfo);
   if (!call.Require(!userInfo || user.ok(), "Unable to decode VexaUserInfo class")) return 0;
+  const ActAs own(nullptr);  // without a user: not for whomever the thread has served last
   return reinterpret_cast<jlong>(
       OndrelAdmin::GetAdmin(nullptr, userInfo ? &user : nullptr).release());
 }

@@ -279,20 +279,24 @@ static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadIdToo);
-  return feed ? query(*listener, feed) : EINVAL;
+  if (!feed) return EINVAL;
+  int64_t found = 0;  // queries write it whether they succeed or not
+  const int32_t err = query(*listener, feed, &found);
+  if (err == 0) *offset = found;
+  return err;
 }
 
 int32_t streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
                                    int64_t* offset) {
-  return QueryOffset(consumer, tp, offset, [&](ListenerImpl& listener, OndrelTopicFeed* feed) {
-    return listener.QueryCommitted(feed, offset, nullptr);
+  return QueryOffset(consumer, tp, offset, [](ListenerImpl& listener, auto* feed, int64_t* found) {
+    return listener.QueryCommitted(feed, found, nullptr);
   });
 }
 
 int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
                                   int64_t* offset) {
-  return QueryOffset(consumer, tp, offset, [&](ListenerImpl& listener, OndrelTopicFeed* feed) {
-    return listener.QueryPosition(feed, offset);
+  return QueryOffset(consumer, tp, offset, [](ListenerImpl& listener, auto* feed, int64_t* found) {
+    return listener.QueryPosition(feed, found);
   });
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
@@ -169,7 +170,10 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
 (JNIEnv* env, jobject, jlong clntPtr, jlong timeout) {
   if (clntPtr == 0) return;
   ListenerCall call(env, "CloseListener", clntPtr, "");
-  call.Fail(call.listener().Close(timeout));
+  if (call.Fail(call.listener().Close(timeout)) != EDEADLK) return;
+  // A callback of its own: Java can't learn that it has to come again.
+  g_WriteQueue.ScheduleAsyncRequest(
+      [listener = call.listener().shared_from_this()](JNIEnv*) { listener->Close(0); });
 }
 
 VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {
@@ -258,8 +262,7 @@ static jint TellFeeds(JNIEnv* env, const char* name, jlong clntPtr, jobject resu
   if (!call.ok() || call.Fail((call.listener().*list)(&found)) != 0) return call.err();
   TopicFeeds feeds;
   for (const TopicFeedRef& feed : found) feeds.push_back(feed.get());
-  FeedToNativeResult(env, feeds, result);
-  return 0;
+  return call.Fail(FeedToNativeResult(env, feeds, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, AssignmentList)
@@ -272,7 +275,8 @@ VEXA_LISTENER_NATIVE(jint, Paused)(JNIEnv* env, jobject, jlong clntPtr, jobject 
 }
 
 // All names in one text, with their lengths in bytes. `numFeeds` may be null.
-static void TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std::string>& topics,
+// False when the JVM has no memory.
+static bool TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std::string>& topics,
                                              const std::vector<uint32_t>* numFeeds,
                                              jobject result) {
   std::string names;
@@ -283,13 +287,16 @@ static void TopicsToOndrelStringArrayWrapper(JNIEnv* env, const std::vector<std:
   }
   const JavaCallback list(env, result);
   const jmethodID set = list.Method(env, "SetStringArrayElements", "(Ljava/lang/String;[I[II)V");
+  bool isTold = !result;
   list.Call(set, [&](JNIEnv*) {
     const jstring text = ToJava(env, names.c_str());
     const jintArray sizes = text ? ToJavaInts(env, lengths) : nullptr;
     const jintArray counts = sizes && numFeeds ? ToJavaInts(env, *numFeeds) : nullptr;
     if (!sizes || (numFeeds && !counts)) return;
     env->CallVoidMethod(result, set, text, sizes, counts, static_cast<jint>(topics.size()));
+    isTold = true;
   });
+  return isTold;
 }
 
 VEXA_LISTENER_NATIVE(jint, SubscriptionList)
@@ -297,8 +304,7 @@ VEXA_LISTENER_NATIVE(jint, SubscriptionList)
   ListenerCall call(env, "SubscriptionList", clntPtr, kNoListener);
   std::vector<std::string> names;
   if (!call.ok() || call.Fail(call.listener().GetSubscriptionList(&names)) != 0) return call.err();
-  TopicsToOndrelStringArrayWrapper(env, names, nullptr, result);
-  return 0;
+  return call.Fail(TopicsToOndrelStringArrayWrapper(env, names, nullptr, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, GetTopicsFromStream)
@@ -314,8 +320,7 @@ VEXA_LISTENER_NATIVE(jint, GetTopicsFromStream)
     names.push_back(std::move(topic.fullName));
     counts.push_back(static_cast<uint32_t>(topic.numFeeds));
   }
-  TopicsToOndrelStringArrayWrapper(env, names, &counts, result);
-  return 0;
+  return call.Fail(TopicsToOndrelStringArrayWrapper(env, names, &counts, result) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, GetTopicInfo)

@@ -29,6 +29,18 @@ static void GiveNumbers(JNIEnv* env, const std::vector<int64_t>& numbers, jlongA
   env->SetLongArrayRegion(array, 0, static_cast<jsize>(numbers.size()), numbers.data());
 }
 
+// Java didn't get these messages: the next poll has to, and no commit may pass them.
+static void GiveBack(ListenerImpl* listener, ListenerResultSet* results) {
+  for (const ListenerResultSetFeed* const feed : results->Reported()) {
+    for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
+      std::vector<int64_t> offset{feed->GetMsgOffset(i)};
+      if (offset[0] < 0) continue;  // the mark of an end
+      listener->Seek({feed->topicFeed().get()}, &offset);  // fails if it isn't read any more
+      break;
+    }
+  }
+}
+
 VEXA_LISTENER_NATIVE(jint, Poll)
 (JNIEnv* env, jobject, jlong clntPtr, jlong timeout, jobject nativeresult) {
   ListenerCall call(env, "Poll", clntPtr, "Listener passed is invalid");
@@ -42,8 +54,9 @@ VEXA_LISTENER_NATIVE(jint, Poll)
   std::vector<int64_t> numbers;
   std::span<const char> bytes;
   results.EncodeJniResultSet(&numbers, &bytes);
-  setListenerNativeData(env, nativeresult, numbers, &bytes);
-  return call.err();
+  if (setListenerNativeData(env, nativeresult, numbers, &bytes)) return call.err();
+  GiveBack(&call.listener(), &results);
+  return call.Fail("Poll has no memory for its result:", ENOMEM);
 }
 
 // ---- Commits
@@ -99,11 +112,14 @@ VEXA_LISTENER_NATIVE(jint, QueryCursor)
   }
   const JavaCallback cursor(env, result);
   const jmethodID set = cursor.Method(env, "SetOffsetAndMetadata", "(Ljava/lang/String;J)V");
+  bool isTold = !result;
   cursor.Call(set, [&](JNIEnv*) {
     const jstring text = metadata.empty() ? nullptr : ToJava(env, metadata.c_str());
+    if (!text && !metadata.empty()) return;
     env->CallVoidMethod(result, set, text, jlong{offset});
+    isTold = true;
   });
-  return 0;
+  return call.Fail(isTold ? 0 : ENOMEM);
 }
 
 // ---- Positions
@@ -130,8 +146,7 @@ VEXA_LISTENER_NATIVE(jint, QueryPosition)
     TRACE(StreamsListener, DEBUG, "QueryPosition failed, err %d", call.err());
     return call.err();
   }
-  setListenerNativeData(env, nativeresult, std::span(&position, 1));
-  return 0;
+  return call.Fail(setListenerNativeData(env, nativeresult, std::span(&position, 1)) ? 0 : ENOMEM);
 }
 
 VEXA_LISTENER_NATIVE(jint, EndOffsets)

@@ -10,11 +10,12 @@
 
 namespace vexa::fs {
 
-void setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
+bool setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
                            const std::span<const char>* bytes) {
+  if (!resultObj) return true;
   const OndrelNativeDataFieldsInfo* const ids = OndrelNativeDataFieldsInfo::GetInfo(env);
-  const jlongArray longData = ids && resultObj ? ToJavaLongs(env, numbers) : nullptr;
-  if (!longData) return;
+  const jlongArray longData = ids ? ToJavaLongs(env, numbers) : nullptr;
+  if (!longData) return false;
   const jbyteArray byteData = bytes ? ToJavaBytes(env, {bytes->data(), bytes->size()}) : nullptr;
   if (byteData || !bytes) env->SetObjectField(resultObj, ids->FID_NATIVEDATAlongData, longData);
   if (byteData) {
@@ -22,9 +23,10 @@ void setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64
     env->DeleteLocalRef(byteData);
   }
   env->DeleteLocalRef(longData);
+  return byteData || !bytes;
 }
 
-void FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj) {
+bool FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj) {
   std::vector<int64_t> numbers;
   std::string names;
   const auto add = [&](std::string_view name) {
@@ -38,15 +40,14 @@ void FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj)
     numbers.push_back(feed->topicFeedID());
   }
   const std::span<const char> bytes(names);
-  setListenerNativeData(env, resultObj, numbers, &bytes);
+  return setListenerNativeData(env, resultObj, numbers, &bytes);
 }
 
 jobject FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds) {
   const OndrelNativeDataFieldsInfo* const ids = OndrelNativeDataFieldsInfo::GetInfo(env);
   const jobject result = ids ? env->NewObject(ids->javaClass, ids->JMID_Ctor) : nullptr;
   if (ClearException(env) || !result) return nullptr;
-  FeedToNativeResult(env, feeds, result);
-  return result;
+  return FeedToNativeResult(env, feeds, result) ? result : nullptr;
 }
 
 }  // namespace vexa::fs

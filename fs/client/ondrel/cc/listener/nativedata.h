@@ -11,12 +11,13 @@
 
 namespace vexa::fs {
 
-// Nothing changes when the JVM has no memory. Without `bytes` those of the object stay.
-void setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
+// False, and nothing changes, when the JVM has no memory. Without `bytes` those of the object stay.
+// A null object takes nothing.
+bool setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
                            const std::span<const char>* bytes = nullptr);
 
 // Partitions: each has length and offset of the stream's name and of the topic's, and its id.
-void FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj);
+bool FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj);
 // The same in a new object, as callbacks get it. Null when the JVM has no memory.
 jobject FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds);
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_callback.h"
@@ -124,6 +125,7 @@ VEXA_PRODUCER_NATIVE(jlong, OpenProducer)
   config.SetMetadataMaxAgeMillis(metadataMaxAgeMillis);
   config.producerDefaultStreamName_ = defaultStream.str();
   const auto listener = std::make_shared<TopicListener>(env, self);
+  const ActAs own(nullptr);  // without a user: not for whomever the thread has served last
   return reinterpret_cast<jlong>(OndrelProducer::GetProducer(
       {.config = &config,
        .userInfo = userInfo ? &user : nullptr,
@@ -134,7 +136,10 @@ VEXA_PRODUCER_NATIVE(jlong, OpenProducer)
 VEXA_PRODUCER_NATIVE(void, CloseProducer)(JNIEnv* env, jobject, jlong handle) {
   if (!handle) return;
   NativeCall call(env, "CloseProducer", nullptr);
-  call.Fail(ProducerOf(handle)->Close());
+  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle)->shared_from_this();
+  if (call.Fail(producer->Close()) != EDEADLK) return;
+  // A callback of its own: Java can't learn that it has to come again.
+  g_WriteQueue.ScheduleAsyncRequest([producer](JNIEnv*) { producer->Close(); });
 }
 
 VEXA_PRODUCER_NATIVE(jint, Send)

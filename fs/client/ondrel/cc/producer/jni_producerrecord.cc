@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
@@ -107,6 +108,7 @@ class JavaResults {
   void Tell() {
     if (count_ == 0) return;
     const ProducerJavaData& data = *last().data;
+    bool isTold = false;
     data.producer_.Call(data.tellResults_, [&](JNIEnv* env) {
       const jlongArray offsets = ToJavaLongs(env, std::span(offsets_.data(), count_));
       const jlongArray timestamps = ToJavaLongs(env, std::span(timestamps_.data(), count_));
@@ -114,7 +116,12 @@ class JavaResults {
       if (!offsets || !timestamps || !results) return;
       env->CallVoidMethod(data.producer_.get(), data.tellResults_, static_cast<jint>(count_),
                           offsets, timestamps, results, jint{partition_}, jint{err_});
+      isTold = true;
     });
+    if (!isTold) {
+      TRACE(Ondrel, ERROR, "The results of %zu records, error %d, could not be told to Java",
+            count_, err_);
+    }
     for (size_t i = 0; i < count_; ++i) told_[i].data.reset();
     count_ = 0;
   }
