@@ -76,6 +76,9 @@ void Run() {
         what.c_str(), "row encoder", small.all.size(), [&] { Send(producer, &small, threads); },
         [&] { Encode(small); }, "M/s");
   }
+  bench::Compare(
+      "100 byte records, eight senders (1)", "one sender", small.all.size(),
+      [&] { Send(producer, &small, kFeeds); }, [&] { Send(producer, &small, 1); }, "M/s");
   const size_t bytes = large.all.size() * large.value.size();
   bench::Compare(
       "10 KiB records, 8 partitions", "bare connection", bytes,

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/api/streams.h"
+#include "fs/proto/programs.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::fs {
@@ -18,6 +19,11 @@ struct Streams : test::StreamTest {
   // Of /s, so that the next round measures no server that takes ever more memory.
   static void Empty() {
     for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
+  }
+  static void Log() { cluster_->Log(); }
+  // Since then.
+  static size_t NumFetches() {
+    return cluster_->Requests(OndrelServerProgramId, MessageFetchProc).size();
   }
   void TestBody() override {}
 };
