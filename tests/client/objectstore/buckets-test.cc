@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
@@ -300,6 +301,9 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   options.attr.mode = 0755;
   ASSERT_EQ(TraverseAndCreateDirs(*client_, "/gateway/mine", "sub", options, &fid, nullptr), 0);
   EXPECT_EQ(create("mine").first, ENOTDIR);
+  ASSERT_EQ(Find("/gateway", &fid), 0);
+  ASSERT_EQ(createSymlink(*client_, fid, "b", "alias", nullptr), 0);
+  EXPECT_EQ(create("alias").first, ENOTDIR);
   EXPECT_EQ(create("..").first, EINVAL);
   EXPECT_EQ(remove("..").first, EINVAL);
   EXPECT_EQ(remove("mine").first, ENOENT);

@@ -131,20 +131,25 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
 
 // ---- Its parts
 
-int MakeBucketDir(VexClient& client, const std::string& parent, const std::string& name, Fid* dir) {
+int MakeBucketDir(VexClient& client, const std::string& parent, const std::string& name) {
   MkdirsOptions options = {.isBucketDir = true};
   options.attr.mode = 0755;
   options.attr.canCompress = true;
   options.attr.chunkSize = 256 << 20;
   options.attr.mask = CompressBit | ChunkSizeBit;
-  if (const int err = TraverseAndCreateDirs(client, parent, name, options, dir, nullptr)) {
-    return err;
-  }
-  // One that a failed creation has left will do. A user's directory must not become a bucket: it
-  // would be emptied with it.
-  VexClntFileAttr attr;
-  if (const int err = GetAttr(client, *dir, &attr)) return err;
-  return attr.isDirectory() && attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
+  Fid ignored;  // where a link of that name leads, perhaps
+  return TraverseAndCreateDirs(client, parent, name, options, &ignored, nullptr);
+}
+
+// One that a failed creation has left will do. A user's directory must not become a bucket, nor
+// another bucket that a link leads to: it would be emptied with this one.
+int FindBucketDir(VexClient& client, const Fid& parent, const std::string& name, Fid* dir) {
+  const LookupOptions options = {
+      .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  WalkResult found;
+  if (const int err = LookupFid(client, name, options, &found)) return err;
+  *dir = found.fid;
+  return found.attr.isDirectory() && found.attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
 }
 
 int SendFinish(VexClient& client, const NewBucket& bucket, const Fid& parent, const Fid& dir,
@@ -215,13 +220,16 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     err = GetParentLocation(client, bucket, &parent, &isInlineEc, why);
     if (err) return err;
   }
-  Fid dir;
-  if ((err = MakeBucketDir(client, parent, bucket.name, &dir))) {
+  if ((err = MakeBucketDir(client, parent, bucket.name))) {
     return Fail(bucket, "TraverseAndCreateDirs failed, error", err, why);
   }
   WalkResult parentDir;
   if ((err = LookupFid(client, parent, {}, &parentDir))) {
     return Fail(bucket, "Open parent:" + parent + " failed with error:", err, why);
+  }
+  Fid dir;
+  if ((err = FindBucketDir(client, parentDir.fid, bucket.name, &dir))) {
+    return Fail(bucket, "no directory for it, error", err, why);
   }
   BucketTables tables;
   if ((err = createBucketTables(client, parent + '/' + bucket.name, &tables))) return err;
