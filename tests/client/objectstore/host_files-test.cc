@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -227,7 +228,20 @@ TEST_F(HostFilesTest, OthersRights) {
   uint64_t fh = 0;
   EXPECT_EQ(Ask(files.openFid, fs_, &fid, O_RDWR, &fh, &other), EACCES);
   EXPECT_EQ(fh, 0u);
-  ASSERT_EQ(Ask(files.openFid, fs_, &fid, O_RDONLY, &fh, &other), 0);
+  struct Opening {
+    bool isOwnUser = false;
+    Completion done;
+  } opening;
+  files.openFid(
+      fs_, &fid, O_RDONLY, &fh, &other,
+      [](void* arg, int err) {
+        auto* const o = static_cast<Opening*>(arg);
+        o->isOwnUser = !fs::ThreadUser();  // for the calls that a gateway makes here
+        Completion::Run(&o->done, err);
+      },
+      &opening);
+  ASSERT_EQ(opening.done.Wait(), 0);
+  EXPECT_TRUE(opening.isOwnUser);
   uint64_t lblocks, nblocks, mtime, size = 1;
   EXPECT_EQ(Ask(files.statFid, fh, nullptr, &lblocks, &nblocks, &mtime, &size), 0);
   EXPECT_EQ(size, 0u);

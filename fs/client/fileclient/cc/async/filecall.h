@@ -52,6 +52,12 @@ class FileCall : public AsyncOp<Self> {
   }
 
  protected:
+  // What the callback starts isn't for the user of this call.
+  void Complete(int result) {
+    const ActAs own(nullptr);
+    AsyncOp<Self>::Complete(result);
+  }
+
   Fid home;  // the file or directory that the call is about
 };
 

@@ -82,6 +82,7 @@ class FuseCall : public FileCall<Self> {
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
     this->GiveBack();
+    const ActAs own(nullptr);  // as in FileCall::Complete
     errno = err;
     cb(arg, result);
   }
