@@ -292,6 +292,11 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   EXPECT_EQ(remove("b", nullptr), std::pair(EINVAL, std::string()));
   EXPECT_EQ(create(std::string(64, 'b').c_str()).first, EINVAL);
   EXPECT_EQ(why, nullptr);
+  // The answer to the last request is lost, here and below.
+  test::Fault silence = {.program = FileServerProgramId, .procedure = S3BucketCreateFinishProc};
+  silence.reply = false;
+  silence.close = true;
+  cluster_->Inject(silence);
   EXPECT_EQ(create("b"), std::pair(0, std::string()));
   EXPECT_EQ(create("b"), std::pair(EEXIST, std::string("createS3Bucket Failed[b]: BucketExist")));
 
@@ -308,10 +313,8 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   EXPECT_EQ(remove("..").first, EINVAL);
   EXPECT_EQ(remove("mine").first, ENOENT);
 
-  // The answer to the first request is lost.
-  test::Fault silence = {.program = ZuveS3ServerProgramId, .procedure = S3RemoveBucketProc};
-  silence.reply = false;
-  silence.close = true;
+  silence.program = ZuveS3ServerProgramId;
+  silence.procedure = S3RemoveBucketProc;
   cluster_->Inject(silence);
   EXPECT_EQ(remove("b"), std::pair(0, std::string()));
   EXPECT_EQ(Find("/gateway/b"), ENOENT);

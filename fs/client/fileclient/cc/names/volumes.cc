@@ -222,15 +222,45 @@ int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes) {
   return err;
 }
 
+namespace {
+
+class BucketCreateFinishOp : public FileServerOp {
+ public:
+  BucketCreateFinishOp(const Fid& bucketDir, const S3BucketCreateFinishRequest& request)
+      : bucketDir_(bucketDir), request_(request) {}
+
+  S3BucketCreateFinishResponse reply;
+  using FileServerOp::mayBeDone;
+
+ protected:
+  int Prepare(VexClient&) override {
+    route = {.procId = S3BucketCreateFinishProc,
+             .fid = bucketDir_,
+             .isUpdate = true,
+             .name = "S3BucketCreateFinishProc"};
+    Messages<S3BucketCreateFinishRequest, S3BucketCreateFinishResponse>() = request_;
+    return 0;
+  }
+  int Finish(VexClient&, int err) override {
+    reply = Reply<S3BucketCreateFinishResponse>();
+    return err;
+  }
+
+ private:
+  const Fid bucketDir_;
+  const S3BucketCreateFinishRequest& request_;
+};
+
+}  // namespace
+
 int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
                            const S3BucketCreateFinishRequest& request,
-                           S3BucketCreateFinishResponse* reply) {
-  return CallFileServer(client,
-                        {.procId = S3BucketCreateFinishProc,
-                         .fid = bucketDir,
-                         .isUpdate = true,
-                         .name = "S3BucketCreateFinishProc"},
-                        request, reply);
+                           S3BucketCreateFinishResponse* reply, bool* mayBeDone) {
+  BucketCreateFinishOp op(bucketDir, request);
+  const int err = op.Wait(client);
+  *reply = op.reply;
+  *mayBeDone = op.mayBeDone();
+  return err;
 }
 
 }  // namespace vexa::fs

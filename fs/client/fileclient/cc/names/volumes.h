@@ -53,9 +53,10 @@ struct SnapshotArgs {
 // Removes what a lost reply has left half made, and tries again.
 int createSnapshot(VexClient& client, const SnapshotArgs& args);
 
-// The last step of making a bucket of the object store.
+// The last step of making a bucket of the object store. `mayBeDone`: an answer was lost, so that
+// with EEXIST the bucket may be the one that this has made.
 int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
                            const S3BucketCreateFinishRequest& request,
-                           S3BucketCreateFinishResponse* reply);
+                           S3BucketCreateFinishResponse* reply, bool* mayBeDone);
 
 }  // namespace vexa::fs

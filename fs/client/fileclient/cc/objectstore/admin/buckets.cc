@@ -169,9 +169,13 @@ int SendFinish(VexClient& client, const NewBucket& bucket, const Fid& parent, co
   props->set_owneruid(bucket.ownerUid);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
   S3BucketCreateFinishResponse reply;
-  const int err = SendBucketCreateFinish(client, dir, request, &reply);
+  bool mayBeDone = false;
+  const int err = SendBucketCreateFinish(client, dir, request, &reply, &mayBeDone);
   *explanation = reply.errstring();
-  return err;
+  if (err != EEXIST || !mayBeDone) return err;
+  S3LookupBucketResponse found;
+  if (LookupBucket(client, bucket.domain, bucket.name, &found)) return err;
+  return Fid(found.bucketprops().bucketdirfid()) == dir ? 0 : err;
 }
 
 }  // namespace
