@@ -316,6 +316,9 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   silence.program = ZuveS3ServerProgramId;
   silence.procedure = S3RemoveBucketProc;
   cluster_->Inject(silence);
+  silence.program = FileServerProgramId;
+  silence.procedure = RmdirProc;
+  cluster_->Inject(silence);
   EXPECT_EQ(remove("b"), std::pair(0, std::string()));
   EXPECT_EQ(Find("/gateway/b"), ENOENT);
   EXPECT_EQ(Find("/gateway/mine/sub"), 0);

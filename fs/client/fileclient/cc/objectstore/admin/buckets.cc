@@ -281,7 +281,9 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
   if ((err = Rmdirs(client, dir, nullptr))) return fail(err);
-  if ((err = Rmdir(client, parent, name))) return fail(err);
+  RemoveOp removal(parent, name, true);
+  removal.isKnown = true;
+  if ((err = removal.Wait(client))) return fail(err);
   return 0;
 }
 
