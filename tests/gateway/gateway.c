@@ -214,7 +214,8 @@ static char olt[5004];
 struct Object {
   struct Id id;
   enum { kNone, kStored, kFailed, kGone } state;
-  struct Id listed; /* by its row */
+  bool mayBeDeleted; /* a deletion has failed, perhaps after its answer was lost */
+  struct Id listed;  /* by its row */
 };
 static struct Object* objects;
 static int count;
@@ -318,7 +319,9 @@ static void DeleteObject(struct Worker* worker, int number, char* buffer) {
   if (DeleteRow(worker, number)) return;
   /* One whose creation failed goes by itself. */
   const int err = object->id.container ? CALL(worker, deleteId, cluster, &object->id, 0) : 0;
-  if (!err || err == ENOENT || err == ESTALE) object->state = kGone;
+  const bool hasGone = err == ENOENT || err == ESTALE;
+  if (!err || (hasGone && object->mayBeDeleted)) object->state = kGone;
+  if (err && !hasGone) object->mayBeDeleted = true;
 }
 
 static bool whole[kMost];

@@ -152,6 +152,7 @@ TEST_F(ObjectsTest, OnlyConfirmedOnesStay) {
   };
   EXPECT_EQ(sync(5), EINVAL);  // it has another size
   EXPECT_EQ(sync(1), 0);
+  cluster_->Inject({.procedure = fs::DeleteDanglingProc, .reply = false, .close = true});
   EXPECT_EQ(Ask(files.deleteFid, fs_, &deleted, uint64_t{0}), 0);
   EXPECT_FALSE(Exists(deleted));
   cluster_->Order("expire");

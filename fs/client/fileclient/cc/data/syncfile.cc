@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint64_t kNoEnd = std::numeric_limits<uint64_t>::max();
 
-// The chunk was cut off, and another may be in its place.
+// A chunk was cut off, and another may be in its place; or the file was deleted.
 bool HasGone(int err) { return err == ESTALE || err == ENOENT; }
 
 }  // namespace
@@ -123,6 +123,7 @@ int DeleteDanglingOp::Prepare(VexClient& client) {
 }
 
 int DeleteDanglingOp::Finish(VexClient&, int err) {
+  if (HasGone(err) && mayBeDone()) err = 0;
   if (err) {
     TRACE_FAILURE(Client, err, "DeleteDangling failed with error %s(%d) for FID %u.%u.%u",
                   STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
