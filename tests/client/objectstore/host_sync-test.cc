@@ -239,6 +239,11 @@ TEST_F(ObjectsTest, PartsBecomeChunks) {
   }
   ASSERT_EQ(Ask(files.importFileChunks, whole, again.data(), 3, uint64_t{131072}), 0);
   EXPECT_EQ(Read(whole, 1 << 20), parts[0] + parts[1] + parts[2]);
+
+  // Nobody knows how large the file is now.
+  ::Fid more = NewObject(fs::FTFilelet);
+  cluster_->Inject({.procedure = fs::GetattrProc, .status = EIO});
+  EXPECT_EQ(Ask(files.importFileChunks, fh, &more, 1, uint64_t{131072}), EIO);
   EXPECT_EQ(Ask(files.fileClose, whole), 0);
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }

@@ -91,9 +91,9 @@ struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
     refresh.fid = home;
     Do<&ImportFileChunksWA::Refreshed>(&refresh);
   }
-  void Refreshed(int) {
+  void Refreshed(int err) {
     inode->incrVersion(0);
-    Complete(result);
+    Complete(result ? result : err);
   }
 };
 
