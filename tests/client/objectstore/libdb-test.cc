@@ -91,7 +91,7 @@ TEST_F(LibdbTest, WritesRows) {
 
   EncodedRow one("a", "1");
   EXPECT_EQ(PutRow(client_, table, 0, &one.row, one.vectors, 2, false, EncodedRow::Ended, &one), 0);
-  EXPECT_EQ(PutMultiRows(client_, table, 0, nullptr, 0, false), 0);
+  EXPECT_EQ(PutMultiRows(client_, table, 0, nullptr, 0, false, true), 0);
 
   // The third one lies about its length. It and what follows fail, the others arrive.
   std::deque<EncodedRow> rows;
@@ -100,7 +100,7 @@ TEST_F(LibdbTest, WritesRows) {
     puts.push_back(rows.emplace_back(key, key).ForPut());
   }
   rows[2].row.set_payloadlength(1000);
-  EXPECT_EQ(PutMultiRows(client_, table, 0, puts.data(), 4, false), EINVAL);
+  EXPECT_EQ(PutMultiRows(client_, table, 0, puts.data(), 4, false, false), EINVAL);
   EXPECT_EQ(rows[2].Await(), EINVAL);
   EXPECT_EQ(rows[3].Await(), EINVAL);
   EXPECT_EQ(Flush(client_, table, 0), 0);

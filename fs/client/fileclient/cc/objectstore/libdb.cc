@@ -40,7 +40,7 @@ InodePlus* Opened(InodeRef inode, ClientUse use, int err, int* perr) {
   return inode ? new OpenedTable(std::move(inode), std::move(use)) : nullptr;
 }
 
-int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row) {
+int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row, bool canWaitForFlush) {
   const size_t keyLength = row.crow->compressedkeylength();
   if (row.niov < 1 || !keyLength || row.iov[0].iov_len < keyLength) return EINVAL;
   // A wrong one would take the others of its buffer along.
@@ -52,7 +52,7 @@ int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row) {
   auto put = std::make_unique<VexaCPut>(key, TYPE_PUT_ROW);
   put->arow =
       std::make_unique<ARow>(ARow{row.crow, row.iov, row.niov, streamId, row.cb, row.cbarg});
-  const int err = Of(table).puts().PutRow(put.get(), put->getRowSize(), nullptr);
+  const int err = Of(table).puts().PutRow(put.get(), put->getRowSize(), nullptr, canWaitForFlush);
   if (!err) put.release();  // the buffer's
   return err;
 }
@@ -112,13 +112,13 @@ int GetFamilyId(VexClient*, InodePlus* table, const char* cfName) {
 
 int PutRow(VexClient*, InodePlus* table, uint64_t streamId, const CompressedRow* crow,
            const iovec* iov, int niov, bool, CallbackFunc* cb, void* cbarg) {
-  return Put(table, streamId, {crow, iov, niov, cb, cbarg});
+  return Put(table, streamId, {crow, iov, niov, cb, cbarg}, true);
 }
 
 int PutMultiRows(VexClient*, InodePlus* table, uint64_t streamId, const MultiPutOne* putList,
-                 int listSz, bool) {
+                 int listSz, bool, bool canWaitForFlush) {
   for (int i = 0; i < listSz; ++i) {
-    const int err = Put(table, streamId, putList[i]);
+    const int err = Put(table, streamId, putList[i], canWaitForFlush);
     if (!err) continue;
     for (; i < listSz; ++i) putList[i].cb(putList[i].cbarg, err);
     return err;

@@ -53,9 +53,10 @@ int PutRow(fs::VexClient* client, fs::InodePlus* table, uint64_t streamId,
            const fs::CompressedRow* crow, const iovec* iov, int niov, bool fakePut,
            CallbackFunc* cb, void* cbarg);
 // One after the other, until one fails: then the callbacks of that one and those behind it get its
-// error at once.
+// error at once. Without `canWaitForFlush` it doesn't wait while the process has too many flushes
+// to do, but for memory it still may.
 int PutMultiRows(fs::VexClient* client, fs::InodePlus* table, uint64_t streamId,
-                 const MultiPutOne* putList, int listSz, bool fakePut);
+                 const MultiPutOne* putList, int listSz, bool fakePut, bool canWaitForFlush);
 // Waits for the buffered rows of a stream.
 int Flush(fs::VexClient* client, fs::InodePlus* table, uint64_t streamId);
 

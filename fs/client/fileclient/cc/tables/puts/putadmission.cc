@@ -28,11 +28,11 @@ size_t TablePutsImpl::MemoryThreshold() {
   return (wanted > 0 ? static_cast<size_t>(wanted) : PUT_BUFFER_MEMORY_THRESHOLD) << 20;
 }
 
-int TablePutsImpl::PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) {
+int TablePutsImpl::PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool canWaitForFlush) {
   uint32_t uid = 0;
   if (const int err = inode_->client()->GetCallerUid(&uid)) return err;
   const BufferedRow one(row, uid);
-  return Admit({&one, 1}, uid, size, batch);
+  return Admit({&one, 1}, uid, size, batch, canWaitForFlush);
 }
 
 int TablePutsImpl::PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
@@ -43,11 +43,11 @@ int TablePutsImpl::PutRowMut(const StringRef& key, const std::vector<ApiCommonPu
   std::vector<BufferedRow> all;
   all.reserve(rows.size());
   for (ApiCommonPut* row : rows) all.emplace_back(row, uid);
-  return Admit(all, uid, std::accumulate(sizes.begin(), sizes.end(), size_t{0}), batch);
+  return Admit(all, uid, std::accumulate(sizes.begin(), sizes.end(), size_t{0}), batch, true);
 }
 
 int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size,
-                         PutBatch* batch) {
+                         PutBatch* batch, bool canWaitForFlush) {
   const StringRef& key = rows.front().key;
   if (size > IovBuffer::kMaxBytes) {
     char text[128];
@@ -69,7 +69,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
   if (!buffer) {
     CheckMemoryLimits();
     lock.Unlock();
-    g_WriteQueue.Wait();
+    if (canWaitForFlush) g_WriteQueue.Wait();
     if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
     lock.Lock();
     buffer = SearchPutBuffer(rows, uid, size);  // another thread's

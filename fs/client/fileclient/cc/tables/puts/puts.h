@@ -44,8 +44,10 @@ class TablePuts {
   virtual ~TablePuts() = default;
 
   // Takes the row over; after an error it stays with the caller. `size`: an estimate of its bytes.
-  // May wait for the tablet's look-up and for memory. `batch` may be null.
-  virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) = 0;
+  // May wait for the tablet's look-up and for memory, and while the write queue is full unless
+  // `canWaitForFlush` is false. `batch` may be null.
+  virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch,
+                     bool canWaitForFlush = true) = 0;
   // Rows of one key that have to travel together. Takes all or none.
   virtual int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
                         const std::vector<size_t>& sizes, PutBatch* batch) = 0;

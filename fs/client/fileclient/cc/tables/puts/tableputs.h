@@ -28,7 +28,7 @@ class TablePutsImpl final : public TablePuts {
  public:
   explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
 
-  int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
+  int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool canWaitForFlush) override;
   int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
                 const std::vector<size_t>& sizes, PutBatch* batch) override;
 
@@ -52,7 +52,8 @@ class TablePutsImpl final : public TablePuts {
 
   // ---- putadmission.cc
 
-  int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch);
+  int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch,
+            bool canWaitForFlush);
   // The buffer that takes the rows, or null. One that can't leaves.
   DbClntPutBuffer* SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid, size_t size)
       VEXA_REQUIRES(mtx_);
