@@ -148,7 +148,8 @@ typedef struct GniFileClientCalls {
                          void* cbarg);
   void (*deleteFid)(uint64_t fs, Fid* fid, uint64_t minSnapId, CallbackFunc* cb, void* cbarg);
   /* The next four set `*errResp` before they return: a text that explains a failure, or is empty.
-     It lasts until the completion returns. */
+     It lasts until the completion returns. Only when the arguments are refused at once, with
+     EINVAL, `*errResp` stays as it was. */
   void (*createBucket)(uint64_t fs, const char* parent, const char* bucketName,
                        const char* domainName, const char* accountName, uint32_t accountId,
                        bool worm, uint64_t ownerUid, bool* isStorageOptimizedEC, char** errResp,
