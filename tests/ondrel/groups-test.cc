@@ -575,7 +575,8 @@ TEST_F(GroupTest, StreamIsRefused) {
   Member& a = Join("a");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
   a.calls->isSafe = false;
-  const int fault = cluster_->Inject({.program = DBServerProgramId, .times = -1, .status = EACCES});
+  const test::Fault refusal{.program = DBServerProgramId, .times = -1, .status = EACCES};
+  int fault = cluster_->Inject(refusal);
   cluster_->Inject(
       {.program = OndrelServerProgramId, .procedure = SubscriptionProc, .status = ESTALE});
   cluster_->Inject(
@@ -590,7 +591,9 @@ TEST_F(GroupTest, StreamIsRefused) {
   };
   EXPECT_TRUE(pollUntil(0));
   HandledMember other(&streams_, path_, "other");
+  cluster_->Heal(fault);  // for him: time stands still
   ASSERT_EQ(other.Subscribe({"t"}), 0);
+  fault = cluster_->Inject(refusal);
   for (int i = 0; i < 30; ++i) {
     time_.Advance(100);
     EXPECT_TRUE(pollUntil(0));
