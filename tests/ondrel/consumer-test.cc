@@ -135,6 +135,22 @@ TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
   }
 }
 
+// A tablet that begins at a number which is yet to come would get the messages before it, too,
+// where no reader looks for them.
+TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
+  CreateTopic("t");
+  Send("t", 0, 200);
+  Arena arena(ArenaDbg::TagMisc);
+  for (const auto& [number, isSplit] : {std::pair(100, "1"), {1000, "0"}}) {
+    const StringRef key = OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, number, false);
+    EXPECT_EQ(cluster_->Order("split " + path_ + " " + std::string(key.view()))[0], isSplit);
+  }
+  Send("t", 0, 200);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(400);
+}
+
 // A topic with the changes of a table gets a new family, and then a message that is no change.
 TEST_F(ConsumerTest, ChangesOfTables) {
   CreateTopic("t");

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <chrono>
 
+#include "fs/common/ondrel/keyformat.h"
 #include "tests/cluster/store/documents.h"
 
 namespace vexa::cluster {
@@ -186,6 +187,17 @@ Table::Map::iterator Table::PlaceOf(Tablet* tablet) {
                       [=](const auto& entry) { return entry.second.get() == tablet; });
 }
 
+// Messages come to the tablet that holds the key behind all others of their partition. Their own
+// keys have to be in its range, too: it mustn't begin at a number that none has reached.
+static bool IsAheadOfMessages(const Tablet::Rows& rows, std::string_view key) {
+  fs::StringRef partition;
+  if (!fs::OndrelKeyFormat::DecodeSeqPrefix(key, nullptr, nullptr, nullptr, &partition)) {
+    return false;
+  }
+  const auto next = rows.lower_bound(key);
+  return next == rows.end() || !next->first.starts_with(partition.view());
+}
+
 bool Table::Split(Tablet* tablet, const std::string& key, const fs::Fid& id) {
   fs::WriteLock lock(mutex_);
   if (PlaceOf(tablet) == tablets_.end()) return false;
@@ -193,6 +205,7 @@ bool Table::Split(Tablet* tablet, const std::string& key, const fs::Fid& id) {
   fs::MutexLock lowerLock(tablet->mutex);
   fs::MutexLock upperLock(upper->mutex);
   if (!tablet->Holds(key) || key == tablet->start) return false;
+  if (schema_->attr.isondreltable() && IsAheadOfMessages(tablet->rows, key)) return false;
   upper->start = key;
   upper->end = std::exchange(tablet->end, key);
   for (auto row = tablet->rows.lower_bound(key); row != tablet->rows.end();) {
