@@ -114,6 +114,10 @@ TEST(GatewayRules, TriesAndPauses) {
     while (tries.count < 25) JudgeGatewayReply(c.rpcError, c.status, &tries);
     EXPECT_FALSE(JudgeGatewayReply(c.rpcError, c.status, &tries).again);
   }
+  GatewayTries soft = {.soft = true};
+  EXPECT_TRUE(JudgeGatewayReply(EPIPE, 0, &soft).again);
+  EXPECT_TRUE(JudgeGatewayReply(EPIPE, 0, &soft).again);
+  EXPECT_FALSE(JudgeGatewayReply(EPIPE, 0, &soft).again);
 }
 
 TEST_F(GatewayTest, BothRoads) {

@@ -266,6 +266,11 @@ TEST(TierRecord, MissingDataIsAHoleOnlyWhereTheSumsSaySo) {
   tokens.clear();
   ASSERT_EQ(replies.Result(0, 1, &tokens), 0);
   EXPECT_FALSE(tokens[0].isTorn);
+  // A part of the last block that has data.
+  replies.locations.mutable_vcdlocationinfo(0)->mutable_firstfrag()->set_length(5 * kTierBlock - 1);
+  tokens.clear();
+  ASSERT_EQ(replies.Result(0, 1, &tokens), 0);
+  EXPECT_TRUE(tokens[0].isTorn);
 }
 
 TEST(TierRecord, IsUsableAsLongAsItsTokens) {

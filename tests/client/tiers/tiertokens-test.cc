@@ -36,7 +36,7 @@ class TierTokensTest : public test::ClientTest, public testing::WithParamInterfa
 
   // Offloaded clusters, and where they are. `token` of the scan.
   static void Answer(uint64_t first, uint64_t end, const std::string& token, bool hasMore,
-                     const test::Fault& how = {.times = -1}) {
+                     const test::Fault& how = {.times = -1}, bool isCorrupt = false) {
     const auto expiryMs = static_cast<uint64_t>(clk::WallMs() + 3'600'000);
     ScanFileClustersResponse scan;
     sorngateway::GetVcdLocationsResponse locations;
@@ -52,7 +52,9 @@ class TierTokensTest : public test::ClientTest, public testing::WithParamInterfa
       cluster.set_idx(i);
       cluster.set_purged(true);
       for (uint32_t b = 0; b < kBlocksInCluster; ++b) cluster.add_brep()->set_crc(1);
-      auto& frag = *locations.add_vcdlocationinfo()->mutable_firstfrag();
+      auto& location = *locations.add_vcdlocationinfo();
+      location.set_isvcdcorrupted(isCorrupt);
+      auto& frag = *location.mutable_firstfrag();
       Fid(9, 9, 9).CopyTo(frag.mutable_fid());
       frag.set_offset(i * kTierCluster);
       frag.set_length(kTierCluster);
@@ -170,6 +172,13 @@ TEST_P(TierTokensTest, KeptUntilSomethingChanges) {
     EXPECT_TRUE(isKept());
   }
   file_->Closed(false);
+}
+
+TEST_P(TierTokensTest, DamageIsForgottenOnceRepaired) {
+  Answer(0, 64, "token", false, {.times = 1}, true);
+  Answer(0, 64, "token", false);
+  EXPECT_EQ(Fetch(), EIO);
+  EXPECT_EQ(Fetch(), 0);
 }
 
 TEST_P(TierTokensTest, ALargeFileNeedsLittleMemory) {

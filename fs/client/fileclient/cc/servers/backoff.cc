@@ -13,6 +13,8 @@ SoftTries::SoftTries(bool on) : former_(softTries) { softTries = softTries || on
 
 SoftTries::~SoftTries() { softTries = former_; }
 
+bool SoftTries::AreOn() { return softTries; }
+
 bool MountMode::IsHard() const { return hard_.load(std::memory_order_relaxed) && !softTries; }
 
 void MountMode::MakeHard() {

@@ -28,6 +28,7 @@ class SoftTries {
  public:
   explicit SoftTries(bool on = true);
   ~SoftTries();
+  static bool AreOn();
   SoftTries(const SoftTries&) = delete;
   SoftTries& operator=(const SoftTries&) = delete;
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
 #include "fs/client/fileclient/cc/servers/request_trace.h"
@@ -30,7 +31,7 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   // An answer that can't be right (EPROTO) won't be better the next time.
   const bool mayPass = !FatalError(rpcError) && !IsOutOfRoom(rpcError) && rpcError != EPROTO;
   const bool helps = rpcError ? mayPass : isNotServed;
-  if (!helps || tries->count == kTries) return {.error = err};
+  if (!helps || tries->count >= (tries->soft ? kSoftTries : kTries)) return {.error = err};
   // The ZUVE knows at once where a volume went; after that the gateways need time.
   const bool atOnce = isNotServed && tries->notServed == 1;
   return {.again = true, .error = err, .delayMs = atOnce ? 0 : kPauseMs};
@@ -61,8 +62,9 @@ static RequestTrace TraceOf(const GatewayRequest& request) {
           .fid = request.fid};
 }
 
-static GatewayVerdict Judge(const GatewayRequest& request, RpcBinding* gateway, int rpcError,
-                            GatewayTries* tries) {
+static GatewayVerdict Judge(const VexClient& client, const GatewayRequest& request,
+                            RpcBinding* gateway, int rpcError, GatewayTries* tries) {
+  if (client.closeInProgress()) tries->soft = true;  // it waits for this
   const int status = rpcError ? 0 : request.status(*request.reply);
   const GatewayVerdict verdict = JudgeGatewayReply(rpcError, status, tries);
   TraceOf(request).Answered(gateway, tries->sentNs, verdict.error);
@@ -93,13 +95,13 @@ static int FindGateway(VexClient& client, const Fid& fid, const RpcBinding* fail
 // ---- The blocking road
 
 int SendReqToSORNGw(VexClient& client, const GatewayRequest& request) {
-  GatewayTries tries;
+  GatewayTries tries = {.soft = SoftTries::AreOn()};
   RpcBinding* gateway = nullptr;
   for (;;) {
     if (const int err = FindGateway(client, request.fid, gateway, &gateway)) return err;
     tries.sentNs = TraceOf(request).Sent(gateway);
     const int rpcError = RpcThr::SendRequest(gateway, CallOf(request));
-    const GatewayVerdict verdict = Judge(request, gateway, rpcError, &tries);
+    const GatewayVerdict verdict = Judge(client, request, gateway, rpcError, &tries);
     if (!verdict.again) return verdict.error;
     if (verdict.delayMs) clk::SleepMs(verdict.delayMs);
   }
@@ -110,7 +112,7 @@ int SendReqToSORNGw(VexClient& client, const GatewayRequest& request) {
 void SendReqToSORNGwWA::Start(VexClient& client, DispatchCallback cb, void* arg) {
   dbgInfo_.Stamp();
   client_ = &client;
-  tries_ = {};
+  tries_ = {.soft = SoftTries::AreOn()};
   user_ = ThreadUser();
   qid_ = MyCpuQid();
   cb_ = cb;
@@ -143,7 +145,7 @@ void SendReqToSORNGwWA::Send(void* arg, int) {
 void SendReqToSORNGwWA::Replied(void* arg, int rpcError) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
   wa->dbgInfo_.Stamp();
-  const GatewayVerdict verdict = Judge(wa->request, wa->gateway_, rpcError, &wa->tries_);
+  const GatewayVerdict verdict = Judge(*wa->client_, wa->request, wa->gateway_, rpcError, &wa->tries_);
   if (!verdict.again) {
     wa->cb_(wa->cbarg_, verdict.error);
     return;

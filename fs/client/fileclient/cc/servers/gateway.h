@@ -20,6 +20,7 @@ namespace vexa::fs {
 // ---- The rules, without I/O
 
 struct GatewayTries {
+  bool soft = false;  // a few must do
   int count = 0;
   int notServed = 0;   // of these: answers that the gateway doesn't serve the volume
   int64_t sentNs = 0;  // the last one: see RequestTrace

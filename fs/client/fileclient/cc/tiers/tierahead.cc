@@ -56,8 +56,10 @@ class TierReadAheads : public ClientExtension {
   int running_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 
-// The bytes of the tier's files that hold a part of a chunk.
-void Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSlice& part,
+bool IsWanted(const Inode& file) { return file.isOpen() && !file.client()->closeInProgress(); }
+
+// The bytes of the tier's files that hold a part of a chunk. False: there is no use in going on.
+bool Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSlice& part,
             uint64_t ecStripeletSize) {
   constexpr uint64_t kMostAtOnce = 4 << 20;
   const uint64_t start = part.offset / kTierBlock * kTierBlock;
@@ -67,6 +69,7 @@ void Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSli
   OfflineCidCache& offline = StripeletTokenCache::Of(record.inode).offlineCids;
   for (const TierFragRead& read : PlanFragReads(tokens, kMostAtOnce)) {
     if (!read.isOffloaded) continue;
+    if (!IsWanted(*record.inode)) return false;
     TieredFragAdvise(client, record.inode, read, ecStripeletSize);
     if (!offline.IsContainerOffline(read.frag.fid.cid)) continue;
     const bool isObject = TieredGatewayReadWA::CanAskForObject(read);
@@ -78,9 +81,10 @@ void Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSli
       } else {
         gateway.AskForVcd(tokens[read.firstToken + i]);
       }
-      gateway.Wait(client);
+      if (!IsWanted(*record.inode) || gateway.Wait(client) != 0) return false;
     }
   }
+  return true;
 }
 
 // Failures concern nobody: readers try for themselves.
@@ -91,7 +95,7 @@ void TieredDoReadAhead(Inode* file, RAState::Window window, uint64_t ecStripelet
   VexClient& client = *file->client();
   const uint64_t end = std::min(window.start + window.length, file->fileSize());
   SecondaryFid memo;
-  for (uint64_t at = window.start; at < end && file->isOpen() && !client.closeInProgress();) {
+  for (uint64_t at = window.start; at < end && IsWanted(*file);) {
     ChunkFid chunk;
     if (client.fidmap().GetFidForOffset(file, at, false, &chunk, &memo) != 0 || chunk.eof) return;
     ChunkSlice part = SliceAt(LayoutOf(*file), at, end - at);
@@ -103,7 +107,7 @@ void TieredDoReadAhead(Inode* file, RAState::Window window, uint64_t ecStripelet
     record.chunk = chunk.fid;
     record.clusterIdx = part.offset / kTierCluster;
     if (record.Wait(client) != 0) return;
-    if (!tokensOnly) Advise(client, record, part, ecStripeletSize);
+    if (!tokensOnly && !Advise(client, record, part, ecStripeletSize)) return;
   }
 }
 

@@ -66,8 +66,8 @@ void FitOffloaded(const TierClusterInfo& cluster, StripeletTokenParam* token) {
 
   uint32_t offset = 0;
   for (const TierBlock* b = first; b != last; ++b) {
-    if (offset >= token->fragLength && b->crc != 0) token->isTorn = true;
     offset += b->storedLen;
+    if (offset > token->fragLength && b->crc != 0) token->isTorn = true;
   }
 }
 

@@ -254,7 +254,11 @@ void FetchTieredTokensWA::GotRecord(int err) {
     return Do<&FetchTieredTokensWA::Next>(&pause_);
   }
   const uint64_t end = reqOff + reqLength;
-  if (!err) err = FillTokens(get_.info, chunk, offset_, end, &tokens);
+  if (!err) {
+    err = FillTokens(get_.info, chunk, offset_, end, &tokens);
+    // It may be repaired soon: the next reader asks anew.
+    if (err) TieredTokenInvalidate(inode, chunk, offset_, 1);
+  }
   if (err) return Complete(err);
   offset_ = std::min(end, (get_.info->firstCluster + kClustersInWindow) * kTierCluster);
   Next(0);
