@@ -182,8 +182,7 @@ void SyncFileWA::SyncChunks() {
   // On a queue they run one at a time.
   running_ = waits() || MyCpuQid() == 0 ? 1 : kParallel;
   for (int i = 0, n = running_; i < n; ++i) {
-    ChunkWA& chunk = chunks_[static_cast<size_t>(i)].emplace();
-    chunk.file = this;
+    ChunkWA& chunk = chunks_[static_cast<size_t>(i)].emplace(this);
     Do<&SyncFileWA::ChunksSynced>(&chunk);
   }
 }

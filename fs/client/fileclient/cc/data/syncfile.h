@@ -59,7 +59,9 @@ class SyncFileWA : public AsyncOp<SyncFileWA> {
   // Syncs one chunk after the other, in turn with the others of its kind.
   class ChunkWA : public AsyncOp<ChunkWA> {
    public:
-    SyncFileWA* file = nullptr;
+    explicit ChunkWA(SyncFileWA* of) : file(of) {}
+
+    SyncFileWA* const file;
 
    private:
     friend AsyncOp;
