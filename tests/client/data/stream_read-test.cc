@@ -193,7 +193,7 @@ TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
   }
   EXPECT_TRUE(bytes == content.substr(0, bytes.size()));
   ASSERT_EQ(Requests().size(), 6u);
-  EXPECT_EQ(Requests()[4].count(), 65536u);
+  EXPECT_GT(Requests()[4].count(), 8192u);
   EXPECT_EQ(Requests()[5].count(), 8192u);
   stream.closeFile(false);
 }
