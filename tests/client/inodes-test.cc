@@ -232,8 +232,13 @@ TEST(InodeTabTest, DropsTheCachesOfTablesThatWereClosedLongestAgo) {
     tab.CheckAndReleaseCacheMemory();
     EXPECT_EQ(cached(), ".xx.x");
 
-    Cache* const bigger = new Cache(tables[1], 21);
-    tables[1]->SetExtension(Inode::kTier, std::unique_ptr<Cache>(bigger));
+    // What an open file has in a tier makes room first.
+    tables[1]->SetExtension(Inode::kTier, std::make_unique<Cache>(tables[1], 21));
+    EXPECT_FALSE(tab.TableCacheCheckMax());
+    EXPECT_EQ(tables[1]->extension(Inode::kTier)->cachedBytes(), 0u);
+    EXPECT_EQ(cached(), ".xx.x");
+
+    InodeTab::TABLE_CACHE_MAX_SIZE = 29;
     EXPECT_TRUE(tab.TableCacheCheckMax());
     EXPECT_EQ(cached(), ".xx..");
     EXPECT_FALSE(tab.TableCacheCheckMax());

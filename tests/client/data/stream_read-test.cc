@@ -181,6 +181,23 @@ TEST_F(StreamReadTest, FailedReadLeavesThePosition) {
   stream.closeFile(false);
 }
 
+// A fill reaches further than its reader.
+TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
+  const std::string content = test::SomeBytes(300'000);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileReadMCProc, .skip = 4, .status = EIO});
+  std::string bytes(5 * kPageSize, '\0');
+  for (size_t at = 0; at < bytes.size(); at += kPageSize) {
+    EXPECT_EQ(stream.read(bytes.data() + at, kPageSize), kPageSize);
+  }
+  EXPECT_TRUE(bytes == content.substr(0, bytes.size()));
+  ASSERT_EQ(Requests().size(), 6u);
+  EXPECT_GT(Requests()[4].count(), 8192u);
+  EXPECT_EQ(Requests()[5].count(), 8192u);
+  stream.closeFile(false);
+}
+
 TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
   const std::string content = test::SomeBytes(300'000);
   InodePlus stream(File(content), INPUT_STREAM, nullptr);

@@ -277,7 +277,23 @@ void InodeTab::CheckAndReleaseCacheMemory() {
 }
 
 bool InodeTab::TableCacheCheckMax() {
-  if (cachedBytes_.load(std::memory_order_relaxed) <= TABLE_CACHE_MAX_SIZE) return false;
+  const auto isOver = [this] {
+    return cachedBytes_.load(std::memory_order_relaxed) > TABLE_CACHE_MAX_SIZE;
+  };
+  if (!isOver()) return false;
+  // What is known of data in a tier can go while the file is open, too.
+  std::vector<InodeRef> files;
+  for (Shard& shard : shards_) {
+    MutexLock lock(shard.mutex);
+    for (const auto& [fid, inode] : shard.inodes) {
+      const InodeExtension* const tier = inode->extension(Inode::kTier);
+      if (!tier || tier->cachedBytes() == 0) continue;
+      shard.Take(inode.get());
+      files.push_back(InodeRef(inode.get()));
+    }
+  }
+  for (const InodeRef& file : files) file->extension(Inode::kTier)->DropCaches();
+  if (!isOver()) return false;
   DropOldestCaches(1);
   return true;
 }

@@ -94,7 +94,13 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, 
       case PageCache::Next::kFill:
         lock.Unlock();
         Fill(run, 1);
-        return run.pages[0];
+        page = run.pages[0];
+        if (page->error != EIO || run.count == 1) return page;
+        // Perhaps only what lies behind it is damaged.
+        length = 1;
+        lock.Lock();
+        cache.Drop(page);
+        break;
     }
   }
 }

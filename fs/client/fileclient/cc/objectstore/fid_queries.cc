@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
+#include "fs/client/fileclient/cc/tiers/advise.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -165,26 +166,6 @@ struct PathWalkWA : FileCall<PathWalkWA> {
 
 // ---- Chunks
 
-class AdviseFidOp : public FileServerOp {
- public:
-  Fid fid;
-  uint64_t offset = 0;
-  uint64_t length = 0;
-  bool isNeeded = false;
-
- protected:
-  int Prepare(VexClient& client) override {
-    route = {.procId = AdviseFileProc, .fid = fid, .name = "AdviseFileProc"};
-    auto& request = Messages<AdviseFileRequest, AdviseFileResponse>();
-    request.set_type(isNeeded ? ADVISE_FILE_WILLNEED : ADVISE_FILE_DONTNEED);
-    fid.CopyTo(request.mutable_fid());
-    request.set_offset(offset);
-    request.set_count(length);
-    return client.AddCredentials(request.mutable_creds());
-  }
-  int Finish(VexClient&, int err) override { return err; }
-};
-
 struct AdviseFidWA : FileCall<AdviseFidWA> {
   static constexpr char kName[] = "AdviseFid";
   AdviseFidOp op;
@@ -290,7 +271,7 @@ void AdviseFid(uint64_t fs, const ::Fid* fid, uint64_t offset, uint64_t lenToAdv
   wa->op.fid = FidOf(*fid);
   wa->op.offset = offset;
   wa->op.length = lenToAdvise;
-  wa->op.isNeeded = needsToBeCached;
+  wa->op.advice = needsToBeCached ? Advice::kWillNeed : Advice::kDontNeed;
   wa->Start(wa->op.fid);
 }
 
