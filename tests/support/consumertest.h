@@ -108,9 +108,7 @@ class ConsumerTest : public StreamClientTest {
       value.resize(std::max(size, value.size()), ' ');
       values.push_back(std::move(value));
       records.push_back(std::make_unique<fs::ProducerRecordC>(&feed, "", values.back(), -1));
-      const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
-        EXPECT_EQ(err, 0);
-      };
+      const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) { EXPECT_EQ(err, 0); };
       ASSERT_EQ(producer_->Send(records.back().get(), cb, nullptr, true), 0);
     }
     ASSERT_EQ(producer_->Flush(), 0);
@@ -121,9 +119,7 @@ class ConsumerTest : public StreamClientTest {
     ASSERT_NE(producer_, nullptr);
     fs::OndrelTopicFeed feed(path_, topic, feedId, true);
     fs::ProducerRecordC record(&feed, "", value, -1);
-    const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) {
-      EXPECT_EQ(err, 0);
-    };
+    const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) { EXPECT_EQ(err, 0); };
     ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
     ASSERT_EQ(producer_->Flush(), 0);
   }

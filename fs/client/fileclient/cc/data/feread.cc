@@ -99,10 +99,8 @@ class FileReadWA : public AsyncOp<FileReadWA> {
 
   // Behind the known size there is nothing in the tier.
   void ReadTier() {
-    tiered_ = {.inode = args().inode,
-               .offset = walk_->offset(),
-               .chunk = op_.fid,
-               .buffers = op_.buffers};
+    tiered_ = {
+        .inode = args().inode, .offset = walk_->offset(), .chunk = op_.fid, .buffers = op_.buffers};
     tiered_.buffers.length = walk_->KnownLength();
     if (tiered_.buffers.length == 0) return TierReplied(0);
     Do<&FileReadWA::TierReplied>(&tiered_);

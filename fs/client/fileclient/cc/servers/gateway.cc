@@ -145,7 +145,8 @@ void SendReqToSORNGwWA::Send(void* arg, int) {
 void SendReqToSORNGwWA::Replied(void* arg, int rpcError) {
   auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
   wa->dbgInfo_.Stamp();
-  const GatewayVerdict verdict = Judge(*wa->client_, wa->request, wa->gateway_, rpcError, &wa->tries_);
+  const GatewayVerdict verdict =
+      Judge(*wa->client_, wa->request, wa->gateway_, rpcError, &wa->tries_);
   if (!verdict.again) {
     wa->cb_(wa->cbarg_, verdict.error);
     return;

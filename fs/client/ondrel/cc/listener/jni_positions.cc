@@ -34,7 +34,7 @@ static void GiveBack(ListenerImpl* listener, ListenerResultSet* results) {
   for (const ListenerResultSetFeed* const feed : results->Reported()) {
     for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
       std::vector<int64_t> offset{feed->GetMsgOffset(i)};
-      if (offset[0] < 0) continue;  // the mark of an end
+      if (offset[0] < 0) continue;                         // the mark of an end
       listener->Seek({feed->topicFeed().get()}, &offset);  // fails if it isn't read any more
       break;
     }

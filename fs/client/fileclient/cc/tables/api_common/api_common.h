@@ -96,7 +96,8 @@ class ApiCommonPut {
   virtual bool shouldBeFreedDuringFlush() = 0;
 
   // Rows of objects, in tables of the object store. Others have only the version of the schema they
-  // were put with, and perhaps a snapshot that the row has to be newer than; the second one adds it.
+  // were put with, and perhaps a snapshot that the row has to be newer than; the second one adds
+  // it.
   virtual bool IsMSIRequest() { return false; }
   virtual void AddMSIActionToCompressedRow(CompressedRow* row) {}
   virtual bool IsMSIGenerateVersionId() { return false; }
