@@ -125,7 +125,6 @@ VEXA_PRODUCER_NATIVE(jlong, OpenProducer)
   config.SetMetadataMaxAgeMillis(metadataMaxAgeMillis);
   config.producerDefaultStreamName_ = defaultStream.str();
   const auto listener = std::make_shared<TopicListener>(env, self);
-  const ActAs own(nullptr);  // without a user: not for whomever the thread has served last
   return reinterpret_cast<jlong>(OndrelProducer::GetProducer(
       {.config = &config,
        .userInfo = userInfo ? &user : nullptr,
