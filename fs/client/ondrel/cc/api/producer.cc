@@ -124,7 +124,7 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
   if (RefuseRecord(pr)) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
   if (RefuseStreams(
-          {{!record->SetInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
+          {{record->IsInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
     return EINVAL;
   }
   delete record;
