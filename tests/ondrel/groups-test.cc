@@ -605,10 +605,12 @@ TEST_F(GroupTest, StreamIsRefused) {
 
 TEST_F(GroupTest, WaitingPolls) {
   CreateTopic("t");
-  const int held = cluster_->Inject({.program = OndrelServerProgramId,
-                                     .procedure = SubscriptionProc,
-                                     .times = -1,
-                                     .delayMs = 500});
+  test::Fault slow{
+      .program = OndrelServerProgramId, .procedure = SubscriptionProc, .delayMs = 3000};
+  cluster_->Inject(slow);
+  slow.times = -1;
+  slow.delayMs = 500;
+  const int held = cluster_->Inject(slow);
   Member& a = Join("a");
   std::atomic<int> result{-1};
   const auto poll = [&] {
