@@ -105,7 +105,7 @@ TEST_F(IndexSyncTrackerTest, EndsWhenSomebodyAbortsItOrTheClientCloses) {
   EXPECT_TRUE(waiting->IsAborted());
 
   // While a server is asked: it waits, and the parent hears no more of it.
-  Answer(0, {.status = ERANGE, .delayMs = 200});
+  Answer(0, {.status = ERANGE, .delayMs = 1000});
   cluster_->Log();
   const TrackerRef asking = Track(table_.get(), kNever);
   EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, TabletBucketReplTimeRequestProc));
