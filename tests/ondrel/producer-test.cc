@@ -391,10 +391,10 @@ TEST_F(ProducerTest, ForgetsIdleTopics) {
        }});
   int32_t numFeeds = 0;
   ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);
-  for (int i = 0; i < 1000 && numForgotten == 0; ++i) {
-    time.Advance(5001);
-    clk::SleepMs(1);
-  }
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(500);
+    return numForgotten > 0;
+  }));
   EXPECT_GE(numRead, 0);
   EXPECT_EQ(numForgotten, 1);
   EXPECT_EQ(producer->Close(), 0);
