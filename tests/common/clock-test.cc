@@ -7,6 +7,7 @@
 
 #include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -51,7 +52,10 @@ TEST(ClockTest, SkippedSleepsMoveTheClocks) {
   });
   clk::SleepMs(1000);
   EXPECT_FALSE(rested);
-  time.Advance(86'400'000);
+  EXPECT_TRUE(test::Eventually([&] {
+    time.Advance(86'400'000);
+    return rested.load();
+  }));
   thread.join();
 }
 

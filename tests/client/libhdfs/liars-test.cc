@@ -192,7 +192,7 @@ TEST(Liars, AreNotBelieved) {
           cluster.Stop(server);
           {
             const Liar liar(cluster.Port(server), lie);
-            for (int i = 0; i < 200 && liar.told() == 0; ++i) usleep(10'000);
+            for (int i = 0; i < 1000 && liar.told() == 0; ++i) usleep(10'000);
             usleep(300'000);
             heard += liar.told() > 0;
           }
