@@ -331,6 +331,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       VEXA_GUARDED_BY(listenerMtx_);
   int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // all topics
   bool refreshesSoon_ VEXA_GUARDED_BY(listenerMtx_) = false;
+  static constexpr int64_t kRefreshPauseMs = 1000;
+  int64_t refreshPauseMs_ VEXA_GUARDED_BY(listenerMtx_) = kRefreshPauseMs;  // before the next one
 
   TopicFeedToFeedBuffer subscrToFeedBufferMap_ VEXA_GUARDED_BY(listenerMtx_);
   // The same by what servers call them. Streams may have partitions of the same names.
