@@ -456,6 +456,11 @@ TEST_F(GroupTest, StreamIsMadeAnew) {
   a.calls->isSafe = false;
   ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
   EXPECT_TRUE(PollUntil([&] { return Of(a).empty(); }));
+  // It looks for another one now and then, not all the time.
+  cluster_->Log();
+  const int64_t untilMs = clk::MonoMs() + 20'000;
+  EXPECT_TRUE(PollUntil([&] { return clk::MonoMs() > untilMs; }));
+  EXPECT_LT(cluster_->Requests().size(), 10U);
   CreateStream(name_, 3);
   streams_.CloseClient();
   CreateTopic("t");

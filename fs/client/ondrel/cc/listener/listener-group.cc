@@ -313,7 +313,10 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   }
   if (ack.topicacks().empty()) return 0;
   ack.set_listenergrpid(config_.groupId_);
-  const int err = OndrelSubscriptionAck(*this, stream->name, &ack);
+  OndrelStreamRef open;
+  int err = OpenGroupStream(*stream, &open);
+  if (IsStreamGone(err) || IsRefused(err)) return 0;  // there is nobody to tell it
+  if (err == 0) err = OndrelSubscriptionAck(*this, stream->name, &ack);
   if (err == 0) return 0;
   MutexLock lock(listenerMtx_);
   stream->wantsAll |= err == ENOENT;  // it doesn't know this consumer
