@@ -286,10 +286,10 @@ class GroupTest : public ConsumerTest {
   }
   // Until the condition holds, all members poll, and their heartbeats go on.
   template <typename Condition>
-  bool PollUntil(Condition condition) {
+  bool PollUntil(Condition condition, int64_t stepMs = 100) {
     return Eventually([&] {
       if (condition()) return true;
-      time_.Advance(100);
+      time_.Advance(stepMs);
       for (const auto& [id, member] : members_) Poll(member);
       return false;
     });
@@ -394,6 +394,9 @@ TEST_F(GroupTest, OthersReadOnMeanwhile) {
   a.calls->Take();
   a.calls->isSafe = false;
 
+  // It learns of that only when the other one has come and gone.
+  const int fault = cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = HeartbeatProc, .times = -1, .status = EIO});
   cluster_->Order("lapse a");
   HandledMember other(&streams_, path_, "other");
   ASSERT_EQ(other.Subscribe({"t"}), 0);
@@ -406,6 +409,7 @@ TEST_F(GroupTest, OthersReadOnMeanwhile) {
           {.offset = 15, .assignSeqNum = other.topic("t").assignseqnum(), .isAssigned = true}),
       0);
   cluster_->Order("lapse other");
+  cluster_->Heal(fault);
 
   Calls calls;
   EXPECT_TRUE(Eventually([&] {
@@ -541,7 +545,8 @@ TEST_F(GroupTest, ServersFail) {
   };
   fail(HeartbeatProc, 10, EIO);
   const auto beats = [] { return cluster_->Requests(OndrelServerProgramId, HeartbeatProc).size(); };
-  EXPECT_TRUE(PollUntil([&] { return beats() >= 12; }));
+  // Slowly: one without an answer in time would count, too.
+  EXPECT_TRUE(PollUntil([&] { return beats() >= 12; }, 10));
   EXPECT_EQ(asked(), 0U);
   fail(HeartbeatProc, 11, EIO);
   EXPECT_TRUE(PollUntil([&] { return asked() > 0; }));
@@ -613,12 +618,12 @@ TEST_F(GroupTest, WaitingPolls) {
   const int held = cluster_->Inject({.program = OndrelServerProgramId,
                                      .procedure = SubscriptionProc,
                                      .times = -1,
-                                     .delayMs = 500});
+                                     .delayMs = 2000});
   Member& a = Join("a");
   std::atomic<int> result{-1};
-  const auto poll = [&] {
+  const auto poll = [&, consumer = a.consumer->shared_from_this()] {
     ListenerResultSet results(config_);
-    result = a.consumer->Poll(&results, 0);
+    result = consumer->Poll(&results, 0);
   };
   // Whoever doesn't read, gets nothing.
   time_.Advance(2000);
