@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/listener/fetcher.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
@@ -38,6 +39,7 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
     TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
           listener->config_.clientId().c_str());
   }
+  listener->changesOverInPoll_ = !listener->GetDefaultVexClient().asyncSubscriptionCallbackEnabled;
   listener->self_ = listener;
   listener->ScheduleRefresher();
   if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();

@@ -196,7 +196,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   using GroupStreamRef = std::shared_ptr<GroupStream>;
   using HeartbeatTargetRef = std::shared_ptr<HeartbeatTarget>;
 
-  bool ChangesOverInPoll() const;
   void AddToGroup(const ListenerTopicRef& topic) VEXA_REQUIRES(listenerMtx_);
   void SubscribeInGroup() VEXA_EXCLUDES(listenerMtx_);
   void AskFirst() VEXA_REQUIRES(listenerMtx_);
@@ -311,6 +310,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
   const std::shared_ptr<void> owner_;
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
+  bool changesOverInPoll_ = true;       // to what its group gets; constant, too, once it is open
 
   Mutex listenerMtx_;
   CondVar turnCv_;               // a turn has ended, or the consumer was closed
