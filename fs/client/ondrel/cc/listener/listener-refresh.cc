@@ -160,14 +160,12 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
 void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                                const OndrelTopicMetaEntry& meta, bool hasEnds) {
   if (meta.isdeleted()) return TopicFailed(topic, ENOENT);
-  if (topic->IsOther(meta, stream->fid())) {
-    DropTopic(topic);
-    topic->wasMissing_ = true;
-  }
+  const bool isOther = topic->IsOther(meta, stream->fid());
+  if (isOther) DropTopic(topic);
   std::vector<TopicFeedRef> added;
   {
     MutexLock lock(listenerMtx_);
-    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !topic->wasMissing_);
+    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !isOther && !topic->wasMissing_);
     topic->isOnUnknownList_ = topic->wasMissing_ = false;
   }
   if (!added.empty()) SubscribePartitions(topic, stream, added);
