@@ -404,7 +404,7 @@ int ListenerImpl::ChangeOver(GroupStream* stream) {
 
 // Others who have the turn may take long. A poll looks again when they have ended.
 void ListenerImpl::ChangeOverAll() {
-  const SubscriptionTurn turn(this, SubscriptionTurn::kIfFree);
+  const SubscriptionTurn turn(this, SubscriptionTurn::kToChange, 0);
   if (turn.err()) return;
   std::vector<GroupStreamRef> streams;
   {

@@ -33,23 +33,28 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
   return 0;
 }
 
-void ListenerImpl::DropSubscription() { RemoveSubscription(RevokeSubscription()); }
+void ListenerImpl::DropSubscription() {
+  RevokeSubscription();
+  RemoveSubscription();
+}
 
-std::vector<ListenerTopicRef> ListenerImpl::RevokeSubscription() {
+std::vector<ListenerTopicRef> ListenerImpl::Topics() {
+  MutexLock lock(listenerMtx_);
   std::vector<ListenerTopicRef> topics;
-  {
-    MutexLock lock(listenerMtx_);
-    pattern_.reset();
-    for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
-  }
-  for (const ListenerTopicRef& topic : topics) RevokePartitions(topic->feeds_);
+  for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   return topics;
 }
 
-void ListenerImpl::RemoveSubscription(const std::vector<ListenerTopicRef>& topics) {
+void ListenerImpl::RevokeSubscription() {
+  for (const ListenerTopicRef& topic : Topics()) RevokePartitions(topic->feeds_);
+}
+
+void ListenerImpl::RemoveSubscription() {
+  const std::vector<ListenerTopicRef> topics = Topics();
   for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
   GiveTopicsBack();
+  pattern_.reset();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
 }

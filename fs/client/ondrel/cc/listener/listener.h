@@ -82,8 +82,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // Revokes all partitions, ends accepted commits, commits once more what was read (with
   // "enable.auto.commit"), and leaves the group. All that within the time, which may be negative
-  // for none; what is left then goes on by itself, and so does all of it in the callback of a
-  // commit. The pointer is of no use afterwards.
+  // for none, but for what the program's callback takes; what is left then goes on by itself, and
+  // so does all of it in the callback of a commit. The pointer is of no use afterwards.
   int32_t Close(int64_t timeoutMs);
 
   // All int32_t below are 0 or an errno; EINVAL from a closed consumer.
@@ -153,7 +153,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   enum class Kind : uint8_t { kNone, kTopics, kPattern, kFeeds };
 
   explicit ListenerImpl(const Args& args);
-  void Shut();
+  bool RevokeToClose(int64_t untilMs) VEXA_EXCLUDES(listenerMtx_);
+  void Shut(bool isRevoked) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- What is subscribed. All this needs a turn, and no lock.
 
@@ -161,8 +162,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
   // The two halves of that. Partitions in between aren't read any more, but may be committed.
-  std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
-  void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
+  void RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
+  void RemoveSubscription() VEXA_EXCLUDES(listenerMtx_);
+  std::vector<ListenerTopicRef> Topics() VEXA_EXCLUDES(listenerMtx_);
   // Full names, normalized. Others are left out.
   std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;

@@ -1,6 +1,7 @@
 // Changes of what a consumer has subscribed to come one after the other.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "fs/client/ondrel/cc/listener/listener.h"
@@ -11,14 +12,16 @@ namespace vexa::fs {
 // callbacks.
 class ListenerImpl::SubscriptionTurn {
  public:
-  enum Why { kToChange, kIfFree, kToClose };
-  explicit SubscriptionTurn(ListenerImpl* listener, Why why = kToChange);
+  enum Why { kToChange, kToClose };
+  static constexpr int64_t kForEver = int64_t{1} << 50;
+  explicit SubscriptionTurn(ListenerImpl* listener, Why why = kToChange,
+                            int64_t untilMs = kForEver);
   ~SubscriptionTurn();
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
   // Without the turn: EDEADLK for a callback of the one who has it, EINVAL when the consumer is
-  // being closed, EBUSY with kIfFree.
+  // being closed, EBUSY when others had it until that time.
   int err() const { return err_; }
 
  private:
