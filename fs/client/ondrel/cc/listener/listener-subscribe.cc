@@ -14,15 +14,30 @@ namespace vexa::fs {
 
 // ---- One kind at a time
 
+void ListenerImpl::TraceOtherKind(Kind wanted, Kind present) {
+  const bool hasTopics = present == Kind::kTopics, hasPattern = present == Kind::kPattern,
+             hasFeeds = present == Kind::kFeeds;
+  if (wanted == Kind::kTopics) {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to topics after subscribing to partitions (%d) or regex (%d/%d)",
+          hasFeeds, hasPattern, false);
+  } else if (wanted == Kind::kPattern) {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to regex after subscribing to topics (%d) or partitions (%d)",
+          hasTopics, hasFeeds);
+  } else {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to partitions after subscribing to topics (%d) or regex (%d)",
+          hasTopics, hasPattern);
+  }
+}
+
 int ListenerImpl::Take(Kind kind, bool isToReplace,
                        std::shared_ptr<ListenerRebalanceCallback> callback) {
   {
     MutexLock lock(listenerMtx_);
     if (kind_ != Kind::kNone && kind_ != kind) {
-      TRACE(Ondrel, ERROR,
-            "Can not subscribe to topics, regex or partitions (%d) after subscribing to others "
-            "(%d)",
-            static_cast<int>(kind), static_cast<int>(kind_));
+      TraceOtherKind(kind, kind_);
       return EINVAL;
     }
   }
@@ -61,7 +76,7 @@ void ListenerImpl::RemoveSubscription() {
 
 int32_t ListenerImpl::Unsubscribe() {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("Unsubscribe");
   DropSubscription();
   return 0;
 }
@@ -109,7 +124,7 @@ void ListenerImpl::FirstLook() {
 int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullNames,
                                       std::shared_ptr<ListenerRebalanceCallback> callback) {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("Subscribe");
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
@@ -126,7 +141,7 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   const auto parsed = std::make_shared<TopicPattern>();
   if (!ParseTopicPattern(pattern, blacklist, clusterPath(), parsed.get())) return EINVAL;
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("subscribe");
   if (const int err = Take(Kind::kPattern, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
@@ -167,7 +182,7 @@ void ListenerImpl::FindMatchingTopics() {
 
 int32_t ListenerImpl::SubscribeFeeds(const TopicFeeds& feeds, AssignMode mode) {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("subscribe");
   if (const int err = Take(Kind::kFeeds, mode == REPLACE, nullptr)) return err;
   {
     MutexLock lock(listenerMtx_);

@@ -135,6 +135,13 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
 }
 
+int ListenerImpl::SubscriptionTurn::Refuse(const char* call) const {
+  if (err_ == EINVAL) {
+    TRACE(Ondrel, ERROR, "%s failed as ListenerImpl is marked for close", call);
+  }
+  return err_;
+}
+
 // ---- What it reads
 
 FeedBuffer* ListenerImpl::FindFeed(const OndrelTopicFeed& feed) const {

@@ -158,6 +158,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // ---- What is subscribed. All this needs a turn, and no lock.
 
+  static void TraceOtherKind(Kind wanted, Kind present);
   int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);

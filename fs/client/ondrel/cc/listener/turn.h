@@ -23,6 +23,8 @@ class ListenerImpl::SubscriptionTurn {
   // Without the turn: EDEADLK for a callback of the one who has it, EINVAL when the consumer is
   // being closed, EBUSY when others had it until that time.
   int err() const { return err_; }
+  // The same for a call of the program's, which the trace names.
+  int Refuse(const char* call) const;
 
  private:
   const std::shared_ptr<ListenerImpl> listener_;  // it may be closed while somebody waits
