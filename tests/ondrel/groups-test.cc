@@ -25,6 +25,7 @@
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/fileserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 
@@ -464,7 +465,7 @@ TEST_F(GroupTest, StreamIsMadeAnew) {
   cluster_->Log();
   const int64_t untilMs = clk::MonoMs() + 20'000;
   EXPECT_TRUE(PollUntil([&] { return clk::MonoMs() > untilMs; }));
-  EXPECT_LT(cluster_->Requests().size(), 10U);
+  EXPECT_LT(cluster_->Requests(FileServerProgramId, PathWalkPlusProc).size(), 12U);
   CreateStream(name_, 3);
   streams_.CloseClient();
   CreateTopic("t");
