@@ -159,23 +159,11 @@ void ListenerImpl::FindMatchingTopics() {
     pattern = pattern_;
   }
   if (!pattern) return;
-  OndrelStreamRef stream;
-  int err = 0;
-  if (OpenStreamAndCache(pattern->streamName, &stream, &err)) {
-    TRACE(Ondrel, ERROR, "Cannot get inode (err %d), cannot process regex subscription %s", err,
-          pattern->rowKeys.c_str());
-  } else {
-    std::vector<std::string> names;
-    err = ListMatchingTopics(*stream, *pattern, &names);
-    CloseStream(stream, err);
-    MutexLock lock(listenerMtx_);
-    for (const std::string& name : names) {
-      AddTopic(pattern->streamName + ":" + name, TypeOfTopics());
-    }
-  }
-  if (err == 0 || IsStreamGone(err)) return;
+  std::vector<std::string> names;
+  const int err = ListMatchingTopics(this, *pattern, &names);
   MutexLock lock(listenerMtx_);
-  RefreshSoon();
+  for (const std::string& name : names) AddTopic(name, TypeOfTopics());
+  if (err && !IsStreamGone(err)) RefreshSoon();
 }
 
 // ---- Partitions
