@@ -295,7 +295,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
     ListenerResultSet results(config_);
     polled = consumer->Poll(&results, 600'000);
   });
-  usleep(5000);
+  usleep(5000);  // so that it waits, as a rule
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(600'000), 0);
   poller.join();
   EXPECT_EQ(polled, EINVAL);
@@ -316,7 +316,8 @@ TEST_F(CommitTest, CallbacksAtTheEnd) {
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, rebalances), 0);
   Expect(5);
   std::vector<int64_t> results;
-  rebalances->onCall = [&] {
+  rebalances->onCall = [&, caller = std::this_thread::get_id()] {
+    EXPECT_EQ(std::this_thread::get_id(), caller);  // which may have locks that they need
     results = {Position(0), consumer_->CommitAll(true, nullptr), Committed(0)};
   };
   EXPECT_EQ(consumer_->Close(60'000), 0);

@@ -25,6 +25,7 @@
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/fileserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 
@@ -286,10 +287,10 @@ class GroupTest : public ConsumerTest {
   }
   // Until the condition holds, all members poll, and their heartbeats go on.
   template <typename Condition>
-  bool PollUntil(Condition condition) {
+  bool PollUntil(Condition condition, int64_t stepMs = 100) {
     return Eventually([&] {
       if (condition()) return true;
-      time_.Advance(100);
+      time_.Advance(stepMs);
       for (const auto& [id, member] : members_) Poll(member);
       return false;
     });
@@ -394,6 +395,9 @@ TEST_F(GroupTest, OthersReadOnMeanwhile) {
   a.calls->Take();
   a.calls->isSafe = false;
 
+  // It learns of that only when the other one has come and gone.
+  const int fault = cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = HeartbeatProc, .times = -1, .status = EIO});
   cluster_->Order("lapse a");
   HandledMember other(&streams_, path_, "other");
   ASSERT_EQ(other.Subscribe({"t"}), 0);
@@ -406,6 +410,7 @@ TEST_F(GroupTest, OthersReadOnMeanwhile) {
           {.offset = 15, .assignSeqNum = other.topic("t").assignseqnum(), .isAssigned = true}),
       0);
   cluster_->Order("lapse other");
+  cluster_->Heal(fault);
 
   Calls calls;
   EXPECT_TRUE(Eventually([&] {
@@ -456,6 +461,11 @@ TEST_F(GroupTest, StreamIsMadeAnew) {
   a.calls->isSafe = false;
   ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
   EXPECT_TRUE(PollUntil([&] { return Of(a).empty(); }));
+  // It looks for another one now and then, not all the time.
+  cluster_->Log();
+  const int64_t untilMs = clk::MonoMs() + 20'000;
+  EXPECT_TRUE(PollUntil([&] { return clk::MonoMs() > untilMs; }));
+  EXPECT_LT(cluster_->Requests(FileServerProgramId, PathWalkPlusProc).size(), 12U);
   CreateStream(name_, 3);
   streams_.CloseClient();
   CreateTopic("t");
@@ -536,7 +546,8 @@ TEST_F(GroupTest, ServersFail) {
   };
   fail(HeartbeatProc, 10, EIO);
   const auto beats = [] { return cluster_->Requests(OndrelServerProgramId, HeartbeatProc).size(); };
-  EXPECT_TRUE(PollUntil([&] { return beats() >= 12; }));
+  // Slowly: one without an answer in time would count, too.
+  EXPECT_TRUE(PollUntil([&] { return beats() >= 12; }, 10));
   EXPECT_EQ(asked(), 0U);
   fail(HeartbeatProc, 11, EIO);
   EXPECT_TRUE(PollUntil([&] { return asked() > 0; }));

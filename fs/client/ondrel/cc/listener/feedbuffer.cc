@@ -175,11 +175,14 @@ int FindEnd(const FeedBuffer& feed, int64_t* offset) {
 
 int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
   constexpr int64_t kMostRows = 5 * kMaxMsgsPerRow;
+  // This comes first, so that the scan finds what has arrived since. Else whoever commits the
+  // result would skip it.
+  int64_t end = 0;
+  if (const int err = FindEnd(feed, &end)) return err;
   const ActAs user(feed.sinfo_->user_);
-  Inode* const stream = feed.sinfo_->inode_.get();
   Arena arena(ArenaDbg::TagOndrel);
   const OndrelKeyFormat keys(&arena);
-  Scanner scanner(stream, RowsFrom(keys, feed, from));
+  Scanner scanner(feed.sinfo_->inode_.get(), RowsFrom(keys, feed, from));
   for (int64_t i = 0; i < kMostRows; ++i) {
     ScannedRows rows;
     if (const int err = scanner.Next(1, &rows)) {
@@ -188,9 +191,8 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
       return std::abs(err);
     }
     if (rows.empty()) {
-      const int err = FindEnd(feed, offset);
-      if (err == 0) *offset = std::max(from, *offset);
-      return err;
+      *offset = std::max(from, end);
+      return 0;
     }
     const FetchedRow& row = rows.front();
     Arena rowArena(ArenaDbg::TagOndrel);

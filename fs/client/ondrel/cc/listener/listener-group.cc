@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/groupstream.h"
@@ -46,10 +45,6 @@ void GroupTopic::Assign(std::shared_ptr<TopicAssignment> assignment) {
   next = std::move(assignment);
 }
 
-bool ListenerImpl::ChangesOverInPoll() const {
-  return !GetDefaultVexClient().asyncSubscriptionCallbackEnabled;
-}
-
 // ---- What the program wants
 
 void ListenerImpl::AddToGroup(const ListenerTopicRef& topic) {
@@ -63,14 +58,14 @@ void ListenerImpl::SubscribeInGroup() {
   MutexLock lock(listenerMtx_);
   refreshedMs_ = clk::MonoMs();
   firstPollPending_ = true;
-  if (!ChangesOverInPoll()) AskFirst();
+  if (!changesOverInPoll_) AskFirst();
 }
 
 // True when it has to wait for the subscription: see AwaitsGroup.
 bool ListenerImpl::BeginGroupPoll(uint64_t timeoutMs) {
   if (!std::exchange(firstPollPending_, false)) return false;
-  if (ChangesOverInPoll()) AskFirst();
-  return timeoutMs == 0 || ChangesOverInPoll();
+  if (changesOverInPoll_) AskFirst();
+  return timeoutMs == 0 || changesOverInPoll_;
 }
 
 bool ListenerImpl::AwaitsGroup() const {
@@ -207,7 +202,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   {
     MutexLock lock(listenerMtx_);
     // Whoever doesn't poll would only keep partitions from others.
-    if (closing_ || (firstPollPending_ && ChangesOverInPoll())) return 0;
+    if (closing_ || (firstPollPending_ && changesOverInPoll_)) return 0;
     const bool isAll = std::exchange(stream->wantsAll, false);
     for (auto& [name, topic] : stream->topics) {
       if (std::exchange(topic.isAsked, true) && !isAll) continue;
@@ -313,7 +308,10 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   }
   if (ack.topicacks().empty()) return 0;
   ack.set_listenergrpid(config_.groupId_);
-  const int err = OndrelSubscriptionAck(*this, stream->name, &ack);
+  OndrelStreamRef open;
+  int err = OpenGroupStream(*stream, &open);
+  if (IsStreamGone(err) || IsRefused(err)) return 0;  // there is nobody to tell it
+  if (err == 0) err = OndrelSubscriptionAck(*this, stream->name, &ack);
   if (err == 0) return 0;
   MutexLock lock(listenerMtx_);
   stream->wantsAll |= err == ENOENT;  // it doesn't know this consumer
@@ -393,12 +391,12 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
   }
   MutexLock lock(listenerMtx_);
   for (const Topic& topic : topics) topic.next->isReady = true;
-  hasAssignments_ |= !topics.empty() && ChangesOverInPoll();
+  hasAssignments_ |= !topics.empty() && changesOverInPoll_;
   return 0;
 }
 
 int ListenerImpl::ChangeOver(GroupStream* stream) {
-  if (ChangesOverInPoll()) return 0;
+  if (changesOverInPoll_) return 0;
   const SubscriptionTurn turn(this);
   if (turn.err() == 0) ChangeOverTopics(stream);
   return 0;
@@ -406,7 +404,7 @@ int ListenerImpl::ChangeOver(GroupStream* stream) {
 
 // Others who have the turn may take long. A poll looks again when they have ended.
 void ListenerImpl::ChangeOverAll() {
-  const SubscriptionTurn turn(this, SubscriptionTurn::kIfFree);
+  const SubscriptionTurn turn(this, SubscriptionTurn::kToChange, 0);
   if (turn.err()) return;
   std::vector<GroupStreamRef> streams;
   {

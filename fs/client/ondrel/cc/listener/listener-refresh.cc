@@ -38,9 +38,12 @@ void ListenerImpl::Refresher() {
 
 // Something couldn't be read, or has changed.
 void ListenerImpl::RefreshSoon() {
-  constexpr int64_t kPauseMs = 1000;
+  constexpr int64_t kLongestMs = 10'000;
   if (std::exchange(refreshesSoon_, true)) return;
-  RunLater(kPauseMs, [weak = weak_from_this()] {
+  // Servers in trouble aren't asked for everything each time.
+  if (clk::MonoMs() - refreshedMs_ >= kLongestMs) refreshPauseMs_ = kRefreshPauseMs;
+  const int64_t pauseMs = std::exchange(refreshPauseMs_, std::min(2 * refreshPauseMs_, kLongestMs));
+  RunLater(pauseMs, [weak = weak_from_this()] {
     const auto listener = weak.lock();
     if (!listener) return;
     const SubscriptionTurn turn(listener.get());
@@ -157,14 +160,12 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
 void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                                const OndrelTopicMetaEntry& meta, bool hasEnds) {
   if (meta.isdeleted()) return TopicFailed(topic, ENOENT);
-  if (topic->IsOther(meta, stream->fid())) {
-    DropTopic(topic);
-    topic->wasMissing_ = true;
-  }
+  const bool isOther = topic->IsOther(meta, stream->fid());
+  if (isOther) DropTopic(topic);
   std::vector<TopicFeedRef> added;
   {
     MutexLock lock(listenerMtx_);
-    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !topic->wasMissing_);
+    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !isOther && !topic->wasMissing_);
     topic->isOnUnknownList_ = topic->wasMissing_ = false;
   }
   if (!added.empty()) SubscribePartitions(topic, stream, added);

@@ -14,15 +14,30 @@ namespace vexa::fs {
 
 // ---- One kind at a time
 
+void ListenerImpl::TraceOtherKind(Kind wanted, Kind present) {
+  const bool hasTopics = present == Kind::kTopics, hasPattern = present == Kind::kPattern,
+             hasFeeds = present == Kind::kFeeds;
+  if (wanted == Kind::kTopics) {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to topics after subscribing to partitions (%d) or regex (%d/%d)",
+          hasFeeds, hasPattern, false);
+  } else if (wanted == Kind::kPattern) {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to regex after subscribing to topics (%d) or partitions (%d)",
+          hasTopics, hasFeeds);
+  } else {
+    TRACE(Ondrel, ERROR,
+          "Can not subscribe to partitions after subscribing to topics (%d) or regex (%d)",
+          hasTopics, hasPattern);
+  }
+}
+
 int ListenerImpl::Take(Kind kind, bool isToReplace,
                        std::shared_ptr<ListenerRebalanceCallback> callback) {
   {
     MutexLock lock(listenerMtx_);
     if (kind_ != Kind::kNone && kind_ != kind) {
-      TRACE(Ondrel, ERROR,
-            "Can not subscribe to topics, regex or partitions (%d) after subscribing to others "
-            "(%d)",
-            static_cast<int>(kind), static_cast<int>(kind_));
+      TraceOtherKind(kind, kind_);
       return EINVAL;
     }
   }
@@ -33,30 +48,35 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
   return 0;
 }
 
-void ListenerImpl::DropSubscription() { RemoveSubscription(RevokeSubscription()); }
+void ListenerImpl::DropSubscription() {
+  RevokeSubscription();
+  RemoveSubscription();
+}
 
-std::vector<ListenerTopicRef> ListenerImpl::RevokeSubscription() {
+std::vector<ListenerTopicRef> ListenerImpl::Topics() {
+  MutexLock lock(listenerMtx_);
   std::vector<ListenerTopicRef> topics;
-  {
-    MutexLock lock(listenerMtx_);
-    pattern_.reset();
-    for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
-  }
-  for (const ListenerTopicRef& topic : topics) RevokePartitions(topic->feeds_);
+  for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   return topics;
 }
 
-void ListenerImpl::RemoveSubscription(const std::vector<ListenerTopicRef>& topics) {
+void ListenerImpl::RevokeSubscription() {
+  for (const ListenerTopicRef& topic : Topics()) RevokePartitions(topic->feeds_);
+}
+
+void ListenerImpl::RemoveSubscription() {
+  const std::vector<ListenerTopicRef> topics = Topics();
   for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
   GiveTopicsBack();
+  pattern_.reset();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
 }
 
 int32_t ListenerImpl::Unsubscribe() {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("Unsubscribe");
   DropSubscription();
   return 0;
 }
@@ -104,7 +124,7 @@ void ListenerImpl::FirstLook() {
 int32_t ListenerImpl::SubscribeTopics(const std::vector<std::string>& topicFullNames,
                                       std::shared_ptr<ListenerRebalanceCallback> callback) {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("Subscribe");
   if (const int err = Take(Kind::kTopics, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
@@ -121,7 +141,7 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   const auto parsed = std::make_shared<TopicPattern>();
   if (!ParseTopicPattern(pattern, blacklist, clusterPath(), parsed.get())) return EINVAL;
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("subscribe");
   if (const int err = Take(Kind::kPattern, true, std::move(callback))) return err;
   {
     MutexLock lock(listenerMtx_);
@@ -139,30 +159,18 @@ void ListenerImpl::FindMatchingTopics() {
     pattern = pattern_;
   }
   if (!pattern) return;
-  OndrelStreamRef stream;
-  int err = 0;
-  if (OpenStreamAndCache(pattern->streamName, &stream, &err)) {
-    TRACE(Ondrel, ERROR, "Cannot get inode (err %d), cannot process regex subscription %s", err,
-          pattern->rowKeys.c_str());
-  } else {
-    std::vector<std::string> names;
-    err = ListMatchingTopics(*stream, *pattern, &names);
-    CloseStream(stream, err);
-    MutexLock lock(listenerMtx_);
-    for (const std::string& name : names) {
-      AddTopic(pattern->streamName + ":" + name, TypeOfTopics());
-    }
-  }
-  if (err == 0 || IsStreamGone(err)) return;
+  std::vector<std::string> names;
+  const int err = ListMatchingTopics(this, *pattern, &names);
   MutexLock lock(listenerMtx_);
-  RefreshSoon();
+  for (const std::string& name : names) AddTopic(name, TypeOfTopics());
+  if (err && !IsStreamGone(err)) RefreshSoon();
 }
 
 // ---- Partitions
 
 int32_t ListenerImpl::SubscribeFeeds(const TopicFeeds& feeds, AssignMode mode) {
   const SubscriptionTurn turn(this);
-  if (turn.err()) return turn.err();
+  if (turn.err()) return turn.Refuse("subscribe");
   if (const int err = Take(Kind::kFeeds, mode == REPLACE, nullptr)) return err;
   {
     MutexLock lock(listenerMtx_);

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/listener/fetcher.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
@@ -38,6 +39,7 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
     TRACE(Ondrel, DEBUG, "Set the listener id to %s (client id %s)", listener->listenerId_.c_str(),
           listener->config_.clientId().c_str());
   }
+  listener->changesOverInPoll_ = !listener->GetDefaultVexClient().asyncSubscriptionCallbackEnabled;
   listener->self_ = listener;
   listener->ScheduleRefresher();
   if (listener->config_.autoCommitEnabled_) listener->ScheduleAutoCommit();
@@ -47,8 +49,8 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
 // ---- The end
 
 int32_t ListenerImpl::Close(int64_t timeoutMs) {
-  constexpr int64_t kForEver = int64_t{1} << 50;
-  const int64_t deadlineMs = clk::MonoMs() + std::clamp<int64_t>(timeoutMs, 0, kForEver);
+  const int64_t deadlineMs =
+      clk::MonoMs() + std::clamp<int64_t>(timeoutMs, 0, SubscriptionTurn::kForEver);
   std::shared_ptr<ListenerImpl> last;  // goes after the lock
   MutexLock lock(listenerMtx_);
   if (inTurn_ && turnOwner_ == std::this_thread::get_id()) return EDEADLK;
@@ -57,22 +59,34 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   last = std::move(self_);
   listenerFetchDataCv_.NotifyAll();
   turnCv_.NotifyAll();
+  // In the callback of a commit it would wait for itself.
+  const bool isToWait = commitCallbackOwner_ != std::this_thread::get_id();
   lock.Unlock();
-  // Callbacks and servers may take longer than this call.
-  g_WriteQueue.ScheduleAsyncRequest([listener = last](JNIEnv_*) { listener->Shut(); });
+  const bool isRevoked = isToWait && RevokeToClose(deadlineMs);
+  // Servers may take longer than this call.
+  g_WriteQueue.ScheduleAsyncRequest(
+      [listener = last, isRevoked](JNIEnv_*) { listener->Shut(isRevoked); });
   lock.Lock();
-  if (commitCallbackOwner_ == std::this_thread::get_id()) return 0;  // it would wait for itself
-  while (!closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
+  while (isToWait && !closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
   }
   return 0;
 }
 
-void ListenerImpl::Shut() {
+// On the program's own thread, as other changes of its subscription: callbacks may need locks that
+// this thread has. False when somebody else has the turn for too long.
+bool ListenerImpl::RevokeToClose(int64_t untilMs) {
+  const SubscriptionTurn turn(this, SubscriptionTurn::kToClose, untilMs);
+  if (turn.err()) return false;
+  RevokeSubscription();
+  return true;
+}
+
+void ListenerImpl::Shut(bool isRevoked) {
   {
     const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
-    const std::vector<ListenerTopicRef> topics = RevokeSubscription();
+    if (!isRevoked) RevokeSubscription();
     EndCommits();
-    RemoveSubscription(topics);
+    RemoveSubscription();
     LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
     TopicWatchRef listWatch, patternWatch;
@@ -91,20 +105,18 @@ void ListenerImpl::Shut() {
 
 // ---- Turns
 
-ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why)
+ListenerImpl::SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener, Why why, int64_t untilMs)
     : listener_(listener->shared_from_this()) {
   MutexLock lock(listener_->listenerMtx_);
   if (listener_->inTurn_ && listener_->turnOwner_ == std::this_thread::get_id()) {
     err_ = EDEADLK;
     return;
   }
-  if (listener_->inTurn_ && why == kIfFree) {
-    err_ = EBUSY;
-    return;
-  }
   const bool isToClose = why == kToClose;
   while (listener_->inTurn_ && (isToClose || !listener_->closing_)) {
-    listener_->turnCv_.Wait(listener_->listenerMtx_);
+    if (listener_->turnCv_.WaitUntil(listener_->listenerMtx_, untilMs)) continue;
+    err_ = EBUSY;
+    return;
   }
   if (listener_->closing_ && !isToClose) {
     err_ = EINVAL;
@@ -121,6 +133,13 @@ ListenerImpl::SubscriptionTurn::~SubscriptionTurn() {
   listener_->turnOwner_ = {};
   listener_->turnCv_.NotifyAll();
   if (listener_->hasAssignments_) listener_->listenerFetchDataCv_.NotifyAll();
+}
+
+int ListenerImpl::SubscriptionTurn::Refuse(const char* call) const {
+  if (err_ == EINVAL) {
+    TRACE(Ondrel, ERROR, "%s failed as ListenerImpl is marked for close", call);
+  }
+  return err_;
 }
 
 // ---- What it reads

@@ -82,8 +82,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // Revokes all partitions, ends accepted commits, commits once more what was read (with
   // "enable.auto.commit"), and leaves the group. All that within the time, which may be negative
-  // for none; what is left then goes on by itself, and so does all of it in the callback of a
-  // commit. The pointer is of no use afterwards.
+  // for none, but for what the program's callback takes; what is left then goes on by itself, and
+  // so does all of it in the callback of a commit. The pointer is of no use afterwards.
   int32_t Close(int64_t timeoutMs);
 
   // All int32_t below are 0 or an errno; EINVAL from a closed consumer.
@@ -153,16 +153,19 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   enum class Kind : uint8_t { kNone, kTopics, kPattern, kFeeds };
 
   explicit ListenerImpl(const Args& args);
-  void Shut();
+  bool RevokeToClose(int64_t untilMs) VEXA_EXCLUDES(listenerMtx_);
+  void Shut(bool isRevoked) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- What is subscribed. All this needs a turn, and no lock.
 
+  static void TraceOtherKind(Kind wanted, Kind present);
   int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
   // The two halves of that. Partitions in between aren't read any more, but may be committed.
-  std::vector<ListenerTopicRef> RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
-  void RemoveSubscription(const std::vector<ListenerTopicRef>& topics) VEXA_EXCLUDES(listenerMtx_);
+  void RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
+  void RemoveSubscription() VEXA_EXCLUDES(listenerMtx_);
+  std::vector<ListenerTopicRef> Topics() VEXA_EXCLUDES(listenerMtx_);
   // Full names, normalized. Others are left out.
   std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;
@@ -196,7 +199,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   using GroupStreamRef = std::shared_ptr<GroupStream>;
   using HeartbeatTargetRef = std::shared_ptr<HeartbeatTarget>;
 
-  bool ChangesOverInPoll() const;
   void AddToGroup(const ListenerTopicRef& topic) VEXA_REQUIRES(listenerMtx_);
   void SubscribeInGroup() VEXA_EXCLUDES(listenerMtx_);
   void AskFirst() VEXA_REQUIRES(listenerMtx_);
@@ -311,6 +313,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
   const std::shared_ptr<void> owner_;
   std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
+  bool changesOverInPoll_ = true;       // to what its group gets; constant, too, once it is open
 
   Mutex listenerMtx_;
   CondVar turnCv_;               // a turn has ended, or the consumer was closed
@@ -331,6 +334,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       VEXA_GUARDED_BY(listenerMtx_);
   int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // all topics
   bool refreshesSoon_ VEXA_GUARDED_BY(listenerMtx_) = false;
+  static constexpr int64_t kRefreshPauseMs = 1000;
+  int64_t refreshPauseMs_ VEXA_GUARDED_BY(listenerMtx_) = kRefreshPauseMs;  // before the next one
 
   TopicFeedToFeedBuffer subscrToFeedBufferMap_ VEXA_GUARDED_BY(listenerMtx_);
   // The same by what servers call them. Streams may have partitions of the same names.

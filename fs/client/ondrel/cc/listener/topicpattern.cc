@@ -1,5 +1,7 @@
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
 
+#include <cerrno>
+
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/client/ondrel/cc/streamrows.h"
 #include "fs/client/ondrel/cc/topicname.h"
@@ -64,20 +66,33 @@ void SetRegexFilter(const TopicPattern& pattern, FilterMsg* filter) {
   filter->set_serializedstate(both.SerializeAsString());
 }
 
-int ListMatchingTopics(const OndrelStreamInfo& stream, const TopicPattern& pattern,
-                       std::vector<std::string>* topicNames) {
+int ListMatchingTopics(OndrelClient* client, const TopicPattern& pattern,
+                       std::vector<std::string>* topicFullNames) {
   Arena arena(ArenaDbg::TagOndrel);
   FilterMsg filter;
   SetRegexFilter(pattern, &filter);
   ScanArgs range{.filter = &filter};
   OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&range.startKey, &range.stopKey);
-  return ForEachRow(stream, range, [&](const ScannedRow& row) {
-    StringRef name;
-    if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
-      topicNames->emplace_back(name.view());
+  for (bool isSecondTry = false;; isSecondTry = true) {
+    topicFullNames->clear();
+    OndrelStreamRef stream;
+    int err = 0;
+    if (client->OpenStreamAndCache(pattern.streamName, &stream, &err)) {
+      TRACE(Ondrel, ERROR, "Cannot get inode (err %d), cannot process regex subscription %s", err,
+            pattern.rowKeys.c_str());
+      return err;
     }
-    return 0;
-  });
+    err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+      StringRef name;
+      if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
+        topicFullNames->push_back(pattern.streamName + ":" + std::string(name.view()));
+      }
+      return 0;
+    });
+    client->CloseStream(stream, err);
+    // That one has gone, but there may be another of its name.
+    if (err != ESTALE || isSecondTry) return err;
+  }
 }
 
 }  // namespace vexa::fs

@@ -26,9 +26,9 @@ bool ParseTopicPattern(std::string_view pattern, std::string_view blacklist,
 // For a scan over the rows of topics.
 void SetRegexFilter(const TopicPattern& pattern, FilterMsg* filter);
 
-// The names of the topics that match, deleted ones included. Waits. 0 or an errno, also when some
-// have been found.
-int ListMatchingTopics(const OndrelStreamInfo& stream, const TopicPattern& pattern,
-                       std::vector<std::string>* topicNames);
+// The full names of the topics that match, deleted ones included. Waits. 0 or an errno, also when
+// some have been found.
+int ListMatchingTopics(OndrelClient* client, const TopicPattern& pattern,
+                       std::vector<std::string>* topicFullNames);
 
 }  // namespace vexa::fs

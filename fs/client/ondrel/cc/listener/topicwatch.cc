@@ -12,9 +12,7 @@
 namespace vexa::fs {
 
 // There is no such stream or topic, or not for this user. After ESTALE there may be a new one.
-static bool IsMissing(int err) {
-  return err == EACCES || err == EPERM || (err != ESTALE && IsStreamGone(err));
-}
+static bool IsMissing(int err) { return IsRefused(err) || (err != ESTALE && IsStreamGone(err)); }
 
 bool TopicWatch::ReadTopics(OndrelClient* client, const Names& names, Topics* existing) const {
   constexpr size_t kMost = 100;  // in a request
@@ -54,26 +52,15 @@ bool TopicWatch::ReadTopics(OndrelClient* client, const Names& names, Topics* ex
   return isComplete;
 }
 
-static int FindMatching(OndrelClient* client, const TopicPattern& pattern,
-                        TopicWatch::Names* names) {
-  OndrelStreamRef stream;
-  int err = 0;
-  if (client->OpenStreamAndCache(pattern.streamName, &stream, &err)) return err;
-  std::vector<std::string> topics;
-  err = ListMatchingTopics(*stream, pattern, &topics);
-  client->CloseStream(stream, err);
-  for (const std::string& topic : topics) names->insert(pattern.streamName + ":" + topic);
-  return err;
-}
-
 bool TopicWatch::Look(OndrelClient* client) {
-  Names names;
+  std::vector<std::string> matching;
   if (pattern_) {
-    const int err = FindMatching(client, *pattern_, &names);
+    const int err = ListMatchingTopics(client, *pattern_, &matching);
     if (err && !IsMissing(err)) return false;
   }
   Topics existing;
-  const bool isComplete = ReadTopics(client, pattern_ ? names : names_, &existing);
+  const bool isComplete =
+      ReadTopics(client, pattern_ ? Names(matching.begin(), matching.end()) : names_, &existing);
   if (pattern_) {
     for (auto& [name, topic] : existing) topic = {};
   }

@@ -69,7 +69,11 @@ public class GroupProgram {
       if (count > 0 && read >= count) Runtime.getRuntime().halt(9);
       natives.CommitAll(listener, false, commits); // what it loses meanwhile comes again
     }
-    natives.CloseListener(listener, 20000);
+    try {
+      natives.CloseListener(listener, 20000);
+    } catch (ListenerProgram.Oops oops) {
+      // The same from the last one. It is closed all the same.
+    }
   }
 
   public static void main(String[] args) {
