@@ -1,11 +1,7 @@
 #include "fs/client/fileclient/cc/objectstore/passthrough.h"
 
-#include <algorithm>
 #include <cerrno>
-#include <cstring>
-#include <memory>
 #include <string>
-#include <string_view>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
@@ -229,13 +225,6 @@ void TellInterfaces(const ListInterfaceInfo& list, RespCopyCallbackFunc* copy, v
   cb(cbarg, 0);
 }
 
-// Up to a zero byte, if there is one.
-std::string Text(const void* bytes, int length) {
-  if (!bytes || length <= 0) return {};
-  const auto* const text = static_cast<const char*>(bytes);
-  return {text, strnlen(text, static_cast<size_t>(length))};
-}
-
 }  // namespace
 
 void SendRequestToBrenn(uint64_t fs, const ::Fid* fid, int rpcProg, int rpcProc, const void* reqBuf,
@@ -328,9 +317,9 @@ void InvalClntCaches(uint64_t fs, const char* name, int nameLen, const void* pat
   if (!fs || !bucketFid || !parentFid) return;
   VexClient& client = *ClientOf(fs);
   // With what lies below it.
-  if (const std::string bucket = Text(path, pathLen); !bucket.empty()) ForgetPath(client, bucket);
+  if (const std::string bucket = TextOf(path, pathLen); !bucket.empty()) ForgetPath(client, bucket);
   NameCaches& names = client.names();
-  names.RemoveEntry(FidOf(*parentFid), Text(name, nameLen));
+  names.RemoveEntry(FidOf(*parentFid), TextOf(name, nameLen));
   for (const char* const table : {"olt", "odt"}) names.RemoveEntry(FidOf(*bucketFid), table);
 }
 
