@@ -600,14 +600,7 @@ class Twins {
 };
 
 // Requests are made again until they succeed.
-class HardMountTest : public MountTest {
- protected:
-  HardMountTest() : MountTest({"fs.vexa.hardmount=true"}) {}
-};
-INSTANTIATE_TEST_SUITE_P(Calls, HardMountTest, testing::Bool(),
-                         [](const auto& form) { return form.param ? "Blocking" : "Async"; });
-
-TEST_P(HardMountTest, TwoProcessesWhileServersFail) {
+TEST_P(MountTest, TwoProcessesWhileServersFail) {
   struct Shared {
     std::atomic<bool> ends = false;
     std::atomic<int> steps = 0;

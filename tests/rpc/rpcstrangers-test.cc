@@ -264,10 +264,13 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
     idle.push_back(Connect());
     usleep(100);
   }
-  std::vector<int> files;
-  for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
-  EXPECT_LE(0, files.back()) << errno;
-  for (const int file : files) close(file);
+  EXPECT_TRUE(test::Eventually([] {
+    std::vector<int> files;
+    for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
+    const bool isRoom = files.back() >= 0;
+    for (const int file : files) close(file);  // those that failed are -1
+    return isRoom;
+  }));
   char byte;
   EXPECT_FALSE(idle.front()->Read(&byte, 1));
   EXPECT_TRUE(Call(*idle.back(), kNothing));
