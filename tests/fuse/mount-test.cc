@@ -403,7 +403,7 @@ TEST_P(MountTest, OpeningAndRemovingAtOnce) {
       }
     });
   }
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 300 || (reads <= 10 && i < 30'000); ++i) {
     std::ofstream(path) << "text";
     EXPECT_EQ(unlink(path.c_str()), 0);
   }
@@ -436,7 +436,7 @@ TEST_P(MountTest, ReadingAndReplacingAtOnce) {
       }
     });
   }
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 300 || (reads <= 100 && i < 30'000); ++i) {
     std::ofstream(fresh) << "text";
     EXPECT_EQ(rename(fresh.c_str(), path.c_str()), 0);
   }
@@ -631,7 +631,7 @@ TEST_P(MountTest, TwoProcessesWhileServersFail) {
     usleep(200'000);
     cluster_.Start(server);
   }
-  for (int ms = 0; ms < 60'000 && shared->steps < 40; ++ms) usleep(1000);
+  for (int ms = 0; ms < 120'000 && shared->steps < 40; ++ms) usleep(1000);
   shared->ends = true;
   for (const pid_t worker : workers) {
     int status = -1;

@@ -178,7 +178,8 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
     }
   });
   const uint64_t before = clientStats.load()->brennRdmaReadResp;
-  for (int i = 0; i < 4; ++i) {
+  // On a busy machine it may take a while until one gets through.
+  for (int i = 0; i < 4 || (clientStats.load()->brennRdmaReadResp == before && i < 40); ++i) {
     const std::string content = test::SomeBytes(16 * kMiB, static_cast<uint32_t>(20 + i));
     Write("/trouble", content);
     EXPECT_TRUE(Read("/trouble") == content) << i;

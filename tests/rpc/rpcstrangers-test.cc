@@ -181,8 +181,10 @@ TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
   } while (calls == 0 || calls != Program::calls);
   const RpcBinding* const binding = Program::last;
   ASSERT_TRUE(binding->isConnected());
-  time.Advance(310'000);
-  EXPECT_TRUE(Eventually([=] { return binding->connectState_ == ConnectState::Unusable; }));
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(1000);
+    return binding->connectState_ == ConnectState::Unusable;
+  }));
 }
 
 TEST_F(RpcStrangers, FramesThatNeverEnd) {
