@@ -5,13 +5,13 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
-#include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <string>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
 #include "tests/support/cluster.h"
-#include "tests/support/eventually.h"
 
 namespace vexa::test {
 
@@ -23,21 +23,30 @@ class Completion {
  public:
   static void Run(void* completion, int err) {
     auto* const self = static_cast<Completion*>(completion);
+    // Whoever waits destroys the object as soon as he gets the lock.
+    const std::lock_guard lock(self->mutex_);
     if (err) self->err_ = err;
     ++self->count_;
+    self->changed_.notify_all();
   }
 
-  // For so many; the last error among them, or 0.
+  // For so many, however long they take; the last error among them, or 0.
   int Wait(int count = 1) {
-    EXPECT_TRUE(Eventually([&] { return count_ >= count; }));
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return count_ >= count; });
     EXPECT_EQ(count_, count);
     return err_;
   }
-  int count() const { return count_; }
+  int count() {
+    const std::lock_guard lock(mutex_);
+    return count_;
+  }
 
  private:
-  std::atomic<int> count_{0};
-  std::atomic<int> err_{0};
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  int count_ = 0;
+  int err_ = 0;
 };
 
 // What the library has copied out, and how often.

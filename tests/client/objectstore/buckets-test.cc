@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/clock.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/dbserver.pb.h"

@@ -87,6 +87,8 @@ TEST_F(HostRequestsTest, Zuve) {
   EXPECT_EQ(AskZuve(fs::zuve::VolumeLookupProc, request, &reply), 0);
   EXPECT_EQ(reply.count, 1);
   EXPECT_EQ(reply.As<fs::zuve::VolumeLookupResponse>().status(), ENOENT);
+  constexpr int kTooLarge = 1 << 16 | fs::zuve::VolumeLookupProc;  // cut, it would be another
+  EXPECT_EQ(AskZuve(kTooLarge, request, &reply), EINVAL);
   // A node that isn't the master, or loses the reply, doesn't end the request.
   cluster_->Inject({.procedure = fs::zuve::VolumeLookupProc, .status = EROFS});
   cluster_->Inject({.procedure = fs::zuve::VolumeLookupProc, .cut = 0});
@@ -125,8 +127,8 @@ TEST_F(HostRequestsTest, Containers) {
   ASSERT_EQ(answer.done.Wait(), 0);
   EXPECT_GT(answer.message.containers_size(), 0);
   const auto sent = cluster_->Requests(fs::ZuveProgramId, fs::zuve::ContainerAssignProc);
-  ASSERT_EQ(sent.size(), 1u);
-  EXPECT_EQ(sent[0].As<fs::zuve::ContainerAssignRequest>().client().port(), 9);
+  ASSERT_FALSE(sent.empty());  // several, until the master is found
+  EXPECT_EQ(sent.back().As<fs::zuve::ContainerAssignRequest>().client().port(), 9);
   EXPECT_EQ(Ask(gniProxyCalls.containerAssign, fs_, 12345u, false, nullptr, 0u, nullptr, nullptr),
             ENOENT);
 }

@@ -309,17 +309,22 @@ TEST_F(HostTablesTest, OrdinaryRows) {
 // What was sent belongs to the library, whatever becomes of it. A sanitizer finds what nobody
 // frees.
 TEST_F(HostTablesTest, RefusedRequestsComplete) {
-  enum Fault { kNoClient, kNoTable, kNoSuchTable, kServer };
-  for (const Fault fault : {kNoClient, kNoTable, kNoSuchTable, kServer}) {
+  enum Fault { kNoClient, kNoTable, kNoSuchTable, kServer, kBadReply };
+  for (const Fault fault : {kNoClient, kNoTable, kNoSuchTable, kServer, kBadReply}) {
     if (fault == kServer) {
       cluster_->Inject({.program = fs::MSIServerProgramId, .status = EPERM});
       cluster_->Inject(
           {.program = fs::DBServerProgramId, .procedure = fs::GetProc, .status = EPERM});
     }
+    if (fault == kBadReply) {  // it says nothing of the row
+      cluster_->Inject({.program = fs::DBServerProgramId,
+                        .procedure = fs::GetProc,
+                        .body = string("\x08\x00\x10\x00", 4)});
+    }
     Request object, read;
     const uint64_t put = ObjectPut(&object, "k", {{"etag", "1"}});
     uint64_t get = 0;
-    EXPECT_EQ(vdb.vdbGetCreate(read.text("k"), &get), 0);
+    EXPECT_EQ(vdb.vdbGetCreate(read.text("none"), &get), 0);
     if (fault != kNoTable) vdb.vdbGetSetTableName(get, read.text(table_));
     if (fault == kNoSuchTable) {
       vdb.vdbPutSetTableName(put, object.text("/nowhere"));
@@ -329,7 +334,8 @@ TEST_F(HostTablesTest, RefusedRequestsComplete) {
     EXPECT_EQ(msi.vdbMsiPutSend(client, put, object.version.get(), &object), 0);
     EXPECT_EQ(vdb.vdbGetSend(client, get, &read, read.wa.get()), 0);
     const int expected = fault == kServer ? EPERM : fault == kNoSuchTable ? ENOENT : EINVAL;
-    EXPECT_EQ(object.Await(), fault == kNoTable ? 0 : expected) << fault;
+    const bool isPut = fault == kNoTable || fault == kBadReply;
+    EXPECT_EQ(object.Await(), isPut ? 0 : expected) << fault;
     EXPECT_EQ(read.Await(), expected) << fault;
     EXPECT_TRUE(read.rows.empty());
   }

@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
@@ -16,14 +15,6 @@
 namespace vexa::fs {
 
 namespace {
-
-int StartLibrary(const ConnectArgs& args) {
-  return init({.coreSitePath = args.coreSitePath,
-               .numRpcThreads = args.numRpcThreads,
-               .numPoolThreads = args.numPoolThreads,
-               .numWriterThreads = args.numWriterThreads,
-               .numAsyncWorkThreads = args.numAsyncWorkThreads});
-}
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
 
@@ -51,10 +42,10 @@ VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int
 }  // namespace
 
 ConnectArgs ConnectArgs::OfZelk() {
-  return {.coreSitePath = "/conf/zelk-core-site.xml",
-          .numRpcThreads = 4,
-          .numPoolThreads = 64,
-          .numWriterThreads = 64};
+  return {.library = {.coreSitePath = "/conf/zelk-core-site.xml",
+                      .numRpcThreads = 4,
+                      .numPoolThreads = 64,
+                      .numWriterThreads = 64}};
 }
 
 VexClient::Options ClientOptions(const VexClientInitParams& params) {
@@ -94,7 +85,7 @@ int UpdateClustersFromGNS() {
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err) {
   int ignored;
   if (!err) err = &ignored;
-  *err = cluster && *cluster ? StartLibrary(args) : EINVAL;
+  *err = cluster && *cluster ? init(args.library) : EINVAL;
   if (*err) return nullptr;
   const auto lookup = [&](FCClusterConfParser& clusters) {
     return clusters.LookupCluster(cluster);
@@ -109,7 +100,7 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
   int ignored;
   if (!err) err = &ignored;
-  *err = host ? StartLibrary(args) : EINVAL;
+  *err = host ? init(args.library) : EINVAL;
   if (*err) return nullptr;
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (IsDefault(host)) return Connect(clusters.GetDefaultClusterEntry(), args, err);
@@ -144,7 +135,7 @@ VexClient* connectKvStores(VexClient::Options options, int* err) {
 VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   int ignored;
   if (!err) err = &ignored;
-  *err = !hosts ? EINVAL : getDbClientConf() != 0 ? ENOENT : StartLibrary({});
+  *err = !hosts ? EINVAL : getDbClientConf() != 0 ? ENOENT : init({});
   if (*err) return nullptr;
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (IsDefault(hosts)) return Connect(clusters.GetDefaultClusterEntry(), {}, err);
@@ -168,14 +159,14 @@ VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) 
     if (!host.empty()) return connectCluster(host.c_str(), port, args, err);
   }
   // The default cluster is known once the library has started.
-  *err = StartLibrary(args);
+  *err = init(args.library);
   if (*err) return nullptr;
   return connectCluster(parseClusterName(parsePath(uri)).c_str(), args, err);
 }
 
 VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath) {
-  return connectCluster(cluster, {.coreSitePath = zelkCoreSitePath, .numAsyncWorkThreads = 64},
-                        nullptr);
+  const InitArgs library = {.coreSitePath = zelkCoreSitePath, .numAsyncWorkThreads = 64};
+  return connectCluster(cluster, {.library = library}, nullptr);
 }
 
 void ReleaseClient(VexClient* client, WhenUnused what) {

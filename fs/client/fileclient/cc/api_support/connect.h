@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/fwd.h"
 
@@ -15,14 +16,9 @@ namespace vexa::fs {
 struct VexClientInitParams;  // options.h
 
 struct ConnectArgs {
-  const char* coreSitePath = nullptr;
-  int numRpcThreads = 1;
+  InitArgs library = {};     // when it starts with this connect
   bool newInstance = false;  // a client of one's own
   bool isSornGateway = false;
-  // When the library starts with this connect, and the settings say nothing; 0: the usual number.
-  int numPoolThreads = 0;
-  int numWriterThreads = 0;
-  int numAsyncWorkThreads = 0;
 
   // Those of the object-store gateway.
   static ConnectArgs OfZelk();

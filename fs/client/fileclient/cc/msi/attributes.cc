@@ -1,7 +1,5 @@
 // What the object store keeps with a table.
 
-#include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
-
 #include <cerrno>
 #include <cstdlib>
 #include <string>
@@ -10,6 +8,7 @@
 #include "fs/client/fileclient/cc/libhbase/handles.h"
 #include "fs/client/fileclient/cc/msi/vdb_msi.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
+#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/trace.h"
@@ -40,18 +39,15 @@ int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
 }
 
 // This client sees the change at once.
-int Change(Table& table, const TableAttr& attr, const S3BucketVnInfo* expected) {
-  uint64_t version = 0;
-  const int err = ModifyTableAttr(table.client(), table.inode().primaryFid(),
-                                  {.attr = &attr, .verifyVnInfo = expected}, &version, nullptr);
+int Changed(Table& table, int err) {
   if (!err) table.schema().UpdateSchema();
   return std::abs(err);
 }
 
-int ChangeAttrs(hb_client_t client, const Fid& fid, const TableAttr& attr,
-                const S3BucketVnInfo* expected, const char* what) {
+template <typename F>
+int ChangeAttrs(hb_client_t client, const Fid& fid, const char* what, F change) {
   return WithTable(client, fid, false, [&](Table& table) {
-    const int err = Change(table, attr, expected);
+    const int err = Changed(table, change(table.client()));
     if (err) {
       TRACE(LibHbaseApi, ERROR, "Failed to update %s, error %s(%d), fid %u.%u.%u", what,
             STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
@@ -91,9 +87,9 @@ int32_t vexa::db::vdb_client_update_s3bucket_vn(hb_client_t client, const Fid* t
                               {!versions || !expected, "vnInfo is NULL"}})) {
     return err;
   }
-  TableAttr attr;
-  *attr.mutable_s3bucketvninfo() = *versions;
-  return ChangeAttrs(client, *table, attr, expected, "s3BucketVn");
+  return ChangeAttrs(client, *table, "s3BucketVn", [&](VexClient& cluster) {
+    return apiCommonUpdateS3BucketVn(cluster, *table, *versions, expected);
+  });
 }
 
 int32_t vexa::db::vdb_client_update_objectstore_attrs(hb_client_t client, const Fid* table,
@@ -103,12 +99,9 @@ int32_t vexa::db::vdb_client_update_objectstore_attrs(hb_client_t client, const 
                               {!attrs, "attrs is NULL"}})) {
     return err;
   }
-  if (!attrs->has_preparefordeletetimestamp()) {
-    return WithTable(client, *table, false, [](Table&) { return 0; });
-  }
-  TableAttr attr;
-  attr.set_preparefordeletetimestamp(attrs->preparefordeletetimestamp());
-  return ChangeAttrs(client, *table, attr, nullptr, "objectStoreAttrs");
+  return ChangeAttrs(client, *table, "objectStoreAttrs", [&](VexClient& cluster) {
+    return apiCommonUpdateObjectStoreAttrs(cluster, *table, *attrs);
+  });
 }
 
 int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
@@ -133,9 +126,8 @@ int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
           err);
     return std::abs(err);
   }
-  TableAttr attr;
-  attr.set_isolt(true);
-  err = Change(Table::Of(*table), attr, nullptr);
+  err = Changed(Table::Of(*table),
+                apiCommonModifyTableAttrOLT(*connection.vexClient, table->primaryFid(), nullptr));
   if (err) {
     TRACE(LibHbaseApi, ERROR, "Failed to set OLT on table %s, err: %s(%d)", path->c_str(),
           STRERROR(err), err);

@@ -1,5 +1,5 @@
 // Calls of the C table API for tables of the object store. They have no public form: the gateway
-// reaches them through its tables of calls (objectstore/host_tables.h).
+// reaches them through its tables of calls (objectstore/gateway.h).
 #pragma once
 
 #include "fs/client/fileclient/cc/libhbase/hbase.h"

@@ -220,6 +220,7 @@ typedef struct GniVdbCalls {
                             const struct iovec* tableName);
   int32_t (*vdbTableExpire)(uint64_t admin, const struct iovec* nameSpace,
                             const struct iovec* tableName);
+  /* Whether it lists objects: 0, or -10001 for "no". */
   int32_t (*vdbTableIsOLT)(uint64_t admin, const struct iovec* nameSpace,
                            const struct iovec* tableName);
   int32_t (*vdbTableAddColumnFamily)(uint64_t admin, const struct iovec* nameSpace,

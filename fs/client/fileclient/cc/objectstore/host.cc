@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <iterator>
 #include <memory>
 #include <string>
@@ -20,6 +21,12 @@
 #include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
+
+std::string TextOf(const void* bytes, int64_t length) {
+  if (!bytes || length <= 0) return {};
+  const auto* const text = static_cast<const char*>(bytes);
+  return {text, strnlen(text, static_cast<size_t>(length))};
+}
 
 bool UserOf(const Creds* creds, IdentityRef* user) {
   if (!creds) return true;

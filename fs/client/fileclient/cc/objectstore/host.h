@@ -27,6 +27,12 @@ inline Fid FidOf(const ::Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 inline IpAddr IpOf(const ::IpAddr& ip) { return std::bit_cast<IpAddr>(ip); }
 inline ::Fid HostFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 
+// Programs and procedures have 16 bits on their way.
+constexpr bool IsRpcNumber(int number) { return number >= 0 && number <= UINT16_MAX; }
+
+// Up to a zero byte, if there is one. Empty for a null pointer, or a length below 0.
+std::string TextOf(const void* bytes, int64_t length);
+
 // For whom a call acts; null: the client itself. False for more groups than there can be.
 bool UserOf(const Creds* creds, IdentityRef* user);
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/objectstore/host_rows.h"
 
+#include <cstdlib>
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
@@ -7,6 +8,9 @@
 
 namespace vexa::db {
 namespace {
+
+// Tables have errors of either sign, the gateway wants positive ones.
+void Tell(CallbackFunc* cgoCallback, void* cbarg, int err) { cgoCallback(cbarg, std::abs(err)); }
 
 VdbResult Lend(hb_result_t result) {
   VdbResult row = {};
@@ -24,7 +28,7 @@ void Complete(int err, const hb_result_t* results, size_t count, GniVdbResultsWA
   wa->results = rows.data();
   wa->numResults = static_cast<int>(count);
   if (count > 0) vdb_result_get_schemavn(results[0], &wa->schemaVn);
-  gniVdbCalls.cgoCallback(wa->cbarg, err);
+  Tell(gniVdbCalls.cgoCallback, wa->cbarg, err);
   for (size_t i = 0; i < count; ++i) vdb_result_destroy(results[i]);
 }
 
@@ -41,7 +45,7 @@ void Destroy(hb_mutation_t mutation, hb_result_t result) {
 void VdbPutCallback(int32_t err, hb_client_t, hb_mutation_t put, hb_result_t result, void* area) {
   auto* const wa = static_cast<GniVdbResultsWA*>(area);
   if (!err) wa->schemaVn = SchemaOf(put);
-  gniVdbCalls.cgoCallback(wa->cbarg, err);
+  Tell(gniVdbCalls.cgoCallback, wa->cbarg, err);
   Destroy(put, result);
 }
 
@@ -55,7 +59,7 @@ void VdbMsiPutCallback(int32_t err, hb_client_t, hb_mutation_t put, hb_result_t 
     err = vdb_result_get_versionid(result, &id, &wa->version.iov_len);
     wa->version.iov_base = const_cast<char*>(id);
   }
-  gniVdbMsiCalls.cgoCallback(wa->cbarg, err);
+  Tell(gniVdbMsiCalls.cgoCallback, wa->cbarg, err);
   Destroy(put, result);
 }
 

@@ -128,7 +128,7 @@ uint64_t GetBinding(void*, uint32_t, ::IpAddr* ips, uint32_t numIps, uint32_t po
 int SendRequest(uint64_t binding, int progId, int procId, bool encryptProtobuf, bool hasRdmaPayload,
                 struct iovec* iov, JavaEnvAllocCallback* crf, void* cbarg1, CallbackFunc* cb,
                 void* cbarg2) {
-  if (!binding || !iov || !crf) return EINVAL;
+  if (!binding || !iov || !crf || !IsRpcNumber(progId) || !IsRpcNumber(procId)) return EINVAL;
   auto* const peer = reinterpret_cast<RpcBinding*>(binding);
   HostCallWA* const wa = HostCallWA::Take(*iov, cb, cbarg2);
   wa->copy = crf;

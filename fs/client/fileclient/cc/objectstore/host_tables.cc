@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <string>
-#include <string_view>
 #include <tuple>
 #include <vector>
 
@@ -115,13 +115,13 @@ int32_t VdbMultiGetCreate(const iovec** rowKeys, int nkeys, uint64_t* multiget) 
 
 // ---- Tables. Their names are paths: there are no namespaces.
 
-// The function, for a table whose name may end with a zero byte or without.
 template <auto function, typename... Args>
 int32_t CallForTable(uint64_t admin, const iovec*, const iovec* tableName, Args... args) {
-  const auto* const text = static_cast<const char*>(tableName->iov_base);
-  if (!text) return function(Handle(admin), nullptr, nullptr, args...);
-  const std::string name(text, strnlen(text, tableName->iov_len));
-  return function(Handle(admin), nullptr, name.c_str(), args...);
+  const std::string name =
+      fs::TextOf(tableName->iov_base, static_cast<int64_t>(tableName->iov_len));
+  constexpr int32_t kNo = -10001;  // an answer; errors have either sign
+  const int32_t err = function(Handle(admin), nullptr, name.c_str(), args...);
+  return err == kNo ? kNo : std::abs(err);
 }
 
 template <auto function>

@@ -1,11 +1,7 @@
 #include "fs/client/fileclient/cc/objectstore/passthrough.h"
 
-#include <algorithm>
 #include <cerrno>
-#include <cstring>
-#include <memory>
 #include <string>
-#include <string_view>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
@@ -33,14 +29,21 @@
 namespace vexa::fs {
 namespace {
 
-// The gateway's bytes on their way, and where it wants those of the reply.
-struct RawBytes {
+// What the gateway sends, and where it wants the reply.
+struct HostRequest {
+  int program = 0;
+  int procedure = 0;
   const void* request = nullptr;
   int length = 0;
   RespCopyCallbackFunc* copy = nullptr;
   void* copyArg = nullptr;
 
-  bool IsValid() const { return copy && length >= 0 && (request || length == 0); }
+  uint16_t progId() const { return static_cast<uint16_t>(program); }
+  uint16_t procId() const { return static_cast<uint16_t>(procedure); }
+  bool IsValid() const {
+    return IsRpcNumber(program) && IsRpcNumber(procedure) && copy && length >= 0 &&
+           (request || length == 0);
+  }
   // What a message that isn't known here has in it stays as it is.
   int Read(RawRequest* message) const {
     return message->ParseFromArray(request, length) ? 0 : EBADMSG;
@@ -76,24 +79,22 @@ bool IsUpdateOp(int program, int procedure) {
 class RawFileServerOp : public FileServerOp {
  public:
   Fid fid;
-  int program = 0;
-  int procedure = 0;
-  RawBytes bytes;
+  HostRequest host;
 
  protected:
   int Prepare(VexClient&) override {
-    route = {.procId = static_cast<uint16_t>(procedure),
+    route = {.procId = host.procId(),
              .fid = fid,
-             .isUpdate = IsUpdateOp(program, procedure),
-             .progId = static_cast<uint16_t>(program),
+             .isUpdate = IsUpdateOp(host.program, host.procedure),
+             .progId = host.progId(),
              .name = "raw request"};
-    return bytes.Read(&Messages<RawRequest, RawReply>());
+    return host.Read(&Messages<RawRequest, RawReply>());
   }
   int Finish(VexClient& client, int err) override {
-    const int noReply = bytes.Tell(Reply<RawReply>());
+    const int noReply = host.Tell(Reply<RawReply>());
     if (!err) err = noReply;
     // Paths below a renamed bucket are others now.
-    if (!err && program == FileServerProgramId && procedure == S3BucketRenameProc) {
+    if (!err && host.program == FileServerProgramId && host.procedure == S3BucketRenameProc) {
       client.pathCache().Clear();
     }
     return err;
@@ -113,9 +114,7 @@ struct SendRpcToBrennWA : FileCall<SendRpcToBrennWA> {
 struct LocalRequestWA : FileCall<LocalRequestWA> {
   static constexpr char kName[] = "BrennRequest";
   uint16_t port = 0;
-  int program = 0;
-  int procedure = 0;
-  RawBytes bytes;
+  HostRequest host;
   iovec message = {};
   RpcBinding* service = nullptr;
   RpcWorkArea rpcWA;
@@ -125,9 +124,9 @@ struct LocalRequestWA : FileCall<LocalRequestWA> {
     DoWaiting<&LocalRequestWA::Send>([this] {
       int err = EINVAL;
       const std::string& cluster = client().clusterName();
-      if (program == VirtualIPMonitorProgramId) {
+      if (host.program == VirtualIPMonitorProgramId) {
         service = GetLocalServiceBinding(cluster, port, &err);
-      } else if (program == MSIServerProgramId) {
+      } else if (host.program == MSIServerProgramId) {
         service = GetLocalBrennBinding(cluster, port, &err);
       }
       return err;
@@ -136,24 +135,24 @@ struct LocalRequestWA : FileCall<LocalRequestWA> {
   void Send(int err) {
     if (err) {
       TRACE(Client, ERROR, "Failed to get local service binding for proc %d prog %d err: %d",
-            procedure, program, err);
+            host.procedure, host.program, err);
       return Complete(err);
     }
-    message = {const_cast<void*>(bytes.request), static_cast<size_t>(bytes.length)};
-    ClientStatsRpcStart(static_cast<uint16_t>(program), static_cast<uint16_t>(procedure));
-    service->SendRequest({.program = static_cast<uint16_t>(program),
-                          .procedure = static_cast<uint16_t>(procedure),
+    message = {const_cast<void*>(host.request), static_cast<size_t>(host.length)};
+    ClientStatsRpcStart(host.progId(), host.procId());
+    service->SendRequest({.program = host.progId(),
+                          .procedure = host.procId(),
                           .request = {.iov = &message, .iovlen = 1},
                           .rawReply = &Copy,
                           .rawReplyArg = this},
                          Next<&LocalRequestWA::Answered>(), this, &rpcWA);
   }
   void Answered(int err) {
-    ClientStatsRpcEnd(static_cast<uint16_t>(program), static_cast<uint16_t>(procedure));
+    ClientStatsRpcEnd(host.progId(), host.procId());
     Complete(err);
   }
   static void Copy(void* arg, uint32_t length, const uint8_t* reply) {
-    const RawBytes& to = static_cast<LocalRequestWA*>(arg)->bytes;
+    const HostRequest& to = static_cast<LocalRequestWA*>(arg)->host;
     if (length > 0) to.copy(static_cast<int>(length), const_cast<uint8_t*>(reply), to.copyArg);
   }
 };
@@ -163,9 +162,8 @@ struct LocalRequestWA : FileCall<LocalRequestWA> {
 template <typename Self>
 struct ZuveCall : FileCall<Self> {
   // Those that only the master answers have a queue of their own.
-  void StartFor(int program, int procedure) {
-    const bool toMaster =
-        program == ZuveProgramId && zuve::NeedsMaster(static_cast<uint16_t>(procedure));
+  void StartFor(uint16_t program, uint16_t procedure) {
+    const bool toMaster = program == ZuveProgramId && zuve::NeedsMaster(procedure);
     this->SetQueue(toMaster ? GlobalDispatch::CpuQ_IOMgr : GlobalDispatch::CpuQ_DBMain);
     this->template Post<&Self::Run>();
   }
@@ -175,22 +173,25 @@ struct ZuveRequestWA : ZuveCall<ZuveRequestWA> {
   static constexpr char kName[] = "ZuveRequest";
   RawRequest request;
   RawReply reply;
-  ZuveRequest call;
-  RawBytes bytes;
+  HostRequest host;
   ZuveCallWA zuveWA;
 
   void Run(int) {
-    call.request = &request;
-    call.reply = &reply;
-    call.status = [](const MessageLite& r) -> int {
-      const int status = static_cast<const RawReply&>(r).status();
+    if (const int err = host.Read(&request)) return Complete(err);
+    const auto status = [](const MessageLite& r) -> int {
+      const int told = static_cast<const RawReply&>(r).status();
       // Others are the gateway's.
-      return status == ESRCH || status == EROFS ? status : 0;
+      return told == ESRCH || told == EROFS ? told : 0;
     };
-    client().zuve().CallAsync(call, Next<&ZuveRequestWA::Answered>(), this, &zuveWA);
+    client().zuve().CallAsync({.progId = host.progId(),
+                               .procId = host.procId(),
+                               .request = &request,
+                               .reply = &reply,
+                               .status = status},
+                              Next<&ZuveRequestWA::Answered>(), this, &zuveWA);
   }
   void Answered(int err) {
-    const int noReply = bytes.Tell(reply);
+    const int noReply = host.Tell(reply);
     Complete(err ? err : noReply);
   }
 };
@@ -229,54 +230,38 @@ void TellInterfaces(const ListInterfaceInfo& list, RespCopyCallbackFunc* copy, v
   cb(cbarg, 0);
 }
 
-// Up to a zero byte, if there is one.
-std::string Text(const void* bytes, int length) {
-  if (!bytes || length <= 0) return {};
-  const auto* const text = static_cast<const char*>(bytes);
-  return {text, strnlen(text, static_cast<size_t>(length))};
-}
-
 }  // namespace
 
 void SendRequestToBrenn(uint64_t fs, const ::Fid* fid, int rpcProg, int rpcProc, const void* reqBuf,
                         int reqLen, RespCopyCallbackFunc* respCopyCb, void* copyArg,
                         CallbackFunc* cb, void* cbarg) {
-  const RawBytes bytes = {reqBuf, reqLen, respCopyCb, copyArg};
-  if (!fs || !fid || !bytes.IsValid()) return cb(cbarg, EINVAL);
+  const HostRequest request = {rpcProg, rpcProc, reqBuf, reqLen, respCopyCb, copyArg};
+  if (!fs || !fid || !request.IsValid()) return cb(cbarg, EINVAL);
   SendRpcToBrennWA* const wa = SendRpcToBrennWA::Take(*ClientOf(fs), nullptr, cb, cbarg);
   wa->op.fid = FidOf(*fid);
-  wa->op.program = rpcProg;
-  wa->op.procedure = rpcProc;
-  wa->op.bytes = bytes;
+  wa->op.host = request;
   wa->Start(wa->op.fid);
 }
 
 void SendRequestToLocalService(uint64_t fs, uint16_t port, int rpcProg, int rpcProc,
                                const void* reqBuf, int reqLen, RespCopyCallbackFunc* respCopyCb,
                                void* copyArg, CallbackFunc* cb, void* cbarg) {
-  const RawBytes bytes = {reqBuf, reqLen, respCopyCb, copyArg};
-  if (!fs || !bytes.IsValid()) return cb(cbarg, EINVAL);
+  const HostRequest request = {rpcProg, rpcProc, reqBuf, reqLen, respCopyCb, copyArg};
+  if (!fs || !request.IsValid()) return cb(cbarg, EINVAL);
   LocalRequestWA* const wa = LocalRequestWA::Take(*ClientOf(fs), nullptr, cb, cbarg);
   wa->port = port;
-  wa->program = rpcProg;
-  wa->procedure = rpcProc;
-  wa->bytes = bytes;
+  wa->host = request;
   wa->Start({});
 }
 
 void SendRequestToZuve(uint64_t fs, int rpcProg, int rpcProc, const void* reqBuf, int reqLen,
                        RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                        void* cbarg) {
-  const RawBytes bytes = {reqBuf, reqLen, respCopyCb, copyArg};
-  if (!fs || !bytes.IsValid()) return cb(cbarg, EINVAL);
-  RawRequest request;
-  if (const int err = bytes.Read(&request)) return cb(cbarg, err);
+  const HostRequest request = {rpcProg, rpcProc, reqBuf, reqLen, respCopyCb, copyArg};
+  if (!fs || !request.IsValid()) return cb(cbarg, EINVAL);
   ZuveRequestWA* const wa = ZuveRequestWA::Take(*ClientOf(fs), nullptr, cb, cbarg);
-  wa->request = std::move(request);
-  wa->call.progId = static_cast<uint16_t>(rpcProg);
-  wa->call.procId = static_cast<uint16_t>(rpcProc);
-  wa->bytes = bytes;
-  wa->StartFor(rpcProg, rpcProc);
+  wa->host = request;
+  wa->StartFor(request.progId(), request.procId());
 }
 
 void ContainerAssign(uint64_t fs, uint32_t volId, bool fetchMetaContainers, ::IpAddr* clientIp,
@@ -328,9 +313,9 @@ void InvalClntCaches(uint64_t fs, const char* name, int nameLen, const void* pat
   if (!fs || !bucketFid || !parentFid) return;
   VexClient& client = *ClientOf(fs);
   // With what lies below it.
-  if (const std::string bucket = Text(path, pathLen); !bucket.empty()) ForgetPath(client, bucket);
+  if (const std::string bucket = TextOf(path, pathLen); !bucket.empty()) ForgetPath(client, bucket);
   NameCaches& names = client.names();
-  names.RemoveEntry(FidOf(*parentFid), Text(name, nameLen));
+  names.RemoveEntry(FidOf(*parentFid), TextOf(name, nameLen));
   for (const char* const table : {"olt", "odt"}) names.RemoveEntry(FidOf(*bucketFid), table);
 }
 

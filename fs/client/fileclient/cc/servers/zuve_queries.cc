@@ -64,6 +64,13 @@ int GetDiskStatus(VexClient& client, DiskStatus* status) {
 
 // ---- Volumes, snapshots, tiers
 
+int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply) {
+  zuve::VolumeLookupRequest request;
+  request.set_volumename(name);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.retryAgain = true});
+}
+
 int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror) {
   if (cid == 0) return 0;
   zuve::VolumeLookupRequest request = VolumeLookupRequestOf(cid);

@@ -30,6 +30,7 @@ int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoRespo
 // How to reach the coordination service; empty when the cluster doesn't say.
 std::string GetZkConnectString(VexClient& client);
 
+int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply);
 int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror);
 // One page, from a container on; `nameCid` is the container with the volume's names.
 int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,

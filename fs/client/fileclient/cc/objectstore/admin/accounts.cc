@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
+#include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/objectstore/admin/s3_request.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/common/trace.h"
@@ -16,12 +17,6 @@
 
 namespace vexa::fs {
 namespace {
-
-int Fail(std::string text, int err, std::string* why) {
-  TRACE(Client, ERROR, "%s", text.c_str());
-  *why = std::move(text);
-  return err;
-}
 
 std::string RootVolumeOf(int accountId) {
   return VexaClusterS3Defaults::default_instance().accountrootvolprefix() +
@@ -118,7 +113,7 @@ int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, s
     zuve::AeLookupVolumeListResponse page;
     int err =
         client.zuve().Call(zuve::AeLookupVolumeListProc, request, &page, {.retryAgain = true});
-    if (err) return Fail(Explain("AeVolume list", begun, err), err, why);
+    if (err) return Fail(why, Explain("AeVolume list", begun, err), err);
     bool isNew = false;
     for (const zuve::VolumeProperties& volume : page.volprops()) {
       if (!seen.insert(volume.volumename()).second) continue;
@@ -127,7 +122,7 @@ int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, s
       if ((err = removeVolume(client, volume.volumename(), why))) return err;
     }
     hasMore = page.hasmore();
-    if (hasMore && !isNew) return Fail(Explain("AeVolume list", begun, EPROTO), EPROTO, why);
+    if (hasMore && !isNew) return Fail(why, Explain("AeVolume list", begun, EPROTO), EPROTO);
   }
   return seen.contains(root) ? removeVolume(client, root, why) : 0;
 }
@@ -137,7 +132,7 @@ int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, s
 int createS3Account(VexClient& client, const std::string& domain, const std::string& account,
                     const S3AccountProperties& props, std::string* why) {
   fprintf(stderr, "createS3Account, %s::%s\n", domain.c_str(), account.c_str());
-  if (!IsDomain(domain)) return Fail("s3 account create failed, invalid domain", EINVAL, why);
+  if (!IsDomain(domain)) return Fail(why, "s3 account create failed, invalid domain", EINVAL);
   const std::string name = domain + "::" + account;
   S3AccountCreateInitRequest request;
   request.set_domainname(domain);
@@ -147,30 +142,33 @@ int createS3Account(VexClient& client, const std::string& domain, const std::str
   int err = CallS3Server(client, S3AccountCreateInitProc, request, &begun);
   if (err && !begun.status()) return err;  // nobody answered
   if (err) {
-    return Fail("account " + name + " create failed[" + std::to_string(err) +
+    return Fail(why,
+                "account " + name + " create failed[" + std::to_string(err) +
                     "]: " + (begun.has_errstring() ? begun.errstring() : STRERROR(err)) + ' ',
-                err, why);
+                err);
   }
   if (!begun.has_aeprops()) {
-    return Fail("s3 account create failed, account:" + name + ", unable to get get ae props",
-                EINVAL, why);
+    return Fail(why, "s3 account create failed, account:" + name + ", unable to get get ae props",
+                EINVAL);
   }
   // Without an id it would become the default account's volume.
   if (!begun.has_accountid()) {
-    return Fail("s3 account create failed, account:" + name + ", no account id", EPROTO, why);
+    return Fail(why, "s3 account create failed, account:" + name + ", no account id", EPROTO);
   }
   err =
       createAccountMetaInfrastructure(client, domain, account, begun.accountid(), begun.aeprops());
   if (err) {
-    return Fail("s3 account create failed in volume/table creation, account:" + domain + ':' +
+    return Fail(why,
+                "s3 account create failed in volume/table creation, account:" + domain + ':' +
                     account + ", err:" + std::to_string(err),
-                err, why);
+                err);
   }
   err = confirmS3AccountCreate(client, domain, account);
   if (err) {
-    return Fail("S3 account create failed in confirm stage, account:" + domain + ':' + account +
+    return Fail(why,
+                "S3 account create failed in confirm stage, account:" + domain + ':' + account +
                     ", err:" + std::to_string(err),
-                err, why);
+                err);
   }
   return 0;
 }
@@ -187,7 +185,7 @@ int deleteS3Account(VexClient& client, const std::string& domain, const std::str
   int err = CallS3Server(client, S3AccountRemoveInitProc, request, &begun);
   // Without an id the default account would lose its volumes.
   if (!err && !begun.has_accountid()) err = EPROTO;
-  if (err) return Fail(Explain("Account remove init", begun, err), err, why);
+  if (err) return Fail(why, Explain("Account remove init", begun, err), err);
 
   if ((err = RemoveVolumes(client, begun, why))) return err;
 
@@ -197,7 +195,7 @@ int deleteS3Account(VexClient& client, const std::string& domain, const std::str
   S3AccountRemoveConfirmResponse confirmed;
   err = CallS3Server(client, S3AccountRemoveConfirmProc, confirm, &confirmed);
   // It was there a moment ago: a request whose answer got lost has removed it.
-  if (err && err != ENOENT) return Fail(Explain("Account remove confirm", begun, err), err, why);
+  if (err && err != ENOENT) return Fail(why, Explain("Account remove confirm", begun, err), err);
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 
 #include <cerrno>
+#include <cstdlib>
 
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
@@ -16,9 +17,10 @@ namespace vexa::fs {
 
 int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
                   const std::string& family, Fid* fid) {
-  int err = apiCommonCreateTable(
+  // Errors of tables have either sign; a negative one would be taken for that of a volume command.
+  int err = std::abs(apiCommonCreateTable(
       client, path, {.mode = 0644, .attr = &attr, .aces = &TableAces::default_instance()}, {}, fid,
-      nullptr);
+      nullptr));
   if (err == EEXIST) {
     WalkResult found;
     err = LookupFid(client, path, {}, &found);
@@ -30,7 +32,7 @@ int createDBTable(VexClient& client, const std::string& path, const TableAttr& a
   }
   ColumnFamilyAttr familyAttr;
   familyAttr.mutable_schfamily()->set_compression(FCT_OFF);
-  err = CreateColumnFamily(client, *fid, family, familyAttr, nullptr);
+  err = std::abs(CreateColumnFamily(client, *fid, family, familyAttr, nullptr));
   if (err == 0 || err == EEXIST) return 0;
   TRACE(Client, ERROR, "failure while creating colummn family, path:%s, err:%d", path.c_str(), err);
   return err;

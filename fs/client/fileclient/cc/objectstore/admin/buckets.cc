@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 #include "fs/client/fileclient/cc/objectstore/admin/event_db.h"
+#include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/objectstore/admin/s3_request.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/common/clock.h"
@@ -23,15 +24,13 @@
 namespace vexa::fs {
 namespace {
 
-// What went wrong with a step, and the error.
+// Of a step of its creation.
 int Fail(const NewBucket& bucket, const std::string& what, int err, std::string* why) {
-  *why = "createS3Bucket Failed[" + bucket.name + "]: " + what + ' ' + STRERROR(err) + '(' +
-         std::to_string(err) + ')';
-  TRACE(Client, ERROR, "%s", why->c_str());
-  return err;
+  return fs::Fail(why, "createS3Bucket Failed[" + bucket.name + "]: " + what + ' ' + Describe(err),
+                  err);
 }
 
-// ENOENT when there is none, and only then.
+// ENOENT when there is none.
 int LookupBucket(VexClient& client, const std::string& domain, const std::string& name,
                  S3LookupBucketResponse* reply) {
   S3LookupBucketRequest request;
@@ -42,8 +41,7 @@ int LookupBucket(VexClient& client, const std::string& domain, const std::string
     TRACE(Client, INFO, "S3LookupBucketProc failed for bucket %s, error %s(%d)", name.c_str(),
           STRERROR(err), err);
   }
-  // Without an answer nothing is known.
-  return err == ENOENT && reply->status() != ENOENT ? EIO : err;
+  return err;
 }
 
 // ---- Where a bucket goes
@@ -107,7 +105,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
   int err =
       client.zuve().Call(zuve::GetBucketCreateLocationProc, request, &reply, {.retryAgain = true});
   if (err) *why = reply.errmsg();
-  if (err == ENOENT && reply.status() == ENOENT) err = MakeBucketVolume(client, bucket, reply);
+  if (err == ENOENT) err = MakeBucketVolume(client, bucket, reply);
   if (err) {
     TRACE(Client, ERROR, "GetBucketCreateLocationProc failed for domain:%s, account %d, error %d",
           bucket.domain.c_str(), bucket.accountId, err);

@@ -6,7 +6,7 @@
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
-#include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
+#include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -17,16 +17,6 @@
 
 namespace vexa::fs {
 namespace {
-
-int Fail(std::string* why, std::string text, int err) {
-  TRACE(Client, ERROR, "%s", text.c_str());
-  *why = std::move(text);
-  return err;
-}
-
-std::string Describe(int err) {
-  return std::string(STRERROR(err)) + '(' + std::to_string(err) + ')';
-}
 
 // Empty after a failure.
 std::string getTierMetaMountPath(VexClient& client, uint32_t tierId, std::string* why) {

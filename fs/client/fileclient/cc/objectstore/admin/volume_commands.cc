@@ -4,12 +4,13 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/servers/hoststats.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/zuve.pb.h"
-#include "fs/proto/zuve_procs.h"
 
 namespace vexa::fs {
 namespace {
@@ -17,12 +18,6 @@ namespace {
 constexpr size_t kMaxArgs = 5119;
 // The ZUVE knows a new volume before all file servers do.
 constexpr int64_t kSettleMs = 2000;
-
-int Fail(std::string* why, std::string text, int err) {
-  TRACE(Client, ERROR, "%s, err %d", text.c_str(), err);
-  *why = std::move(text);
-  return err;
-}
 
 // Appends options. An empty text would make the next option its value, so it is left out.
 class Options {
@@ -95,13 +90,6 @@ int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreP
   if (!options.valid() || args->size() > kMaxArgs) return EINVAL;
   TRACE(Client, DEBUG, "Creating volume with arguments %s", args->c_str());
   return 0;
-}
-
-int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply) {
-  zuve::VolumeLookupRequest request;
-  request.set_volumename(name);
-  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  return client.zuve().Call(zuve::VolumeLookupProc, request, reply, {.retryAgain = true});
 }
 
 int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,

@@ -18,7 +18,6 @@ class ExecuteCommandResponse;
 }
 namespace zuve {
 class AeObjectStoreProperties;
-class VolumeLookupResponse;
 }  // namespace zuve
 
 // A text that a command takes as one word. Others could add options to it.
@@ -42,9 +41,6 @@ int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreP
 int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
                  std::string* why);
 int removeVolume(VexClient& client, const std::string& name, std::string* why);
-
-// What the ZUVE knows of a volume. ENOENT when there is none.
-int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply);
 
 // 0 or -1 to -3, as above.
 int getExecCmdStatus(const clustermetrics::ExecuteCommandResponse& reply);
