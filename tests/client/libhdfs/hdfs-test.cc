@@ -35,8 +35,7 @@ namespace {
 class HdfsTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster_ =
-        new test::LocalCluster({"fs.vexa.hardmount=true", "fs.vexa.server.resolve.user=true"});
+    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     cluster_->LetActForOthers();
     EXPECT_EQ(hdfsSetRpcTimeout(242), 0);
