@@ -21,6 +21,12 @@ class ClientTest : public testing::Test {
     cluster_->LetActForOthers();
     Connect();
   }
+  // Instead: servers want tickets, and encrypt the data of files that ask for it.
+  static void SetUpSecure() {
+    cluster_ = new LocalCluster({"--secure"});
+    setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
+    Connect();
+  }
   static void TearDownTestSuite() {
     fs::ReleaseClient(client_, fs::WhenUnused::kPurge);
     delete cluster_;

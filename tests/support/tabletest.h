@@ -52,13 +52,7 @@ class TableTest : public ClientTest {
 // On a secure cluster, where tables may want their rows encrypted on the way.
 class SealedTableTest : public TableTest {
  protected:
-  static void SetUpTestSuite() {
-    cluster_ = new LocalCluster({"--secure"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
-    client_ = fs::connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-  }
+  static void SetUpTestSuite() { SetUpSecure(); }
 
   // A new table that wants it, with a family "f".
   fs::InodeRef CreateSealed(int* family) {

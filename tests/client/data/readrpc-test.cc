@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/rpcbinding.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -188,18 +190,22 @@ TEST_P(ReadRpcTest, SilentLocalServers) {
   InodeRef file = test::NewFile(*client_, {.chunkSize = kChunk});
   test::Store(*client_, file.get(), 0, content);
   const size_t before = freePages();
+  cluster_->Log();
   cluster_->Inject({.procedure = FileReadMCProc, .reply = false});
   std::string bytes;
-  EXPECT_EQ(Read(file.get(), 0, 50'000, &bytes), 50'000);
+  auto result = std::async(std::launch::async, [&] { return Read(file.get(), 0, 50'000, &bytes); });
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileReadMCProc));
+  RpcBinding::timeoutSeconds_ = seconds;  // no hurry for the others
+  EXPECT_EQ(result.get(), 50'000);
   EXPECT_TRUE(bytes == content);
   clk::SleepMs(1500);
   EXPECT_EQ(freePages(), before - 7);
+  RpcBinding::timeoutSeconds_ = 1;  // after which a closed connection's pages go back
   for (const char* const server : {"fs0", "fs1"}) {
     cluster_->Stop(server);
     cluster_->Start(server);
   }
-  for (int i = 0; i < 100 && freePages() != before; ++i) clk::SleepMs(50);
-  EXPECT_EQ(freePages(), before);
+  EXPECT_TRUE(test::Eventually([&] { return freePages() == before; }));
   RpcBinding::timeoutSeconds_ = seconds;
 }
 

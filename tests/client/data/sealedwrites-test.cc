@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
@@ -13,33 +12,33 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
+#include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
 namespace {
 
-TEST(SealedWrites, DataIsEncrypted) {
-  test::LocalCluster cluster({"--secure"});
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  ASSERT_NE(client, nullptr);
+class SealedWrites : public test::ClientTest {
+ protected:
+  static void SetUpTestSuite() { SetUpSecure(); }
+};
+
+TEST_F(SealedWrites, DataIsEncrypted) {
   clk::TestTime time;
   time.SkipSleeps();
   const std::string content = test::SomeBytes(500'000);
   for (const int compressor : {-1, int{CompressionType::LZ4}}) {
-    const InodeRef file = test::NewFile(*client, {.compressor = compressor, .sealed = true});
+    const InodeRef file = test::NewFile(*client_, {.compressor = compressor, .sealed = true});
     InodePlus stream(file, READ_WRITE_STREAM, nullptr);
     g_clientSettings.configuredLocalIO = false;
-    cluster.Log();
+    cluster_->Log();
     // Damaged on its way: sent once more, as it was.
-    cluster.Inject({.procedure = FileWriteMCProc, .status = ErrServerRetry});
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = ErrServerRetry});
     ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
     EXPECT_EQ(stream.flushBuffers(), 0);
     std::string key;
     uint64_t offset = 0;  // of the damaged one, which is whichever came first
-    for (const test::Request& logged : cluster.Requests(FileServerProgramId, FileWriteMCProc)) {
+    for (const test::Request& logged : cluster_->Requests(FileServerProgramId, FileWriteMCProc)) {
       const auto request = logged.As<WriteFileRequest>();
       uint32_t plain = 0;
       for (const WriteRequestBlockInfo& block : request.blockinfo()) plain += block.length();
@@ -59,40 +58,39 @@ TEST(SealedWrites, DataIsEncrypted) {
     EXPECT_TRUE(bytes == content);
     // Through this host's memory it needs none.
     g_clientSettings.configuredLocalIO = true;
-    cluster.Log();
+    cluster_->Log();
     EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
     EXPECT_EQ(stream.closeFile(true), 0);
-    const auto local = cluster.Requests(FileServerProgramId, FileWriteMCProc);
+    const auto local = cluster_->Requests(FileServerProgramId, FileWriteMCProc);
     ASSERT_EQ(local.size(), 1u);
     EXPECT_FALSE(local[0].As<WriteFileRequest>().has_datakey());
     EXPECT_EQ(local[0].dataLen, 0u);
   }
   // Another server, of this host, takes over meanwhile.
   {
-    client->mountMode().Set(true);
-    const InodeRef file = test::NewFile(*client, {.sealed = true});
+    client_->mountMode().Set(true);
+    const InodeRef file = test::NewFile(*client_, {.sealed = true});
     InodePlus stream(file, READ_WRITE_STREAM, nullptr);
     g_clientSettings.configuredLocalIO = false;
-    cluster.Log();
-    cluster.Inject(
+    cluster_->Log();
+    cluster_->Inject(
         {.procedure = FileWriteMCProc, .times = -1, .status = ErrServerRetry, .delayMs = 1});
     EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
     file->writes().FlushBuffersNoWait();
     const auto awaitMore = [&](size_t count) {
-      count += cluster.Requests(FileServerProgramId, FileWriteMCProc).size();
-      return cluster.AwaitRequests(count, FileServerProgramId, FileWriteMCProc);
+      count += cluster_->Requests(FileServerProgramId, FileWriteMCProc).size();
+      return cluster_->AwaitRequests(count, FileServerProgramId, FileWriteMCProc);
     };
     ASSERT_TRUE(awaitMore(1));
     g_clientSettings.configuredLocalIO = true;
     ASSERT_TRUE(awaitMore(2));
-    cluster.Heal();
+    cluster_->Heal();
     EXPECT_EQ(stream.closeFile(true), 0);
-    const auto last = cluster.Requests(FileServerProgramId, FileWriteMCProc).back();
+    const auto last = cluster_->Requests(FileServerProgramId, FileWriteMCProc).back();
     EXPECT_EQ(last.dataLen, 0u);
     EXPECT_FALSE(last.As<WriteFileRequest>().has_datakey());
     EXPECT_FALSE(last.As<WriteFileRequest>().has_encryptedlength());
   }
-  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 }  // namespace

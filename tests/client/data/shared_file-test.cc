@@ -13,22 +13,18 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/data/pagesout.h"
+#include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
-#include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver_procs.h"
-#include "fs/rpc/rpcbinding.h"
-#include "tests/support/cluster.h"
+#include "tests/support/patienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -245,36 +241,11 @@ class User {
   std::unique_ptr<InodePlus> stream_;
 };
 
-class SharedFile : public testing::TestWithParam<int> {
- protected:
-  static void SetUpTestSuite() {
-    time_ = new clk::TestTime;  // first: waits that began without it don't notice
-    cluster_ = new test::LocalCluster({"--secure"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-    client_->mountMode().Set(true);
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-    delete time_;
-  }
-
-  static clk::TestTime* time_;
-  static test::LocalCluster* cluster_;
-  static VexClient* client_;
-};
-clk::TestTime* SharedFile::time_ = nullptr;
-test::LocalCluster* SharedFile::cluster_ = nullptr;
-VexClient* SharedFile::client_ = nullptr;
+class SharedFile : public test::PatientTest, public testing::WithParamInterface<int> {};
 
 TEST_P(SharedFile, EachByteIsLikeAVariable) {
   const int variant = GetParam();
   constexpr int kUsers = 6, kSteps = 150;
-  // Lost replies are known by their closed connections, even where this machine is busy.
-  RpcBinding::timeoutSeconds_ = 3000;
   g_clientSettings.configuredLocalIO = variant % 2 == 1;
   clientInitParams->flushUnaligned = variant == 1 || variant == 6;
   clientInitParams->aggregateWrites = variant != 2;

@@ -194,6 +194,7 @@ class TableApiTest : public test::ClientTest {
 // meanwhile, some with results that outlive everything else.
 TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   constexpr int kThreads = 64, kRounds = 6, kRows = 50;
+  client_->mountMode().Set(true);  // however often a row meets a server that is down
   std::atomic<int> failed{0}, running{kThreads};
   std::vector<Model> models(kThreads);
   std::vector<hb_result_t> kept(kThreads);
@@ -229,14 +230,16 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   }
   const char* const orders[] = {"split", "split", "move", "merge", "move"};
   for (int i = 0; running; ++i) {
-    if (i < 20)
+    if (i < 20) {
       cluster_->Order(string(orders[i % 5]) + " " + table_ + " " + std::to_string(i * 7 % 50));
+    }
     const string server = "fs" + std::to_string(i % 2);
     if (i % 4 == 3) cluster_->Stop(server);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     if (i % 4 == 3) cluster_->Start(server);
   }
   for (std::thread& thread : threads) thread.join();
+  client_->mountMode().Set(false);
   EXPECT_EQ(failed, 0);
 
   Model all;

@@ -11,7 +11,6 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdint>
-#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <random>
@@ -19,16 +18,13 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
-#include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/gateway_procs.h"
-#include "fs/rpc/rpcbinding.h"
-#include "tests/support/cluster.h"
 #include "tests/support/mounted.h"
+#include "tests/support/patienttest.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -142,28 +138,9 @@ class User {
   std::minstd_rand random_;
 };
 
-class MovingFiles : public testing::Test {
+class MovingFiles : public test::PatientTest {
  protected:
   static constexpr int kFiles = 4;
-
-  // Programs choose their cluster once.
-  static void SetUpTestSuite() {
-    time_ = new clk::TestTime;  // first: waits that began without it don't notice
-    cluster_ = new test::LocalCluster({"--secure"});
-    setenv("VEXA_HOME", cluster_->home().c_str(), 1);
-    setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);
-    client_ = connectCluster("local", {}, nullptr);
-    ASSERT_NE(client_, nullptr);
-    client_->mountMode().Set(true);
-    // Lost replies are known by their closed connections, even where this machine is busy.
-    RpcBinding::timeoutSeconds_ = 3000;
-  }
-  static void TearDownTestSuite() {
-    ReleaseClient(client_, WhenUnused::kPurge);
-    delete cluster_;
-    delete time_;
-  }
-  void TearDown() override { cluster_->Heal(); }
 
   // Some steps of each user, while the orders are given.
   void Use(const std::function<std::unique_ptr<OpenFile>(const std::string& path)>& open, int steps,
@@ -223,9 +200,6 @@ class MovingFiles : public testing::Test {
             tier("clear")};
   }
 
-  static inline clk::TestTime* time_ = nullptr;
-  static inline test::LocalCluster* cluster_ = nullptr;
-  static inline VexClient* client_ = nullptr;
   std::vector<std::string> paths_;
 };
 

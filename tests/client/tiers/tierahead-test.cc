@@ -112,6 +112,8 @@ class TierReadAheadTest : public test::ClientTest {
   static constexpr test::StoredAs kStored = {.chunkSize = 5 * kMiB};
 
   void SetUp() override {
+    reader_ = connectCluster("local", {.newInstance = true}, nullptr);
+    ASSERT_NE(reader_, nullptr);
     content_ = test::SomeBytes(kSize);
     const InodeRef file = test::NewFile(*client_, kStored);
     fid_ = file->primaryFid();
@@ -119,10 +121,14 @@ class TierReadAheadTest : public test::ClientTest {
     cluster_->Order("offload " + fid_.ToString() + " 0");
     cluster_->Log();
   }
+  void TearDown() override {
+    ClientTest::TearDown();
+    ReleaseClient(reader_, WhenUnused::kPurge);
+  }
 
-  std::unique_ptr<InodePlus> OpenStream(VexClient& client) {
+  std::unique_ptr<InodePlus> OpenStream() {
     int err = 0;
-    return std::make_unique<InodePlus>(Open(client, fid_, true, &err), INPUT_STREAM, nullptr);
+    return std::make_unique<InodePlus>(Open(*reader_, fid_, true, &err), INPUT_STREAM, nullptr);
   }
   void ExpectRead(InodePlus* stream, uint64_t start, uint32_t length) {
     std::string bytes(length, 'x');
@@ -130,12 +136,15 @@ class TierReadAheadTest : public test::ClientTest {
     EXPECT_TRUE(bytes == content_.substr(start, length));
   }
 
+  // Each test has its own: what it does in the background ends with it, and it knows none of the
+  // tier's files from before.
+  VexClient* reader_ = nullptr;
   Fid fid_;
   std::string content_;
 };
 
 TEST_F(TierReadAheadTest, WhereDataLiesIsAskedForOnce) {
-  const auto stream = OpenStream(*client_);
+  const auto stream = OpenStream();
   for (uint64_t at = 0; at < kSize; at += kMiB) {
     ExpectRead(stream.get(), at, static_cast<uint32_t>(std::min(kMiB, kSize - at)));
   }
@@ -147,10 +156,7 @@ TEST_F(TierReadAheadTest, WhereDataLiesIsAskedForOnce) {
 }
 
 TEST_F(TierReadAheadTest, ServersGetTheDataReady) {
-  // One that doesn't know the tier's files from before: they grow.
-  VexClient* const client = connectCluster("local", {.newInstance = true}, nullptr);
-  ASSERT_NE(client, nullptr);
-  const auto stream = OpenStream(*client);
+  const auto stream = OpenStream();
   ExpectRead(stream.get(), 0, 1);
   uint64_t advised = 0;
   EXPECT_TRUE(test::Eventually([&] {
@@ -166,11 +172,10 @@ TEST_F(TierReadAheadTest, ServersGetTheDataReady) {
   }));
   EXPECT_EQ(advised, kMiB);
   stream->closeFile(false);
-  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 TEST_F(TierReadAheadTest, TheGatewayDoesForServersOutOfReach) {
-  const auto stream = OpenStream(*client_);
+  const auto stream = OpenStream();
   cluster_->Inject(
       {.program = FileServerProgramId, .procedure = GetattrProc, .times = -1, .status = EIO});
   ExpectRead(stream.get(), 0, 1);
@@ -189,14 +194,14 @@ TEST_F(TierReadAheadTest, TheGatewayDoesForServersOutOfReach) {
 TEST_F(TierReadAheadTest, EndsWithItsClient) {
   for (const int procedure : {FileClusterScanProc, GetattrProc, AdviseFileProc}) {
     cluster_->Heal();
-    VexClient* const client = connectCluster("local", {.newInstance = true}, nullptr);
-    ASSERT_NE(client, nullptr);
-    const auto stream = OpenStream(*client);
+    const auto stream = OpenStream();
     cluster_->Inject(
         {.program = FileServerProgramId, .procedure = procedure, .times = -1, .delayMs = 50});
     ExpectRead(stream.get(), 0, 100'000);
     stream->closeFile(false);
-    ReleaseClient(client, WhenUnused::kPurge);
+    ReleaseClient(reader_, WhenUnused::kPurge);
+    reader_ = connectCluster("local", {.newInstance = true}, nullptr);
+    ASSERT_NE(reader_, nullptr);
   }
 }
 

@@ -263,14 +263,14 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
 TEST_P(TierReadTest, DataMovesUnderReaders) {
   Make({.chunkSize = 1 << 19, .compressor = CompressionType::LZ4});
   std::atomic<bool> stop{false};
-  std::atomic<int> reads{0};
+  std::atomic<int> reads[4] = {};
   std::vector<std::thread> readers;
-  for (uint32_t i = 0; i < 4; ++i) {
+  for (uint32_t i = 0; i < std::size(reads); ++i) {
     readers.emplace_back([&, i] {
       std::mt19937 random(i);
       while (!stop) {
         ExpectRight(random() % content_.size(), 1 + random() % 300'000);
-        ++reads;
+        ++reads[i];
       }
     });
   }
@@ -278,9 +278,12 @@ TEST_P(TierReadTest, DataMovesUnderReaders) {
   const std::string orders[] = {"offload " + fid + " 0", "tier expire", "offload " + fid + " 3",
                                 "recall " + fid};
   for (int i = 0; i < 40; ++i) {
-    const int before = reads;
     cluster_->Order(orders[i % 4]);
-    while (reads < before + 5 && !HasFailure()) std::this_thread::yield();
+    // Whoever met it has got over it.
+    for (const std::atomic<int>& count : reads) {
+      const int before = count;
+      while (count < before + 2 && !HasFailure()) std::this_thread::yield();
+    }
   }
   stop = true;
   for (std::thread& reader : readers) reader.join();
