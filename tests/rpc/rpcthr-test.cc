@@ -164,7 +164,7 @@ TEST_F(RpcThrTest, SilentServerTimesOut) {
   EXPECT_EQ(0, RpcThr::SendRequest(binding, call));
 
   world->cluster.Log();
-  world->cluster.Inject({.times = 2, .reply = false});
+  world->cluster.Inject({.program = Echo::kProgram, .times = 2, .reply = false});
   std::atomic<int> result{-1};
   const int64_t start = clk::MonoMs();
   std::thread caller([&, call] { result = RpcThr::SendRequest(binding, call); });
@@ -336,7 +336,7 @@ TEST_F(RpcThrTest, EventsEndAfterTheirAttempts) {
     events[i].request = &request;
     events[i].response = &replies[i];
   }
-  world->cluster.Inject({.times = 2, .reject = RejectUnknown});
+  world->cluster.Inject({.program = Echo::kProgram, .times = 2, .reject = RejectUnknown});
   events[3].cb = [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; };
   events[3].cbarg = &called;
   queue.SendRequest(&events[3]);
@@ -344,7 +344,7 @@ TEST_F(RpcThrTest, EventsEndAfterTheirAttempts) {
   EXPECT_EQ(0, called);
   EXPECT_EQ(2, events[3].numTries);
 
-  world->cluster.Inject({.times = 3, .reject = RejectUnknown});
+  world->cluster.Inject({.program = Echo::kProgram, .times = 3, .reject = RejectUnknown});
   RpcEvent* ended[3];
   queue.SendRequest(&events[0]);
   ASSERT_EQ(1, queue.GetEvents(1, ended));

@@ -28,6 +28,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
 #include "tests/support/tempdir.h"
 
@@ -54,16 +55,16 @@ class ZuveClientTest : public testing::Test {
  protected:
   static void SetUpTestSuite() { world = new World; }
   static void TearDownTestSuite() { delete world; }
-  void SetUp() override { unlink(("/tmp/unreachableZuves." + std::to_string(getuid())).c_str()); }
   void TearDown() override { world->cluster.Heal(); }
 
-  // A client that knows the first `count` nodes.
-  std::unique_ptr<ZuveClient> Client(size_t count = 3) {
+  // A client that knows the first `count` nodes. `record`: of unreachable ones, by another name,
+  // which no other test reads.
+  std::unique_ptr<ZuveClient> Client(size_t count = 3, const char* record = "") {
     std::vector<ZuveAddress> zuves;
     for (uint32_t i = 0; i < count; ++i) {
       zuves.push_back({.ips = {IpAddr(0x7f000001)}, .port = world->ports[i], .node = i});
     }
-    auto client = std::make_unique<ZuveClient>(nullptr, world->name, &mode_);
+    auto client = std::make_unique<ZuveClient>(nullptr, world->name + record, &mode_);
     EXPECT_EQ(client->Init(zuves, ServerKey), 0);
     return client;
   }
@@ -170,6 +171,7 @@ TEST_P(ZuveCallTest, BothRoads) {
     for (const Failure& f : row.failures) {
       test::Fault fault = Away(f.node);
       fault.times = f.times;
+      if (f.times > 0) fault.procedure = row.procedure;  // no other request takes one of them
       if (f.status >= 0) {
         fault = {.server = f.node, .procedure = row.procedure, .times = f.times};
         fault.status = f.status;
@@ -301,13 +303,19 @@ TEST_F(ZuveClientTest, RemembersUnreachableNodes) {
     EXPECT_EQ(client.Call(zuve::ContainerRootLookupProc, request, &reply), 0);
     return reply;
   };
-  const std::unique_ptr<ZuveClient> client = Client();
-  const zuve::ContainerRootLookupResponse reply = ask(*client);
-  ASSERT_EQ(reply.ipports_size(), 3);
-  EXPECT_EQ(client->ZuveInfoFileModTime(), 0);
-  EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+  const UnreachableZuves record(UnreachableZuves::FileOf(false), world->name + "r");
+  EXPECT_TRUE(record.Read().zuves.empty());
+  std::unique_ptr<ZuveClient> client;
+  // Other processes write the same file, and the last one wins.
+  EXPECT_TRUE(test::Eventually([&] {
+    client = Client(3, "r");
+    const zuve::ContainerRootLookupResponse reply = ask(*client);
+    EXPECT_EQ(reply.ipports_size(), 3);
+    EXPECT_EQ(client->ProcessZUVEIPs(reply, kInternalAddresses), 0);
+    return !record.Read().zuves.empty();
+  }));
   EXPECT_GT(client->ZuveInfoFileModTime(), 0);
-  const std::unique_ptr<ZuveClient> later = Client();
+  const std::unique_ptr<ZuveClient> later = Client(3, "r");
   for (ZuveClient* c : {client.get(), later.get()}) {
     world->cluster.Log();
     ask(*c);
@@ -336,9 +344,9 @@ TEST_F(ZuveClientTest, NodesMayRestartOneAfterTheOther) {
 
 // Anybody can write the record.
 TEST_F(ZuveClientTest, RecordedPortsPushNoNodeOut) {
-  const UnreachableZuves record(UnreachableZuves::FileOf(false), world->name);
+  const UnreachableZuves record(UnreachableZuves::FileOf(false), world->name + "p");
   ASSERT_EQ(record.Write({.additionalPorts = 49}), 0);
-  const std::string nodes = Client()->DebugString();
+  const std::string nodes = Client(3, "p")->DebugString();
   for (const uint16_t port : world->ports) {
     EXPECT_NE(nodes.find(std::to_string(port)), std::string::npos) << nodes;
   }
