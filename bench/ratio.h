@@ -27,8 +27,9 @@ double Seconds(F& f) {
 // for seven rounds and prints how fast ours is in units of the baseline. Returns that. `tidy` comes
 // after each of ours and isn't measured.
 template <typename Ours, typename Baseline, typename Tidy = void (*)()>
-double Compare(const char* what, const char* baselineName, size_t bytes, Ours ours,
-               Baseline baseline, const char* unit = "MB/s", Tidy tidy = [] {}) {
+double Compare(
+    const char* what, const char* baselineName, size_t bytes, Ours ours, Baseline baseline,
+    const char* unit = "MB/s", Tidy tidy = [] {}) {
   Seconds(ours);
   tidy();
   Seconds(baseline);
