@@ -1,4 +1,6 @@
-// Bulk loads beside the same bytes written to files by as many threads.
+// Bulk loads beside the same bytes written to files by as many threads. Each finds an empty table:
+// what the local cluster has to do to replace rows says nothing about the loads, and while it keeps
+// several versions of them, it fetches fresh memory.
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -88,7 +90,8 @@ void Run() {
     for (uint32_t i = 0; i < numWorkers; ++i) files.push_back(test::NewFile(*client));
     bench::Compare(
         isIncremental ? "incremental load of 1 KiB rows" : "load of 1 KiB rows", "files",
-        kRows * kRowSize, [&] { Load(table, keys, value); }, [&] { WriteFiles(files); });
+        kRows * kRowSize, [&] { Load(table, keys, value); }, [&] { WriteFiles(files); }, "MB/s",
+        [&] { cluster.Order(isIncremental ? "empty /incremental" : "empty /full"); });
   }
 }
 

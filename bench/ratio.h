@@ -24,15 +24,19 @@ double Seconds(F& f) {
 }
 
 // Runs `ours` and `baseline`, each handling `bytes` (or that many things of another unit), in turn
-// for seven rounds and prints how fast ours is in units of the baseline. Returns that.
-template <typename Ours, typename Baseline>
-double Compare(const char* what, const char* baselineName, size_t bytes, Ours ours,
-               Baseline baseline, const char* unit = "MB/s") {
+// for seven rounds and prints how fast ours is in units of the baseline. Returns that. `tidy` comes
+// after each of ours and isn't measured.
+template <typename Ours, typename Baseline, typename Tidy = void (*)()>
+double Compare(
+    const char* what, const char* baselineName, size_t bytes, Ours ours, Baseline baseline,
+    const char* unit = "MB/s", Tidy tidy = [] {}) {
   Seconds(ours);
+  tidy();
   Seconds(baseline);
   std::array<double, 7> ratios, speeds;
   for (size_t i = 0; i < ratios.size(); ++i) {
     const double mine = Seconds(ours);
+    tidy();
     ratios[i] = Seconds(baseline) / mine;
     speeds[i] = static_cast<double>(bytes) / 1e6 / mine;
   }

@@ -1,5 +1,6 @@
 // Bulk loads: clients write files with sorted rows and hand them over.
 #include <cerrno>
+#include <utility>
 
 #include "tests/cluster/control/requestlog.h"
 #include "tests/cluster/services/tables.h"
@@ -57,14 +58,14 @@ int TableServer::Import(const Call& call, const Target& target, const fs::Fid& f
       *splitKey = tablet.end;
       return EBADFD;
     }
+    const Stamp now = tablet.Now();
     auto place = tablet.rows.lower_bound(first);  // of the next row
-    for (const SpillRow& row : rows) {
+    for (SpillRow& row : rows) {
       if (row.families.empty()) continue;
-      const Stamp now = tablet.Now();
-      place = tablet.rows.try_emplace(place, row.key);
-      for (const auto& [family, bytes] : row.families) {
-        place->second.Write(family, bytes, now, *target.schema);
+      place = tablet.rows.try_emplace(place, std::move(row.key));
+      for (auto& [family, bytes] : row.families) {
         tablet.bytes += bytes.bytes.size();
+        place->second.Write(family, std::move(bytes), now, *target.schema);
       }
       ++place;
     }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "fs/proto/fileserver.pb.h"
 
@@ -246,10 +247,12 @@ const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMa
     families.emplace(family.id(), std::move(data));
   }
 
-  for (const auto& [key, described] : entries) {
+  rows->reserve(entries.size());
+  std::vector<Value> values;  // of a row
+  for (auto& [key, described] : entries) {
     if (!rows->empty() && key <= rows->back().key) return "a spill's keys don't ascend";
     if (!MayHold(filter, entry.bloombitsperkey(), key)) return "a spill's filter lacks a key";
-    std::vector<Value> values;
+    values.clear();
     string_view inlined;
     std::string old;
     const char* wrong = entry.keyidxfmtversion() == 0 ? ReadOldKeyEntry(described, &values, &old)
@@ -257,7 +260,8 @@ const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMa
     if (wrong) return wrong;
     if (entry.keyidxfmtversion() == 0) inlined = old;
     SpillRow& row = rows->emplace_back();
-    row.key = key;
+    row.key = std::move(key);
+    row.families.reserve(values.size());
     for (const Value& value : values) {
       const auto family = families.find(value.family);
       if (family == families.end()) return "a spill's row names a family that its map entry lacks";

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <utility>
 
 #include "fs/common/ondrel/keyformat.h"
 #include "tests/cluster/store/documents.h"
@@ -25,10 +26,10 @@ const fs::ColumnFamilyAttr* Schema::Find(std::string_view name) const {
 
 // ---- Rows
 
-void Row::Write(int32_t family, const Piece& bytes, const Stamp& stamp, const Schema& schema) {
+void Row::Write(int32_t family, Piece bytes, const Stamp& stamp, const Schema& schema) {
   // What is overwritten again and again mustn't take more and more memory.
   if (fresh_.size() >= 2 * schema.families.size()) Settle(schema);
-  fresh_.push_back({family, stamp, bytes});
+  fresh_.push_back({family, stamp, std::move(bytes)});
 }
 
 void Row::Delete(int64_t until, const Schema& schema) {

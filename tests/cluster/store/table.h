@@ -48,7 +48,7 @@ struct Stamp {
 class Row {
  public:
   // A put's bytes of one family. They are kept as they came, usually until somebody reads the row.
-  void Write(int32_t family, const Piece& bytes, const Stamp& stamp, const Schema& schema);
+  void Write(int32_t family, Piece bytes, const Stamp& stamp, const Schema& schema);
   // What was written up to this time; kLatest: everything.
   void Delete(int64_t until, const Schema& schema);
 

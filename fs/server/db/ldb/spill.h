@@ -77,7 +77,7 @@ class Spill {
   // Rows without values are left out.
   void FinishRow(const RowMeta& meta);
 
-  std::span<const Row> rows() const { return rows_; }
+  const std::deque<Row>& rows() const { return rows_; }
   const std::deque<FamilyWriter>& families() const { return families_; }
   int64_t nKeysWithDelete() const { return nKeysWithDelete_; }
   int64_t nKeysWithHasDeletes() const { return nKeysWithHasDeletes_; }
@@ -99,7 +99,7 @@ class Spill {
   const uint64_t baseTime_;  // row times are stored as their distance from it
   Arena arena_{ArenaDbg::TagSpill};
   std::deque<FamilyWriter> families_;
-  std::vector<Row> rows_;
+  std::deque<Row> rows_;  // a vector would get fresh memory again and again as it grows
   int64_t nKeysWithDelete_ = 0, nKeysWithHasDeletes_ = 0;
   uint64_t totCFSize_ = 0, totKeySize_ = 0;
   int64_t maxOndrelSeq_ = -1;
