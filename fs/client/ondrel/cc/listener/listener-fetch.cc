@@ -66,11 +66,13 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
     WorkerPool::Run([self, shared] { self->FindStart(shared); });
     return;
   }
-  if (!feed->scanner_) feed->InitNewScanner();
+  const bool isFirst = !feed->scanner_;
+  if (isFirst) feed->InitNewScanner();
   if (!feed->fetcher_) {
     feed->state_ = FeedBuffer::kFetching;
-    WorkerPool::Run(
-        [self, shared, scanner = feed->scanner_] { self->ScanDirectly(shared, scanner); });
+    WorkerPool::Run([self, shared, scanner = feed->scanner_, isFirst] {
+      if (!isFirst || !self->JoinFetcher(shared, scanner)) self->ScanDirectly(shared, scanner);
+    });
     return;
   }
   feed->state_ = FeedBuffer::kActive;
@@ -156,39 +158,56 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
   }
 }
 
-// ---- By the partition's own scan, which finds the server
+// ---- Whose server isn't known yet
 
+using Servers = std::vector<RpcBinding*>;
+
+// Null when its tablet isn't known. May wait.
+static const Servers* FindServer(const OndrelStreamInfo& stream, const std::string& key) {
+  const TabletRef tablet = Table::Of(*stream.inode_).tablets().Find(key);
+  int err = 0;
+  return tablet ? stream.vexclient_->cidCache().GetAllBindings(tablet->fid_.cid, false, &err)
+                : nullptr;
+}
+
+// Partitions may begin by the thousand: where the tablet is known, none of them takes a thread until
+// its rows have come. False: it needs a scan of its own.
+bool ListenerImpl::JoinFetcher(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner) {
+  const Servers* const server = FindServer(*feed->sinfo_, scanner->LookAhead().request.startkey());
+  if (!server) return false;
+  MutexLock lock(listenerMtx_);
+  if (feed->scanner_ != scanner) return true;
+  feed->state_ = FeedBuffer::kIdle;
+  SetFetcher(feed.get(), server);
+  Activate(feed.get());
+  return true;
+}
+
+// By the partition's own scan, which finds the server.
 void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
                                 const std::shared_ptr<Scanner>& scanner) {
   const bool hasRows = scanner->FetchData() > 0;
-  const std::vector<RpcBinding*>* server = nullptr;
   const Scanner::Ahead ahead = scanner->LookAhead();
-  const TabletRef tablet =
-      Table::Of(*feed->sinfo_->inode_).tablets().Find(ahead.request.startkey());
-  if (ahead.error == 0 && tablet) {
-    int err = 0;
-    server = feed->sinfo_->vexclient_->cidCache().GetAllBindings(tablet->fid_.cid, false, &err);
-  }
+  const Servers* const server =
+      ahead.error ? nullptr : FindServer(*feed->sinfo_, ahead.request.startkey());
   // Whoever opened the stream last finds it gone, too.
   if (std::abs(ahead.error) == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
-  if (server) {
-    // What the server has told of an earlier reader, as before a seek, doesn't count any more.
-    feed->fetcher_ = FetcherOf(*feed, server);
-    feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
-  }
+  if (server) SetFetcher(feed.get(), server);
   if (std::abs(ahead.error) == ESTALE) RefreshSoon();
   EndFetch(feed.get(), scanner, hasRows);
 }
 
-MessageFetcher* ListenerImpl::FetcherOf(const FeedBuffer& feed,
-                                        const std::vector<RpcBinding*>* server) {
+void ListenerImpl::SetFetcher(FeedBuffer* feed, const Servers* server) {
   std::unique_ptr<MessageFetcher>& fetcher = msgFetcherMap_[server];
   if (!fetcher) {
-    fetcher = std::make_unique<MessageFetcher>(feed.sinfo_->vexclient_, feed.sinfo_->user_, server);
+    fetcher =
+        std::make_unique<MessageFetcher>(feed->sinfo_->vexclient_, feed->sinfo_->user_, server);
   }
-  return fetcher.get();
+  // What the server has told of an earlier reader, as before a seek, doesn't count any more.
+  feed->fetcher_ = fetcher.get();
+  feed->activatedAtSeq_ = ++fetcher->seq_;
 }
 
 void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,

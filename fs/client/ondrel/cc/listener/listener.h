@@ -250,9 +250,11 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
   void FindStart(const FeedBufferRef& feed) VEXA_EXCLUDES(listenerMtx_);
+  bool JoinFetcher(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
+      VEXA_EXCLUDES(listenerMtx_);
   void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
       VEXA_EXCLUDES(listenerMtx_);
-  MessageFetcher* FetcherOf(const FeedBuffer& feed, const std::vector<RpcBinding*>* server)
+  void SetFetcher(FeedBuffer* feed, const std::vector<RpcBinding*>* server)
       VEXA_REQUIRES(listenerMtx_);
   void WakeFetcher(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
   void RunFetcher(MessageFetcher* fetcher) VEXA_EXCLUDES(listenerMtx_);
