@@ -106,6 +106,21 @@ TEST(TierReadAheadRules, NothingIsLeftOutOrFetchedTwice) {
   }
 }
 
+TEST(TierReadAheadRules, OneWindowOfAKindAtATime) {
+  RAState state;
+  const auto read = [&](uint64_t at) {
+    const auto windows = state.TrackRead(at, kMiB / 2, kNoEnd);
+    return Name(windows.tokens) + " " + Name(windows.advise);
+  };
+  EXPECT_EQ(read(0), "0+2 0+1");
+  EXPECT_EQ(read(kMiB / 2), "- -");
+  // Also for a reader who begins anew elsewhere.
+  for (const uint64_t at : {50, 70, 90, 110, 130}) EXPECT_EQ(read(at * kMiB), "- -");
+  EXPECT_EQ(read(131 * kMiB), "- -");
+  state.Fetched(true);
+  EXPECT_EQ(read(131 * kMiB + kMiB / 2), "132+4 -");
+}
+
 class TierReadAheadTest : public test::ClientTest {
  protected:
   static constexpr size_t kSize = 9 * kMiB + 12345;

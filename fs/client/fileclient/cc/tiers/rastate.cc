@@ -4,18 +4,23 @@
 
 namespace vexa::fs {
 
+void RAState::BeginAt(uint64_t window) {
+  const bool tokens = ra_.isFetching, advice = adviseRA_.isFetching;
+  *this = {};
+  ra_.isFetching = tokens;
+  adviseRA_.isFetching = advice;
+  raWindow_ = window;
+}
+
 bool RAState::Follows(uint64_t offset, uint32_t length) {
   constexpr uint32_t kMostBehind = 3, kMostMisses = 4;
   const uint64_t window = offset / kWindow;
   if (window + 1 < raWindow_) {
-    if (++raMisses_ > kMostBehind) *this = {};
+    if (++raMisses_ > kMostBehind) BeginAt(0);
     return false;
   }
   if (window >= raWindow_ + kTracked) {
-    if (++raMisses_ > kMostMisses) {
-      *this = {};
-      raWindow_ = window + 1;
-    }
+    if (++raMisses_ > kMostMisses) BeginAt(window + 1);
     return false;
   }
 

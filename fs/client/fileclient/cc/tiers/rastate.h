@@ -37,6 +37,8 @@ class RAState {
     uint32_t size;     // in MiB
   };
 
+  // Forgets the reader; what is being fetched goes on.
+  void BeginAt(uint64_t window);
   // Whether the reader goes on where he was.
   bool Follows(uint64_t offset, uint32_t length);
   struct Ahead {
