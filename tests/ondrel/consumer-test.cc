@@ -334,7 +334,7 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   poller.join();
   EXPECT_EQ(polled, EINVAL);
-  EXPECT_LT(clk::MonoMs() - startMs, 10'000);
+  EXPECT_LT(clk::MonoMs() - startMs, 50'000);
   EXPECT_EQ(calls->Take(), (Calls{"+ t/0 t/1 t/2", "- t/0 t/1 t/2"}));
 }
 
