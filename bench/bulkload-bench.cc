@@ -1,15 +1,13 @@
 // Bulk loads beside the same bytes written to files by as many threads. Each finds an empty table:
 // what the local cluster has to do to replace rows says nothing about the loads, and while it keeps
 // several versions of them, it fetches fresh memory.
-#include <unistd.h>
-
 #include <cstdio>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "bench/tablerows.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
@@ -19,7 +17,6 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/bulkloader.h"
 #include "fs/proto/dbserver.pb.h"
-#include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -72,26 +69,19 @@ void Load(const InodeRef& table, const std::vector<std::string>& keys, const std
 
 void WriteFiles(const std::vector<InodeRef>& files) {
   static const std::string data = test::SomeBytes(1 << 20);
-  std::vector<std::thread> threads;
-  for (const InodeRef& file : files) {
-    threads.emplace_back([&] {
-      InodePlus stream(file, OUTPUT_STREAM, nullptr);
-      for (size_t done = 0; done < kRows * kRowSize / files.size(); done += data.size()) {
-        stream.write(data.data(), static_cast<uint32_t>(data.size()));
-      }
-      stream.closeFile(true);
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
+  bench::InThreads(static_cast<int>(files.size()), [&](int i) {
+    InodePlus stream(files[static_cast<size_t>(i)], OUTPUT_STREAM, nullptr);
+    for (size_t done = 0; done < kRows * kRowSize / files.size(); done += data.size()) {
+      stream.write(data.data(), static_cast<uint32_t>(data.size()));
+    }
+    stream.closeFile(true);
+  });
 }
 
 void Run() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
-  std::vector<std::string> keys;
-  for (size_t i = 0; i < kRows; ++i) keys.push_back("key" + std::to_string(100000 + i));
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
+  const std::vector<std::string> keys = bench::MakeKeys(kRows);
   const std::string value = EncodedValue();
   for (const bool isIncremental : {false, true}) {
     const InodeRef table = MakeTable(*client, isIncremental);
@@ -108,8 +98,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "bench/bare.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/streams.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
@@ -166,8 +167,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/common/gtrace.h"
 #include "fs/rpc/dispatch.h"
@@ -47,12 +48,6 @@ class PlainQueue {
   std::deque<GlobalDispatchWA*> steps_;
 };
 
-void OnThreads(int count, auto body) {
-  std::vector<std::thread> threads;
-  for (int t = 0; t < count; ++t) threads.emplace_back(body, t);
-  for (std::thread& t : threads) t.join();
-}
-
 void Scheduler() {
   constexpr int kQueue = GlobalDispatch::CpuQ_IOMgr;
   std::thread([] {
@@ -71,7 +66,7 @@ void Scheduler() {
     const auto flood = [&](auto post) {
       return [&steps, posters, post] {
         std::atomic<int> left{kPosts};
-        OnThreads(posters, [&](int t) {
+        bench::InThreads(posters, [&](int t) {
           for (int i = t; i < kPosts; i += posters) {
             post(
                 &steps[i], [](void* arg, int) { --*static_cast<std::atomic<int>*>(arg); }, &left);
@@ -122,7 +117,7 @@ void Trace() {
       "million/s");
   for (const int threads : {1, 16}) {
     const auto points = [threads] {
-      OnThreads(threads, [&](int) {
+      bench::InThreads(threads, [&](int) {
         for (int i = 0; i < kPoints / threads; ++i) {
           TRACE(Client, ERROR, "read of %s at %d, error %d", "/some/file", i, 5);
         }
@@ -130,7 +125,7 @@ void Trace() {
     };
     static FILE* const null = fopen("/dev/null", "w");
     const auto prints = [threads] {
-      OnThreads(threads, [&](int) {
+      bench::InThreads(threads, [&](int) {
         for (int i = 0; i < kPoints / threads; ++i) {
           timespec now;
           clock_gettime(CLOCK_REALTIME, &now);

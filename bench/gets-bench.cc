@@ -1,24 +1,19 @@
 // Reads of rows by key beside the same requests sent bare, as many at a time.
-#include <unistd.h>
-
-#include <atomic>
 #include <cstdio>
 #include <deque>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/support/cluster.h"
 
 namespace vexa::fs {
 namespace {
@@ -72,42 +67,22 @@ struct Bare {
   CredentialsMsg creds;
 };
 
-// Calls get(i) for each i, from several threads.
-template <typename F>
-void InThreads(int numThreads, size_t count, F get) {
-  std::atomic<size_t> next{0};
-  std::vector<std::thread> threads;
-  for (int t = 0; t < numThreads; ++t) {
-    threads.emplace_back([&] {
-      for (size_t i; (i = next++) < count;) get(i);
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
-}
-
 void Run() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   const InodeRef table = bench::MakeTable(*client, Keys(), kRowSize);
   if (!table) return;
   const Bare bare(*client, table.get());
   bench::Compare(
       "10,000 rows by one get", "bare requests", kRows * kRowSize,
       [&] { Get(table.get(), 0, kRows); },
-      [&] { InThreads(16, kRows / 100, [&](size_t i) { bare.Get(i * 100, 100); }); });
-  bench::Compare(
-      "single gets, 8 threads", "bare requests", kRows * kRowSize,
-      [&] { InThreads(8, kRows, [&](size_t i) { Get(table.get(), i, 1); }); },
-      [&] { InThreads(8, kRows, [&](size_t i) { bare.Get(i, 1); }); });
+      bench::Shared(16, kRows / 100, [&](size_t i) { bare.Get(i * 100, 100); }));
+  bench::Compare("single gets, 8 threads", "bare requests", kRows * kRowSize,
+                 bench::Shared(8, kRows, [&](size_t i) { Get(table.get(), i, 1); }),
+                 bench::Shared(8, kRows, [&](size_t i) { bare.Get(i, 1); }));
 }
 
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "bench/bare.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
@@ -32,13 +32,6 @@ void Check(bool good, const char* what) {
   perror(what);
   fflush(stdout);
   _exit(1);
-}
-
-template <typename F>
-void InThreads(F f) {
-  std::vector<std::thread> threads;
-  for (size_t i = 0; i < kThreads; ++i) threads.emplace_back(f, i);
-  for (std::thread& t : threads) t.join();
 }
 
 // ---- File data
@@ -82,12 +75,12 @@ void FileData(hdfsFS fs, BareConnection* bare) {
     const std::string other = "bare, 8 x " + std::to_string(request >> 10) + " KiB";
     bench::Compare(
         "8 threads write a file each (0.7)", other.c_str(), kAll,
-        [&] { InThreads([&](size_t i) { Write(fs, name(i), kEach); }); },
+        [&] { bench::InThreads(kThreads, [&](size_t i) { Write(fs, name(i), kEach); }); },
         [&] { bare->Move(BareConnection::kWrite, kAll, request, kThreads); });
   }
   bench::Compare(
       "8 threads read a file each (0.7)", "bare, 8 at a time", kAll,
-      [&] { InThreads([&](size_t i) { Read(fs, name(i), kEach, kMiB); }); },
+      [&] { bench::InThreads(kThreads, [&](size_t i) { Read(fs, name(i), kEach, kMiB); }); },
       [&] { bare->Move(BareConnection::kRead, kAll, kMiB, kThreads); });
   for (size_t i = 0; i < kThreads; ++i) Write(fs, name(i), 0);
 }
@@ -132,9 +125,9 @@ void SmallFiles(hdfsFS fs, test::LocalCluster* cluster) {
   std::mutex sending, receiving;
   bench::Compare(
       "small files from 8 threads (0.67)", "a shared bare connection", kFiles,
-      [&] { InThreads([&](size_t i) { OpenReadClose(fresh, i, kThreads); }); },
+      [&] { bench::InThreads(kThreads, [&](size_t i) { OpenReadClose(fresh, i, kThreads); }); },
       [&] {
-        InThreads([&](size_t first) {
+        bench::InThreads(kThreads, [&](size_t first) {
           test::RawClient::Reply reply;
           for (size_t i = first; i < requests.size(); i += kThreads) {
             {
@@ -167,8 +160,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

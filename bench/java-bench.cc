@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -134,8 +135,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -1,17 +1,14 @@
 // Rows that a Java program puts beside the same rows of a C program.
 #include <jni.h>
-#include <unistd.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <deque>
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
-#include "tests/support/cluster.h"
 #include "tests/support/jvm.h"
 #include "tests/support/tablenatives.h"
 
@@ -43,10 +40,8 @@ class JavaRows {
 };
 
 void Run() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   const std::vector<std::string> keys = bench::MakeKeys(kRows);
   const InodeRef table = bench::MakeTable(*client, keys, 100);
   const int family = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
@@ -78,8 +73,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

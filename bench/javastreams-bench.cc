@@ -1,11 +1,10 @@
 // Messages that a Java program produces, beside those of a C program.
 #include <jni.h>
-#include <unistd.h>
 
-#include <cstdio>
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/streams.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
@@ -97,8 +96,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -1,10 +1,9 @@
 // Inserts into a key-value store: many on their way beside one after another.
-#include <unistd.h>
-
 #include <array>
 #include <cstdio>
 #include <semaphore>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/tables/dbclient/kvtable.h"
@@ -76,8 +75,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -1,34 +1,23 @@
 // The calls of a mount's daemon, without a kernel. Lookups, attributes and small reads in many
 // directories, all answered by servers: 64 at a time beside one after another, and beside blocking
 // calls from 64 threads. Then what reads and writes allocate that need no server.
-
 #include <fcntl.h>
 
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <new>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_files.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_mount.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "tests/support/cluster.h"
-
-static thread_local size_t allocations = 0;
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* const memory = malloc(size)) return memory;
-  abort();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -122,16 +111,12 @@ bool Call(What what, File& file) {
 auto Blocking(What what) {
   return [what] {
     std::atomic<int> next{0};
-    std::vector<std::thread> threads;
-    for (int t = 0; t < kAtOnce; ++t) {
-      threads.emplace_back([&next, what] {
-        fusePopulateUserInfo(fs, 0, 0, 0);
-        for (int i; (i = next++) < kOps;) {
-          Require(Call(what, files[static_cast<size_t>(i) % files.size()]), "a call");
-        }
-      });
-    }
-    for (std::thread& t : threads) t.join();
+    bench::InThreads(kAtOnce, [&](int) {
+      fusePopulateUserInfo(fs, 0, 0, 0);
+      for (int i; (i = next++) < kOps;) {
+        Require(Call(what, files[static_cast<size_t>(i) % files.size()]), "a call");
+      }
+    });
   };
 }
 
@@ -140,27 +125,28 @@ struct Counted {
   File& file;
   Results r = {};
   SyncWrapper* done = nullptr;
-  size_t there = 0;  // on the library's thread until then
+  long there = 0;  // on the library's thread until then
 
   static void Done(void* arg, int result) {
     auto* const self = static_cast<Counted*>(arg);
     Require(result == int{kBytes}, "a call");
     if (self->r.count) self->r.Release(self->file);
-    self->there = allocations;
+    self->there = bench::allocationsOfThread;
     SyncWrapper::Signal(self->done, 0);
   }
   template <typename Start>
   void Run(const char* what, Start start) {
     constexpr int kWarm = 2'000, kCounted = 2'000;
-    size_t before = 0;
+    long before = 0;
     for (int i = 0; i < kWarm + kCounted; ++i) {
-      if (i == kWarm) before = allocations + there;
+      if (i == kWarm) before = bench::allocationsOfThread + there;
       SyncWrapper wrapper;
       done = &wrapper;
       start(i);
       wrapper.Wait();
     }
-    printf("%-36s %5.2f (0)\n", what, static_cast<double>(allocations + there - before) / kCounted);
+    printf("%-36s %5.2f (0)\n", what,
+           static_cast<double>(bench::allocationsOfThread + there - before) / kCounted);
   }
 };
 

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
@@ -19,22 +20,14 @@ constexpr int kOps = 400'000;  // of all threads together
 constexpr int kThings = 64;
 
 template <typename Body>
-auto OnThreads(int count, Body body) {
-  return [count, body] {
-    std::vector<std::thread> threads;
-    for (int t = 0; t < count; ++t) {
-      threads.emplace_back([=] {
-        for (int i = t; i < kOps; i += count) body(i * 7 % kThings);
-      });
-    }
-    for (std::thread& t : threads) t.join();
-  };
+auto OnThings(int threads, Body body) {
+  return bench::Shared(threads, kOps, [=](int i) { body(i * 7 % kThings); });
 }
 
 template <typename Body>
 void CompareThreads(const std::string& what, Body body) {
-  bench::Compare((what + ", 8 threads").c_str(), "one thread", kOps, OnThreads(8, body),
-                 OnThreads(1, body), "million/s");
+  bench::Compare((what + ", 8 threads").c_str(), "one thread", kOps, OnThings(8, body),
+                 OnThings(1, body), "million/s");
 }
 
 const Fid kRoot(1, 16, 2);
@@ -83,7 +76,7 @@ void Main() {
   constexpr int kMessages = kOps / 100;
   bench::Compare(
       "known path", "a hundredth of a message and back", kOps,
-      OnThreads(1, names.Lookup(names.known)),
+      OnThings(1, names.Lookup(names.known)),
       [&] {
         char byte = 0;
         for (int i = 0; i < kMessages; ++i) {

@@ -1,10 +1,9 @@
 // Names against the local cluster: what is known must cost next to nothing, for any number of
 // threads, and listings little more than their replies.
-
 #include <cstdio>
 #include <cstdlib>
-#include <thread>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -14,7 +13,6 @@
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
-#include "tests/support/cluster.h"
 #include "tests/support/manyfiles.h"
 
 namespace vexa::fs {
@@ -26,25 +24,10 @@ void Require(int err, const char* what) {
   abort();
 }
 
-template <typename Body>
-auto OnThreads(int threads, int times, Body body) {
-  return [=] {
-    std::vector<std::thread> running;
-    for (int t = 0; t < threads; ++t) {
-      running.emplace_back([=] {
-        for (int i = t; i < times; i += threads) body(i);
-      });
-    }
-    for (std::thread& t : running) t.join();
-  };
-}
-
 void Main() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   int err = 0;
-  VexClient* const client = connectCluster("local", {}, &err);
-  Require(err, "connect");
 
   Fid dir;
   MkdirsOptions options;
@@ -75,12 +58,12 @@ void Main() {
     VexClntFileAttr attr;
     Require(GetAttr(*client, open[i % kOpen]->primaryFid(), &attr, true), "getattr");
   };
-  bench::Compare("known path", "a hundredth of a small call", kOps, OnThreads(1, kOps, lookup),
-                 OnThreads(1, kOps / 100, call), "million/s");
-  bench::Compare("known path, 8 threads", "one thread", kOps, OnThreads(8, kOps, lookup),
-                 OnThreads(1, kOps, lookup), "million/s");
+  bench::Compare("known path", "a hundredth of a small call", kOps, bench::Shared(1, kOps, lookup),
+                 bench::Shared(1, kOps / 100, call), "million/s");
+  bench::Compare("known path, 8 threads", "one thread", kOps, bench::Shared(8, kOps, lookup),
+                 bench::Shared(1, kOps, lookup), "million/s");
   bench::Compare("attributes of open files, 8 threads", "one thread", kOps,
-                 OnThreads(8, kOps, getattr), OnThreads(1, kOps, getattr), "million/s");
+                 bench::Shared(8, kOps, getattr), bench::Shared(1, kOps, getattr), "million/s");
   cluster.Log();
   WalkResult found;
   Require(LookupFid(*client, paths[0], {.skipCache = true}, &found), "lookup");

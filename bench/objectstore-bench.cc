@@ -1,6 +1,5 @@
 // The object-store gateway's calls beside what they are made of: streams, and bare requests.
 #include <fcntl.h>
-#include <malloc.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -8,11 +7,12 @@
 #include <cstdlib>
 #include <functional>
 #include <memory>
-#include <new>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -28,16 +28,6 @@
 #include "fs/rpc/dispatch.h"
 #include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
-
-static std::atomic<size_t> allocations{0};
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* const memory = malloc(size)) return memory;
-  abort();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -58,13 +48,6 @@ int Ask(void (*call)(Params...), Args... args) {
 
 void Check(int err, const char* what) {
   if (err) printf("%s: error %d\n", what, err);
-}
-
-template <typename F>
-void InThreads(int count, F f) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(f, i);
-  for (std::thread& t : threads) t.join();
 }
 
 // ---- Whole files, in pages that are given away
@@ -261,13 +244,13 @@ void SyncEach(const InodeRef& file) {
 // Once all pools are warm.
 void CountAllocations(const char* call, const std::function<void(int)>& make) {
   constexpr int kTimes = 2000;
-  size_t before = 0;
+  long before = 0;
   for (int i = 0; i < 2 * kTimes; ++i) {
-    if (i == kTimes) before = allocations;
+    if (i == kTimes) before = bench::allocations;
     make(i);
   }
   printf("allocations for each %s of 100 bytes: %.3f\n", call,
-         static_cast<double>(allocations - before) / kTimes);
+         static_cast<double>(bench::allocations - before) / kTimes);
 }
 
 void CountAllocations() {
@@ -305,8 +288,8 @@ void Run() {
   for (int i = 0; i < 8; ++i) written.push_back(test::NewFile(Client()));
   bench::Compare(
       "eight files written behind", "eight streams", 8 * kFileSize,
-      [&] { InThreads(8, [&](int i) { WriteBehind(written[i]->primaryFid(), data); }); },
-      [&] { InThreads(8, [&](int i) { WriteStream(written[i], data); }); });
+      [&] { bench::InThreads(8, [&](int i) { WriteBehind(written[i]->primaryFid(), data); }); },
+      [&] { bench::InThreads(8, [&](int i) { WriteStream(written[i], data); }); });
 
   bench::Compare(
       "objects of 4 KiB, 64 at a time", "their requests", kObjects,
@@ -328,8 +311,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -1,15 +1,13 @@
 // Records on their way into a stream: small ones beside the encoder of their rows, large ones
 // beside the same bytes on a bare connection.
-#include <unistd.h>
-
 #include <cstdio>
 #include <deque>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "bench/bare.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/streams.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
@@ -36,15 +34,11 @@ void Done(int err, OndrelHandle, int, int64_t, void*) {
 
 // Each thread has its own partitions; one thread has one.
 void Send(OndrelProducer* producer, Records* records, size_t numThreads) {
-  std::vector<std::thread> threads;
-  for (size_t t = 0; t < numThreads; ++t) {
-    threads.emplace_back([=] {
-      for (size_t i = t; i < records->all.size(); i += numThreads) {
-        producer->Send(&records->all[i], Done, nullptr, true);
-      }
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
+  bench::InThreads(numThreads, [&](size_t t) {
+    for (size_t i = t; i < records->all.size(); i += numThreads) {
+      producer->Send(&records->all[i], Done, nullptr, true);
+    }
+  });
   producer->Flush();
   Streams::Empty();
 }
@@ -89,8 +83,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -4,19 +4,11 @@
 #include <semaphore>
 #include <thread>
 
+#include "bench/allocations.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "tests/rdma/peers.h"
 #include "tests/rdma/rawpair.h"
-
-static std::atomic<long> allocations{0};
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* const memory = malloc(size)) return memory;
-  abort();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -46,14 +38,14 @@ class RdmaBench : public Peers {
         bench::Compare(
             what, "direct posts", static_cast<size_t>(count) * pages * kPage,
             [&] {
-              const long before = allocations;
+              const long before = bench::allocations;
               bench.Ours(pages, atOnce, count);
-              ours = allocations - before;
+              ours = bench::allocations - before;
             },
             [&] {
-              const long before = allocations;
+              const long before = bench::allocations;
               Direct(*direct, pages, together, count);
-              theirs = allocations - before;
+              theirs = bench::allocations - before;
             });
         printf("%36.3f allocations more for each\n", static_cast<double>(ours - theirs) / count);
       }
@@ -133,8 +125,4 @@ class RdmaBench : public Peers {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::RdmaBench::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::RdmaBench::Run); }

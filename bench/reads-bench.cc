@@ -1,22 +1,19 @@
 // Reads of open files beside a bare connection that moves the same bytes in requests of the same
 // size, as many at a time.
 #include <malloc.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "bench/bare.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/common/compressor.h"
-#include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -35,33 +32,16 @@ void ReadAll(const InodeRef& file, uint32_t step) {
   stream.closeFile(false);
 }
 
-template <typename F>
-void InThreads(int count, F f) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(f, i);
-  for (std::thread& t : threads) t.join();
-}
-
 size_t HeapBytes() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
 
 void Run() {
   BareConnection bare;  // before there are threads
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
-  const auto make = [client](const test::StoredAs& as) {
-    const std::string piece = test::SomeBytes(1 << 20);
-    InodeRef file = test::NewFile(*client, as);
-    for (uint64_t at = 0; at < kFileSize; at += piece.size()) {
-      test::Store(*client, file.get(), at, piece, as);
-    }
-    return file;
-  };
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   std::vector<InodeRef> plain, packed;
   for (int i = 0; i < 8; ++i) {
-    plain.push_back(make({}));
-    packed.push_back(make({.compressor = CompressionType::LZ4}));
+    plain.push_back(test::NewFileOf(*client, kFileSize));
+    packed.push_back(test::NewFileOf(*client, kFileSize, {.compressor = CompressionType::LZ4}));
   }
 
   for (const bool local : {false, true}) {
@@ -75,18 +55,18 @@ void Run() {
     }
     bench::Compare(
         "eight readers", "bare, 8 x 256 KiB", 8ul * kFileSize,
-        [&] { InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); },
+        [&] { bench::InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); },
         [&] { bare.Move(BareConnection::kRead, 8ul * kFileSize, 256 << 10, 8); });
     bench::Compare(
         "eight readers of LZ4", "plain ones", 8ul * kFileSize,
-        [&] { InThreads(8, [&](int i) { ReadAll(packed[i], 1 << 20); }); },
-        [&] { InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); });
+        [&] { bench::InThreads(8, [&](int i) { ReadAll(packed[i], 1 << 20); }); },
+        [&] { bench::InThreads(8, [&](int i) { ReadAll(plain[i], 1 << 20); }); });
     constexpr uint32_t kPiece = 128 << 10;
     InodePlus stream(plain[0], INPUT_STREAM, nullptr);
     bench::Compare(
         "positional reads, 16 threads", "bare, 16 x 128 KiB", 8ul * kFileSize,
         [&] {
-          InThreads(16, [&](int i) {
+          bench::InThreads(16, [&](int i) {
             std::vector<char> buffer(kPiece);
             for (uint32_t at = 0; at < kFileSize / 2; at += kPiece) {
               stream.pread((at + i * (kFileSize / 16)) % kFileSize, buffer.data(), kPiece);
@@ -109,8 +89,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

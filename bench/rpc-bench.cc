@@ -4,7 +4,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -12,6 +11,8 @@
 #include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/mutex.h"
@@ -21,16 +22,6 @@
 #include "tests/cluster/services/echo.h"
 #include "tests/support/cluster.h"
 #include "tests/support/rawclient.h"
-
-static std::atomic<long> allocations{0};
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* const memory = malloc(size)) return memory;
-  abort();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -51,21 +42,17 @@ template <typename Call>
 Speed Measure(int numThreads, Call call) {
   const int each = kCallsPerRound / numThreads;
   std::vector<double> latencies(static_cast<size_t>(each * numThreads));
-  std::vector<std::thread> threads;
   const auto start = Clock::now();
-  for (int t = 0; t < numThreads; ++t) {
-    threads.emplace_back([&, t] {
-      auto last = Clock::now();
-      for (int i = 0; i < each; ++i) {
-        call();
-        const auto now = Clock::now();
-        latencies[static_cast<size_t>(t * each + i)] =
-            std::chrono::duration<double>(now - last).count();
-        last = now;
-      }
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
+  bench::InThreads(numThreads, [&](int t) {
+    auto last = Clock::now();
+    for (int i = 0; i < each; ++i) {
+      call();
+      const auto now = Clock::now();
+      latencies[static_cast<size_t>(t * each + i)] =
+          std::chrono::duration<double>(now - last).count();
+      last = now;
+    }
+  });
   const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
   const auto p99 = latencies.begin() + static_cast<ptrdiff_t>(latencies.size() * 99 / 100);
   std::nth_element(latencies.begin(), p99, latencies.end());
@@ -112,9 +99,9 @@ void Allocations(RpcBinding* binding) {
     }
   };
   for (int i = 0; i < 100; ++i) call();
-  const long before = allocations;
+  const long before = bench::allocations;
   for (int i = 0; i < 1000; ++i) call();
-  printf("allocations of a call: %.2f\n", static_cast<double>(allocations - before) / 1000);
+  printf("allocations of a call: %.2f\n", static_cast<double>(bench::allocations - before) / 1000);
 }
 
 void SmallCalls(RpcBinding* binding, uint16_t port) {
@@ -188,25 +175,21 @@ void BulkData(RpcBinding* binding, uint16_t port) {
     request.set_addr(length);
     const std::string body = request.SerializeAsString();
     const auto ours = [&] {
-      std::vector<std::thread> threads;
-      for (int t = 0; t < kOutstanding; ++t) {
-        threads.emplace_back([&] {
-          std::vector<char> data(length);
-          iovec iov = {data.data(), length};
-          Ipv4AddrMsg reply;
-          for (int i = 0; i < each; ++i) {
-            if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
-                                              .procedure = Echo::kRead,
-                                              .request = {.msg = &request},
-                                              .reply = &reply,
-                                              .iov = &iov,
-                                              .iovlen = 1})) {
-              abort();
-            }
+      bench::InThreads(kOutstanding, [&](int) {
+        std::vector<char> data(length);
+        iovec iov = {data.data(), length};
+        Ipv4AddrMsg reply;
+        for (int i = 0; i < each; ++i) {
+          if (RpcThr::SendRequest(binding, {.program = Echo::kProgram,
+                                            .procedure = Echo::kRead,
+                                            .request = {.msg = &request},
+                                            .reply = &reply,
+                                            .iov = &iov,
+                                            .iovlen = 1})) {
+            abort();
           }
-        });
-      }
-      for (std::thread& thread : threads) thread.join();
+        }
+      });
     };
     test::RawClient::Reply reply;
     const auto plain = [&] {

@@ -1,18 +1,15 @@
 // Scans of a table beside the same requests sent bare, one after the other.
-#include <unistd.h>
-
 #include <cstdio>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/rpc/rpcthr.h"
-#include "tests/support/cluster.h"
 
 namespace vexa::fs {
 namespace {
@@ -53,10 +50,8 @@ void ScanBare(VexClient& client, Inode* table) {
 }
 
 void Run() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   const InodeRef table = bench::MakeTable(*client, bench::MakeKeys(kRows), kRowSize);
   if (!table) return;
   const auto compare = [&](const char* what) {
@@ -72,8 +67,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -1,10 +1,8 @@
 // Streams through their C API, beside the producer and the consumer behind it.
-#include <unistd.h>
-
-#include <cstdio>
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/streams.h"
 #include "fs/client/ondrel/cc/api/streams.h"
@@ -98,8 +96,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

@@ -23,16 +23,22 @@ inline std::vector<std::string> MakeKeys(size_t count) {
   return keys;
 }
 
-// Each row has one cell of that size.
-inline InodeRef MakeTable(VexClient& client, const std::vector<std::string>& keys,
-                          size_t valueSize) {
+// With a family "f".
+inline InodeRef NewTable(VexClient& client, const char* name) {
   Fid fid;
-  CreateTableRPC(client, {.name = "t", .parent = client.GetRootFid(), .mode = 0644}, &fid, nullptr);
+  CreateTableRPC(client, {.name = name, .parent = client.GetRootFid(), .mode = 0644}, &fid,
+                 nullptr);
   ColumnFamilyAttr family;
   family.mutable_schfamily()->set_maxversions(1);
   CreateColumnFamily(client, fid, "f", family, nullptr);
   int err = 0;
-  InodeRef table = OpenTableWithFid(client, fid, nullptr, true, &err);
+  return OpenTableWithFid(client, fid, nullptr, true, &err);
+}
+
+// Each row has one cell of that size.
+inline InodeRef MakeTable(VexClient& client, const std::vector<std::string>& keys,
+                          size_t valueSize) {
+  InodeRef table = NewTable(client, "t");
   if (!table) return {};
   const int id = static_cast<int>(Table::Of(*table).schema().Get()->families.at(0).id);
   const std::string value(valueSize, 'v');
@@ -44,7 +50,8 @@ inline InodeRef MakeTable(VexClient& client, const std::vector<std::string>& key
     put.rc.columnFamilies[0].id = id;
     puts.push_back(&put);
   }
-  err = apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true});
+  const int err =
+      apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true});
   if (err) printf("the rows weren't put: %d\n", err);
   return table;
 }

@@ -1,13 +1,12 @@
 // Reads of files that lie in a storage tier, beside the same ones with their own servers.
-#include <stdlib.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <string>
 #include <vector>
 
+#include "bench/program.h"
 #include "bench/ratio.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
@@ -22,13 +21,6 @@ namespace {
 
 constexpr uint32_t kFileSize = 64 << 20;
 constexpr uint32_t kMiB = 1 << 20;
-
-InodeRef Make(VexClient& client, const test::StoredAs& as) {
-  const std::string piece = test::SomeBytes(kMiB);
-  InodeRef file = test::NewFile(client, as);
-  for (uint64_t at = 0; at < kFileSize; at += kMiB) test::Store(client, file.get(), at, piece, as);
-  return file;
-}
 
 // The tier keeps its data in files of this size.
 void Offload(test::LocalCluster& cluster, Inode* file, uint32_t tierFileSize) {
@@ -50,15 +42,14 @@ uint32_t ReadAll(const InodeRef& file) {
 }
 
 void Run() {
-  test::LocalCluster cluster;
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
+  bench::OwnCluster cluster;
+  VexClient* const client = cluster.client;
   g_clientSettings.configuredLocalIO = false;
 
   for (const int compressor : {-1, int{CompressionType::LZ4}}) {
     const test::StoredAs as = {.compressor = compressor};
-    const InodeRef here = Make(*client, as), tiered = Make(*client, as);
+    const InodeRef here = test::NewFileOf(*client, kFileSize, as),
+                   tiered = test::NewFileOf(*client, kFileSize, as);
     Offload(cluster, tiered.get(), kFileSize);
     bench::Compare(
         compressor < 0 ? "one reader" : "one reader of LZ4", "before it was offloaded", kFileSize,
@@ -75,7 +66,7 @@ void Run() {
     cluster.Order("log off");
   }
 
-  const InodeRef scattered = Make(*client, {});
+  const InodeRef scattered = test::NewFileOf(*client, kFileSize);
   Offload(cluster, scattered.get(), 64 << 10);
   InodePlus stream(scattered, INPUT_STREAM, nullptr);
   cluster.Inject({.program = FileServerProgramId, .times = -1, .delayMs = 1});
@@ -93,8 +84,4 @@ void Run() {
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

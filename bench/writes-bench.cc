@@ -1,35 +1,18 @@
 // Writes of open files beside a bare connection that moves the same bytes in requests of the same
 // size, as many at a time.
-#include <malloc.h>
-#include <unistd.h>
-
-#include <atomic>
 #include <cstdio>
-#include <cstdlib>
-#include <new>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
 #include "bench/bare.h"
+#include "bench/program.h"
 #include "bench/ratio.h"
-#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/common/compressor.h"
-#include "tests/support/cluster.h"
 #include "tests/support/storedfile.h"
-
-static thread_local size_t allocations = 0;
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* const memory = malloc(size)) return memory;
-  abort();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace vexa::fs {
 namespace {
@@ -52,20 +35,10 @@ void WriteAll(const InodeRef& file, uint32_t step) {
   if (const int err = stream.closeFile(true)) printf("error %d\n", err);
 }
 
-template <typename F>
-void InThreads(int count, F f) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(f, i);
-  for (std::thread& t : threads) t.join();
-}
-
 void Run() {
   BareConnection bare;  // before there are threads
-  test::LocalCluster cluster({"--secure"});
-  setenv("VEXA_HOME", cluster.home().c_str(), 1);
-  setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
-  VexClient* const client = connectCluster("local", {}, nullptr);
-  if (!client) return;
+  bench::OwnCluster cluster({"--secure"});
+  VexClient* const client = cluster.client;
   std::vector<InodeRef> plain, packed, sealed;
   for (int i = 0; i < 8; ++i) {
     plain.push_back(test::NewFile(*client));
@@ -84,36 +57,32 @@ void Run() {
     }
     bench::Compare(
         "eight writers", "bare, 8 x 128 KiB", 8ul * kFileSize,
-        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); },
+        [&] { bench::InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); },
         [&] { bare.Move(BareConnection::kWrite, 8ul * kFileSize, kRequest, 8); });
     bench::Compare(
         "eight writers of LZ4", "plain ones", 8ul * kFileSize,
-        [&] { InThreads(8, [&](int i) { WriteAll(packed[i], 1 << 20); }); },
-        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
+        [&] { bench::InThreads(8, [&](int i) { WriteAll(packed[i], 1 << 20); }); },
+        [&] { bench::InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
     if (local) continue;  // nothing is encrypted there
     bench::Compare(
         "eight writers of encrypted files", "plain ones", 8ul * kFileSize,
-        [&] { InThreads(8, [&](int i) { WriteAll(sealed[i], 1 << 20); }); },
-        [&] { InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
+        [&] { bench::InThreads(8, [&](int i) { WriteAll(sealed[i], 1 << 20); }); },
+        [&] { bench::InThreads(8, [&](int i) { WriteAll(plain[i], 1 << 20); }); });
   }
 
   InodePlus stream(plain[0], OUTPUT_STREAM, nullptr);
   constexpr size_t kWrites = 100'000;
-  size_t before = 0;
+  long before = 0;
   for (size_t i = 0; i < 2 * kWrites; ++i) {
-    if (i == kWrites) before = allocations;
+    if (i == kWrites) before = bench::allocationsOfThread;
     stream.write(&Data()[i * 100], 100);
   }
   printf("allocations for each write of 100 bytes: %.4f\n",
-         static_cast<double>(allocations - before) / kWrites);
+         static_cast<double>(bench::allocationsOfThread - before) / kWrites);
   stream.closeFile(true);
 }
 
 }  // namespace
 }  // namespace vexa::fs
 
-int main() {
-  vexa::fs::Run();
-  fflush(stdout);
-  _exit(0);
-}
+int main() { vexa::fs::bench::RunAndExit(vexa::fs::Run); }

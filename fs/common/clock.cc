@@ -48,6 +48,10 @@ void SleepMs(int64_t ms) {
     RealSleepMs(1);  // lets others work, as a sleep does
     return;
   }
+  RestMs(ms);
+}
+
+void RestMs(int64_t ms) {
   const int64_t until = MonoMs() + ms;
   for (int64_t left = ms; left > 0; left = until - MonoMs()) RealSleepMs(WaitSliceMs(left));
 }

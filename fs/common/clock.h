@@ -18,6 +18,9 @@ inline int64_t WallMs() { return WallNs() / 1000000; }
 inline int64_t WallSec() { return WallNs() / 1000000000; }
 
 void SleepMs(int64_t ms);
+// Between the passes of a thread that does something now and then. A test can't skip it: the clocks
+// would race on, and the requests of others run out of time.
+void RestMs(int64_t ms);
 
 // How long a system call (epoll_wait, poll) may wait at a stretch when `ms` are left until
 // something is due; -1, for ever, stays -1 outside tests. Call again until it is due.

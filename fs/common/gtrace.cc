@@ -79,7 +79,7 @@ int GTrace::Initialize(const char* logFile) {
   return StartThread("vexa.trace", [this] {
     for (;;) {
       FlusherPass();
-      clk::SleepMs(kFlushMs);
+      clk::RestMs(kFlushMs);
     }
   });
 }

@@ -14,6 +14,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -106,11 +107,11 @@ TEST_F(SecurityHelperTest, AsksUntilAZuveDecides) {
   clk::TestTime time;
   time.SkipSleeps();
   for (const auto& c : cases) {
-    const int64_t start = clk::MonoMs();
+    const int64_t start = test::SkippedMs();
     EXPECT_EQ(SecurityHelper::PopulateVexaServerKeyAwait(Zuves(2, c.answers), c.cluster), c.result)
         << c.cluster;
     EXPECT_EQ(asked_, c.answers.size()) << c.cluster;
-    EXPECT_EQ((clk::MonoMs() - start) / 3000, c.waits) << c.cluster;
+    EXPECT_EQ((test::SkippedMs() - start + 100) / 3000, c.waits) << c.cluster;
     EXPECT_EQ(SecurityHelper::CheckTicketPresence(c.cluster, ServerKey), c.result ? ENOENT : 0);
     // Nobody needs to be asked again.
     if (c.result == 0) {

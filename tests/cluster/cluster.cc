@@ -70,7 +70,7 @@ Program* Cluster::Add(std::unique_ptr<Program> program) {
 }
 
 void Cluster::AddOrders() {
-  backstage_.faults.AddOrders(&orders_);
+  backstage_.faults.AddOrders(&orders_, &backstage_.later);
   backstage_.log.AddOrders(&orders_);
   store_.AddOrders(&orders_);
   orders_.Add("servers", "of each: name port running",

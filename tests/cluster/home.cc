@@ -45,16 +45,14 @@ bool Cluster::WriteHome() {
   for (const auto& server : servers_) {
     if (server->name().starts_with("zuve")) line += " 127.0.0.1:" + std::to_string(server->port());
   }
-  // Clients give up after a few tries, so that a test with a dead server ends.
-  std::map<std::string, std::string> coreSite = {{"fs.vexa.hardmount", "false"}};
-  for (const auto& [name, value] : options_.coreSite) coreSite[name] = value;
   // The port is the key of the statistics memory that this home's clients share.
   const std::string port = std::to_string(Find("fs0")->port());
   if (!WriteFile(home / "conf/vexa-clusters.conf", line + "\n") ||
       !WriteFile(home / "conf/brenn.conf", "brenn.server.port=" + port + "\n") ||
       !WriteFile(home / "conf/dbclient.conf", "") || !WriteFile(home / "hostname", "localhost\n") ||
       !WriteFile(home / "hostid", "00000000000" + port + "\n") ||
-      !WriteFile(home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml", CoreSite(coreSite))) {
+      !WriteFile(home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml",
+                 CoreSite(options_.coreSite))) {
     return false;
   }
   if (!secrets_) return true;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "fs/common/mutex.h"
@@ -42,6 +43,16 @@ TEST(ClockTest, SkippedSleepsMoveTheClocks) {
   clk::SleepMs(90'000);
   EXPECT_GE(clk::MonoMs() - mono, 90'000);
   EXPECT_GE(clk::WallMs() - wall, 90'000);
+
+  std::atomic<bool> rested{false};
+  std::thread thread([&] {
+    clk::RestMs(86'400'000);
+    rested = true;
+  });
+  clk::SleepMs(1000);
+  EXPECT_FALSE(rested);
+  time.Advance(86'400'000);
+  thread.join();
 }
 
 }  // namespace

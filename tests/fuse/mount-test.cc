@@ -403,7 +403,7 @@ TEST_P(MountTest, OpeningAndRemovingAtOnce) {
       }
     });
   }
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 300 || (reads <= 10 && i < 30'000); ++i) {
     std::ofstream(path) << "text";
     EXPECT_EQ(unlink(path.c_str()), 0);
   }
@@ -436,7 +436,7 @@ TEST_P(MountTest, ReadingAndReplacingAtOnce) {
       }
     });
   }
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 300 || (reads <= 100 && i < 30'000); ++i) {
     std::ofstream(fresh) << "text";
     EXPECT_EQ(rename(fresh.c_str(), path.c_str()), 0);
   }
@@ -600,14 +600,7 @@ class Twins {
 };
 
 // Requests are made again until they succeed.
-class HardMountTest : public MountTest {
- protected:
-  HardMountTest() : MountTest({"fs.vexa.hardmount=true"}) {}
-};
-INSTANTIATE_TEST_SUITE_P(Calls, HardMountTest, testing::Bool(),
-                         [](const auto& form) { return form.param ? "Blocking" : "Async"; });
-
-TEST_P(HardMountTest, TwoProcessesWhileServersFail) {
+TEST_P(MountTest, TwoProcessesWhileServersFail) {
   struct Shared {
     std::atomic<bool> ends = false;
     std::atomic<int> steps = 0;
@@ -638,7 +631,7 @@ TEST_P(HardMountTest, TwoProcessesWhileServersFail) {
     usleep(200'000);
     cluster_.Start(server);
   }
-  for (int ms = 0; ms < 60'000 && shared->steps < 40; ++ms) usleep(1000);
+  for (int ms = 0; ms < 120'000 && shared->steps < 40; ++ms) usleep(1000);
   shared->ends = true;
   for (const pid_t worker : workers) {
     int status = -1;

@@ -8,8 +8,10 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
@@ -230,6 +232,16 @@ TEST_F(AdminTest, AStreamHasItsNameOnlyWhenItIsComplete) {
     EXPECT_EQ(Lookup(other, &found), 0);
     EXPECT_EQ(admin_->CreateTopic(other + ":t", NoTimestampType), 0);
   }
+}
+
+TEST_F(AdminTest, AnotherClientHasRemovedTheStream) {
+  ASSERT_EQ(admin_->CreateStream(path_, {}, nullptr), 0);
+  ASSERT_EQ(admin_->CreateTopic(path_ + ":t", NoTimestampType), 0);
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_EQ(Unlink(*other, other->GetRootFid(), name_), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  EXPECT_EQ(admin_->CreateStream(path_, {}, nullptr), 0);
+  EXPECT_EQ(admin_->CreateTopic(path_ + ":t", NoTimestampType), 0);
 }
 
 // Whomever the thread served before.

@@ -291,7 +291,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
     EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {offset}, {}, false, queued), 0);
   }
   std::atomic<int> polled{-1};
-  std::thread poller([&, consumer = consumer_] {
+  std::thread poller([&, consumer = consumer_->shared_from_this()] {
     ListenerResultSet results(config_);
     polled = consumer->Poll(&results, 600'000);
   });

@@ -325,7 +325,7 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   calls->onCall = nullptr;
 
   std::atomic<int> polled{-1};
-  std::thread poller([&, consumer = consumer_] {
+  std::thread poller([&, consumer = consumer_->shared_from_this()] {
     ListenerResultSet more(config_);
     polled = consumer->Poll(&more, 60'000);
   });

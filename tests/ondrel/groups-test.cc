@@ -605,15 +605,16 @@ TEST_F(GroupTest, StreamIsRefused) {
 
 TEST_F(GroupTest, WaitingPolls) {
   CreateTopic("t");
-  const int held = cluster_->Inject({.program = OndrelServerProgramId,
-                                     .procedure = SubscriptionProc,
-                                     .times = -1,
-                                     .delayMs = 500});
+  test::Fault slow{.program = OndrelServerProgramId,
+                   .procedure = SubscriptionProc,
+                   .times = -1,
+                   .delayMs = 10'000};
+  int held = cluster_->Inject(slow);
   Member& a = Join("a");
   std::atomic<int> result{-1};
-  const auto poll = [&] {
+  const auto poll = [&, consumer = a.consumer->shared_from_this()] {
     ListenerResultSet results(config_);
-    result = a.consumer->Poll(&results, 0);
+    result = consumer->Poll(&results, 0);
   };
   // Whoever doesn't read, gets nothing.
   time_.Advance(2000);
@@ -623,6 +624,9 @@ TEST_F(GroupTest, WaitingPolls) {
   EXPECT_EQ(a.consumer->Wakeup(), 0);
   first.join();
   EXPECT_EQ(result, EINTR);
+  cluster_->Heal(held);
+  slow.delayMs = 500;
+  held = cluster_->Inject(slow);
 
   EXPECT_EQ(a.consumer->Unsubscribe(), 0);
   Subscribe(&a, {"t"});

@@ -3,10 +3,10 @@
 #include <sys/wait.h>
 
 #include <map>
-#include <set>
 #include <sstream>
 #include <utility>
 
+#include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
@@ -72,15 +72,12 @@ TEST_F(JniListenerTest, JavaProgramsInAGroup) {
     return std::vector<std::string>{"com.vexa.fs.jni.GroupProgram", LibraryPath(), path_, role,
                                     std::to_string(count)};
   };
-  cluster_->Log();
   JavaProgram first(words("one", kMessages / 5)), second(words("two", 0));
-  // Both have to be there when it begins.
-  ASSERT_TRUE(Eventually([] {
-    std::set<std::string> members;
-    for (const Request& request : cluster_->Requests(OndrelServerProgramId, SubscriptionProc)) {
-      members.insert(request.As<SubscriptionRequest>().clientid());
-    }
-    return members.size() == 2;
+  // When it begins both have partitions: the first one gets enough to die of.
+  ASSERT_TRUE(Eventually([this] {
+    ConsumerGroupList groups;
+    EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "g", 20'000, &groups), 0);
+    return groups.entries.size() == 1 && groups.entries[0].listeners.size() == 2;
   }));
   cluster_->Inject({.program = DBServerProgramId,
                     .procedure = PutProc,

@@ -99,7 +99,7 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
   time.SkipSleeps();
   OndrelTopicFeed missing(path_, "t", 2, false);
   feeds = {{.feed = &missing, .time = 0}, {.feed = &other, .time = 0}};
-  EXPECT_EQ(OffsetsForTimes(streams_, 1000, &feeds), ETIME);
+  EXPECT_EQ(OffsetsForTimes(streams_, 20'000, &feeds), ETIME);
   EXPECT_EQ(feeds[0].err, ENOENT);
   EXPECT_EQ(feeds[1].outOffset, 7);
 }

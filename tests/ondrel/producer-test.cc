@@ -14,7 +14,6 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
-#include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
@@ -91,20 +90,6 @@ class ProducerTest : public StreamClientTest {
       EXPECT_EQ(Stored(i), expected[static_cast<size_t>(i)]) << "partition " << i;
     }
   }
-  // Changes the topic "t", as an administrator does.
-  void ChangeTopic(const std::function<void(OndrelTopicMetaEntry*)>& change) {
-    OndrelStreamRef stream;
-    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
-    OndrelTopicMetaEntry old;
-    ASSERT_EQ(LookupTopicMetaEntry(*stream, "t", &old), 0);
-    OndrelTopicMetaEntry changed = old;
-    changed.set_updateseq(old.updateseq() + 1);
-    change(&changed);
-    bool executed = false;
-    ASSERT_EQ(CheckAndPutTopicEntry(*stream, "t", &old, changed, &executed), 0);
-    ASSERT_TRUE(executed);
-  }
-
   int64_t numCounted_ = 0;  // messages, by the keys of their rows
 };
 
@@ -229,7 +214,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
     });
   };
   ASSERT_TRUE(becomes(3));
-  ChangeTopic([](OndrelTopicMetaEntry* t) { t->add_feedids(3); });
+  ChangeTopic("t", [](OndrelTopicMetaEntry* t) { t->add_feedids(3); });
   EXPECT_TRUE(becomes(4));
   isOver = true;
   sender.join();
@@ -240,7 +225,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
   // Its records are lost with it, and the next one creates it anew.
   Sent lost(&cached, "", "lost"), found(&cached, "", "found");
   EXPECT_EQ(lost.Send(producer), 0);
-  ChangeTopic([](OndrelTopicMetaEntry* t) { t->set_isdeleted(true); });
+  ChangeTopic("t", [](OndrelTopicMetaEntry* t) { t->set_isdeleted(true); });
   EXPECT_EQ(producer->Flush(), 0);
   EXPECT_EQ(lost.err, ENOENT);
   ASSERT_TRUE(Eventually([&] {
@@ -406,10 +391,10 @@ TEST_F(ProducerTest, ForgetsIdleTopics) {
        }});
   int32_t numFeeds = 0;
   ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);
-  for (int i = 0; i < 1000 && numForgotten == 0; ++i) {
-    time.Advance(5001);
-    clk::SleepMs(1);
-  }
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(500);
+    return numForgotten > 0;
+  }));
   EXPECT_GE(numRead, 0);
   EXPECT_EQ(numForgotten, 1);
   EXPECT_EQ(producer->Close(), 0);

@@ -73,8 +73,10 @@ TEST_F(StreamClientTest, ActsForItsUser) {
   OndrelConfig config;
   config.SetClientId("me");
   OndrelClient named(OndrelMagic::kNone, &config);
+  const ActAs another(MakeIdentity(creds));
   ASSERT_EQ(named.Connect(nullptr, nullptr), 0);
   EXPECT_EQ(named.config().clientId(), "me");
+  EXPECT_EQ(named.user(), nullptr) << "whom the thread has served last doesn't matter";
 }
 
 }  // namespace

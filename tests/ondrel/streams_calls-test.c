@@ -375,6 +375,7 @@ static void TestArguments(void) {
   streams_consumer_t consumer = NULL;
   EXPECT_REFUSED("Config is NULL\n", streams_config_create(NULL));
   EXPECT_ERR(0, streams_config_create(&config));
+  EXPECT_ERR(0, streams_config_set(config, "streams.buffer.max.time.ms", "600000"));
   EXPECT_REFUSED("Param name is NULL\n", streams_config_set(config, NULL, NULL));
   EXPECT_REFUSED("Invalid streams_config_t\n", streams_config_destroy(t));
 

@@ -33,9 +33,7 @@ class RdmaFiles : public testing::Test {
     ASSERT_TRUE(test::EnterPrivateNetwork("eth1", "10.9.0.1"));
     setenv("SIMULATED_RDMA", "sim0:eth1", 1);
     setenv("VEXA_RDMA_SUPPORT", "true", 1);
-    // A soft mount gives up after three tries, and servers may be away for longer.
-    cluster_ = new test::LocalCluster(
-        {"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false", "fs.vexa.hardmount=true"});
+    cluster_ = new test::LocalCluster({"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     fs_ = hdfsConnect("local", 0);
     ASSERT_TRUE(fs_);
@@ -180,7 +178,8 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
     }
   });
   const uint64_t before = clientStats.load()->brennRdmaReadResp;
-  for (int i = 0; i < 4; ++i) {
+  // On a busy machine it may take a while until one gets through.
+  for (int i = 0; i < 4 || (clientStats.load()->brennRdmaReadResp == before && i < 40); ++i) {
     const std::string content = test::SomeBytes(16 * kMiB, static_cast<uint32_t>(20 + i));
     Write("/trouble", content);
     EXPECT_TRUE(Read("/trouble") == content) << i;

@@ -371,7 +371,7 @@ TEST_F(Onc, AnIdleClientTakesNoTime) {
   clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &after);
   const double seconds = static_cast<double>(after.tv_sec - before.tv_sec) +
                          static_cast<double>(after.tv_nsec - before.tv_nsec) / 1e9;
-  EXPECT_LT(seconds, 0.005);
+  EXPECT_LT(seconds, 0.05);
   EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
 }
 

@@ -272,11 +272,11 @@ TEST(RpcCalls, SilentPeerTimesOut) {
   clk::TestTime time;
   Peer peer;
   RpcBinding* const binding = BindingTo(peer.port());
-  Call usual(binding), brief(binding, "", 5000);
+  Call usual(binding), brief(binding, "", 50'000);
   RpcHeader header;
   Socket socket = peer.Accept();
   ASSERT_TRUE(socket.ReadRequest(&header) && socket.ReadRequest(&header));
-  time.Advance(6000);
+  time.Advance(51'000);
   EXPECT_EQ(ETIMEDOUT, brief.Wait());
   EXPECT_EQ(-1, usual.err);
   time.Advance(300000);
@@ -292,10 +292,10 @@ TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {
   clk::TestTime time;
   Peer peer;
   RpcBinding* const binding = BindingTo(peer.port());
-  Call large(binding, std::string(64 << 20, 'x'), 5000);
+  Call large(binding, std::string(64 << 20, 'x'), 50'000);
   Socket socket = peer.Accept();
   ASSERT_TRUE(socket.AwaitBytes());
-  time.Advance(6000);
+  time.Advance(51'000);
   EXPECT_EQ(ETIMEDOUT, large.Wait());
   RpcHeader header;
   EXPECT_FALSE(socket.ReadRequest(&header));
@@ -355,7 +355,7 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
              return length == sizeof(room) ? 0 : EINVAL;
            },
        .setupIovArg = &reading,
-       .timeoutMs = 5000},
+       .timeoutMs = 50'000},
       [](void* arg, int err) {
         EXPECT_EQ(ETIMEDOUT, err);
         static_cast<Latch*>(arg)->Done();
@@ -367,7 +367,7 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
   ASSERT_TRUE(asked.ReadRequest(&header));
   answering.Answer(header, 100);
   reading.Wait();
-  time.Advance(6000);
+  time.Advance(51'000);
   ended.Wait();
   EXPECT_FALSE(answering.ReadRequest(&header));
   Call next(binding);
@@ -412,10 +412,10 @@ TEST(RpcCalls, WrongLengthsBreakTheConnection) {
   ASSERT_TRUE(socket.ReadRequest(&header));
   socket.Answer(header, 1 << 20);
   ended.Wait();
-  Call behind(binding, "", 5000);
+  Call behind(binding, "", 50'000);
   ASSERT_TRUE(socket.ReadRequest(&header));
   socket.Answer(header);
-  time.Advance(6000);
+  time.Advance(51'000);
   EXPECT_EQ(ETIMEDOUT, behind.Wait());
   EXPECT_FALSE(socket.ReadRequest(&header));
   Call next(binding);

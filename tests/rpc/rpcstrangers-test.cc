@@ -181,8 +181,10 @@ TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
   } while (calls == 0 || calls != Program::calls);
   const RpcBinding* const binding = Program::last;
   ASSERT_TRUE(binding->isConnected());
-  time.Advance(310'000);
-  EXPECT_TRUE(Eventually([=] { return binding->connectState_ == ConnectState::Unusable; }));
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(1000);
+    return binding->connectState_ == ConnectState::Unusable;
+  }));
 }
 
 TEST_F(RpcStrangers, FramesThatNeverEnd) {
@@ -264,10 +266,13 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
     idle.push_back(Connect());
     usleep(100);
   }
-  std::vector<int> files;
-  for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
-  EXPECT_LE(0, files.back()) << errno;
-  for (const int file : files) close(file);
+  EXPECT_TRUE(test::Eventually([] {
+    std::vector<int> files;
+    for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
+    const bool isRoom = files.back() >= 0;
+    for (const int file : files) close(file);  // those that failed are -1
+    return isRoom;
+  }));
   char byte;
   EXPECT_FALSE(idle.front()->Read(&byte, 1));
   EXPECT_TRUE(Call(*idle.back(), kNothing));

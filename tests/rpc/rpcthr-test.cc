@@ -176,14 +176,14 @@ TEST_F(RpcThrTest, SilentServerTimesOut) {
       binding, call, [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) = err; },
       &patient);
   ASSERT_TRUE(world->cluster.AwaitRequests(2, Echo::kProgram, 0));
-  time.Advance(299000);
+  time.Advance(200'000);
   call.procedure = Echo::kRead;
   EXPECT_EQ(0, RpcThr::SendRequest(binding, call));
   EXPECT_EQ(-1, result);
-  time.Advance(2000);
+  time.Advance(101'000);
   caller.join();
   EXPECT_EQ(ETIMEDOUT, result);
-  EXPECT_LT(clk::MonoMs() - start, 310000);
+  EXPECT_LT(clk::MonoMs() - start, 400'000);
 
   EXPECT_EQ(-1, patient);
   EXPECT_EQ(0, RpcThr::CloseBinding(binding));

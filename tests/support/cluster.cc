@@ -1,6 +1,7 @@
 #include "tests/support/cluster.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -64,6 +65,19 @@ std::vector<std::string> OptionsForRdma() {
   return {"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"};
 }
 
+// The library asks a cluster's former addresses first: as long as this process lives, nobody else's
+// cluster may answer there.
+void KeepPort(uint16_t port) {
+  const int keeper = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(keeper, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(port);
+  if (bind(keeper, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) perror("port");
+}
+
 }  // namespace
 
 LocalCluster::LocalCluster(const std::vector<std::string>& options) {
@@ -94,6 +108,10 @@ LocalCluster::LocalCluster(const std::vector<std::string>& options) {
 
 LocalCluster::~LocalCluster() {
   for (const std::string& complaint : Complaints()) ADD_FAILURE() << "on the wire: " << complaint;
+  for (const char* const server : {"zuve0", "zuve1", "zuve2"}) {
+    Stop(server);
+    KeepPort(Port(server));
+  }
   close(control_);
   waitpid(process_, nullptr, 0);
   std::error_code ignored;

@@ -27,9 +27,10 @@ struct Fault {
   std::optional<int> status = {};  // answered without applying the request
   bool apply = true;               // false: the request has no effect
   bool reply = true;               // false: silence
-  int delayMs = 0;                 // of the reply; the request applies at once
-  int holdMs = 0;                  // the request applies later, and others overtake it
-  int reject = 0;                  // code of a rejection: 2, 3 or 4
+  // At the most: both end with Heal(), so no test has to be faster than they are.
+  int delayMs = 0;  // of the reply; the request applies at once
+  int holdMs = 0;   // the request applies later, and others overtake it
+  int reject = 0;   // code of a rejection: 2, 3 or 4
 
   std::string merge = {};                // a serialised message, merged into the reply's body
   std::optional<std::string> body = {};  // instead of the reply's body

@@ -16,7 +16,6 @@
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
-#include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/mutex.h"
 #include "tests/support/streamtest.h"
@@ -78,20 +77,6 @@ class ConsumerTest : public StreamClientTest {
   }
   void CreateTopic(const std::string& name) {
     ASSERT_EQ(fs::MatchOrCreateTopic(streams_, path_, name, {}, nullptr), 0);
-  }
-  // As an administrator's tool does.
-  void ChangeTopic(const std::string& name,
-                   const std::function<void(fs::OndrelTopicMetaEntry*)>& change) {
-    fs::OndrelStreamRef stream;
-    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
-    fs::OndrelTopicMetaEntry old;
-    ASSERT_EQ(fs::LookupTopicMetaEntry(*stream, name, &old), 0);
-    fs::OndrelTopicMetaEntry changed = old;
-    changed.set_updateseq(old.updateseq() + 1);
-    change(&changed);
-    bool executed = false;
-    ASSERT_EQ(fs::CheckAndPutTopicEntry(*stream, name, &old, changed, &executed), 0);
-    ASSERT_TRUE(executed);
   }
   std::string Topic(const std::string& name) const { return path_ + ":" + name; }
 

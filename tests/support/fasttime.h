@@ -2,11 +2,19 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <thread>
 
 #include "fs/common/clock.h"
 
 namespace vexa::test {
+
+// How much time tests have let pass, without what really passed: a slow machine doesn't show in it.
+// Not quite exact.
+inline int64_t SkippedMs() {
+  const auto real = std::chrono::steady_clock::now().time_since_epoch();
+  return fs::clk::MonoMs() - std::chrono::duration_cast<std::chrono::milliseconds>(real).count();
+}
 
 // Time runs fifty times as fast, which leaves six seconds to every call.
 class FastTime {

@@ -111,6 +111,13 @@ fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as) {
   return file;
 }
 
+fs::InodeRef NewFileOf(fs::VexClient& client, uint64_t size, const StoredAs& as) {
+  const std::string piece = SomeBytes(1 << 20);
+  fs::InodeRef file = NewFile(client, as);
+  for (uint64_t at = 0; at < size; at += piece.size()) Store(client, file.get(), at, piece, as);
+  return file;
+}
+
 void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_view bytes,
            const StoredAs& as) {
   const uint64_t end = offset + bytes.size();

@@ -19,6 +19,8 @@ struct StoredAs {
 
 // A new file in the cluster's root directory. Ends the process when that fails.
 fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as = {});
+// One with so many bytes, whole MiB.
+fs::InodeRef NewFileOf(fs::VexClient& client, uint64_t size, const StoredAs& as = {});
 std::string LastName();  // of the newest one
 // Puts bytes into it, at the offset.
 void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_view bytes,

@@ -1,11 +1,13 @@
 // For tests of streams: makes them as an administrator's tool does, and a client of them.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/ondrel.pb.h"
 #include "tests/support/tabletest.h"
@@ -55,6 +57,19 @@ class StreamClientTest : public StreamTest {
   void SetUp() override {
     StreamTest::SetUp();
     ASSERT_EQ(streams_.Connect(nullptr, nullptr), 0);
+  }
+  // As an administrator's tool does.
+  void ChangeTopic(const std::string& name,
+                   const std::function<void(fs::OndrelTopicMetaEntry*)>& change) {
+    fs::OndrelStreamRef stream;
+    ASSERT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
+    const auto rule = [&](const fs::OndrelTopicMetaEntry& old) {
+      fs::TopicPlan plan{.mustWrite = true, .entry = old};
+      plan.entry.set_updateseq(old.updateseq() + 1);
+      change(&plan.entry);
+      return plan;
+    };
+    ASSERT_EQ(fs::ChangeTopic(*stream, name, rule), 0);
   }
 
   fs::OndrelClient streams_{fs::OndrelMagic::kNone, nullptr};

@@ -7,8 +7,9 @@
 //   \3LtNAME:00000001                      its log compaction
 //   \3atNAME:00000001GGROUP                who reads which partitions in a consumer group
 //   \3ctNAME:00000001p005GGROUP            what the group has committed for a partition
-//   \3p005tNAME:00000001KEY:000000000000002a0  in the index by message key: at offset 42, no
-//   deletion \3ip                                   producer ids
+//   \3p005tNAME:00000001KEY:000000000000002a0
+//                                          in the index by message key: at offset 42, no deletion
+//   \3ip                                   producer ids
 //
 // A feed is a partition. The uniq tells topics apart that had the name one after the other; all
 // rows of a partition share what stands up to it, the sequence prefix. Topic names contain no

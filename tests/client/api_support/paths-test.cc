@@ -508,10 +508,12 @@ TEST_F(PathsTest, AnswersThatAreOldAreNotRemembered) {
   const auto during = [&](const std::function<void()>& change) {
     client_->names().ForgetAll();
     cluster_->Inject(
-        {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .delayMs = 400});
+        {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .delayMs = 10'000});
+    cluster_->Log();
     std::thread slow([&] { EXPECT_EQ(lookupattr(client_, At("/f"), nullptr, nullptr), 0); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, PathWalkPlusProc));
     change();
+    cluster_->Heal();
     slow.join();
   };
   VexClntFileAttr attr;

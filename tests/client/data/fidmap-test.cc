@@ -103,10 +103,10 @@ TEST_F(FidmapTest, EntriesAgeAndCanBeForgotten) {
   Look(0, true);
   Look(0);
   EXPECT_EQ(Fetches(), 0u);
-  time.Advance(59'000);
+  time.Advance(50'000);
   Look(0);
   EXPECT_EQ(Fetches(), 0u);
-  time.Advance(1'000);
+  time.Advance(10'000);
   Look(0);
   EXPECT_EQ(Fetches(), 1u);
   client_->fidmap().ClearEntryForOffset(file_.get(), kChunk - 1);

@@ -547,7 +547,7 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
           left.clear();
         }
         // Who has sent the last data lets go of a file a moment later.
-        for (int i = 0; i < 5000 && Names(hiddenIn) != left; ++i) clk::SleepMs(1);
+        for (int i = 0; i < 20'000 && Names(hiddenIn) != left; ++i) clk::SleepMs(1);
         EXPECT_EQ(Names(hiddenIn), left);
         EXPECT_EQ(Names(dir_), std::set<std::string>{name});
         FuseFid found = {};

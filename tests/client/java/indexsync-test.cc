@@ -84,7 +84,7 @@ TEST_F(IndexSyncTest, GoesOnWhenATabletHasSplit) {
   Answer(ERANGE, 0, 1);
   cluster_->Log();
   EXPECT_TRUE(Eventually([&] {
-    time.Advance(5000);
+    time.Advance(200);
     EXPECT_EQ(tracker.checkIndexState(&synced, &waitMs), 0);
     return synced;
   }));

@@ -327,11 +327,12 @@ TEST_F(ReplicationTest, WhatIsWrongIsTold) {
 // The descriptor belongs to its request, and the admin stays until that has ended.
 TEST_F(ReplicationTest, RequestsEndBeforeTheirAdmin) {
   cluster_->Inject(
-      {.program = fs::DBServerProgramId, .procedure = fs::TableReplicaAddProc, .delayMs = 300});
+      {.program = fs::DBServerProgramId, .procedure = fs::TableReplicaAddProc, .delayMs = 10'000});
   std::future<int> added = Start(hb_admin_repl_add_replica);
   EXPECT_EQ(Do(hb_admin_repl_edit_replica), -10031);
   std::future<int> gone = DestroyAdmin();
   EXPECT_EQ(gone.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  cluster_->Heal();
   EXPECT_EQ(added.get(), 0);
   EXPECT_EQ(gone.get(), 0);
 }

@@ -35,8 +35,7 @@ namespace {
 class HdfsTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster_ =
-        new test::LocalCluster({"fs.vexa.hardmount=true", "fs.vexa.server.resolve.user=true"});
+    cluster_ = new test::LocalCluster({"fs.vexa.server.resolve.user=true"});
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     cluster_->LetActForOthers();
     EXPECT_EQ(hdfsSetRpcTimeout(242), 0);
@@ -229,10 +228,12 @@ TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
   const hdfsFS other = hdfsConnectNewInstance("default", 0);
   make("/replaced", "old");
   make("/new", "new");
-  cluster_->Inject({.program = FileServerProgramId, .procedure = PermissionProc, .holdMs = 400});
+  cluster_->Inject({.program = FileServerProgramId, .procedure = PermissionProc, .holdMs = 10'000});
+  cluster_->Log();
   std::thread replace([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, PermissionProc));
     EXPECT_EQ(hdfsRename(other, "/new", "/replaced"), 0);
+    cluster_->Heal();
   });
   const hdfsFile file = hdfsOpenFile(fs_, "/replaced", O_RDONLY, 0, 0, 0);
   const int err = errno;

@@ -172,7 +172,7 @@ hdfsFS Connect() {
 }
 
 TEST(Liars, AreNotBelieved) {
-  test::LocalCluster cluster({"fs.vexa.hardmount=true"});
+  test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   // Another process does the same, as long as its input is open.
   setenv(kSecond, "1", 1);

@@ -334,6 +334,8 @@ TEST_F(AsyncNamesTest, RemovalThatFailsMidway) {
     std::vector<std::pair<std::string, std::string>> removed[2];
     int results[2];
     for (const bool async : {false, true}) {
+      // Removals by id leave whole paths remembered, if a slow round had to ask for them.
+      client_->names().ForgetAll();
       const Fid deep = MakeDirs("top/sub/deep");
       const Fid top = MakeDirs("top"), sub = MakeDirs("top/sub");
       for (const Fid& dir : {deep, sub, top}) {

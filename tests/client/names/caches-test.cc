@@ -111,13 +111,19 @@ TEST(FidCacheTest, TheLeastRecentlyUsedMakesRoom) {
   FidCache cache;
   Fid fid;
   const auto path = [](int i) { return "/" + std::to_string(i); };
+  // Entries hold for three seconds, and a slow machine may need more for all of them.
+  const auto standStill = [&, nowMs = clk::MonoMs()] { time.Advance(nowMs - clk::MonoMs()); };
   // One path is asked for again and again while many more come than there is room for.
   for (int i = 0; i < 40'000; ++i) {
+    standStill();
     cache.CreateFidCacheEntry(path(i), Fid(1, i, 1), {});
     ASSERT_TRUE(cache.GetFidFromCache(path(0), &fid, {}));
   }
   int kept = 0;
-  for (int i = 0; i < 40'000; ++i) kept += cache.GetFidFromCache(path(i), &fid, {});
+  for (int i = 0; i < 40'000; ++i) {
+    standStill();
+    kept += cache.GetFidFromCache(path(i), &fid, {});
+  }
   EXPECT_GT(kept, 16'000);
   EXPECT_LT(kept, 16'500);
   EXPECT_FALSE(cache.GetFidFromCache(path(1), &fid, {}));

@@ -434,12 +434,13 @@ TEST_F(OperationsTest, RemovalStaysInTheTree) {
 
     // After the listing of `top` shows `sub` as a directory, it is moved away.
     cluster_->Inject(
-        {.program = FileServerProgramId, .procedure = ReaddirProc, .skip = 1, .delayMs = 200});
+        {.program = FileServerProgramId, .procedure = ReaddirProc, .skip = 1, .delayMs = 10'000});
     cluster_->Log();
     std::thread swapper([&] {
       EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, ReaddirProc));
       EXPECT_EQ(Rename(*client_, top, "sub", dir_, "moved"), 0);
       EXPECT_EQ(createSymlink(*client_, top, "../outside", "sub", nullptr), 0);
+      cluster_->Heal();
     });
     const int err = removal(*client_, dir_, "top");
     swapper.join();

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -148,6 +149,7 @@ TEST_F(PoliciesTest, AnotherFilesComposite) {
   EXPECT_TRUE(ids.empty());
 
   // A server that has no time refuses nothing.
+  const SoftTries soon;
   clk::TestTime time;
   time.SkipSleeps();
   cluster_->Inject({.program = PolicyServerProgramId,

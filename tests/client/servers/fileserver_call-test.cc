@@ -203,12 +203,6 @@ TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
        {.procedure = 9999},
        -ENOENT,
        0},
-      {"an answer that takes too long",
-       root,
-       [](CallRoute* r) { r->timeoutMs = 1500; },
-       {.reply = false},
-       0,
-       2},
   };
   for (const auto& c : cases) {
     for (const Road road : {kWaits, kFromThread, kFromQueue}) {
@@ -225,6 +219,23 @@ TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
     }
   }
   EXPECT_EQ(refreshed, 2 * 3);
+}
+
+TEST_F(FileServerCallTest, AnAnswerMayTakeTooLong) {
+  clk::TestTime time;
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    cluster_->Inject({.program = FileServerProgramId, .reply = false});
+    cluster_->Log();
+    std::thread caller([&] {
+      AttrOp op(client_->GetRootFid(), false);
+      op.changeRoute = [](CallRoute* r) { r->timeoutMs = 100'000; };
+      EXPECT_EQ(Call(*client_, &op, road), 0) << "road " << road;
+    });
+    EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, 0));
+    time.Advance(101'000);
+    caller.join();
+    EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), 2u) << "road " << road;
+  }
 }
 
 // Reads that ask the master first find another copy when a mirror has none.
@@ -353,7 +364,7 @@ TEST_F(FileServerCallTest, ServersComeAndGo) {
   for (const char* server : {"fs0", "zuve0", "fs1", "fs0", "zuve0", "fs1"}) {
     cluster_->Stop(server);
     const int before = succeeded;
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (succeeded < before + 200 && std::chrono::steady_clock::now() < deadline) {
       std::this_thread::yield();
     }

@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/servers/gateway.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -77,7 +78,7 @@ class GatewayTest : public test::ClientTest {
         &done);
     while (!done.yes) {
       time_.Advance(100);
-      std::this_thread::yield();
+      usleep(1000);  // the server needs some time, too
     }
     return done.err;
   }

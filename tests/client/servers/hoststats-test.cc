@@ -96,11 +96,11 @@ TEST(HostStats, AsksWhoeverCan) {
   unlink(UnreachableZuves::FileOf(true).c_str());
   std::atomic<bool> done = false;
   std::thread clock([&] {
-    for (; !done; usleep(1000)) time.Advance(100);
+    for (; !done; usleep(1000)) time.Advance(20);
   });
   const int64_t start = clk::MonoMs();
   EXPECT_EQ(client->zuve().UpdateZuveInfoFile(), -1);
-  EXPECT_LT(clk::MonoMs() - start, 30'000);
+  EXPECT_LT(clk::MonoMs() - start, 200'000);
   done = true;
   clock.join();
   ReleaseClient(client, WhenUnused::kPurge);

@@ -28,6 +28,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -196,9 +197,9 @@ TEST_P(ZuveCallTest, BothRoads) {
       done = true;
       clock.join();
     } else {
-      const int64_t start = clk::MonoMs();
+      const int64_t start = test::SkippedMs();
       EXPECT_EQ(client->Call(call), row.expected);
-      EXPECT_EQ((clk::MonoMs() - start) / 1000, row.seconds);
+      EXPECT_EQ((test::SkippedMs() - start + 100) / 1000, row.seconds);
     }
     EXPECT_EQ(Asked(row.procedure), row.asked);
     world->cluster.Heal();

@@ -157,7 +157,7 @@ TEST_P(BulkLoaderModesTest, EveryRowArrivesOnce) {
       cluster_->Order(string("rows ") + kStatuses[random() % 3] + " 1 " +
                       std::to_string(random() % 3));
     }
-    time.Advance(2000);
+    time.Advance(500);
     usleep(3000);
   }
   caller.join();

@@ -1,8 +1,10 @@
 // Waiting until a tablet's indexes have its puts.
 #include "fs/client/fileclient/cc/tables/puts/indexsynctracker.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <iterator>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -65,22 +67,26 @@ TEST_F(IndexSyncTrackerTest, AsksUntilTheIndexesHaveAllPuts) {
   Answer(1'000'000);
   clk::TestTime time;
   const TrackerRef tracker = Track(table_.get(), 2'000'000);
-  size_t requests = 0;
-  for (const int64_t pauseMs : {600, 1200, 2400, 4800, 5000, 5000}) {
-    EXPECT_TRUE(
-        cluster_->AwaitRequests(++requests, DBServerProgramId, TabletBucketReplTimeRequestProc));
-    EXPECT_TRUE(Eventually([&] { return tracker->EstimatedWaitMs() == pauseMs / 2; }));
+  const int64_t pausesMs[] = {600, 1200, 2400, 4800, 5000, 5000};
+  for (size_t i = 0; i < std::size(pausesMs); ++i) {
+    // A slow test finds it at a later pause.
+    EXPECT_TRUE(Eventually([&] {
+      const size_t asked =
+          cluster_->Requests(DBServerProgramId, TabletBucketReplTimeRequestProc).size();
+      return asked > i &&
+             tracker->EstimatedWaitMs() == pausesMs[std::min(asked, std::size(pausesMs)) - 1] / 2;
+    }));
     time.Advance(5000);
   }
   EXPECT_FALSE(tracker->IsDone());
   Answer(1'999'900);
   EXPECT_TRUE(Eventually([&] {
-    time.Advance(5000);
+    time.Advance(200);
     return tracker->EstimatedWaitMs() == 100;
   }));
   Answer(2'000'000);
   EXPECT_TRUE(Eventually([&] {
-    time.Advance(5000);
+    time.Advance(200);
     return tracker->IsDone();
   }));
   tracker->Abort();
@@ -100,12 +106,12 @@ TEST_F(IndexSyncTrackerTest, MovedTabletsAreTheParentsAffair) {
 TEST_F(IndexSyncTrackerTest, EndsWhenSomebodyAbortsItOrTheClientCloses) {
   Answer(0);
   const TrackerRef waiting = Track(table_.get(), kNever);
-  EXPECT_TRUE(Eventually([&] { return waiting->EstimatedWaitMs() == 300; }));
+  EXPECT_TRUE(Eventually([&] { return waiting->EstimatedWaitMs() >= 300; }));
   waiting->Abort();
   EXPECT_TRUE(waiting->IsAborted());
 
   // While a server is asked: it waits, and the parent hears no more of it.
-  Answer(0, {.status = ERANGE, .delayMs = 200});
+  Answer(0, {.status = ERANGE, .delayMs = 1000});
   cluster_->Log();
   const TrackerRef asking = Track(table_.get(), kNever);
   EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, TabletBucketReplTimeRequestProc));

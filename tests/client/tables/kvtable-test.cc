@@ -265,7 +265,8 @@ TEST_F(KvTableTest, OneScanRequestAtATime) {
   Table table;
   ASSERT_EQ(Open(&table), 0);
   ASSERT_EQ(table.Insert(1, "v", 1), 0);
-  cluster_->Inject({.program = FileServerProgramId, .procedure = KvstoreScanProc, .delayMs = 300});
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = KvstoreScanProc, .delayMs = 10'000});
   Scanner scanner;
   KvList list;
   KVScannerWA<unsigned int> wa;
@@ -274,6 +275,7 @@ TEST_F(KvTableTest, OneScanRequestAtATime) {
   scanner.Next();
   scanner.Next();
   EXPECT_EQ(done.Next(), ENODEV);
+  cluster_->Heal();
   EXPECT_EQ(done.Next(), 0);
   EXPECT_EQ(list.entries_size(), 1);
 }

@@ -318,7 +318,7 @@ TEST_F(PutsTest, CallbacksMayPutAndFlush) {
 TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
   cluster_->Order("split /" + name_ + " m");
   cluster_->Log();
-  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .delayMs = 300});
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .delayMs = 10'000});
   EXPECT_EQ(Put("a", "old"), 0);
   puts().StartFlush();
   ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
@@ -327,6 +327,7 @@ TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
   EXPECT_EQ(PutNow("b", "1"), 0);
   EXPECT_EQ(PutNow("x", "1"), 0);
   EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 3u);
+  cluster_->Heal();
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
   EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 4u);
   EXPECT_EQ(Stored(), (Model{{"a", "new"}, {"b", "1"}, {"x", "1"}}));
@@ -335,7 +336,7 @@ TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
 TEST_F(PutsTest, OldRowsLeaveByThemselves) {
   clk::TestTime time;
   EXPECT_EQ(Put("a", "1"), 0);
-  time.Advance(1500);
+  time.Advance(500);
   usleep(20'000);
   EXPECT_EQ(TestPut::alive, 1);
   EXPECT_TRUE(Eventually([&] {

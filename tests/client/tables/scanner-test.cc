@@ -154,7 +154,6 @@ TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
         cluster_->Order("move " + key);
         break;
       case 3:
-        cluster_->Heal();  // or there are more than a soft mount bears
         cluster_->Inject(
             {.program = DBServerProgramId, .procedure = ScanProc, .reply = false, .close = true});
         break;

@@ -175,9 +175,9 @@ TEST_F(IdNamesTest, RemembersForHalfAMinute) {
   EXPECT_EQ(clusterAsked, 1);
   EXPECT_EQ(apiCommonGetUserName(7), "ann");
   machineUsers[7] = "bob";
-  time_.Advance(29'000);
+  time_.Advance(20'000);
   EXPECT_EQ(apiCommonGetUserName(7), "ann");
-  time_.Advance(1'000);
+  time_.Advance(10'000);
   EXPECT_EQ(apiCommonGetUserName(7), "bob");
 
   // The newer of two names that tickets give holds.

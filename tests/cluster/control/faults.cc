@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "tests/cluster/control/hex.h"
+#include "tests/cluster/control/later.h"
 #include "tests/cluster/control/orders.h"
 
 namespace vexa::cluster {
@@ -82,7 +83,7 @@ std::string Fault::Parse(const std::string& words) {
   return "";
 }
 
-void Faults::AddOrders(Orders* orders) {
+void Faults::AddOrders(Orders* orders, Later* later) {
   orders->Add("fault WORDS", "a rule, in the words of Fault::Parse; tells its id",
               [this](std::istream& words, Orders::Lines* answer) {
                 std::string text;
@@ -93,24 +94,26 @@ void Faults::AddOrders(Orders* orders) {
                 return error;
               });
   orders->Add("unfault ID", "takes a rule back; 0: all",
-              [this](std::istream& words, Orders::Lines*) {
+              [this, later](std::istream& words, Orders::Lines*) {
                 int id = 0;
                 words >> id;
                 Remove(id);
+                later->Hurry(id);
                 return "";
               });
 }
 
 int Faults::Add(const Fault& fault) {
   fs::MutexLock lock(mutex_);
-  rules_.push_back({++lastId_, fault});
+  rules_.push_back({fault});
+  rules_.back().fault.id = ++lastId_;
   count_ = rules_.size();
   return lastId_;
 }
 
 void Faults::Remove(int id) {
   fs::MutexLock lock(mutex_);
-  rules_.remove_if([id](const Rule& rule) { return id == 0 || rule.id == id; });
+  rules_.remove_if([id](const Rule& rule) { return id == 0 || rule.fault.id == id; });
   count_ = rules_.size();
 }
 

@@ -25,8 +25,9 @@ struct Fault {
   std::optional<int> status;
   bool apply = true;
   bool reply = true;
-  int delayMs = 0;  // of the reply
-  int holdMs = 0;   // before it takes effect; later requests overtake it. Clear connections only
+  int delayMs = 0;  // of the reply,
+  int holdMs = 0;   // or before it takes effect, while others overtake it; on clear connections
+                    // only. Both end when the rule is taken back, at the latest
   int reject = 0;   // answers with this code of rejection: 2, 3 or 4
 
   // What is done to the reply.
@@ -41,15 +42,19 @@ struct Fault {
   int64_t cut = -1;    // the connection closes after so many bytes of the frame,
   bool close = false;  // or after the whole of it
 
+  int id = 0;  // of the rule
+
   // Reads "name=value" words. Returns what is wrong, or an empty text.
   std::string Parse(const std::string& words);
 };
 
+class Later;
 class Orders;
 
 class Faults {
  public:
-  void AddOrders(Orders* orders);
+  // `later` has the answers that rules delay.
+  void AddOrders(Orders* orders, Later* later);
   int Add(const Fault& fault) VEXA_EXCLUDES(mutex_);
   // 0 removes all.
   void Remove(int id) VEXA_EXCLUDES(mutex_);
@@ -64,7 +69,6 @@ class Faults {
 
  private:
   struct Rule {
-    int id;
     Fault fault;
     int seen = 0;
   };

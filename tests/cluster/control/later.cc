@@ -1,5 +1,6 @@
 #include "tests/cluster/control/later.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vexa::cluster {
@@ -13,10 +14,24 @@ Later::~Later() {
   thread_.join();
 }
 
-void Later::After(int ms, std::function<void()> function) {
+void Later::After(int ms, int fault, std::function<void()> function) {
   {
     std::lock_guard<std::mutex> lock(mutex_);
-    due_.emplace(Clock::now() + std::chrono::milliseconds(ms), std::move(function));
+    due_.emplace(Clock::now() + std::chrono::milliseconds(ms), Step{fault, std::move(function)});
+  }
+  changed_.notify_one();
+}
+
+void Later::Hurry(int fault) {
+  {
+    std::lock_guard<std::mutex> lock(mutex_);
+    std::multimap<Clock::time_point, Step> all;
+    all.swap(due_);
+    const auto now = Clock::now();
+    for (auto& [when, step] : all) {
+      const bool isDue = step.fault != 0 && (fault == 0 || step.fault == fault);
+      due_.emplace(isDue ? std::min(when, now) : when, std::move(step));
+    }
   }
   changed_.notify_one();
 }
@@ -30,7 +45,7 @@ void Later::Run() {
       const auto when = first->first;
       changed_.wait_until(lock, when);
     } else {
-      const std::function<void()> function = std::move(first->second);
+      const std::function<void()> function = std::move(first->second.function);
       due_.erase(first);
       lock.unlock();
       function();

@@ -153,7 +153,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
                                ? session_.get()
                                : server_->Find(call.program);
   if (fault && fault->holdMs > 0 && program && !session_) {
-    AnswerAfter(fault->holdMs, program, call, header, std::string(call.body));
+    AnswerAfter(fault->holdMs, fault->id, program, call, header, std::string(call.body));
     return;
   }
   Reply reply;
@@ -168,7 +168,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   }
   // Sealed replies have to come in the order of their requests.
   if (reply.againMs > 0 && !session_ && !fault) {
-    AnswerAfter(reply.againMs, program, call, header, std::string(call.body));
+    AnswerAfter(reply.againMs, 0, program, call, header, std::string(call.body));
     return;
   }
   if (!fault) {
@@ -191,15 +191,17 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   if (fault->delayMs == 0) {
     SendFaulty(head, reply.data, *fault);
   } else {
-    backstage.later.After(fault->delayMs, [self = shared_from_this(), head, data = reply.data,
-                                           fault] { self->SendFaulty(head, data, *fault); });
+    backstage.later.After(fault->delayMs, fault->id,
+                          [self = shared_from_this(), head, data = reply.data, fault] {
+                            self->SendFaulty(head, data, *fault);
+                          });
   }
 }
 
-void Connection::AnswerAfter(int ms, Program* program, const Call& call,
+void Connection::AnswerAfter(int ms, int fault, Program* program, const Call& call,
                              const fs::RpcHeader& header, std::string body) {
   server_->backstage().later.After(
-      ms, [self = shared_from_this(), program, call, header, body = std::move(body)] {
+      ms, fault, [self = shared_from_this(), program, call, header, body = std::move(body)] {
         self->AnswerLate(program, call, header, body);
       });
 }
@@ -214,7 +216,7 @@ void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& he
     program->Answer(call, &reply);
   }
   if (reply.againMs > 0) {
-    AnswerAfter(reply.againMs, program, call, header, std::string(body));
+    AnswerAfter(reply.againMs, 0, program, call, header, std::string(body));
     return;
   }
   output_.Send(Head(header, reply, 0), reply.data);

@@ -47,8 +47,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // What is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);
   void Answer(const Call& call, const fs::RpcHeader& header);
-  void AnswerAfter(int ms, Program* program, const Call& call, const fs::RpcHeader& header,
-                   std::string body);
+  void AnswerAfter(int ms, int fault, Program* program, const Call& call,
+                   const fs::RpcHeader& header, std::string body);
   // For a request that was held back; on the thread for delayed replies.
   void AnswerLate(Program* program, Call call, const fs::RpcHeader& header, std::string_view body);
   std::string Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const;

@@ -84,10 +84,7 @@ int OndrelClient::FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* cr
     user_ = MakeIdentity(*creds);
     return 0;
   }
-  if (!userInfo) {
-    user_ = ThreadUser();
-    return 0;
-  }
+  if (!userInfo) return 0;
   const int err = apiCommonGetUserInfo(defaultClient_.get(), userInfo);
   if (err) return err < 0 ? EINVAL : err;
   userInfo_ = CopyOf(userInfo);

@@ -51,8 +51,8 @@ class OndrelClient : public OndrelMagic {
   ~OndrelClient() override;
 
   // Before anything else: reaches the default cluster, as whom the face names. It gives one of the
-  // two, or neither for the user of the calling thread. A configuration without a client id gets
-  // the user's name. 0 or an errno.
+  // two, or neither for the process's own user, whomever the thread has served last. A
+  // configuration without a client id gets the user's name. 0 or an errno.
   //
   // The first one of the process decides on time-outs and the mount mode.
   int Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);

@@ -102,44 +102,49 @@ int FillEnd(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wa
   return 0;
 }
 
-// One try. False when it may have an answer later; `err` has the reason.
-bool FindOffset(OndrelClient& client, FeedOffset* wanted) {
-  const std::string streamName(wanted->feed->streamName()), topic(wanted->feed->topicName());
-  OndrelStreamRef stream;
-  wanted->err = client.OpenStreamAndCache(streamName, &stream);
-  if (wanted->err) {
-    TRACE(Ondrel, ERROR, "open stream on %s failed with error %d", streamName.c_str(), wanted->err);
-    return false;
-  }
+// One try, with what the stream knows. False when it may have an answer later; `err` has the
+// reason.
+bool FindOffsetIn(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wanted) {
+  const std::string topic(wanted->feed->topicName());
   OndrelTopicMetaEntry entry;
-  wanted->err = LookupTopicMetaEntry(*stream, topic, &entry);
+  wanted->err = LookupTopicMetaEntry(stream, topic, &entry);
   if (entry.isdeleted()) wanted->err = ENOENT;
   const auto& feeds = entry.feedids();
   const int32_t feedId = wanted->feed->topicFeedID();
   if (wanted->err == 0 && std::find(feeds.begin(), feeds.end(), feedId) == feeds.end()) {
     TRACE(Ondrel, ERROR,
           "OffsetsForTimes for stream %s hit error. Topic %s : partition %d doesn't exist.",
-          streamName.c_str(), topic.c_str(), feedId);
+          stream.streamName_.c_str(), topic.c_str(), feedId);
     wanted->err = ENOENT;
   }
   if (wanted->err) {
     TRACE(Ondrel, ERROR, "offsetsfortimes: lookup topic %s in stream %s failed with error %d",
-          topic.c_str(), streamName.c_str(), wanted->err);
-    client.CloseStream(stream, wanted->err);
+          topic.c_str(), stream.streamName_.c_str(), wanted->err);
     return wanted->err != ENOENT && wanted->err != ESTALE;
   }
-  const ActAs user(stream->user_);
+  const ActAs user(stream.user_);
   bool found = false;
-  wanted->err = ScanForTime(*stream, entry.topicuniq(), wanted, &found);
+  wanted->err = ScanForTime(stream, entry.topicuniq(), wanted, &found);
   if (wanted->err) {
     TRACE(Ondrel, ERROR, "offsetsfortimes: scanner returned error %d for topic %s", wanted->err,
           topic.c_str());
-  } else if (!found) {
-    wanted->err = FillEnd(client, *stream, wanted);
-    if (wanted->err) return false;
+    return true;
   }
+  if (!found) wanted->err = FillEnd(client, stream, wanted);
+  return wanted->err == 0;
+}
+
+bool FindOffset(OndrelClient& client, FeedOffset* wanted) {
+  const std::string streamName(wanted->feed->streamName());
+  OndrelStreamRef stream;
+  wanted->err = client.OpenStreamAndCache(streamName, &stream);
+  if (wanted->err) {
+    TRACE(Ondrel, ERROR, "open stream on %s failed with error %d", streamName.c_str(), wanted->err);
+    return false;
+  }
+  const bool isFinal = FindOffsetIn(client, *stream, wanted);
   client.CloseStream(stream, wanted->err);
-  return true;
+  return isFinal;
 }
 
 // ---- Ends

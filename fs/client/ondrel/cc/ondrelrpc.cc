@@ -126,17 +126,23 @@ int OndrelTopicFeedStat(Inode* stream, const StringRef& start, const StringRef& 
   return 0;
 }
 
+int StatPartition(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
+                  bool headOnly, TopicFeedStatInfo* info) {
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  // No message has this number, but whoever would have it knows the partition's last one.
+  constexpr int64_t kBeforeEnd = std::numeric_limits<int64_t>::max() - 1;
+  const StringRef start =
+      keys.EncodeMsgKey(topic, feedId, topicUniq, headOnly ? kBeforeEnd : 0, false);
+  const StringRef end = keys.EncodeMsgKey(topic, feedId, topicUniq);
+  return OndrelTopicFeedStat(stream, start, end, false, info);
+}
+
 int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                    int64_t* seq) {
   if (topicUniq == 0) return ENOENT;
-  Arena arena(ArenaDbg::TagOndrel);
-  const OndrelKeyFormat keys(&arena);
-  // No message has this number, but whoever has it knows the partition's last one.
-  constexpr int64_t kBeforeEnd = std::numeric_limits<int64_t>::max() - 1;
-  const StringRef start = keys.EncodeMsgKey(topic, feedId, topicUniq, kBeforeEnd, false);
-  const StringRef end = keys.EncodeMsgKey(topic, feedId, topicUniq);
   TopicFeedStatInfo info;
-  if (const int err = OndrelTopicFeedStat(stream, start, end, false, &info)) return err;
+  if (const int err = StatPartition(stream, topic, feedId, topicUniq, true, &info)) return err;
   if (!info.has_maxseq()) return EAGAIN;  // that isn't the same as an empty partition
   *seq = info.maxseq();
   return 0;

@@ -49,6 +49,9 @@ class MessageFetch : public std::enable_shared_from_this<MessageFetch> {
 // Without rows there the info has no `maxseq`.
 int OndrelTopicFeedStat(Inode* stream, const StringRef& start, const StringRef& end,
                         bool isPrivileged, TopicFeedStatInfo* info);
+// `headOnly`: only where the partition ends.
+int StatPartition(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
+                  bool headOnly, TopicFeedStatInfo* info);
 // The last sequence number of a partition, -1 for an empty one.
 int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                    int64_t* seq);

@@ -126,7 +126,7 @@ void ClientRegistry::StartCleaner(int periodSec) {
   if (cleanerStarted_ || periodSec <= 0) return;
   cleanerStarted_ = StartThread("ClientCleaner", [this, periodSec] {
                       for (;;) {
-                        clk::SleepMs(int64_t{1000} * periodSec);
+                        clk::RestMs(int64_t{1000} * periodSec);
                         DestroyUnused();
                       }
                     }) == 0;

@@ -3,10 +3,9 @@
 // Looking an id up is slow, and it stays good as long as its class is loaded. So each record below
 // is built once per process, on the first GetInfo, and keeps its class loaded; afterwards GetInfo
 // is one read. Any Java thread may call it. It returns null, with no exception pending, when the
-// class or one of its members is missing, and from then on always.
+// class or one of its members is missing, and for a null object; the next call tries again.
 //
-// Types without a fixed class name are known by the class of the first object given. A null object
-// gives null, and the next call tries again.
+// Types without a fixed class name are known by the class of the first object given.
 #pragma once
 
 #include <jni.h>

@@ -48,7 +48,7 @@ TransferQueue::Stats TransferQueue::GetFileTransferStats() const {
 
 void TransferQueue::PrinterThread() {
   for (bool stop = false; !stop;) {
-    clk::SleepMs(1000);
+    clk::RestMs(1000);
     const Stats stats = GetFileTransferStats();
     stop = stats.stopPrinter;
     if (stats.total == 0) continue;

@@ -56,7 +56,6 @@ VEXA_ADMIN_NATIVE(jlong, OpenAdmin)(JNIEnv* env, jobject, jobject userInfo) {
   NativeCall call(env, "OpenAdmin", nullptr);
   VexaJniUserInfo user(env, userInfo);
   if (!call.Require(!userInfo || user.ok(), "Unable to decode VexaUserInfo class")) return 0;
-  const ActAs own(nullptr);  // without a user: not for whomever the thread has served last
   return reinterpret_cast<jlong>(
       OndrelAdmin::GetAdmin(nullptr, userInfo ? &user : nullptr).release());
 }

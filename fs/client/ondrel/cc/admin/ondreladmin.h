@@ -24,7 +24,7 @@ class TopicFeedStatResponse;
 class OndrelAdmin final : public OndrelClient {
  public:
   // Null when the default cluster can't be reached, or the user isn't known. Both arguments may be
-  // null: the defaults, and the thread's user.
+  // null: the defaults, and the process's own user.
   static std::unique_ptr<OndrelAdmin> GetAdmin(const OndrelConfig* config,
                                                ApiCommonUserInfo* userInfo);
 

@@ -167,14 +167,17 @@ int SetTableAces(VexClient& client, const Fid& table, const StreamRoles& roles) 
 
 // As the thread's user.
 int CreateAt(VexClient& client, std::string_view path, const OndrelStreamDescriptor& descriptor) {
-  WalkResult found;
-  if (LookupFid(client, path, {.resolveLast = false}, &found) == 0) return EEXIST;
+  // What is remembered of the path may lead elsewhere by now.
   const size_t slash = path.rfind('/');
-  const std::string_view parent = slash == 0 ? "/" : path.substr(0, slash);
-  if (const int err = LookupFid(client, parent, {}, &found)) {
+  const std::string_view parentPath = slash == 0 ? "/" : path.substr(0, slash);
+  const std::string name(path.substr(slash + 1));
+  WalkResult parent, found;
+  if (const int err = LookupFid(client, parentPath, {.skipCache = true}, &parent)) {
     TRACE(Ondrel, ERROR, "CreateStream: Unable to lookup fid for parent path");
     return err;
   }
+  const LookupOptions inParent{.startFid = &parent.fid, .resolveLast = false, .skipCache = true};
+  if (LookupFid(client, name, inParent, &found) == 0) return EEXIST;
 
   SetattrMsg sattr;
   sattr.set_mode(0755);
@@ -182,8 +185,7 @@ int CreateAt(VexClient& client, std::string_view path, const OndrelStreamDescrip
   if (const int err = client.AddCredentials(&creds, {.owner = &sattr})) return err;
   const StreamRoles roles = RolesOf(descriptor, creds.uid());
   const TableAttr attr = TableAttrOf(descriptor);
-  const NewTable table = {
-      .name = std::string(path.substr(slash + 1)), .parent = found.fid, .attr = &attr};
+  const NewTable table = {.name = name, .parent = parent.fid, .attr = &attr};
   Fid fid;
   int err = CreateTable(client, table, sattr, &fid);
   if (err == 0) err = CreateFamilies(client, fid, descriptor, roles);

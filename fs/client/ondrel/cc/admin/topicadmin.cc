@@ -1,7 +1,6 @@
 // The topics of streams, for their administrators.
 #include <algorithm>
 #include <cerrno>
-#include <limits>
 #include <string>
 
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
@@ -9,8 +8,6 @@
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"
-#include "fs/common/arena.h"
-#include "fs/common/ondrel/keyformat.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -202,14 +199,8 @@ int OndrelAdmin::StatTopicFeed(std::string_view fullName, int32_t feedId, bool h
       TRACE(Ondrel, ERROR, "OndrelTopicFeedStat for topic %s, topic is deleted", topic.c_str());
       return ENOENT;
     }
-    Arena arena(ArenaDbg::TagOndrel);
-    const OndrelKeyFormat keys(&arena);
-    // No message has the last number before the end, but the server that would have it knows the
-    // partition's last one.
-    const int64_t from = headOnly ? std::numeric_limits<int64_t>::max() - 1 : 0;
-    const StringRef start = keys.EncodeMsgKey(topic, feedId, entry.topicuniq(), from, false);
-    const StringRef end = keys.EncodeMsgKey(topic, feedId, entry.topicuniq());
-    const int err = OndrelTopicFeedStat(stream.inode_.get(), start, end, false, info);
+    const int err =
+        StatPartition(stream.inode_.get(), topic, feedId, entry.topicuniq(), headOnly, info);
     if (err) {
       TRACE(Ondrel, ERROR,
             "OndrelTopicFeedStat for topic %s failed, err = %s (%d), partitionId = %d",

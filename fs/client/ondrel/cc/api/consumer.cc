@@ -13,24 +13,14 @@ using namespace vexa::fs;
 
 namespace {
 
-// The texts differ from function to function.
-constexpr char kBadId[] = "Invalid topic partition id\n";
-constexpr char kBadIdToo[] = "Invalid topic partition Id\n";
+// Other texts than kBadId, in some functions.
+constexpr char kWrongId[] = "Invalid topic partition id\n";
 constexpr char kNegativeId[] = "Partition id is negative\n";
-
-// A consumer, and what the call needs besides.
-int RefuseConsumer(streams_consumer_t consumer, StreamsFault other = {},
-                   StreamsFault another = {}) {
-  return RefuseStreams({{!consumer, "consumer handle is NULL\n"},
-                        other,
-                        another,
-                        {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}});
-}
 
 template <typename Op>
 int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                      uint32_t count, const char* noId, Op op) {
-  if (RefuseConsumer(consumer, {!tps && count, "topic partition array is NULL\n"})) return EINVAL;
+  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) return EINVAL;
   const auto listener = Hold<ListenerImpl>(consumer);
   TopicFeeds feeds;
   if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
@@ -61,10 +51,7 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 }
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
-  if (RefuseStreams({{!consumer, "consumer is NULL\n"},
-                     {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}})) {
-    return EINVAL;
-  }
+  if (RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) return EINVAL;
   const auto listener = Hold<ListenerImpl>(consumer);
   return listener->Close(listener->config().rpcTimeoutMs_);
 }
@@ -79,7 +66,7 @@ int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx) {
-  if (RefuseConsumer(consumer, {!topics && topics_size, "topic array is NULL\n"}) ||
+  if (RefuseConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}}) ||
       RefuseStreams(
           {{std::count(topics, topics + topics_size, nullptr) != 0, "topic name is NULL\n"}})) {
     return EINVAL;
@@ -93,7 +80,7 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
                                          const char* topic_blacklist,
                                          streams_rebalance_cb assign_cb,
                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
-  if (RefuseConsumer(consumer, {!regex, "topic regex is NULL\n"})) return EINVAL;
+  if (RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) return EINVAL;
   return Hold<ListenerImpl>(consumer)->SubscribeRegex(
       regex, TextOf(topic_blacklist),
       std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
@@ -107,7 +94,7 @@ int32_t streams_consumer_unsubscribe(streams_consumer_t consumer) {
 int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
                                            const streams_topic_partition_t* tps,
                                            uint32_t tps_size) {
-  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+  return OnPartitions(consumer, tps, tps_size, kWrongId, [](ListenerImpl& listener, auto& feeds) {
     return listener.SubscribeFeeds(feeds, ListenerImpl::REPLACE);
   });
 }
@@ -115,7 +102,7 @@ int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
 int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
                                                 const streams_topic_partition_t* tps,
                                                 uint32_t tps_size) {
-  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+  return OnPartitions(consumer, tps, tps_size, kWrongId, [](ListenerImpl& listener, auto& feeds) {
     return listener.SubscribeFeeds(feeds, ListenerImpl::INCREMENTAL);
   });
 }
@@ -123,15 +110,15 @@ int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
 int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
                                              const streams_topic_partition_t* tps,
                                              uint32_t tps_size) {
-  return OnPartitions(consumer, tps, tps_size, kBadId, [](ListenerImpl& listener, auto& feeds) {
+  return OnPartitions(consumer, tps, tps_size, kWrongId, [](ListenerImpl& listener, auto& feeds) {
     return listener.UnsubscribeFeeds(feeds);
   });
 }
 
 int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
                                         streams_topic_partition_t** tps, uint32_t* tps_size) {
-  if (RefuseConsumer(consumer, {!tps, "NULL input variable\n"},
-                     {!tps_size, "NULL input variable\n"})) {
+  if (RefuseConsumer(consumer,
+                     {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
     return EINVAL;
   }
   std::vector<TopicFeedRef> feeds;
@@ -150,8 +137,8 @@ int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
                                           uint32_t* topic_size) {
-  if (RefuseConsumer(consumer, {!topic_names, "NULL input variable\n"},
-                     {!topic_size, "NULL input variable\n"})) {
+  if (RefuseConsumer(consumer, {{!topic_names, "NULL input variable\n"},
+                                {!topic_size, "NULL input variable\n"}})) {
     return EINVAL;
   }
   std::vector<std::string> names;
@@ -164,7 +151,7 @@ int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** t
 
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group) {
-  if (RefuseConsumer(consumer, {!is_part_of_group, "is_part_of_group is NULL\n"})) return EINVAL;
+  if (RefuseConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) return EINVAL;
   *is_part_of_group = !Hold<ListenerImpl>(consumer)->config().groupId_.empty();
   return 0;
 }
@@ -188,8 +175,8 @@ namespace {
 // What a call is to commit. `feeds` stays empty when there is nothing.
 int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
-  if (RefuseConsumer(consumer, {!tps && count, "topic partition array is NULL\n"},
-                     {!cursors && count, "cursor array is NULL\n"})) {
+  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
+                                {!cursors && count, "cursor array is NULL\n"}})) {
     return EINVAL;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -242,7 +229,7 @@ int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_c
 
 static int32_t SeekAll(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                        uint32_t count, int64_t offset) {
-  return OnPartitions(consumer, tps, count, kBadIdToo, [&](ListenerImpl& listener, auto& feeds) {
+  return OnPartitions(consumer, tps, count, kBadId, [&](ListenerImpl& listener, auto& feeds) {
     std::vector<int64_t> offsets(feeds.size(), offset);
     return listener.Seek(feeds, &offsets);
   });
@@ -260,8 +247,8 @@ int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
 
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
                               int64_t offset) {
-  if (RefuseConsumer(consumer, {!partition, "topic partition is NULL\n"},
-                     {offset < 0, "offset is negative\n"})) {
+  if (RefuseConsumer(consumer, {{!partition, "topic partition is NULL\n"},
+                                {offset < 0, "offset is negative\n"}})) {
     return EINVAL;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -274,11 +261,12 @@ int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partiti
 template <typename Query>
 static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
                            int64_t* offset, Query query) {
-  if (RefuseConsumer(consumer, {!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"})) {
+  if (RefuseConsumer(consumer,
+                     {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
     return EINVAL;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
-  OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadIdToo);
+  OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadId);
   if (!feed) return EINVAL;
   int64_t found = 0;  // queries write it whether they succeed or not
   const int32_t err = query(*listener, feed, &found);

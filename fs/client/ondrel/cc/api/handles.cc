@@ -20,12 +20,36 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults) {
   return 0;
 }
 
+static const char* WrongText(OndrelMagic::Tag tag) {
+  switch (tag) {
+    case OndrelMagic::kConfig:
+      return "Invalid streams_config_t\n";
+    case OndrelMagic::kTopicPartition:
+      return "Invalid streams_topic_partition_t\n";
+    case OndrelMagic::kConsumer:
+      return "Invalid streams_consumer_t\n";
+    case OndrelMagic::kConsumerRecord:
+      return "Invalid streams_consumer_record_t\n";
+    case OndrelMagic::kProducer:
+      return "Invalid streams_producer_t\n";
+    case OndrelMagic::kProducerRecord:
+      return "Invalid streams_producer_record_t\n";
+    case OndrelMagic::kNone:
+      break;
+  }
+  return "";
+}
+
+int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                 std::initializer_list<StreamsFault> others) {
+  if (RefuseStreams({{!handle, missing}}) || RefuseStreams(others)) return EINVAL;
+  return Is(tag, handle) ? 0 : RefuseStreams({{true, WrongText(tag)}});
+}
+
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId) {
-  if (RefuseStreams(
-          {{!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
-    return nullptr;
-  }
+  constexpr OndrelMagic::Tag kTag = OndrelMagic::kTopicPartition;
+  if (RefuseHandle(kTag, tp, WrongText(kTag))) return nullptr;  // null, too
   auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
   if (RefuseStreams({{feed->topicFeedID() < 0, noId}})) return nullptr;
   feed->Normalize(client.clusterPath());
@@ -55,19 +79,15 @@ int32_t streams_config_create(streams_config_t* config) {
   return 0;
 }
 
+static int RefuseConfig(streams_config_t config, std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kConfig, config, "Streams config is NULL\n", others);
+}
+
 int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value) {
-  if (RefuseStreams({{!c, "Streams config is NULL\n"},
-                     {!param_name, "Param name is NULL\n"},
-                     {!value, "Param value is NULL\n"},
-                     {!Is(OndrelMagic::kConfig, c), "Invalid streams_config_t\n"}})) {
+  if (RefuseConfig(c, {{!param_name, "Param name is NULL\n"}, {!value, "Param value is NULL\n"}})) {
     return EINVAL;
   }
   return ObjectOf<OndrelConfig>(c)->SetConfigParam(param_name, value);
-}
-
-static int RefuseConfig(streams_config_t config) {
-  return RefuseStreams({{!config, "Streams config is NULL\n"},
-                        {!Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}});
 }
 
 int32_t streams_config_destroy(streams_config_t config) {
@@ -99,35 +119,26 @@ int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
   return 0;
 }
 
+static int RefusePartition(streams_topic_partition_t tp,
+                           std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kTopicPartition, tp, "Topic partition is NULL\n", others);
+}
+
 int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
-  if (RefuseStreams(
-          {{!tp, "Topic partition is NULL\n"},
-           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
-    return EINVAL;
-  }
+  if (RefusePartition(tp)) return EINVAL;
   delete ObjectOf<OndrelTopicFeed>(tp);
   return 0;
 }
 
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name) {
-  if (RefuseStreams(
-          {{!tp, "Topic partition is NULL\n"},
-           {!topic_name, "Topic name is NULL\n"},
-           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
-    return EINVAL;
-  }
+  if (RefusePartition(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
   *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // the end of a string
   return 0;
 }
 
 int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id) {
-  if (RefuseStreams(
-          {{!tp, "Topic partition is NULL\n"},
-           {!partition_id, "Partition id is NULL\n"},
-           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
-    return EINVAL;
-  }
+  if (RefusePartition(tp, {{!partition_id, "Partition id is NULL\n"}})) return EINVAL;
   *partition_id = ObjectOf<OndrelTopicFeed>(tp)->topicFeedID();
   return 0;
 }

@@ -31,6 +31,13 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults);
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
   return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
 }
+// Null comes before the other faults of a call, and a handle of another kind after them.
+int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                 std::initializer_list<StreamsFault> others = {});
+inline int RefuseConsumer(streams_consumer_t consumer,
+                          std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer handle is NULL\n", others);
+}
 
 // A text that the caller may leave out.
 inline std::string_view TextOf(const char* text) { return text ? text : ""; }
@@ -50,6 +57,7 @@ std::shared_ptr<T> Hold(OndrelHandle handle) {
 // error, for another handle or, with the text `noId`, for a whole topic.
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId);
+constexpr char kBadId[] = "Invalid topic partition Id\n";  // what most functions say then
 int TakePartitions(const OndrelClient& client, const streams_topic_partition_t* tps, uint32_t count,
                    const char* noId, TopicFeeds* feeds);
 

@@ -11,18 +11,11 @@ using namespace vexa::fs;
 
 namespace {
 
-int RefuseProducer(streams_producer_t producer, const char* missing) {
-  return RefuseStreams({{!producer, missing},
-                        {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}});
+int RefuseProducer(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
 }
-
-// A record, and one or two places for what it is asked for.
-int RefuseRecord(streams_producer_record_t pr, StreamsFault output, StreamsFault size = {}) {
-  return RefuseStreams(
-      {{!pr, "producer record is NULL\n"},
-       output,
-       size,
-       {!Is(OndrelMagic::kProducerRecord, pr), "Invalid streams_producer_record_t\n"}});
+int RefuseRecord(streams_producer_record_t pr, std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
 }
 
 }  // namespace
@@ -43,21 +36,19 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 }
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
-  if (RefuseProducer(producer, "Producer is NULL\n")) return EINVAL;
+  if (RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) return EINVAL;
   return Hold<OndrelProducer>(producer)->Close();
 }
 
 int32_t streams_producer_flush(streams_producer_t producer) {
-  if (RefuseProducer(producer, "producer handle is NULL\n")) return EINVAL;
+  if (RefuseProducer(producer)) return EINVAL;
   return Hold<OndrelProducer>(producer)->Flush();
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
-  if (RefuseStreams({{!producer, "producer handle is NULL\n"},
-                     {!topic_name, "topic name is NULL\n"},
-                     {!num_partitions, "num_partitions is NULL\n"},
-                     {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}})) {
+  if (RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
+                                {!num_partitions, "num_partitions is NULL\n"}})) {
     return EINVAL;
   }
   *num_partitions = 0;
@@ -67,11 +58,7 @@ int32_t streams_producer_get_num_partitions(streams_producer_t producer, const c
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
-  if (RefuseStreams({{!producer, "producer handle is NULL\n"},
-                     {!count, "count is NULL\n"},
-                     {!Is(OndrelMagic::kProducer, producer), "Invalid streams_producer_t\n"}})) {
-    return EINVAL;
-  }
+  if (RefuseProducer(producer, {{!count, "count is NULL\n"}})) return EINVAL;
   *count = 0;
   Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
   return 0;
@@ -113,14 +100,12 @@ int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const v
                                            uint32_t key_size, const void* value,
                                            uint32_t value_size, int64_t timestamp,
                                            streams_producer_record_t* pr) {
-  if (RefuseStreams(
-          {{!tp, "topic partition is NULL\n"},
-           {!value && value_size, "value is NULL\n"},
-           {value && !value_size, "value is not NULL but value size is 0\n"},
-           {key && !key_size, "key is not NULL, but size is zero\n"},
-           {!key && key_size, "key is NULL\n"},
-           {!pr, "producer record is NULL\n"},
-           {!Is(OndrelMagic::kTopicPartition, tp), "Invalid streams_topic_partition_t\n"}})) {
+  if (RefuseHandle(OndrelMagic::kTopicPartition, tp, "topic partition is NULL\n",
+                   {{!value && value_size, "value is NULL\n"},
+                    {value && !value_size, "value is not NULL but value size is 0\n"},
+                    {key && !key_size, "key is not NULL, but size is zero\n"},
+                    {!key && key_size, "key is NULL\n"},
+                    {!pr, "producer record is NULL\n"}})) {
     return EINVAL;
   }
   *pr = ToHandle(new ProducerRecordC(ObjectOf<OndrelTopicFeed>(tp),
@@ -136,10 +121,10 @@ int32_t streams_producer_record_create(streams_topic_partition_t tp, const void*
 }
 
 int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
-  if (RefuseRecord(pr, {})) return EINVAL;
+  if (RefuseRecord(pr)) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
   if (RefuseStreams(
-          {{!record->SetInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
+          {{record->IsInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
     return EINVAL;
   }
   delete record;
@@ -148,14 +133,16 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
 
 int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void** key,
                                         uint32_t* key_size) {
-  if (RefuseRecord(pr, {!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"})) return EINVAL;
+  if (RefuseRecord(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
+    return EINVAL;
+  }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->key(), key, key_size);
   return 0;
 }
 
 int32_t streams_producer_record_get_value(streams_producer_record_t pr, const void** value,
                                           uint32_t* value_size) {
-  if (RefuseRecord(pr, {!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"})) {
+  if (RefuseRecord(pr, {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->value(), value, value_size);
@@ -164,13 +151,13 @@ int32_t streams_producer_record_get_value(streams_producer_record_t pr, const vo
 
 int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr,
                                                     streams_topic_partition_t* tp) {
-  if (RefuseRecord(pr, {!tp, "topic_partition_t is NULL\n"})) return EINVAL;
+  if (RefuseRecord(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
   *tp = ToHandle(ObjectOf<ProducerRecordCommon>(pr)->topicFeed());
   return 0;
 }
 
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp) {
-  if (RefuseRecord(pr, {!timestamp, "timestamp ptr is NULL\n"})) return EINVAL;
+  if (RefuseRecord(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
   *timestamp = ObjectOf<ProducerRecordCommon>(pr)->timestamp();
   return 0;
 }

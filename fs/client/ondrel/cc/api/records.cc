@@ -18,10 +18,8 @@ using namespace vexa::fs;
 
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size) {
-  if (RefuseStreams({{!consumer, "consumer handle is NULL\n"},
-                     {!rec_array, "Record array is NULL\n"},
-                     {!records_size, "records_size is NULL\n"},
-                     {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}})) {
+  if (RefuseConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
+                                {!records_size, "records_size is NULL\n"}})) {
     return EINVAL;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -36,56 +34,51 @@ int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
 
 namespace {
 
-// A record, and one or two places for what it is asked for.
-int RefuseRecord(streams_consumer_record_t cr, StreamsFault output, StreamsFault size = {}) {
-  return RefuseStreams(
-      {{!cr, "consumer record is NULL\n"},
-       output,
-       size,
-       {!Is(OndrelMagic::kConsumerRecord, cr), "Invalid streams_consumer_record_t\n"}});
+int RefuseRecord(streams_consumer_record_t cr, std::initializer_list<StreamsFault> others = {}) {
+  return RefuseHandle(OndrelMagic::kConsumerRecord, cr, "consumer record is NULL\n", others);
 }
 
 ListenerResultSetFeed* RecordOf(streams_consumer_record_t cr) {
   return ObjectOf<ListenerResultSetFeed>(cr);
 }
 
-int RefuseMessage(streams_consumer_record_t cr, uint32_t index, StreamsFault output,
-                  StreamsFault size = {}) {
-  if (RefuseRecord(cr, output, size)) return EINVAL;
+int RefuseMessage(streams_consumer_record_t cr, uint32_t index,
+                  std::initializer_list<StreamsFault> outputs) {
+  if (RefuseRecord(cr, outputs)) return EINVAL;
   return RefuseStreams({{index >= RecordOf(cr)->getMessageCount(), "Invalid message index\n"}});
 }
 
 }  // namespace
 
 int32_t streams_consumer_record_destroy(streams_consumer_record_t cr) {
-  if (RefuseRecord(cr, {})) return EINVAL;
+  if (RefuseRecord(cr)) return EINVAL;
   RecordOf(cr)->Release();
   return 0;
 }
 
 int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
                                                     streams_topic_partition_t* tp) {
-  if (RefuseRecord(cr, {!tp, "topic partition is NULL\n"})) return EINVAL;
+  if (RefuseRecord(cr, {{!tp, "topic partition is NULL\n"}})) return EINVAL;
   *tp = ToHandle(RecordOf(cr)->topicFeed().get());
   return 0;
 }
 
 int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr,
                                                   uint32_t* num_msgs) {
-  if (RefuseRecord(cr, {!num_msgs, "num msg is NULL\n"})) return EINVAL;
+  if (RefuseRecord(cr, {{!num_msgs, "num msg is NULL\n"}})) return EINVAL;
   *num_msgs = RecordOf(cr)->getMessageCount();
   return 0;
 }
 
 int32_t streams_consumer_record_get_error(streams_consumer_record_t cr, int* error) {
-  if (RefuseRecord(cr, {!error, "error is NULL\n"})) return EINVAL;
+  if (RefuseRecord(cr, {{!error, "error is NULL\n"}})) return EINVAL;
   *error = RecordOf(cr)->error();
   return 0;
 }
 
 int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, const void** key,
                             uint32_t* key_size) {
-  if (RefuseMessage(cr, msg_index, {!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"})) {
+  if (RefuseMessage(cr, msg_index, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(RecordOf(cr)->GetMsgKey(msg_index), key, key_size);
@@ -94,8 +87,8 @@ int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, co
 
 int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, const void** value,
                               uint32_t* value_size) {
-  if (RefuseMessage(cr, msg_index, {!value, "value is NULL\n"},
-                    {!value_size, "value size is NULL\n"})) {
+  if (RefuseMessage(cr, msg_index,
+                    {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(RecordOf(cr)->GetMsgValue(msg_index), value, value_size);
@@ -103,14 +96,14 @@ int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, 
 }
 
 int32_t streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index, int64_t* offset) {
-  if (RefuseMessage(cr, msg_index, {!offset, "offset is NULL\n"})) return EINVAL;
+  if (RefuseMessage(cr, msg_index, {{!offset, "offset is NULL\n"}})) return EINVAL;
   *offset = RecordOf(cr)->GetMsgOffset(msg_index);
   return 0;
 }
 
 int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index,
                                   int64_t* timestamp, int* ts_type) {
-  if (RefuseMessage(cr, msg_index, {!timestamp, "timestamp is NULL\n"})) return EINVAL;
+  if (RefuseMessage(cr, msg_index, {{!timestamp, "timestamp is NULL\n"}})) return EINVAL;
   *timestamp = RecordOf(cr)->GetMsgTimestamp(msg_index);
   if (ts_type) *ts_type = RecordOf(cr)->GetMsgTimestampType(msg_index);
   return 0;
@@ -118,7 +111,7 @@ int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_ind
 
 int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
                                  const char** producer) {
-  if (RefuseMessage(cr, msg_index, {!producer, "value is NULL\n"})) return EINVAL;
+  if (RefuseMessage(cr, msg_index, {{!producer, "value is NULL\n"}})) return EINVAL;
   *producer = RecordOf(cr)->GetMsgProducer(msg_index).data();  // with a NUL behind it
   return 0;
 }
@@ -140,8 +133,8 @@ struct Assignment {
 };
 using AssignmentList = std::vector<std::unique_ptr<const Assignment>>;
 
-int RefuseList(streams_assign_list_t list, StreamsFault output = {}, StreamsFault size = {}) {
-  return RefuseStreams({{!list, "assign info is NULL\n"}, output, size});
+int RefuseList(streams_assign_list_t list, std::initializer_list<StreamsFault> outputs = {}) {
+  return RefuseStreams({{!list, "assign info is NULL\n"}}) ? EINVAL : RefuseStreams(outputs);
 }
 
 AssignmentList& ListOf(streams_assign_list_t list) { return *static_cast<AssignmentList*>(list); }
@@ -171,11 +164,9 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
                                      const char* group_name, int timeout_ms, uint32_t* num_groups,
                                      uint32_t* assignmentSize,
                                      streams_assign_list_t* assignVector) {
-  if (RefuseStreams({{!consumer, "consumer handle is NULL\n"},
-                     {!num_groups, "num_groups is NULL\n"},
-                     {!assignmentSize, "assignmentSize is NULL\n"},
-                     {!assignVector, "assignVector is NULL\n"},
-                     {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}})) {
+  if (RefuseConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
+                                {!assignmentSize, "assignmentSize is NULL\n"},
+                                {!assignVector, "assignVector is NULL\n"}})) {
     return EINVAL;
   }
   ConsumerGroupList found;
@@ -194,7 +185,7 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
 
 int32_t streams_assign_info_get_stream(streams_assign_list_t list, int index, const char** stream,
                                        uint32_t* stream_size) {
-  if (RefuseList(list, {!stream, "stream is NULL\n"}, {!stream_size, "stream size is NULL\n"})) {
+  if (RefuseList(list, {{!stream, "stream is NULL\n"}, {!stream_size, "stream size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::stream, stream, stream_size);
@@ -202,7 +193,7 @@ int32_t streams_assign_info_get_stream(streams_assign_list_t list, int index, co
 
 int32_t streams_assign_info_get_topic(streams_assign_list_t list, int index, const char** topic,
                                       uint32_t* topic_size) {
-  if (RefuseList(list, {!topic, "topic is NULL\n"}, {!topic_size, "topic size is NULL\n"})) {
+  if (RefuseList(list, {{!topic, "topic is NULL\n"}, {!topic_size, "topic size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::topic, topic, topic_size);
@@ -210,14 +201,14 @@ int32_t streams_assign_info_get_topic(streams_assign_list_t list, int index, con
 
 int32_t streams_assign_info_get_groupid(streams_assign_list_t list, int index, const char** group,
                                         uint32_t* group_size) {
-  if (RefuseList(list, {!group, "group is NULL\n"}, {!group_size, "group size is NULL\n"})) {
+  if (RefuseList(list, {{!group, "group is NULL\n"}, {!group_size, "group size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::groupId, group, group_size);
 }
 
 int32_t streams_assign_info_get_error(streams_assign_list_t list, int index, int* error) {
-  if (RefuseList(list, {!error, "error is NULL\n"})) return EINVAL;
+  if (RefuseList(list, {{!error, "error is NULL\n"}})) return EINVAL;
   const Assignment* const entry = FindEntry(list, index);
   if (!entry) return EINVAL;
   *error = entry->info.err;
@@ -226,7 +217,7 @@ int32_t streams_assign_info_get_error(streams_assign_list_t list, int index, int
 
 int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int index,
                                               int* num_consumers) {
-  if (RefuseList(list, {!num_consumers, "num_consumers is NULL\n"})) return EINVAL;
+  if (RefuseList(list, {{!num_consumers, "num_consumers is NULL\n"}})) return EINVAL;
   const Assignment* const entry = FindEntry(list, index);
   if (!entry) return EINVAL;
   *num_consumers = static_cast<int>(entry->consumers.size());
@@ -235,8 +226,8 @@ int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int in
 
 int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index,
                                            const char* const** consumers, int* num_consumers) {
-  if (RefuseList(list, {!consumers, "consumers is NULL\n"},
-                 {!num_consumers, "num_consumers is NULL\n"})) {
+  if (RefuseList(list, {{!consumers, "consumers is NULL\n"},
+                        {!num_consumers, "num_consumers is NULL\n"}})) {
     return EINVAL;
   }
   const Assignment* const entry = FindEntry(list, index);
@@ -248,7 +239,7 @@ int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index
 
 int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index, int consumerIndex,
                                            int** assignments, int* size) {
-  if (RefuseList(list, {!assignments, "assignments is NULL\n"}, {!size, "size is NULL\n"})) {
+  if (RefuseList(list, {{!assignments, "assignments is NULL\n"}, {!size, "size is NULL\n"}})) {
     return EINVAL;
   }
   const Assignment* const entry = FindEntry(list, index);
@@ -281,8 +272,6 @@ int32_t streams_assign_info_destroy_all(streams_assign_list_t list) {
 // ---- Offsets
 
 namespace {
-
-constexpr char kBadId[] = "Invalid topic partition Id\n";
 
 std::shared_ptr<OndrelClient> HoldClient(streams_client_t client) {
   if (Is(OndrelMagic::kConsumer, client)) return Hold<ListenerImpl>(client);
@@ -318,12 +307,10 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
                                                uint32_t tps_size, int timeout_ms,
                                                const int64_t* times, int64_t* out_offsets,
                                                int64_t* out_times, int* out_errors) {
-  if (RefuseStreams({{!consumer, "consumer handle is NULL\n"},
-                     {!tps, "topic partition array is NULL\n"},
-                     {!out_offsets, "output offsets array is NULL\n"},
-                     {!out_errors, "output errors array is NULL\n"},
-                     {!times, "times array is NULL\n"},
-                     {!Is(OndrelMagic::kConsumer, consumer), "Invalid streams_consumer_t\n"}})) {
+  if (RefuseConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
+                                {!out_offsets, "output offsets array is NULL\n"},
+                                {!out_errors, "output errors array is NULL\n"},
+                                {!times, "times array is NULL\n"}})) {
     return EINVAL;
   }
   return FindOffsets(*Hold<ListenerImpl>(consumer), tps, tps_size, timeout_ms, times, out_offsets,

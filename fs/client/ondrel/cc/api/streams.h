@@ -30,6 +30,8 @@
  * - Texts, arrays and configurations that a call is given are needed only until it returns. Records
  *   refer to their partition, key and value instead of copying them.
  *
+ * Producers and consumers act for the user who runs the process, or whom its ticket names.
+ *
  * Any thread may use partitions, producers and consumers; everything else serves one thread at a
  * time. A call that waits while another thread destroys its producer or consumer returns EINVAL; no
  * call may begin once the handle has been destroyed.

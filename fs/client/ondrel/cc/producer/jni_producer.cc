@@ -26,12 +26,6 @@ OndrelProducer* ProducerOf(jlong handle) { return reinterpret_cast<OndrelProduce
 
 // ---- News of topics
 
-// In characters of Java's. The text is in UTF-8.
-jint LengthInJava(const std::string& text) {
-  return static_cast<jint>(
-      std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xc0) != 0x80; }));
-}
-
 class TopicListener {
  public:
   TopicListener(JNIEnv* env, jobject producer)
@@ -39,11 +33,11 @@ class TopicListener {
         tell_(producer_.Method(env, "handleJniTopicMetadata", "(Ljava/lang/String;[I[II)V")) {}
 
   void Tell(const std::vector<OndrelProducer::TopicNews>& topics) const {
-    std::string names;  // one after the other
+    std::string names;  // one after the other; their lengths are in bytes, as consumers get them
     std::vector<uint32_t> lengths, numFeeds;
     for (const OndrelProducer::TopicNews& topic : topics) {
       names += topic.topicFullName;
-      lengths.push_back(static_cast<uint32_t>(LengthInJava(topic.topicFullName)));
+      lengths.push_back(static_cast<uint32_t>(topic.topicFullName.size()));
       numFeeds.push_back(static_cast<uint32_t>(topic.numFeeds));
     }
     producer_.Call(tell_, [&](JNIEnv* env) {
@@ -125,7 +119,6 @@ VEXA_PRODUCER_NATIVE(jlong, OpenProducer)
   config.SetMetadataMaxAgeMillis(metadataMaxAgeMillis);
   config.producerDefaultStreamName_ = defaultStream.str();
   const auto listener = std::make_shared<TopicListener>(env, self);
-  const ActAs own(nullptr);  // without a user: not for whomever the thread has served last
   return reinterpret_cast<jlong>(OndrelProducer::GetProducer(
       {.config = &config,
        .userInfo = userInfo ? &user : nullptr,

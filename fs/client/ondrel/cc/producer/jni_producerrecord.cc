@@ -63,7 +63,8 @@ std::span<ProducerRecordJNI> ProducerJavaData::records() {
 }
 
 bool ProducerJavaData::HasSameProducer(const ProducerJavaData& o) const {
-  if (this == &o || producerId_ != o.producerId_) return this == &o;
+  if (this == &o) return true;
+  if (producerId_ != o.producerId_) return false;
   JNIEnv* const env = GetJniEnv();
   return env && env->IsSameObject(producer_.get(), o.producer_.get());
 }

@@ -86,6 +86,7 @@ class ProducerRecordC final : public ProducerRecordCommon {
 
   // A record is sent once at a time. False when it is under way already.
   bool SetInUse() { return !inUse_.exchange(true, std::memory_order_acquire); }
+  bool IsInUse() const { return inUse_.load(std::memory_order_acquire); }
   void ClearInUse() { inUse_.store(false, std::memory_order_release); }
 
  private:

@@ -38,9 +38,8 @@ struct SendTarget {
 
 // Where a batch is, and who may touch it:
 //   waiting   in the chain, and the last one takes records. Guarded by mtx_
-//   leaving   an OndrelFlushBuffer has it, which a flusher of the write queue sends. When the
-//   server
-//             has answered, a job runs the callbacks, then gives the memory back
+//   leaving   an OndrelFlushBuffer has it, which a flusher of the write queue sends. After the
+//             server's answer a job runs the callbacks, then gives the memory back
 //
 // Shared by the topic's entry, by handles that cache it, by senders for the time of a call, and by
 // its flushes. While it holds records it also holds itself, so that they leave whatever happens to
