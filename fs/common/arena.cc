@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "fs/common/mutex.h"
+
 namespace vexa::fs {
 
 // Blocks of the usual size that this thread's large arenas have given back. A large document takes
@@ -48,6 +50,47 @@ constinit thread_local Arena::Block* Arena::SpareBlocks::first_ = nullptr;
 constinit thread_local int Arena::SpareBlocks::count_ = 0;
 constinit thread_local int Arena::SpareBlocks::most_ = kMost;
 
+// The same for the replies of scans and the like, which one thread takes and another gives back.
+// Whatever size they are of, their blocks have room for the largest.
+class Arena::ReplyBlocks {
+ public:
+  static constexpr size_t kRoom = 128 << 10;
+  static bool AreFor(size_t len) { return len > kRoom / 4 && len <= kRoom; }
+
+  // Never destroyed: threads may outlive main().
+  static ReplyBlocks& Get() {
+    static ReplyBlocks& all = *new ReplyBlocks;
+    return all;
+  }
+
+  Block* Take() {
+    MutexLock lock(mtx_);
+    Block* const block = first_;
+    if (!block) return nullptr;
+    first_ = block->prev;
+    --count_;
+    return block;
+  }
+  bool Keep(Block* block) {
+    MutexLock lock(mtx_);
+    if (count_ >= kMost) return false;
+    block->prev = first_;
+    first_ = block;
+    ++count_;
+    return true;
+  }
+
+ private:
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr int kMost = 0;
+#else
+  static constexpr int kMost = 32;   // 4 MiB
+#endif
+  Mutex mtx_;  // innermost
+  Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  int count_ VEXA_GUARDED_BY(mtx_) = 0;
+};
+
 bool ArenaDbg::MemDebugEnabled = false;
 ArenaDbg::MemoryUse ArenaDbg::AllocCnt[TagMax];
 #define VEXA_ARENA_TAG_NAME(tag) #tag,
@@ -75,8 +118,11 @@ char* Arena::AllocateFallback(size_t n) {
 
 char* Arena::AllocateNewBlock(size_t len) {
   // A length that wraps must fail as any other that cannot be had.
-  const size_t total = len + sizeof(Block) < len ? SIZE_MAX : len + sizeof(Block);
-  Block* block = len == kDefaultBlockSz ? SpareBlocks::Take() : nullptr;
+  const size_t room = ReplyBlocks::AreFor(len) ? ReplyBlocks::kRoom : len;
+  const size_t total = room + sizeof(Block) < room ? SIZE_MAX : room + sizeof(Block);
+  Block* block = len == kDefaultBlockSz     ? SpareBlocks::Take()
+                 : ReplyBlocks::AreFor(len) ? ReplyBlocks::Get().Take()
+                                            : nullptr;
   if (!block) block = static_cast<Block*>(::operator new(total));
   blocks_ = new (block) Block{blocks_, len};
   blocksMemSz_ += len;
@@ -98,8 +144,10 @@ void Arena::FreeMem() {
   int64_t count = 0;
   for (Block* block = blocks_; block; ++count) {
     Block* const prev = block->prev;
-    const bool mayBeKept = isLarge && block->len == kDefaultBlockSz;
-    if (!mayBeKept || !SpareBlocks::Keep(block)) ::operator delete(block);
+    const bool isKept = ReplyBlocks::AreFor(block->len)
+                            ? ReplyBlocks::Get().Keep(block)
+                            : isLarge && block->len == kDefaultBlockSz && SpareBlocks::Keep(block);
+    if (!isKept) ::operator delete(block);
     block = prev;
   }
   if (ArenaDbg::MemDebugEnabled) {

@@ -112,6 +112,7 @@ class Arena {
     size_t len;
   };
   class SpareBlocks;
+  class ReplyBlocks;
 
   char* Take(size_t n) {
     char* p = allocPtr_;

@@ -18,7 +18,7 @@ template <typename Condition>
 void WaitFor(Condition condition, clk::TestTime* time = nullptr) {
   while (!condition()) {
     if (time) time->Advance(10);
-    std::this_thread::yield();
+    usleep(100);  // dozens may wait here, for one that needs a processor
   }
 }
 

@@ -194,12 +194,12 @@ std::vector<Request> LocalCluster::Requests(int program, int procedure) {
 }
 
 bool LocalCluster::AwaitRequests(size_t count, int program, int procedure, int seconds) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-  while (Requests(program, procedure).size() < count) {
-    if (std::chrono::steady_clock::now() > end) return false;
+  // Not by the clock: a busy machine has more time.
+  for (int ms = 0; ms < 1000 * seconds; ++ms) {
+    if (Requests(program, procedure).size() >= count) return true;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  return true;
+  return false;
 }
 
 std::vector<std::string> LocalCluster::Changes(const std::string& path) {

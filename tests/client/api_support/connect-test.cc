@@ -15,6 +15,7 @@
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -163,8 +164,9 @@ TEST_F(ConnectTest, ConnectsAThousandTimes) {
     threads = NumThreads();
     bytes = mallinfo2().uordblks;
   }
-  EXPECT_LE(NumThreads(), threads + 2);
-  EXPECT_LT(mallinfo2().uordblks, bytes + 900 * 64);
+  EXPECT_TRUE(test::Eventually([&] {  // the last ones may still be at their end
+    return NumThreads() <= threads + 2 && mallinfo2().uordblks < bytes + 900 * 64;
+  }));
 }
 
 TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {

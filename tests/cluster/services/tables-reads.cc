@@ -194,7 +194,7 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   const size_t bytes = request.has_bufsz() ? request.bufsz() : 64 << 10;
   const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
   fs::FilterMsg filter = request.filter();
-  std::string payload;  // of this scan
+  const size_t begin = rows->size();
   *isSealed |= WantsSealing(call, *target.table);
   Tablet& tablet = *target.tablet;
   fs::MutexLock lock(tablet.mutex);
@@ -202,21 +202,25 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   if (!tablet.Holds(request.startkey())) return ERANGE;
   const std::string& end = request.endkey();
   auto row = tablet.rows.lower_bound(request.startkey());
+  // Most replies fill up, and none of them is to be copied while it grows.
+  constexpr size_t kUsual = 64 << 10, kLargeRow = 32 << 10;
+  if (begin == 0 && row != tablet.rows.end()) rows->reserve(std::min(bytes, kUsual) + kLargeRow);
   uint64_t seen = 0;
   bool last = false;
   for (; row != tablet.rows.end() && !last && (end.empty() || row->first < end); ++row, ++seen) {
-    if (payload.size() >= bytes || response->rows_size() >= most) break;
+    if (rows->size() - begin >= bytes || response->rows_size() >= most) break;
     fs::ScanRow* const told = response->add_rows();
-    const size_t before = payload.size();
-    payload += row->first;
+    const size_t before = rows->size();
+    *rows += row->first;
     told->set_keylength(static_cast<uint32_t>(row->first.size()));
     if (const int error = AppendRow(*target.schema, row->first, &row->second, request.constraint(),
-                                    &filter, &last, told->mutable_values(), &payload)) {
+                                    &filter, &last, told->mutable_values(), rows)) {
+      rows->resize(begin);
       return error;
     }
     if (!told->values().empty()) continue;
     response->mutable_rows()->RemoveLast();
-    payload.resize(before);
+    rows->resize(before);
   }
   if (last) {
     // Nothing that follows would pass.
@@ -227,7 +231,6 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   }
   response->set_numrowsprocessed(seen);
   if (request.has_filter()) *response->mutable_filter() = filter;
-  *rows += payload;
   return 0;
 }
 

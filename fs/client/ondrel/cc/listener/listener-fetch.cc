@@ -351,6 +351,8 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   MessageFetcher& fetcher = *cycle->fetcher;
   if (err == 0 && !cycle->IsParked()) cycle->HandOut();
   MutexLock lock(listenerMtx_);
+  // This thread may wait, so it sends what comes next, unless another one does already.
+  const bool goesOn = !std::exchange(fetcher.isRunning_, true);
   if (cycle->IsParked()) {
     EndNotification(*cycle);
   } else {
@@ -377,7 +379,13 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   if (cycle->IsParked() && (err || cycle->fetch->response.isnewlistener())) {
     while (FeedBuffer* const feed = fetcher.quiet_.Front()) ActivateAsNews(feed);
   }
-  WakeFetcher(&fetcher);
+  if (!goesOn) return;
+  if (fetcher.pauseMs_) {
+    fetcher.isRunning_ = false;
+    return WakeFetcher(&fetcher);
+  }
+  lock.Unlock();
+  RunFetcher(&fetcher);
 }
 
 // Servers may answer at once although there is nothing to tell.

@@ -116,10 +116,11 @@ MessageInfo::Part ListenerResultSet::AddBytesToBuffer(const StringRef& bytes) {
   const size_t needed = used_ + bytes.size();
   if (needed > capacity_) {
     capacity_ = std::max<size_t>(2 * needed, kUsualBytes);
-    auto bigger = std::make_unique_for_overwrite<char[]>(capacity_);
-    memcpy(bigger.get(), buf_, used_);
-    heap_ = std::move(bigger);
-    buf_ = heap_.get();
+    auto heap = std::make_unique<Arena>(ArenaDbg::TagOndrel);
+    char* const bigger = heap->Allocate(capacity_);
+    memcpy(bigger, buf_, used_);
+    heap_ = std::move(heap);
+    buf_ = bigger;
   }
   memcpy(buf_ + used_, bytes.data(), bytes.size());
   const MessageInfo::Part part{static_cast<uint32_t>(used_), static_cast<uint32_t>(bytes.size())};

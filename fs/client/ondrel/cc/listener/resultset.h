@@ -19,6 +19,7 @@
 
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/common/arena.h"
 #include "fs/common/ondrel/messagerow.h"
 
 namespace vexa::fs {
@@ -148,7 +149,7 @@ class ListenerResultSet {
 
   // Small results need no memory of their own.
   char firstBuffer_[2048];
-  std::unique_ptr<char[]> heap_;
+  std::unique_ptr<Arena> heap_;
   char* buf_ = firstBuffer_;
   size_t capacity_ = sizeof firstBuffer_;
   size_t used_ = 0;
