@@ -36,7 +36,8 @@
  * time. A call that waits while another thread destroys its producer or consumer returns EINVAL; no
  * call may begin once the handle has been destroyed.
  *
- * Callbacks run on threads of the library or, when a call is refused, before it returns. They may
+ * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
+ * rebalances also run within the calls that bring them: subscribing, polling, destroying. They may
  * call everything, but flushing or destroying the producer from a producer's callback, and changing
  * what is subscribed or destroying the consumer from a rebalance callback, gives EDEADLK.
  */
@@ -167,8 +168,8 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 /* `commit_cb` hears of the commits that "enable.auto.commit" brings. It may be null. */
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer);
-/* Commits what was read, with "enable.auto.commit". Takes "streams.rpc.timeout.ms" at most: what is
- * left then goes on by itself. */
+/* Commits what was read, with "enable.auto.commit". Takes "streams.rpc.timeout.ms" at most, besides
+ * the rebalance callback: what is left then goes on by itself. */
 int32_t streams_consumer_destroy(streams_consumer_t consumer);
 
 /* What to read: topics, a pattern or single partitions, only one of them at a time. Names without a
