@@ -3,10 +3,12 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -38,6 +40,8 @@ Mounted::Mounted(const std::string& home, const std::vector<std::string>& option
   words.insert(words.end(), {"local", path_.c_str(), nullptr});
   daemon_ = fork();
   if (daemon_ == 0) {
+    // A test that is killed can't end while the daemon waits for its cluster.
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     setenv("VEXA_HOME", home.c_str(), 1);
     dup2(out[1], 1);
     execv(program.c_str(), const_cast<char**>(words.data()));
