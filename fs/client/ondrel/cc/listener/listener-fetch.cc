@@ -66,13 +66,11 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
     WorkerPool::Run([self, shared] { self->FindStart(shared); });
     return;
   }
-  const bool isFirst = !feed->scanner_;
-  if (isFirst) feed->InitNewScanner();
+  if (!feed->scanner_) feed->InitNewScanner();
   if (!feed->fetcher_) {
     feed->state_ = FeedBuffer::kFetching;
-    WorkerPool::Run([self, shared, scanner = feed->scanner_, isFirst] {
-      if (!isFirst || !self->JoinFetcher(shared, scanner)) self->ScanDirectly(shared, scanner);
-    });
+    WorkerPool::Run(
+        [self, shared, scanner = feed->scanner_] { self->ScanDirectly(shared, scanner); });
     return;
   }
   feed->state_ = FeedBuffer::kActive;
@@ -168,19 +166,6 @@ static const Servers* FindServer(const OndrelStreamInfo& stream, const std::stri
   int err = 0;
   return tablet ? stream.vexclient_->cidCache().GetAllBindings(tablet->fid_.cid, false, &err)
                 : nullptr;
-}
-
-// Partitions may begin by the thousand: where the tablet is known, none of them takes a thread until
-// its rows have come. False: it needs a scan of its own.
-bool ListenerImpl::JoinFetcher(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner) {
-  const Servers* const server = FindServer(*feed->sinfo_, scanner->LookAhead().request.startkey());
-  if (!server) return false;
-  MutexLock lock(listenerMtx_);
-  if (feed->scanner_ != scanner) return true;
-  feed->state_ = FeedBuffer::kIdle;
-  SetFetcher(feed.get(), server);
-  Activate(feed.get());
-  return true;
 }
 
 // By the partition's own scan, which finds the server.
@@ -351,8 +336,6 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   MessageFetcher& fetcher = *cycle->fetcher;
   if (err == 0 && !cycle->IsParked()) cycle->HandOut();
   MutexLock lock(listenerMtx_);
-  // This thread may wait, so it sends what comes next, unless another one does already.
-  const bool goesOn = !std::exchange(fetcher.isRunning_, true);
   if (cycle->IsParked()) {
     EndNotification(*cycle);
   } else {
@@ -379,13 +362,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   if (cycle->IsParked() && (err || cycle->fetch->response.isnewlistener())) {
     while (FeedBuffer* const feed = fetcher.quiet_.Front()) ActivateAsNews(feed);
   }
-  if (!goesOn) return;
-  if (fetcher.pauseMs_) {
-    fetcher.isRunning_ = false;
-    return WakeFetcher(&fetcher);
-  }
-  lock.Unlock();
-  RunFetcher(&fetcher);
+  WakeFetcher(&fetcher);
 }
 
 // Servers may answer at once although there is nothing to tell.

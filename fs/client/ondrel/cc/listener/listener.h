@@ -250,8 +250,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
   void FindStart(const FeedBufferRef& feed) VEXA_EXCLUDES(listenerMtx_);
-  bool JoinFetcher(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
-      VEXA_EXCLUDES(listenerMtx_);
   void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
       VEXA_EXCLUDES(listenerMtx_);
   void SetFetcher(FeedBuffer* feed, const std::vector<RpcBinding*>* server)
