@@ -11,7 +11,8 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kFreeThreads = 64;  // up to here a new thread starts at once
+constexpr int kFreeThreads = 64;   // up to here a new thread starts at once,
+constexpr int kManyThreads = 256;  // up to here for jobs that wait, and beyond for stuck ones
 constexpr int64_t kMaxWaitMs = 100;
 constexpr int64_t kIdleMs = 30'000;
 
@@ -41,6 +42,7 @@ class Pool {
   Mutex mtx_;
   StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
   int queued_ VEXA_GUARDED_BY(mtx_) = 0;
+  int taken_ VEXA_GUARDED_BY(mtx_) = 0;  // from the queue, since more threads were last wanted
   Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last to fall idle first, so others can end
   Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
@@ -123,6 +125,7 @@ GlobalDispatchWA* Pool::NextStep() {
   MutexLock lock(mtx_);
   if (!queue_.Empty()) {
     --queued_;
+    ++taken_;
     return queue_.PopFront();
   }
   Idle* const me = spare_ ? spare_ : new Idle;
@@ -162,7 +165,7 @@ void Pool::Watch(int64_t untilMs) {
 
 void Pool::WatchLoop() {
   MutexLock lock(mtx_);
-  int64_t idleSince = clk::MonoMs();
+  int64_t idleSince = clk::MonoMs(), lastGrown = 0;
   for (;;) {
     while (watch_.WaitUntil(mtx_, watchUntil_)) {
     }
@@ -171,10 +174,15 @@ void Pool::WatchLoop() {
       if (Idle* const worker = SubmitLocked(due.PopFront())) worker->wake.NotifyOne();
     }
 
-    // By an eighth at a time: jobs that wait for each other get on, and a flood of short ones
-    // doesn't leave a thousand threads behind.
-    if (!queue_.Empty() && now >= queue_.head->dueMs + kMaxWaitMs) {
-      StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
+    // By an eighth at a time: jobs that wait for each other get on, and a flood of those that come
+    // to an end doesn't leave thousands of threads behind.
+    if (!queue_.Empty() && now >= std::max(queue_.head->dueMs, lastGrown) + kMaxWaitMs) {
+      const bool areStuck = taken_ < threads_ / 4;
+      if (areStuck || threads_ < kManyThreads) {
+        StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
+      }
+      taken_ = 0;
+      lastGrown = now;
     }
 
     if (!timers_.Empty() || !queue_.Empty() || threads_ > 0) idleSince = now;

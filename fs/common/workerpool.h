@@ -3,8 +3,8 @@
 //
 // A job may block for as long as it likes, also on another job: one is started as soon as it is
 // given, on an idle thread or on a new one. Beyond 64 threads, new ones come only once a job has
-// waited for 100 ms, for a single call can give a thousand jobs at a time. Threads without work
-// end after a while.
+// waited for 100 ms, for a single call can give a thousand jobs at a time, and beyond 256 only
+// while hardly any job comes to an end. Threads without work end after a while.
 //
 // Jobs run as nobody in particular: one that acts for a user has to bring that user along. The
 // process may exit at any time; jobs still running or waiting then end with it.

@@ -65,6 +65,30 @@ TEST(WorkerPool, EveryJobRunsOnce) {
   EXPECT_LE(WorkerPool::Threads(), 64 + 16);
 }
 
+// However long the queue is, and however often the watcher wakes for timers.
+TEST(WorkerPool, SlowJobsShareThreads) {
+  constexpr int kJobs = 8000, kTimers = 500;
+  std::atomic<int> ran{0};
+  GlobalDispatchWA timers[kTimers];
+  for (int ms = 0; ms < kTimers; ++ms) {
+    timers[ms].cb = [](void* count, int) { ++*static_cast<std::atomic<int>*>(count); };
+    timers[ms].arg = &ran;
+    WorkerPool::RunAfter(ms, &timers[ms]);
+  }
+  for (int i = 0; i < kJobs; ++i) {
+    WorkerPool::Run([&] {
+      usleep(20'000);
+      ++ran;
+    });
+  }
+  int most = 0;
+  WaitFor([&] {
+    most = std::max(most, WorkerPool::Threads());
+    return ran == kJobs + kTimers;
+  });
+  EXPECT_LT(most, 1000);
+}
+
 TEST(WorkerPool, JobsThatWaitForLaterOnesGetOn) {
   clk::TestTime time;
   constexpr int kJobs = 300;
