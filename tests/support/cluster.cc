@@ -108,7 +108,7 @@ LocalCluster::LocalCluster(const std::vector<std::string>& options) {
 
 LocalCluster::~LocalCluster() {
   for (const std::string& complaint : Complaints()) ADD_FAILURE() << "on the wire: " << complaint;
-  for (const char* const server : {"zuve0", "zuve1", "zuve2"}) {
+  for (const char* const server : {"zuve0", "zuve1", "zuve2", "fs0", "fs1", "gw0"}) {
     Stop(server);
     KeepPort(Port(server));
   }
