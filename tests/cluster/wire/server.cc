@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <random>
 
 #include "tests/cluster/wire/connection.h"
 
@@ -22,29 +23,43 @@ Server::~Server() {
   if (keeper_ >= 0) close(keeper_);
 }
 
-int Server::Bind() {
-  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+static void Share(int socket) {
   const int on = 1;
-  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+}
+
+int Server::Bind(bool mayShare) const {
+  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (mayShare) Share(bound);
   sockaddr_in address = {};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(Rdma::address ? INADDR_ANY : INADDR_LOOPBACK);
   address.sin_port = htons(port_);
-  socklen_t length = sizeof address;
-  auto* const generic = reinterpret_cast<sockaddr*>(&address);
-  if (bind(bound, generic, length) != 0 || getsockname(bound, generic, &length) != 0) {
+  if (bind(bound, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
     close(bound);
     return -1;
   }
-  port_ = ntohs(address.sin_port);
   return bound;
+}
+
+// Not one of those that the system hands out (from 32768 on): what is left of other tests may still
+// look there for servers of theirs.
+bool Server::KeepPort() {
+  constexpr int kFirst = 10'000, kEnd = 32'768, kTries = 1000;
+  if (port_ != 0) return (keeper_ = Bind(true)) >= 0;
+  std::random_device random;
+  for (int i = 0; i < kTries && keeper_ < 0; ++i) {
+    port_ = static_cast<uint16_t>(kFirst + random() % (kEnd - kFirst));
+    keeper_ = Bind(false);
+  }
+  Share(keeper_);  // with listener_ only, as it is bound
+  return keeper_ >= 0;
 }
 
 bool Server::Start() {
   if (running_) return true;
-  if (keeper_ < 0) keeper_ = Bind();
-  if (keeper_ < 0) return false;
-  listener_ = Bind();
+  if (keeper_ < 0 && !KeepPort()) return false;
+  listener_ = Bind(true);
   if (listener_ < 0) return false;
   if (listen(listener_, 1024) != 0) {
     close(listener_);

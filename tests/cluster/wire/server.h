@@ -61,8 +61,10 @@ class Server {
     std::thread thread;
   };
 
-  // A socket at port_, which it chooses if need be; -1 when that is taken.
-  int Bind();
+  // A socket at port_; -1 when that is taken.
+  int Bind(bool mayShare) const;
+  // Makes keeper_, and chooses port_ if need be.
+  bool KeepPort();
   void Accept();
 
   const std::string name_;
