@@ -1,6 +1,7 @@
 // Attributes of files: the usual ones, extended ones, and the rights of users.
 #include <cerrno>
 
+#include "fs/proto/fileserver_procs.h"
 #include "tests/cluster/services/files.h"
 
 namespace vexa::cluster {
@@ -56,7 +57,7 @@ int FileServer::Getattr(const Call&, const fs::GetattrRequest& request,
   return 0;
 }
 
-int FileServer::Setattr(const Call&, const fs::SetattrRequest& request,
+int FileServer::Setattr(const Call& call, const fs::SetattrRequest& request,
                         fs::SetattrResponse* response) {
   fs::MutexLock lock(tree_.mutex);
   int error = 0;
@@ -76,7 +77,9 @@ int FileServer::Setattr(const Call&, const fs::SetattrRequest& request,
   if (wanted.setserveratime()) SetTime(now, attr.mutable_atime());
   if (wanted.has_mtime()) *attr.mutable_mtime() = wanted.mtime();
   if (wanted.setservermtime()) SetTime(now, attr.mutable_mtime());
-  SetTime(now, attr.mutable_ctime());
+  // That somebody has read is no change.
+  const bool isChange = call.procedure != fs::UpdateAtimeProc;
+  if (isChange) SetTime(now, attr.mutable_ctime());
   if (wanted.has_replicationfactor()) attr.set_numreplicas(wanted.replicationfactor());
   if (wanted.has_cancompress()) attr.set_cancompress(wanted.cancompress());
   if (wanted.has_compressortype()) attr.set_compressortype(wanted.compressortype());
@@ -97,7 +100,7 @@ int FileServer::Setattr(const Call&, const fs::SetattrRequest& request,
     node->file->Update([&](File::State* state) {
       state->access = node->access();
       if (wanted.has_mtime() || wanted.setservermtime()) state->mtime = TimeOf(attr.mtime());
-      state->ctime = now;
+      if (isChange) state->ctime = now;
       state->chunkSize = attr.chunksize();
       state->firstInPrimary = attr.datainprimaryfid();
     });
