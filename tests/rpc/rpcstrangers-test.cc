@@ -264,15 +264,12 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   std::vector<std::unique_ptr<RawClient>> idle;
   for (int i = 0; i < kIdle; ++i) {
     idle.push_back(Connect());
-    usleep(100);
+    EXPECT_TRUE(Call(*talker, kNothing));  // by then the server has taken the one before
   }
-  EXPECT_TRUE(test::Eventually([] {
-    std::vector<int> files;
-    for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
-    const bool isRoom = files.back() >= 0;
-    for (const int file : files) close(file);  // those that failed are -1
-    return isRoom;
-  }));
+  std::vector<int> files;
+  for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
+  EXPECT_LE(0, files.back()) << errno;
+  for (const int file : files) close(file);
   char byte;
   EXPECT_FALSE(idle.front()->Read(&byte, 1));
   EXPECT_TRUE(Call(*idle.back(), kNothing));
