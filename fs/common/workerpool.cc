@@ -14,6 +14,7 @@ namespace {
 constexpr int kFreeThreads = 64;   // up to here a new thread starts at once,
 constexpr int kManyThreads = 256;  // up to here for jobs that wait, and beyond for stuck ones
 constexpr int64_t kMaxWaitMs = 100;
+constexpr int kFewJobs = 8;  // taken in that time: most threads are stuck
 constexpr int64_t kIdleMs = 30'000;
 
 // A thread without work gets its next job handed over directly; jobs queue only while no thread
@@ -177,7 +178,7 @@ void Pool::WatchLoop() {
     // By an eighth at a time: jobs that wait for each other get on, and a flood of those that come
     // to an end doesn't leave thousands of threads behind.
     if (!queue_.Empty() && now >= std::max(queue_.head->dueMs, lastGrown) + kMaxWaitMs) {
-      const bool areStuck = taken_ < threads_ / 4;
+      const bool areStuck = taken_ < kFewJobs;
       if (areStuck || threads_ < kManyThreads) {
         StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
       }
