@@ -229,7 +229,9 @@ int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
   std::string full;
   if (FromUri(path, &full) != 0) return -1;
   const int err = vexa::fs::truncate(client, full, static_cast<uint64_t>(newlength));
-  return err ? Fail(err) : 1;
+  if (err) return Fail(err);
+  errno = 0;  // as its callers expect; requests leave what they like there
+  return 1;
 }
 
 // ---- Position and size -----------------------------------------------------------------------
