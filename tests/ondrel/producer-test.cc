@@ -53,11 +53,6 @@ struct Sent {
 
 class ProducerTest : public StreamClientTest {
  protected:
-  void SetUp() override {
-    StreamClientTest::SetUp();
-    client_->mountMode().Set(true);  // records are sent until there is an answer
-  }
-
   OndrelProducer* Open(const OndrelConfig& config = {}) {
     OndrelProducer* const producer = OndrelProducer::GetProducer({.config = &config});
     EXPECT_NE(producer, nullptr);

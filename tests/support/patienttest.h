@@ -14,7 +14,6 @@ class PatientTest : public ClientTest {
   static void SetUpTestSuite() {
     time_ = new fs::clk::TestTime;  // first: waits that began without it don't notice
     SetUpSecure();
-    client_->mountMode().Set(true);
     // Lost replies are known by their closed connections, even where this machine is busy.
     fs::RpcBinding::timeoutSeconds_ = 3000;
   }

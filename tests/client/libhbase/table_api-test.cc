@@ -194,7 +194,6 @@ class TableApiTest : public test::ClientTest {
 // meanwhile, some with results that outlive everything else.
 TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   constexpr int kThreads = 64, kRounds = 6, kRows = 50;
-  client_->mountMode().Set(true);  // however often a row meets a server that is down
   std::atomic<int> failed{0}, running{kThreads};
   std::vector<Model> models(kThreads);
   std::vector<hb_result_t> kept(kThreads);
@@ -239,7 +238,6 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
     if (i % 4 == 3) cluster_->Start(server);
   }
   for (std::thread& thread : threads) thread.join();
-  client_->mountMode().Set(false);
   EXPECT_EQ(failed, 0);
 
   Model all;

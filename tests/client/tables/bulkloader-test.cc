@@ -121,7 +121,6 @@ TEST_P(BulkLoaderModesTest, EveryRowArrivesOnce) {
   const bool isIncremental = GetParam();
   path_ = "/" + (name_ = isIncremental ? "incremental" : "full");
   Make(isIncremental, {"003000", "009000", "015000"});
-  client_->mountMode().Set(true);  // a minute of moves passes quickly here
   clk::TestTime time;
   std::atomic<bool> isRunning{true};
   std::thread caller([&] {

@@ -141,7 +141,6 @@ class PutsTest : public test::ClientTest {
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
   clientInitParams->dbPutBufSize = 2000;  // many buffers
-  client_->mountMode().Set(true);         // they are sent until there is an answer
   clk::TestTime time;
   constexpr int kThreads = 8, kRows = 3000;
   std::vector<Model> models(kThreads);
