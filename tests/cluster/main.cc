@@ -125,9 +125,7 @@ int Tell(const std::string& home, char** words) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  // Buffers for data come and go: keep their memory instead of giving it back each time. Only the
-  // main arena does.
-  mallopt(M_ARENA_MAX, 1);
+  // Buffers for data come and go: keep their memory instead of giving it back each time.
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
   // In huge pages it costs less. That can only be asked for before a program starts.

@@ -1,5 +1,7 @@
 #include "fs/common/rowfmt/sizedescriptor.h"
 
+#include <cstring>
+
 #include "fs/common/rowfmt/document.h"
 
 namespace vexa::fs {
@@ -57,9 +59,9 @@ ArrayIndexDescriptor ArrayIndexDescriptor::AsStored(uint32_t numElements) const 
                      : numElements < 1u << 16 ? 2
                      : numElements < 1u << 24 ? 3
                                               : 4;
-  for (uint32_t i = 0; i < stored.uniqSize_; ++i) {
-    stored.uniq_[i] = static_cast<uint8_t>(index_.time_ >> 8 * (stored.uniqSize_ - 1 - i));
-  }
+  const uint32_t highestFirst =
+      __builtin_bswap32(static_cast<uint32_t>(index_.time_) << 8 * (4 - stored.uniqSize_));
+  memcpy(stored.uniq_, &highestFirst, sizeof highestFirst);
   return stored;
 }
 

@@ -18,10 +18,9 @@ BufferPool::BufferPool(int64_t bufferMemory)
       maxGrantSz_(LargestGrant(maxSz_, forceFlushThreshSz_)) {}
 
 bool BufferPool::TryGrant(uint32_t claim) {
-  uint64_t used = poolSz_.load();
-  do {
-    if (used + claim > maxSz_) return false;
-  } while (!poolSz_.compare_exchange_weak(used, used + claim));
+  // Threads that come at the same time may exceed the limit by a record each.
+  if (poolSz_.load() + claim > maxSz_) return false;
+  poolSz_ += claim;
   return true;
 }
 

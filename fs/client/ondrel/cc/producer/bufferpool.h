@@ -46,9 +46,10 @@ class BufferPool {
   const uint64_t maxSz_;
   const uint64_t forceFlushThreshSz_;
   const uint32_t maxGrantSz_;
-  std::atomic<uint64_t> poolSz_{0};
   std::atomic<int> numWaiters_{0};  // changed under the lock
-  Mutex poolMutex_;
+  // Every record of every thread changes it, so it has a cache line to itself.
+  alignas(64) std::atomic<uint64_t> poolSz_{0};
+  alignas(64) Mutex poolMutex_;
   LinkedList<Waiter, &Waiter::link> waiters_ VEXA_GUARDED_BY(poolMutex_);
 };
 

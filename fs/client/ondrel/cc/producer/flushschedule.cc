@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace vexa::fs {
 
@@ -10,9 +11,9 @@ int FlushSchedule::BucketOf(size_t pending) {
   return static_cast<int>(std::min<size_t>(pending / 8192 + 3, kBuckets - 1));
 }
 
-static uint64_t LeastIn(size_t bucket) {
+static int64_t LeastIn(size_t bucket) {
   if (bucket == 0) return 1;
-  return bucket < 4 ? uint64_t{1024} << (bucket - 1) : uint64_t{8192} * (bucket - 3);
+  return bucket < 4 ? int64_t{1024} << (bucket - 1) : 8192 * (static_cast<int64_t>(bucket) - 3);
 }
 
 void FlushSchedule::Enter(OndrelSendBuffer* buffer) {
@@ -25,10 +26,11 @@ void FlushSchedule::Leave(OndrelSendBuffer* buffer) {
   busy_.Remove(buffer);
 }
 
-void FlushSchedule::SetPending(OndrelSendBuffer* buffer, size_t pending) {
+void FlushSchedule::SetPending(OndrelSendBuffer* buffer, size_t pending, size_t total) {
   const size_t before = buffer->bucketSize;
   buffer->bucketSize = pending;
-  flushPendingSize_ += pending - before;  // modulo 2^64, as the sum is
+  const size_t held = total - pending, heldBefore = std::exchange(buffer->heldSize, held);
+  if (held != heldBefore) held_ += held - heldBefore;  // modulo 2^64, as the sum is
   if (pending < before) buffer->markedForIdleFlush.store(false, std::memory_order_relaxed);
   const int bucket = BucketOf(pending);
   if (before > 0 && pending > 0 && BucketOf(before) == bucket) return;
@@ -39,12 +41,12 @@ void FlushSchedule::SetPending(OndrelSendBuffer* buffer, size_t pending) {
 
 std::vector<FlushSchedule::SendBufferRef> FlushSchedule::Largest() const {
   std::vector<SendBufferRef> largest;
-  const uint64_t pending = flushPendingSize_.load();
-  uint64_t chosen = 0;
+  const int64_t surplus = Pending() - Threshold();
+  int64_t chosen = 0;
   MutexLock lock(bucketsMtx_);
   for (size_t i = kBuckets; i-- > 0;) {
     for (OndrelSendBuffer* b = sizeBuckets_[i].Front(); b; b = sizeBuckets_[i].Next(b)) {
-      if (chosen + threshold_ > pending) return largest;
+      if (chosen > surplus) return largest;
       largest.push_back(b->shared_from_this());
       chosen += LeastIn(i);  // what it has exactly is guarded by its own lock
     }

@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "fs/client/ondrel/cc/producer/bufferpool.h"
 #include "fs/client/ondrel/cc/producer/sendbuffer.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
@@ -23,20 +24,20 @@ class FlushSchedule {
   // By the bytes that wait: 1 KiB, 2, 4, 8, and so on by 8 up to 128 KiB.
   static int BucketOf(size_t pending);
 
-  // `threshold`: so many bytes may wait in all buffers together.
-  explicit FlushSchedule(uint64_t threshold) : threshold_(threshold) {}
+  // The pool's threshold is how many bytes may wait in all buffers together.
+  explicit FlushSchedule(const BufferPool* pool) : pool_(*pool) {}
 
   // ---- For send buffers
 
   // It has records, or the last of them has had its callback.
   void Enter(OndrelSendBuffer* buffer);
   void Leave(OndrelSendBuffer* buffer);
-  // So many of its bytes wait, and might leave at any time.
-  void SetPending(OndrelSendBuffer* buffer, size_t pending);
+  // So many of its bytes wait, and might leave at any time; `total` has the others, too.
+  void SetPending(OndrelSendBuffer* buffer, size_t pending, size_t total);
 
   // ---- For the producer
 
-  bool NeedsForceFlush() const { return flushPendingSize_.load() >= threshold_; }
+  bool NeedsForceFlush() const { return Pending() >= Threshold(); }
   // The largest leave until few enough bytes wait, or none of them can go at present.
   void CheckAndForceFlush();
   // Those leave that have waited since the last call.
@@ -47,8 +48,16 @@ class FlushSchedule {
  private:
   std::vector<SendBufferRef> Largest() const;
 
-  const uint64_t threshold_;
-  std::atomic<uint64_t> flushPendingSize_{0};
+  int64_t Threshold() const { return static_cast<int64_t>(pool_.ForceFlushThreshSz()); }
+  // What all buffers together could send now. Records that are just going there count as well.
+  int64_t Pending() const {
+    return static_cast<int64_t>(pool_.BytesUsed()) - static_cast<int64_t>(held_.load());
+  }
+
+  const BufferPool& pool_;
+  // Bytes that are on their way, or have to wait for those. Records come without changing it, so
+  // their senders don't fight for it.
+  std::atomic<uint64_t> held_{0};
   mutable Mutex bucketsMtx_;
   std::array<LinkedList<OndrelSendBuffer, &OndrelSendBuffer::sizeBucketLink>, kBuckets> sizeBuckets_
       VEXA_GUARDED_BY(bucketsMtx_);

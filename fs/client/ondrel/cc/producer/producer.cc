@@ -30,7 +30,7 @@ OndrelProducer::OndrelProducer(const Args& args)
       isJava_(args.isJava),
       onTopics_(args.onTopics),
       pool_(config_.bufferMaxSize_),
-      schedule_(pool_.ForceFlushThreshSz()) {}
+      schedule_(&pool_) {}
 
 OndrelProducer::~OndrelProducer() = default;
 

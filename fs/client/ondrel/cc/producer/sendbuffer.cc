@@ -75,7 +75,7 @@ int OndrelSendBuffer::AddRecord(RecordCallbackCtx* record, uint32_t claim) {
 
 void OndrelSendBuffer::UpdateSchedule() {
   const bool isEligible = allowMultipleFlushBuffers_ || inFlight_.Empty();
-  producer_->schedule().SetPending(this, isEligible ? flushPendingSize_ : 0);
+  producer_->schedule().SetPending(this, isEligible ? flushPendingSize_ : 0, totalSize_);
 }
 
 void OndrelSendBuffer::FlushReady() {

@@ -95,7 +95,7 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   // For FlushSchedule, under its lock.
   ListLink<OndrelSendBuffer> busyLink, sizeBucketLink;
   std::atomic<bool> markedForIdleFlush{false};
-  size_t bucketSize = 0;  // under mtx_
+  size_t bucketSize = 0, heldSize = 0;  // under mtx_
 
  private:
   enum State : uint8_t { kOpen, kReplaced, kTopicDeleted };
