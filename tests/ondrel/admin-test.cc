@@ -234,14 +234,18 @@ TEST_F(AdminTest, AStreamHasItsNameOnlyWhenItIsComplete) {
   }
 }
 
-TEST_F(AdminTest, AnotherClientHasRemovedTheStream) {
+TEST_F(AdminTest, AnotherClientHasRemovedOrRenamedTheStream) {
   ASSERT_EQ(admin_->CreateStream(path_, {}, nullptr), 0);
   ASSERT_EQ(admin_->CreateTopic(path_ + ":t", NoTimestampType), 0);
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
-  ASSERT_EQ(Unlink(*other, other->GetRootFid(), name_), 0);
-  ReleaseClient(other, WhenUnused::kPurge);
+  const Fid root = other->GetRootFid();
+  ASSERT_EQ(Unlink(*other, root, name_), 0);
   EXPECT_EQ(admin_->CreateStream(path_, {}, nullptr), 0);
   EXPECT_EQ(admin_->CreateTopic(path_ + ":t", NoTimestampType), 0);
+  ASSERT_EQ(Rename(*other, root, name_, root, name_ + "-old"), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  EXPECT_NE(admin_->DeleteTopic(path_ + ":t"), 0);
+  EXPECT_EQ(admin_->DeleteTopic(path_ + "-old:t"), 0);
 }
 
 // Whomever the thread served before.

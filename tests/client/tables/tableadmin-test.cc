@@ -6,8 +6,10 @@
 #include <cerrno>
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
@@ -164,6 +166,22 @@ TEST_F(TableAdminTest, CreatesAtAPath) {
         << path;
   }
   EXPECT_EQ(Requests(TableCreateProc), creates);
+}
+
+// Another client has moved the directory away, with the table in it, and made a new one.
+TEST_F(TableAdminTest, GoesWhereThePathLeadsNow) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const string dirPath = std::exchange(path_, path_ + "/t");
+  Fid root = client_->GetRootFid(), dir, old, fid;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, dirPath, "", {}, &dir, nullptr), 0);
+  ASSERT_EQ(apiCommonCreateTable(*client_, path_, {.mode = 0600}, {}, &old, nullptr), 0);
+  EXPECT_EQ(Open()->primaryFid(), old);
+  ASSERT_EQ(Rename(*other, root, name_, root, name_ + "-old"), 0);
+  ASSERT_EQ(TraverseAndCreateDirs(*other, dirPath, "", {}, &dir, nullptr), 0);
+  Open(ENOENT);
+  ASSERT_EQ(apiCommonCreateTable(*client_, path_, {.mode = 0600}, {}, &fid, nullptr), 0);
+  EXPECT_EQ(Open()->primaryFid(), fid);
+  ReleaseClient(other, WhenUnused::kPurge);
 }
 
 TEST_F(TableAdminTest, SaysMoreOfRefusalsToThoseWhoAsk) {

@@ -53,7 +53,7 @@ TEST_F(TablesTest, AreOpenedByPathAndId) {
   EXPECT_EQ(CreateTableRPC(*client_, New(), &fid, nullptr), EEXIST);
 }
 
-// The caches lead to a table that another client has replaced.
+// Another client replaces the table just then.
 TEST_F(TablesTest, AreLookedUpAgainWhenTheyHaveGone) {
   const InodeRef table = Create();
   SchemaCache::TABLE_SCHEMA_TTL_MILLIS = -1;  // each open asks for it
@@ -66,7 +66,7 @@ TEST_F(TablesTest, AreLookedUpAgainWhenTheyHaveGone) {
   };
   gone(2);  // each request is tried twice
   EXPECT_EQ(Open().get(), table.get());
-  EXPECT_EQ(cluster_->Requests(FileServerProgramId, PathWalkPlusProc).size(), lookups + 1);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, PathWalkPlusProc).size(), lookups + 2);
   gone(4);
   Open(ESTALE);
   SchemaCache::TABLE_SCHEMA_TTL_MILLIS = 10'000;

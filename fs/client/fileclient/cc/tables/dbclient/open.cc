@@ -14,15 +14,16 @@
 namespace vexa::fs {
 namespace {
 
-// The caches can lead to what is no longer there: the way is looked up once more without them.
-// `use` is called with what was found. Returns its result, or the error of the look-up.
+// Others may have moved what is remembered, and callers change what they get: the servers are asked.
+// When it goes just then, the way is looked up once more. `use` is called with what was found.
+// Returns its result, or the error of the look-up.
 template <typename F>
 int LookupAnd(VexClient& client, std::string_view path, WalkResult* found, F use) {
-  for (bool skipCache = false;; skipCache = true) {
+  for (bool isSecondTry = false;; isSecondTry = true) {
     *found = {};
-    if (const int err = LookupFid(client, path, {.skipCache = skipCache}, found)) return err;
+    if (const int err = LookupFid(client, path, {.skipCache = true}, found)) return err;
     const int err = use();
-    if (skipCache || (err != ESTALE && err != ENOENT)) return err;
+    if (isSecondTry || (err != ESTALE && err != ENOENT)) return err;
     client.itab().Invalidate(found->fid);
   }
 }
