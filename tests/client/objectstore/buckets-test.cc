@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
@@ -259,6 +260,18 @@ TEST_F(ObjectStoreTest, AnswersWithoutAnAccount) {
     EXPECT_EQ(createS3Account(*client_, domain, "x", {}, &why), EINVAL) << domain;
   }
   EXPECT_TRUE(cluster_->Requests(ZuveS3ServerProgramId, S3AccountCreateInitProc).empty());
+}
+
+// Another client has moved the directory of buckets away.
+TEST_F(ObjectStoreTest, BucketsGoWhereThePathLeadsNow) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const Fid root = client_->GetRootFid();
+  ASSERT_EQ(MakeBucket({.name = "first", .parent = "/buckets"}), 0);
+  ASSERT_EQ(Rename(*other, root, "buckets", root, "old"), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  EXPECT_EQ(MakeBucket({.name = "second", .parent = "/buckets"}), 0);
+  EXPECT_EQ(Find("/buckets/second/olt"), 0);
+  EXPECT_EQ(Find("/old/second"), ENOENT);
 }
 
 // The gateway's calls, on buckets in a directory that it names.

@@ -214,7 +214,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     return EINVAL;
   }
   if (parent.empty() && !options.startFid) parent = "/";
-  for (bool fresh = false;; fresh = true) {
+  for (bool fresh = options.skipCache;; fresh = true) {
     WalkResult found;
     int err = LookupFid(client, parent, {.startFid = options.startFid, .skipCache = fresh}, &found);
     bool isLink = false;

@@ -74,7 +74,7 @@ int createAccountMetaInfrastructure(VexClient& client, const std::string& domain
   const std::string meta = volume.path + "/meta";
   fprintf(stderr, "account:%s::%s meta folder path :%s\n", domain.c_str(), account.c_str(),
           meta.c_str());
-  MkdirsOptions options;
+  MkdirsOptions options = {.skipCache = true};
   options.attr.mode = 0644;
   options.attr.mask = CompressBit;
   Fid dir;

@@ -23,7 +23,7 @@ int createDBTable(VexClient& client, const std::string& path, const TableAttr& a
       nullptr));
   if (err == EEXIST) {
     WalkResult found;
-    err = LookupFid(client, path, {}, &found);
+    err = LookupFid(client, path, {.skipCache = true}, &found);
     *fid = found.fid;
   }
   if (err) {

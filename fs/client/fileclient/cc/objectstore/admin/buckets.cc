@@ -130,7 +130,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
 // ---- Its parts
 
 int MakeBucketDir(VexClient& client, const std::string& parent, const std::string& name) {
-  MkdirsOptions options = {.isBucketDir = true};
+  MkdirsOptions options = {.skipCache = true, .isBucketDir = true};
   options.attr.mode = 0755;
   options.attr.canCompress = true;
   options.attr.chunkSize = 256 << 20;
@@ -226,7 +226,7 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     return Fail(bucket, "TraverseAndCreateDirs failed, error", err, why);
   }
   WalkResult parentDir;
-  if ((err = LookupFid(client, parent, {}, &parentDir))) {
+  if ((err = LookupFid(client, parent, {.skipCache = true}, &parentDir))) {
     return Fail(bucket, "Open parent:" + parent + " failed with error:", err, why);
   }
   Fid dir;
@@ -275,7 +275,7 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
 
   const Fid dir = found.bucketprops().bucketdirfid();
   VexClntFileAttr attr;
-  if ((err = GetAttr(client, dir, &attr))) return fail(err);
+  if ((err = GetAttr(client, dir, &attr, true))) return fail(err);
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
   if ((err = Rmdirs(client, dir, nullptr))) return fail(err);

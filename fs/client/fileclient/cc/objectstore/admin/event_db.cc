@@ -67,7 +67,7 @@ int createZelkEventDB(VexClient& client, const std::string& volumeName, std::str
   if (table.size() >= kMaxPath) {
     return Fail(why, "createZelkEventDB: path length exceeded for volumeId " + id, EINVAL);
   }
-  MkdirsOptions options;
+  MkdirsOptions options = {.skipCache = true};
   options.attr.mode = 0755;
   options.attr.canCompress = true;
   options.attr.mask = CompressBit;
