@@ -5,15 +5,18 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <functional>
 #include <future>
 #include <map>
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -271,6 +274,45 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   EXPECT_EQ(failed, 0);
   EXPECT_EQ(Scan(client).size(), 20u);
   Destroy(client);
+}
+
+// Nothing here was told of it, so the way to the old table is still remembered.
+TEST_F(TableApiTest, FollowsATableThatAnotherClientReplaced) {
+  hb_client_t client = Client();
+  const hdfsFS other = hdfsConnectNewInstance("local", 0);
+  ASSERT_NE(other, nullptr);
+  string next = table_;
+  std::atomic<int> ended{0}, failed{0};
+  const auto put = [&](const string& key, const string& value) {
+    Put(client, new Change{key, value, &ended, &failed});
+    Flush(client);
+  };
+  const std::function<void()> uses[] = {
+      [&] {
+        EXPECT_EQ(Scan(client), (Model{{"k", "new"}}));
+      },
+      [&] {
+        const hb_result_t row = Read(client, "k");
+        EXPECT_EQ(Value(row), "new");
+        if (row) hb_result_destroy(row);
+      },
+      [&] {
+        put("l", "newer");
+        EXPECT_EQ(Scan(client), (Model{{"k", "new"}, {"l", "newer"}}));
+      }};
+  for (const auto& use : uses) {
+    const string name = std::exchange(table_, next += "-next");
+    Create();
+    put("k", "new");
+    table_ = name;
+    put("old", "1");
+    EXPECT_EQ(hdfsDelete(other, table_.c_str(), 0), 0);
+    EXPECT_EQ(hdfsRename(other, next.c_str(), table_.c_str()), 0);
+    use();
+  }
+  EXPECT_EQ(failed, 0);
+  Destroy(client);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 
 // Requests go out on threads that serve all connections.

@@ -336,6 +336,15 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   EXPECT_EQ(remove("b"), std::pair(0, std::string()));
   EXPECT_EQ(Find("/gateway/b"), ENOENT);
   EXPECT_EQ(Find("/gateway/mine/sub"), 0);
+
+  // Somebody has a directory of his own where a bucket was.
+  EXPECT_EQ(create("c").first, 0);
+  ASSERT_EQ(Find("/gateway", &fid), 0);
+  ASSERT_EQ(Rename(*client_, fid, "c", fid, "moved"), 0);
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, "/gateway", "c", options, &fid, nullptr), 0);
+  EXPECT_NE(remove("c").first, 0);
+  EXPECT_EQ(Find("/gateway/c"), 0);
+  EXPECT_EQ(Find("/gateway/moved/olt"), ENOENT);
 }
 
 }  // namespace

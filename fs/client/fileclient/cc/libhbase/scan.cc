@@ -31,6 +31,8 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
   void Next(hb_scanner_cb cb, void* userContext);
   void Destroy(hb_scanner_destroy_cb cb, void* userContext);
   void doWork() override;
+  // From any thread. False before the first rows are asked for.
+  bool SkipTo(const StringRef& key);
 
   VexaCScan scan;
   std::unique_ptr<Scanner> scanner;  // null before the first rows are asked for
@@ -38,6 +40,7 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
  private:
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &scan.rc); }
   int Begin();
+  int MakeScanner();
   void Fetch();
   static void ScanCB(void* handle, int err);
   int Deliver(std::vector<hb_result_t>* results);
@@ -51,16 +54,31 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
   std::vector<ApiCommonResult*> rows_;  // owned, until they are delivered
   ClientScanWA scanWA_;
   int scanErr_ = 0;
-  int lostRowsErr_ = 0;  // rows were fetched that can't be read: there is no way on
+  int lostRowsErr_ = 0;   // rows were fetched that can't be read: there is no way on
+  bool hasRead_ = false;  // the table can't be opened anew any more
+  Mutex replacing_;       // the scanner
 };
 
 int VexaDBScanHandle::Begin() {
   if (scanner) return 0;
   if (const int err = OpenTable(*vdbClient_, scan.tableName)) return err;
+  return MakeScanner();
+}
+
+int VexaDBScanHandle::MakeScanner() {
   const AsUserOf user(*vdbClient_->vdbConn);
   if (user.err()) return user.err();
-  scanner = apiCommonGetScanner(&scan, vdbInode_->inode.get());
+  std::unique_ptr<Scanner> made = apiCommonGetScanner(&scan, vdbInode_->inode.get());
+  MutexLock lock(replacing_);
+  if (scanner) made->SkipLike(*scanner);
+  scanner.swap(made);
   return 0;
+}
+
+bool VexaDBScanHandle::SkipTo(const StringRef& key) {
+  MutexLock lock(replacing_);
+  if (scanner) scanner->SetNextRowLocked(key);
+  return scanner != nullptr;
 }
 
 void VexaDBScanHandle::Next(hb_scanner_cb cb, void* userContext) {
@@ -129,7 +147,12 @@ int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
 void VexaDBScanHandle::doWork() {
   if (!scanNextCb_) return Closed();
   std::vector<hb_result_t> results;
-  const int err = Deliver(&results);
+  int err = Deliver(&results);
+  hasRead_ |= err == 0;
+  if (!hasRead_ && Reopen(*vdbClient_, &err)) {
+    err = MakeScanner();
+    if (!err) return Fetch();
+  }
   VexaDBClientHandle* const client = vdbClient_;
   const auto cb = std::exchange(scanNextCb_, nullptr);
   void* const userContext = userContext_;
@@ -301,10 +324,9 @@ int32_t vexa::db::vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* n
                               {!next_row_length, "next row len is 0"}})) {
     return err;
   }
-  Scanner* const rows = static_cast<VexaDBScanHandle*>(scanner)->scanner.get();
-  if (const int err = Refuse({{!rows, "scanner in scanner handle is NULL"}})) return err;
-  rows->SetNextRowLocked(Ref(next_row, next_row_length));
-  return 0;
+  const bool hasBegun =
+      static_cast<VexaDBScanHandle*>(scanner)->SkipTo(Ref(next_row, next_row_length));
+  return Refuse({{!hasBegun, "scanner in scanner handle is NULL"}});
 }
 
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions) {

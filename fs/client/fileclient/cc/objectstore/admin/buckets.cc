@@ -279,6 +279,10 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
   if ((err = Rmdirs(client, dir, nullptr))) return fail(err);
+  // Somebody may have renamed it, and made a directory of his own in its place.
+  Fid named;
+  if ((err = FindBucketDir(client, parent, name, &named))) return fail(err);
+  if (named != dir) return fail(ENOENT);
   RemoveOp removal(parent, name, true);
   removal.isKnown = true;
   if ((err = removal.Wait(client))) return fail(err);

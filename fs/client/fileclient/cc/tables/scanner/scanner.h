@@ -68,6 +68,8 @@ class Scanner {
 
   // The next rows are those from this key on, if it lies ahead.
   void SetNextRowLocked(const StringRef& key) { skipAhead_.Set(key); }
+  // For one that takes the place of another.
+  void SkipLike(Scanner& other) { skipAhead_.Set(other.skipAhead_.Get()); }
 
   size_t MemoryUsage();
   VexClient& client() { return *client_; }
