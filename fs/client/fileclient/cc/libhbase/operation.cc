@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
@@ -54,11 +53,6 @@ bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err) {
   if (std::abs(*err) != ESTALE || hasRetried_) return false;
   hasRetried_ = true;
   const TableRef stale = vdbInode_;
-  {
-    // What is remembered of its path still leads to the old one, which may look fine from here.
-    const AsUserOf user(*client.vdbConn);
-    ForgetPath(*stale->client, stale->path, true);
-  }
   client.vdbConn->tables.expireInode(stale);
   *err = OpenPath(client, stale->path);
   return *err == 0;
