@@ -253,6 +253,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
 
 int Security::GenerateTicketAndKeyUsingServerKey(ServerKeyType type, const Key& key,
                                                  const TicketRequest& request, TicketAndKey* out) {
+  if (!ServerKeyType_IsValid(type)) return EINVAL;
   return SealTicket(type, key, request, Now(), 0, out);
 }
 

@@ -98,7 +98,7 @@ TEST_F(JniProducerTest, OneCallTellsOfManyRecords) {
 TEST_F(JniProducerTest, NumbersThatDontFit) {
   EXPECT_EQ(TextOf(Call("refused", "(Ljava/lang/String;)Ljava/lang/String;", Text(path_))),
             "222222222222 2222222222 222222222222 22, heard 18, 22, 22, heard [all 0 22 22, all 0 "
-            "22 22], 0 -22 -22 2 -1 null /vexa/local");
+            "22 22], 0 -22 -22 2 -1 null /vexa/local, closed: -22 22");
 }
 
 }  // namespace

@@ -157,6 +157,7 @@ static void ReadAll(streams_consumer_t consumer) {
 /* ---- Subscriptions and positions */
 
 typedef struct {
+  streams_consumer_t consumer;
   uint32_t assigned, revoked;
 } Rebalances;
 
@@ -169,8 +170,12 @@ static void WhenAssigned(streams_topic_partition_t* partitions, uint32_t count, 
   ((Rebalances*)ctx)->assigned += count;
 }
 static void WhenRevoked(streams_topic_partition_t* partitions, uint32_t count, void* ctx) {
-  (void)partitions;
-  ((Rebalances*)ctx)->revoked += count;
+  Rebalances* const told = ctx;
+  int64_t offset = -1;
+  EXPECT_ERR(0, streams_consumer_position(told->consumer, partitions[0], &offset));
+  EXPECT_ERR(0, streams_consumer_commit_sync(told->consumer, partitions, &offset, 1));
+  EXPECT_ERR(EDEADLK, streams_consumer_destroy(told->consumer));
+  told->revoked += count;
 }
 
 static void TestSubscriptions(void) {
@@ -181,6 +186,7 @@ static void TestSubscriptions(void) {
   EXPECT_ERR(0, streams_config_destroy(config));
   if (!consumer) return;
   static Rebalances told;
+  told.consumer = consumer;
   const char* const topics[] = {"/s:t"};
   EXPECT_ERR(
       0, streams_consumer_subscribe_topics(consumer, topics, 1, WhenAssigned, WhenRevoked, &told));
@@ -221,9 +227,11 @@ static void TestSubscriptions(void) {
   EXPECT(told.revoked == kFeeds);
   EXPECT_ERR(0, streams_consumer_get_subscription(consumer, &names, &count));
   EXPECT(names == NULL && count == 0);
-  EXPECT_ERR(0, streams_consumer_subscribe_regex(consumer, "/s:t.*", "/s:tt", NULL, NULL, NULL));
+  EXPECT_ERR(0, streams_consumer_subscribe_regex(consumer, "/s:t.*", "/s:tt", WhenAssigned,
+                                                 WhenRevoked, &told));
   ReadAll(consumer);
   EXPECT_ERR(0, streams_consumer_destroy(consumer));
+  EXPECT(told.revoked == 2 * kFeeds);
 }
 
 typedef struct {

@@ -61,7 +61,9 @@ class JniTest : public testing::Test {
 
 TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(KVFieldsInfo::GetInfo(env_, New("VexaKeyValue")));
-  EXPECT_TRUE(PutFieldsInfo::GetInfo(env_, New("VexaPut")));
+  const PutFieldsInfo* const put = PutFieldsInfo::GetInfo(env_, New("CountingPut"));
+  ASSERT_TRUE(put);
+  env_->CallVoidMethod(Construct("VexaPut"), put->JMID_done);  // the machine checks whose it is
   EXPECT_TRUE(GetFieldsInfo::GetInfo(env_, New("VexaGet")));
   EXPECT_TRUE(ScanFieldsInfo::GetInfo(env_, New("VexaScan")));
   EXPECT_TRUE(RCFieldsInfo::GetInfo(env_, New("VexaRowConstraint")));

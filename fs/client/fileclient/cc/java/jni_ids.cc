@@ -166,7 +166,8 @@ const PutFieldsInfo* PutFieldsInfo::GetInfo(JNIEnv* env, jobject put) {
     in.Field(&ids.FID_PUTencLimits, "encLimits", "[I");
     in.Method(&ids.JMID_done, "done", "()V");
   };
-  return BySample<PutFieldsInfo>(env, "PutFieldsInfo", "VexaPut", put, fill);
+  // A method found in a class of the program's own would do for no other put.
+  return put ? ByName<PutFieldsInfo>(env, "PutFieldsInfo", "VexaPut", fill) : nullptr;
 }
 
 const EncodedPutFieldsInfo* EncodedPutFieldsInfo::GetInfo(JNIEnv* env, jobject put) {

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/java/jni_tableadmin.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
+#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/proto/ondrel.pb.h"
 
 #define VEXA_ADMIN_NATIVE(type, name) \
@@ -19,14 +20,17 @@ namespace {
 constexpr char kNoTopic[] = "Could not extract topic from java string";
 constexpr char kNoStream[] = "Could not extract stream from java string";
 
-OndrelAdmin* AdminOf(jlong handle) { return reinterpret_cast<OndrelAdmin*>(handle); }
+std::shared_ptr<OndrelAdmin> AdminOf(jlong handle) {
+  return JavaHandles<OndrelAdmin>::All().Find(handle);
+}
 
 // An operation of the object on what has this name.
 template <typename Op>
 int RunOn(NativeCall* call, jlong handle, const JavaText& name, const char* unreadable, Op op) {
-  if (!handle) return call->Fail(EINVAL);
+  const std::shared_ptr<OndrelAdmin> admin = AdminOf(handle);
+  if (!admin) return call->Fail(EINVAL);
   if (!call->Require(name.get(), unreadable)) return call->err();
-  return call->Fail(op(*AdminOf(handle), name.str()));
+  return call->Fail(op(*admin, name.str()));
 }
 
 template <typename Op>
@@ -56,21 +60,22 @@ VEXA_ADMIN_NATIVE(jlong, OpenAdmin)(JNIEnv* env, jobject, jobject userInfo) {
   NativeCall call(env, "OpenAdmin", nullptr);
   VexaJniUserInfo user(env, userInfo);
   if (!call.Require(!userInfo || user.ok(), "Unable to decode VexaUserInfo class")) return 0;
-  return reinterpret_cast<jlong>(
-      OndrelAdmin::GetAdmin(nullptr, userInfo ? &user : nullptr).release());
+  return JavaHandles<OndrelAdmin>::All().Add(
+      OndrelAdmin::GetAdmin(nullptr, userInfo ? &user : nullptr));
 }
 
 VEXA_ADMIN_NATIVE(void, CloseAdmin)(JNIEnv* env, jobject, jlong handle) {
   if (!handle) return;
   const NativeCall call(env, "CloseAdmin", nullptr);
-  delete AdminOf(handle);
+  JavaHandles<OndrelAdmin>::All().Remove(handle);
 }
 
 VEXA_ADMIN_NATIVE(jint, CreateStream)
 (JNIEnv* env, jobject, jlong handle, jstring jstream, jbyteArray jdescriptor, jobject userInfo) {
   const JavaText stream(env, jstream);
   NativeCall call(env, "CreateStream", stream.get());
-  if (!handle) return call.Fail(EINVAL);
+  const std::shared_ptr<OndrelAdmin> admin = AdminOf(handle);
+  if (!admin) return call.Fail(EINVAL);
   OndrelStreamDescriptor descriptor;
   if (!call.Require(jstream, "Stream name cannot be null") ||
       !call.Require(jdescriptor, "Streamdescriptor name cannot be null") ||
@@ -81,7 +86,7 @@ VEXA_ADMIN_NATIVE(jint, CreateStream)
   }
   VexaJniUserInfo user(env, userInfo);
   if (!call.Require(user.ok(), "Unable to decode VexaUserInfo class")) return call.err();
-  return call.Fail(AdminOf(handle)->CreateStream(stream.str(), descriptor, &user));
+  return call.Fail(admin->CreateStream(stream.str(), descriptor, &user));
 }
 
 // ---- Topics

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/client/ondrel/cc/listener/jni_callbacks.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/listener/nativedata.h"
@@ -54,9 +55,8 @@ int getFeedsFromJniData(JNIEnv* env, const OndrelClient& client, jobjectArray st
 
 ListenerCall::ListenerCall(JNIEnv* env, const char* name, jlong clntPtr, const char* otherwise)
     : throws_(env), env_(env), call_(env, name, nullptr, nullptr, NativeCall::kErrorOnly) {
-  if (Require(clntPtr != 0, otherwise)) {
-    listener_ = reinterpret_cast<ListenerImpl*>(clntPtr)->shared_from_this();
-  }
+  listener_ = JavaHandles<ListenerImpl>::All().Find(clntPtr);
+  Require(listener_ != nullptr, otherwise);
 }
 
 bool ListenerCall::Require(bool holds, const char* otherwise) {
@@ -163,17 +163,24 @@ VEXA_LISTENER_NATIVE(jlong, OpenListener)
   if (autoCommitCb) {
     args.autoCommitCb = std::make_shared<ListenerCommitCallbackJNI>(env, autoCommitCb);
   }
-  return reinterpret_cast<jlong>(OpenAs(env, userInfo, &args));
+  ListenerImpl* const listener = OpenAs(env, userInfo, &args);
+  return listener ? JavaHandles<ListenerImpl>::All().Add(listener->shared_from_this()) : 0;
 }
 
 VEXA_LISTENER_NATIVE(void, CloseListener)
 (JNIEnv* env, jobject, jlong clntPtr, jlong timeout) {
   if (clntPtr == 0) return;
-  ListenerCall call(env, "CloseListener", clntPtr, "");
-  if (call.Fail(call.listener().Close(timeout)) != EDEADLK) return;
+  ListenerCall call(env, "CloseListener", clntPtr, "The listener is closed already");
+  if (!call.ok()) return;
+  // What it calls back meanwhile may still commit.
+  const auto close = [clntPtr, listener = call.listener().shared_from_this()](int64_t timeoutMs) {
+    const int err = listener->Close(timeoutMs);
+    if (err != EDEADLK) JavaHandles<ListenerImpl>::All().Remove(clntPtr);
+    return err;
+  };
+  if (call.Fail(close(timeout)) != EDEADLK) return;
   // A callback of its own: Java can't learn that it has to come again.
-  g_WriteQueue.ScheduleAsyncRequest(
-      [listener = call.listener().shared_from_this()](JNIEnv*) { listener->Close(0); });
+  g_WriteQueue.ScheduleAsyncRequest([close](JNIEnv*) { close(0); });
 }
 
 VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {

@@ -35,8 +35,8 @@ int getFeedsFromJniData(JNIEnv* env, const OndrelClient& client, jobjectArray st
 
 class ListenerCall {
  public:
-  // EINVAL, and the text in the trace, when the number is 0. Another thread may close the consumer
-  // meanwhile.
+  // EINVAL, and the text in the trace, when the number is 0 or that of a closed consumer. Another
+  // thread may close it meanwhile.
   ListenerCall(JNIEnv* env, const char* name, jlong clntPtr, const char* otherwise);
 
   // Each of these is false when the call can't go on; err() says why.

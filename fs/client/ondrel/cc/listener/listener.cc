@@ -55,7 +55,6 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   MutexLock lock(listenerMtx_);
   if (inTurn_ && turnOwner_ == std::this_thread::get_id()) return EDEADLK;
   if (std::exchange(closing_, true)) return 0;
-  InvalidateMagic();
   last = std::move(self_);
   listenerFetchDataCv_.NotifyAll();
   turnCv_.NotifyAll();
@@ -63,6 +62,7 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   const bool isToWait = commitCallbackOwner_ != std::this_thread::get_id();
   lock.Unlock();
   const bool isRevoked = isToWait && RevokeToClose(deadlineMs);
+  InvalidateMagic();  // not earlier: the callback may commit
   // Servers may take longer than this call.
   g_WriteQueue.ScheduleAsyncRequest(
       [listener = last, isRevoked](JNIEnv_*) { listener->Shut(isRevoked); });

@@ -1,5 +1,5 @@
 // The natives of com.vexa.fs.jni.OndrelJniProducer. Java keeps a producer as a number: that of
-// OpenProducer, until CloseProducer.
+// OpenProducer, until CloseProducer. A closed one is as good as none.
 #include <algorithm>
 #include <cerrno>
 #include <string>
@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/java/jni_callback.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/client/ondrel/cc/producer/jni_producerrecord.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/common/tracepoint.h"
@@ -22,7 +23,9 @@ using namespace vexa::fs;
 
 namespace {
 
-OndrelProducer* ProducerOf(jlong handle) { return reinterpret_cast<OndrelProducer*>(handle); }
+std::shared_ptr<OndrelProducer> ProducerOf(jlong handle) {
+  return JavaHandles<OndrelProducer>::All().Find(handle);
+}
 
 // ---- News of topics
 
@@ -119,20 +122,26 @@ VEXA_PRODUCER_NATIVE(jlong, OpenProducer)
   config.SetMetadataMaxAgeMillis(metadataMaxAgeMillis);
   config.producerDefaultStreamName_ = defaultStream.str();
   const auto listener = std::make_shared<TopicListener>(env, self);
-  return reinterpret_cast<jlong>(OndrelProducer::GetProducer(
+  OndrelProducer* const producer = OndrelProducer::GetProducer(
       {.config = &config,
        .userInfo = userInfo ? &user : nullptr,
        .isJava = true,
-       .onTopics = [listener](const auto& topics) { listener->Tell(topics); }}));
+       .onTopics = [listener](const auto& topics) { listener->Tell(topics); }});
+  return producer ? JavaHandles<OndrelProducer>::All().Add(producer->shared_from_this()) : 0;
 }
 
 VEXA_PRODUCER_NATIVE(void, CloseProducer)(JNIEnv* env, jobject, jlong handle) {
-  if (!handle) return;
+  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle);
+  if (!producer) return;
   NativeCall call(env, "CloseProducer", nullptr);
-  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle)->shared_from_this();
-  if (call.Fail(producer->Close()) != EDEADLK) return;
+  const auto close = [handle, producer] {
+    const int err = producer->Close();
+    if (err != EDEADLK) JavaHandles<OndrelProducer>::All().Remove(handle);
+    return err;
+  };
+  if (call.Fail(close()) != EDEADLK) return;
   // A callback of its own: Java can't learn that it has to come again.
-  g_WriteQueue.ScheduleAsyncRequest([producer](JNIEnv*) { producer->Close(); });
+  g_WriteQueue.ScheduleAsyncRequest([close](JNIEnv*) { close(); });
 }
 
 VEXA_PRODUCER_NATIVE(jint, Send)
@@ -141,7 +150,8 @@ VEXA_PRODUCER_NATIVE(jint, Send)
  jintArray jnumheaders, jobjectArray ctxs, jint numrecords) {
   const ThrowsAtEnd surfaces(env);
   NativeCall call(env, "Send", nullptr);
-  if (!handle) {
+  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle);
+  if (!producer) {
     TRACE(Ondrel, ERROR, "----- jni Send failed: null clntPtr -----");
     return call.Fail(RefuseAll(env, self, ctxs, numrecords));
   }
@@ -157,14 +167,14 @@ VEXA_PRODUCER_NATIVE(jint, Send)
           numrecords);
     return call.Fail(RefuseAll(env, self, ctxs, numrecords));
   }
-  const std::vector<BatchResult> refused = SendAll(*ProducerOf(handle)->shared_from_this(), data);
+  const std::vector<BatchResult> refused = SendAll(*producer, data);
   if (!refused.empty()) refused.front().records->record_->DoCallbacks(refused, -1);
   return 0;
 }
 
 VEXA_PRODUCER_NATIVE(jint, Flush)(JNIEnv* env, jobject, jlong handle) {
   NativeCall call(env, "Flush", nullptr);
-  if (handle) return call.Fail(ProducerOf(handle)->shared_from_this()->Flush());
+  if (const auto producer = ProducerOf(handle)) return call.Fail(producer->Flush());
   TRACE(Ondrel, ERROR, "---- jni Flush: null clntPtr -----");
   return 0;  // nothing waits there
 }
@@ -173,20 +183,23 @@ VEXA_PRODUCER_NATIVE(jint, GetTopicInfo)
 (JNIEnv* env, jobject, jlong handle, jstring streamTopicName) {
   const JavaText topic(env, streamTopicName);
   NativeCall call(env, "GetTopicInfo", topic.get());
-  if (!call.Require(handle, "----- jni GetTopicInfo: null clntPtr -----") ||
+  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle);
+  if (!call.Require(producer != nullptr, "----- jni GetTopicInfo: null clntPtr -----") ||
       !call.Require(topic.get(), "GetTopicInfo, streamTopicName is null")) {
     return -call.err();
   }
   int32_t numFeeds = 0;
-  const int err =
-      call.Fail(ProducerOf(handle)->shared_from_this()->GetNumPartitions(topic.str(), &numFeeds));
+  const int err = call.Fail(producer->GetNumPartitions(topic.str(), &numFeeds));
   return err ? -err : numFeeds;
 }
 
 VEXA_PRODUCER_NATIVE(jstring, GetDefaultClusterPath)(JNIEnv* env, jobject, jlong handle) {
   NativeCall call(env, "GetDefaultClusterPath", nullptr);
-  if (!call.Require(handle, "----- jni GetDefaultClusterPath: null clntPtr -----")) return nullptr;
-  const std::string& path = ProducerOf(handle)->clusterPath();
+  const std::shared_ptr<OndrelProducer> producer = ProducerOf(handle);
+  if (!call.Require(producer != nullptr, "----- jni GetDefaultClusterPath: null clntPtr -----")) {
+    return nullptr;
+  }
+  const std::string& path = producer->clusterPath();
   if (path.empty()) return nullptr;
   const jstring text = ToJava(env, path.c_str());
   if (!text) {

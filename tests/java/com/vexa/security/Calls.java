@@ -169,6 +169,8 @@ class Calls {
     check("bad ticket", EBADMSG, error(CloneAndGenerateTicket(1, bad, later, 0, false, err)));
     check("no key", EINVAL, error(GenerateTicketAndKeyUsingServerKeyInternal(
         1, null, null, 7, gids, later, 0, false, 0, err)));
+    check("a bad type with a key", EINVAL, error(GenerateTicketAndKeyUsingServerKeyInternal(
+        9, new byte[32], null, 7, gids, later, 0, false, 0, err)));
 
     check("store", 0, SetTicketAndKeyInternal(3, "c", ticket));
     check("store a bad one", EBADMSG, SetTicketAndKeyInternal(3, "c", bad));

@@ -313,7 +313,9 @@ public class ListenerProgram {
     expect((long) messages, ends[0]);
     expect(0, natives.OffsetsForTimes(listener, names, one, 20000, one(0), ends, times));
     expect("0 true", ends[0] + " " + (times[0] > 0));
-    natives.CloseListener(listener, 20000);
+    for (int i = 0; i < 2; i++) natives.CloseListener(listener, 20000);
+    natives.Wakeup(listener);
+    expect(22, natives.Poll(listener, 0, data));
   }
   static long[] one(long number) { return new long[] {number}; }
 

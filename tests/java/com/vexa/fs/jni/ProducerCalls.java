@@ -162,7 +162,9 @@ class ProducerCalls {
         + by.GetTopicInfo(producer, stream + ":missing") + " " + by.GetDefaultClusterPath(0) + " "
         + by.GetDefaultClusterPath(producer));
     by.CloseProducer(0);
-    by.CloseProducer(producer);
+    for (int i = 0; i < 2; i++) by.CloseProducer(producer);
+    told.append(", closed: " + by.GetTopicInfo(producer, stream + ":t") + " "
+        + by.Send(producer, 1, bytes, n, right, one, new long[1], one, results(), 1));
     return told.toString();
   }
 

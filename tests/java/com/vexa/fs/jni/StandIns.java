@@ -32,6 +32,14 @@ class VexaPut {
   }
 }
 
+// A program's own.
+class CountingPut extends VexaPut {
+  @Override
+  synchronized void done() {
+    super.done();
+  }
+}
+
 class EncodedPut {
   byte[] key;
   int[] familyIdList;
