@@ -260,6 +260,25 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
   ExpectRight(0, 700'000);
 }
 
+// Whoever has the file open learns of it within seconds.
+TEST_P(TierReadTest, WhatAnotherClientHasWritten) {
+  Make({.chunkSize = 1 << 19});
+  Offload(0);
+  ExpectRight(0, 500'000);
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_NE(other, nullptr);
+  content_.replace(70'000, 5, "fresh");
+  {
+    int err = 0;
+    const InodeRef file = Open(*other, file_->primaryFid(), true, &err);
+    ASSERT_EQ(err, 0);
+    test::Store(*other, file.get(), 70'000, "fresh", {.chunkSize = 1 << 19});
+  }
+  ReleaseClient(other, WhenUnused::kPurge);
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+}
+
 TEST_P(TierReadTest, DataMovesUnderReaders) {
   Make({.chunkSize = 1 << 19, .compressor = CompressionType::LZ4});
   std::atomic<bool> stop{false};

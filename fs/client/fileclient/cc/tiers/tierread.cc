@@ -43,6 +43,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   }
   void GotTier(int err) {
     if (err) return Complete(err);
+    if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens(0);
+    attrs_.fid = read->inode->primaryFid();
+    attrs_.forceSoftMount = true;
+    Do<&TieredReadWA::FetchFirstTokens>(&attrs_);  // which drops what is known if it is old
+  }
+  void FetchFirstTokens(int) {
     const uint64_t start = read->buffers.startOff;
     const uint64_t end = start + read->buffers.length;
     fetch_.inode = read->inode;

@@ -62,6 +62,15 @@ void StripeletTokenCache::InvalidateStripeletToken(const Fid& chunk, uint64_t cl
   if (it != records_.end()) Erase(it);
 }
 
+bool StripeletTokenCache::MustAskForChanges() {
+  constexpr int64_t kPeriodMs = 3000;
+  const int64_t nowMs = clk::MonoMs();
+  MutexLock lock(mtx_);
+  if (nowMs - askedMs_ < kPeriodMs) return false;
+  askedMs_ = nowMs;
+  return true;
+}
+
 void StripeletTokenCache::Drop() {
   std::map<Key, Record> dropped;  // goes after unlocking
   MutexLock lock(mtx_);

@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
 #include "fs/client/fileclient/cc/tiers/rastate.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
+#include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/sorngateway.pb.h"
 
@@ -35,6 +36,10 @@ class StripeletTokenCache : public InodeExtension {
 
   // After a server has refused what the record says.
   void InvalidateStripeletToken(const Fid& chunk, uint64_t clusterIdx, uint32_t uid);
+
+  // Others may change the file, which only its attributes tell. One reader asks for them every few
+  // seconds, whatever comes of it.
+  bool MustAskForChanges();
 
   void DropCaches() override { Drop(); }
   void Forget() override { Drop(); }
@@ -79,6 +84,7 @@ class StripeletTokenCache : public InodeExtension {
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
+  int64_t askedMs_ VEXA_GUARDED_BY(mtx_) = clk::MonoMs();  // for changes; an open does it, too
   RAState raState_ VEXA_GUARDED_BY(mtx_);
 
   std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA
