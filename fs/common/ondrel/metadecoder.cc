@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -324,9 +325,10 @@ bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
     entry->set_timestamptype(static_cast<OndrelTimestampType>(number));
   }
   const Document* const feeds = ArrayOf(topic->getValue(names.ftopicfeedids()));
+  std::set<int32_t> ids;  // whoever reads or writes a partition has it once
   if (feeds && !ReadList(*feeds, [&](const DocValue* v) {
         int32_t id;
-        if (!ReadInt(v, 0, names.maxfeedspertopic(), &id)) return false;
+        if (!ReadInt(v, 0, names.maxfeedspertopic(), &id) || !ids.insert(id).second) return false;
         entry->add_feedids(id);
         return true;
       })) {

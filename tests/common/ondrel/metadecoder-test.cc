@@ -94,6 +94,7 @@ TEST_F(MetaDecoder, RowsThatMakeNoSense) {
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetNull(); }, kNothing},
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(4096); }, kNothing},
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(-1); }, kNothing},
+      {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(0); }, kNothing},  // another one's
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt8(1); }, kTag},
       {"topicMeta.tag", [](DocValue* v) { v->SetInt64(1); }, kTopic},
       {"topicMeta.tag.upstreamDesc", [](DocValue* v) { v->SetInt64(1); }, kTopic},
