@@ -277,6 +277,22 @@ TEST_F(CommitTest, InAGroup) {
             (std::vector<int>{JsonUpdateAndGetProc, JsonUpdateAndGetProc, SubscriptionProc}));
 }
 
+// A program has set the group's position, in a topic that was changed more often than the group has
+// dealt it out.
+TEST_F(CommitTest, InAGroupThatWasSetElsewhere) {
+  Send("t", 0, 10);
+  for (int i = 0; i < 5; ++i) ChangeTopic("t", [](OndrelTopicMetaEntry*) {});
+  Assign();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {4}, {}, true, nullptr), 0);
+  ASSERT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  read_["t/0"] = 4;
+  Expect(6);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {10}, {}, true, nullptr), 0);
+  EXPECT_EQ(Stored(0), 10);
+}
+
 TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   for (int feed = 0; feed < 2; ++feed) Send("t", feed, 10);
   config_.autoCommitEnabled_ = true;

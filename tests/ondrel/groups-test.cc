@@ -50,7 +50,9 @@ class HandledMember {
     for (const std::string& topic : topics) request.add_subscriptiontopics(topic);
     for (const std::string& topic : left) request.add_unsubscriptiontopics(topic);
     SubscriptionResponse reply;
-    const int err = OndrelSubscriptionRequest(streams_, stream_, &request, &reply);
+    OndrelStreamRef stream;
+    int err = streams_.OpenStreamAndCache(stream_, &stream);
+    if (err == 0) err = OndrelSubscriptionRequest(streams_, stream, &request, &reply);
     Take(reply);
     return err;
   }
@@ -73,7 +75,9 @@ class HandledMember {
     ack.set_listenerid(id_);
     ack.set_listenergrpid("g");
     for (const auto& [name, topic] : topics_) *ack.add_topicacks() = topic;
-    return OndrelSubscriptionAck(streams_, stream_, &ack);
+    OndrelStreamRef stream;
+    const int err = streams_.OpenStreamAndCache(stream_, &stream);
+    return err ? err : OndrelSubscriptionAck(streams_, stream, &ack);
   }
   std::set<int32_t> Feeds(const std::string& topic) {
     const auto& ids = topics_[topic].feedids();

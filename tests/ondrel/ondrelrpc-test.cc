@@ -110,7 +110,9 @@ TEST_F(OndrelRpcTest, GroupsAskTheMetaServer) {
   wanted.set_status(0);
   wanted.add_subscriptions()->set_topic("t");
   Answer(SubscriptionProc, wanted);
-  ASSERT_EQ(OndrelSubscriptionRequest(streams, path_, &request, &reply), 0);
+  OndrelStreamRef stream;
+  ASSERT_EQ(streams.OpenStreamAndCache(path_, &stream), 0);
+  ASSERT_EQ(OndrelSubscriptionRequest(streams, stream, &request, &reply), 0);
   EXPECT_EQ(reply.subscriptions_size(), 1);
   const auto sent = Asked(SubscriptionProc).front().As<SubscriptionRequest>();
   EXPECT_EQ(Fid(sent.tabletfid()), server.tablet);

@@ -4,9 +4,11 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
@@ -112,6 +114,30 @@ TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
   EXPECT_LT(told.count(), static_cast<int>(kWrites));
   cut.reset();
   EXPECT_EQ(told.Wait(kWrites), 0);
+  EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+// A sync and readers wait for what was written before, however long others write on.
+TEST_F(HostFilesTest, NobodyWaitsForLaterWrites) {
+  const ::Fid fid = NewObject();
+  const uint64_t fh = OpenFid(fid, O_CREAT | O_RDWR);
+  const fs::InodeRef file = client().itab().Lookup(fs::FidOf(fid));
+  fs::WriteBehind& behind = file->writes().behind();
+  fs::WriteBehind::UnderWay writes[2];
+  behind.Began(&writes[0]);
+  std::atomic<bool> isFlushed{false};
+  std::thread flusher([&] {
+    EXPECT_EQ(file->writes().FlushBuffers(), 0);
+    isFlushed = true;
+  });
+  int last = 0;
+  for (; !isFlushed; std::this_thread::yield()) {
+    behind.Began(&writes[1 - last]);
+    behind.Ended(&writes[last]);
+    last = 1 - last;
+  }
+  flusher.join();
+  behind.Ended(&writes[last]);
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }
 

@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/dbclient/kvscanner.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -186,6 +187,20 @@ TEST_F(KvTableTest, AgreesWithAMap) {
     EXPECT_EQ(table.DeleteKv(), 0);
     EXPECT_FALSE(table.Exist());
   }
+}
+
+// Another client has renamed the store. Its entries stay.
+TEST_F(KvTableTest, StoresOfTheSameName) {
+  Table old, current;
+  ASSERT_EQ(Open(&old), 0);
+  ASSERT_EQ(old.Insert(1, "old", 3), 0);
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  const Fid root = other->GetRootFid();
+  ASSERT_EQ(Rename(*other, root, name_, root, name_ + "-old"), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  ASSERT_EQ(Open(&current), 0);
+  ASSERT_EQ(current.Insert(1, "new", 3), 0);
+  EXPECT_EQ(ScanWhole(old), (Entries{{1, "old"}}));
 }
 
 TEST_F(KvTableTest, ManyAtATime) {

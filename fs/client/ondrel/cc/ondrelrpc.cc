@@ -207,10 +207,8 @@ int InitProducerID(Inode* stream, InitPIDResponse* reply) {
 
 // ---- The meta server
 
-int OndrelSubscriptionRequest(OndrelClient& client, std::string_view streamName,
+int OndrelSubscriptionRequest(OndrelClient& client, const OndrelStreamRef& stream,
                               SubscriptionRequest* request, SubscriptionResponse* reply) {
-  OndrelStreamRef stream;
-  if (const int err = client.OpenStreamAndCache(streamName, &stream)) return err;
   const ActAs user(stream->user_);
   TabletRef tablet;
   const int err =
@@ -220,10 +218,8 @@ int OndrelSubscriptionRequest(OndrelClient& client, std::string_view streamName,
   return err;
 }
 
-int OndrelSubscriptionAck(OndrelClient& client, std::string_view streamName,
+int OndrelSubscriptionAck(OndrelClient& client, const OndrelStreamRef& stream,
                           SubscriptionUpdateAck* ack) {
-  OndrelStreamRef stream;
-  if (const int err = client.OpenStreamAndCache(streamName, &stream)) return err;
   const ActAs user(stream->user_);
   SubscriptionUpdateAckResponse reply;
   TabletRef tablet;

@@ -13,13 +13,12 @@
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
+#include "fs/client/ondrel/cc/client.h"
 #include "fs/common/fid.h"
 #include "fs/proto/ondrel.pb.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
-
-class OndrelClient;
 
 // ---- Messages
 
@@ -73,9 +72,9 @@ int InitProducerID(Inode* stream, InitPIDResponse* reply);
 // ---- Consumers in groups. They all speak with the meta server.
 
 // The stream is closed with the result: see OndrelClient::CloseStream.
-int OndrelSubscriptionRequest(OndrelClient& client, std::string_view streamName,
+int OndrelSubscriptionRequest(OndrelClient& client, const OndrelStreamRef& stream,
                               SubscriptionRequest* request, SubscriptionResponse* reply);
-int OndrelSubscriptionAck(OndrelClient& client, std::string_view streamName,
+int OndrelSubscriptionAck(OndrelClient& client, const OndrelStreamRef& stream,
                           SubscriptionUpdateAck* ack);
 // To the meta server of the client's default stream for consumers. What came of it is the reply's
 // `joinstatus`.

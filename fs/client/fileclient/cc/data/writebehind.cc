@@ -46,7 +46,7 @@ void WriteBehind::Write(PageWrite write) {
     waiting->done = done;
     MutexLock lock(mtx_);
     waiting_.PushBack(waiting);
-    ++underWay_;
+    Add(waiting);
     const bool isTold = ++numWaiting_ <= kMaxTold;
     if (!isTold && !untold_) untold_ = waiting;
     if (!held_) {
@@ -68,7 +68,7 @@ void WriteBehind::TakeWaiting(void* behind, int) {
     lock.Lock();
     self->waiting_.Remove(first);
     --self->numWaiting_;
-    self->OneLess();
+    self->Remove(first);
     DispatchCallback told = nullptr;
     void* arg = nullptr;
     if (Waiting* const next = self->untold_) {
@@ -84,24 +84,35 @@ void WriteBehind::TakeWaiting(void* behind, int) {
   inode = std::move(self->held_);
 }
 
-void WriteBehind::OneLess() {
-  if (--underWay_ == 0) taken_.WakeAll();
+void WriteBehind::Add(UnderWay* write) {
+  write->age = nextAge_++;
+  underWay_.PushBack(write);
+  ++numUnderWay_;
 }
 
-void WriteBehind::Began() {
+void WriteBehind::Remove(UnderWay* write) {
+  const bool isOldest = underWay_.Front() == write;
+  underWay_.Remove(write);
+  --numUnderWay_;
+  if (isOldest) taken_.WakeAll();
+}
+
+void WriteBehind::Began(UnderWay* write) {
   MutexLock lock(mtx_);
-  ++underWay_;
+  Add(write);
 }
 
-void WriteBehind::Ended() {
+void WriteBehind::Ended(UnderWay* write) {
   MutexLock lock(mtx_);
-  OneLess();
+  Remove(write);
 }
 
+// Whoever writes on doesn't keep others waiting.
 void WriteBehind::Await() {
   if (!hasWrites()) return;
   MutexLock lock(mtx_);
-  while (hasWrites()) taken_.Wait(mtx_);
+  const uint64_t age = nextAge_;
+  while (!underWay_.Empty() && underWay_.Front()->age < age) taken_.Wait(mtx_);
 }
 
 bool WriteBehind::OthersWait() {

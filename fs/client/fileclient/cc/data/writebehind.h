@@ -37,21 +37,26 @@ class WriteBehind {
   // What fails is the file's write error.
   void Write(PageWrite write);
 
-  // Around another write that goes on without its caller.
-  void Began();
-  void Ended();
+  // One that goes on without its caller.
+  struct UnderWay {
+    uint64_t age = 0;
+    ListLink<UnderWay> link;
+  };
+  // Around other writes.
+  void Began(UnderWay* write);
+  void Ended(UnderWay* write);
 
-  // Until all of them are in the buffers, or have failed. Blocks.
+  // Until those that there are now are in the buffers, or have failed. Blocks.
   void Await();
-  bool hasWrites() const { return underWay_.load(std::memory_order_acquire) > 0; }
+  bool hasWrites() const { return numUnderWay_.load(std::memory_order_acquire) > 0; }
 
  private:
   static constexpr int kMaxTold = 128;
 
-  struct Waiting : SlabWA {
+  struct Waiting : SlabWA, UnderWay {
     PageWrite write;
     uint32_t done = 0;
-    ListLink<Waiting> link;
+    ListLink<Waiting> turn;
     void Reset() { write = {}; }
   };
   static CWASlab<Waiting>& Slab();
@@ -60,18 +65,22 @@ class WriteBehind {
   int Take(const PageWrite& write, bool mayWait, uint32_t* done);
   static void TakeWaiting(void* behind, int err);  // on a worker
 
-  void OneLess() VEXA_REQUIRES(mtx_);
+  void Add(UnderWay* write) VEXA_REQUIRES(mtx_);
+  void Remove(UnderWay* write) VEXA_REQUIRES(mtx_);
 
   Inode* const inode_;
   GlobalDispatchWA worker_;
-  std::atomic<int> underWay_{0};  // changed under mtx_: those that wait, and others
+  std::atomic<int> numUnderWay_{0};  // changed under mtx_
 
   Mutex mtx_;
-  LinkedList<Waiting, &Waiting::link> waiting_ VEXA_GUARDED_BY(mtx_);
+  // Those that wait, and others, the oldest first.
+  LinkedList<UnderWay, &UnderWay::link> underWay_ VEXA_GUARDED_BY(mtx_);
+  uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
+  LinkedList<Waiting, &Waiting::turn> waiting_ VEXA_GUARDED_BY(mtx_);
   int numWaiting_ VEXA_GUARDED_BY(mtx_) = 0;
   Waiting* untold_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the first of them whose caller still waits
   InodeRef held_ VEXA_GUARDED_BY(mtx_);              // while a worker has them
-  WaitList taken_ VEXA_GUARDED_BY(mtx_);             // woken when there are none any more
+  WaitList taken_ VEXA_GUARDED_BY(mtx_);             // woken when the oldest has ended
 };
 
 }  // namespace vexa::fs

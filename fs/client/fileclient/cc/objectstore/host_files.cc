@@ -91,6 +91,7 @@ struct HostWriteWA : FileCall<HostWriteWA> {
   iovec data = {};
   uint64_t offset = 0;
   ssize_t* bytesWritten = nullptr;
+  WriteBehind::UnderWay underWay;
 
   void Reset() { inode.reset(); }
   void Run(int) {
@@ -98,7 +99,7 @@ struct HostWriteWA : FileCall<HostWriteWA> {
                Next<&HostWriteWA::Written>(), this, true);
   }
   void Written(int bytes) {
-    inode->writes().behind().Ended();
+    inode->writes().behind().Ended(&underWay);
     if (bytes >= 0) *bytesWritten = bytes;
     Complete(std::max(-bytes, 0));
   }
@@ -163,7 +164,7 @@ void WriteFile(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* 
   wa->data = *iov;
   wa->offset = static_cast<uint64_t>(offset);
   wa->bytesWritten = bytesWritten;
-  inode->writes().behind().Began();
+  inode->writes().behind().Began(&wa->underWay);
   wa->Start(inode->primaryFid());
 }
 

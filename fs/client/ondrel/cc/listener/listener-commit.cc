@@ -49,10 +49,11 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
   TRACE(Ondrel, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
         feed->parentTopic_->streamTopicName().c_str(), feed->parentTopic_->updateSeqNum_,
         feed->lastReadOff_, offset);
+  // Without an assignment the topic's number is that of its changes, which would lock the group out.
   NewCursor cursor{.offset = offset,
                    .previous = feed->commitOff_,
                    .timestamp = feed->lastReadOffTS_,
-                   .assignSeqNum = feed->parentTopic_->updateSeqNum_,
+                   .assignSeqNum = isAssigned ? feed->parentTopic_->updateSeqNum_ : 0,
                    .isAssigned = isAssigned};
   if (metadata) cursor.metadata = *metadata;
   parts.push_back({this, feed->shared_from_this(), std::move(cursor)});

@@ -188,7 +188,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   OndrelStreamRef open;
   SubscriptionResponse reply;
   int err = OpenGroupStream(*stream, &open);
-  if (err == 0) err = OndrelSubscriptionRequest(*this, stream->name, &request, &reply);
+  if (err == 0) err = OndrelSubscriptionRequest(*this, open, &request, &reply);
   // Else the server has nothing to take back.
   if (err && !IsStreamGone(err) && !IsRefused(err)) return err;
   MutexLock lock(listenerMtx_);
@@ -220,7 +220,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   OndrelStreamRef open;
   SubscriptionResponse reply;
   int err = OpenGroupStream(*stream, &open);
-  if (err == 0) err = OndrelSubscriptionRequest(*this, stream->name, &request, &reply);
+  if (err == 0) err = OndrelSubscriptionRequest(*this, open, &request, &reply);
   const bool isGone = !open && IsStreamGone(err);
 
   MutexLock lock(listenerMtx_);
@@ -311,7 +311,7 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   OndrelStreamRef open;
   int err = OpenGroupStream(*stream, &open);
   if (IsStreamGone(err) || IsRefused(err)) return 0;  // there is nobody to tell it
-  if (err == 0) err = OndrelSubscriptionAck(*this, stream->name, &ack);
+  if (err == 0) err = OndrelSubscriptionAck(*this, open, &ack);
   if (err == 0) return 0;
   MutexLock lock(listenerMtx_);
   stream->wantsAll |= err == ENOENT;  // it doesn't know this consumer

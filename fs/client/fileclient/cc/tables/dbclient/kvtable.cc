@@ -47,7 +47,8 @@ int Table::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyT
   vexClient_ = client;
   creds_ = std::make_unique<CredentialsMsg>(*creds);
   WalkResult dir;
-  if (const int err = LookupFid(*client, kvDir, {.needAttrs = true}, &dir)) {
+  // Entries come and go in what is found, here and below: what is remembered may have been moved.
+  if (const int err = LookupFid(*client, kvDir, {.skipCache = true}, &dir)) {
     TRACE(KVTable, ERROR, "Could not figure out kv store directory presence, directory:%s, err:%d",
           kvDir, err);
     return err;
@@ -72,7 +73,7 @@ int Table::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyT
 int Table::FindOrCreate() {
   for (bool again = false;; again = true) {
     WalkResult found;
-    const LookupOptions options = {.needAttrs = true, .skipCache = again};
+    const LookupOptions options = {.needAttrs = true, .skipCache = true};
     int err = LookupFid(*vexClient_, kvPath_, options, &found);
     if (err == 0) {
       kvFid_ = found.fid;
