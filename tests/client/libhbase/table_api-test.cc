@@ -14,6 +14,8 @@
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
+#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -252,16 +254,27 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   Destroy(client);
 }
 
-// Another program replaces the table under its name. What this one had open is of no use then.
+// Another program replaces the table under its name. What this one had open is of no use then, nor
+// what it remembers of the name.
 TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
   Put(client, new Change{"old", "1", &ended, &failed});
   Flush(client);
 
-  // Past the connection, which forgets what it deletes itself.
-  EXPECT_EQ(fs::remove(client_, table_, false), 0);
-  Create();
+  fs::VexClient* const other = fs::connectCluster("local", {.newInstance = true}, nullptr);
+  const auto replace = [&] {
+    EXPECT_EQ(fs::remove(other, table_, false), 0);
+    fs::Fid fid;
+    EXPECT_EQ(fs::apiCommonCreateTable(*other, table_, {.mode = 0644}, {}, &fid, nullptr), 0);
+    EXPECT_EQ(fs::CreateColumnFamily(*other, fid, family, {}, nullptr), 0);
+  };
+  replace();
+  EXPECT_EQ(Scan(client).size(), 0u);
+  replace();
+  hb_result_destroy(Read(client, "old"));
+  replace();
+  fs::ReleaseClient(other, fs::WhenUnused::kPurge);
 
   for (int i = 0; i < 20; ++i) {
     Put(client, new Change{"new" + std::to_string(i), "2", &ended, &failed});

@@ -38,6 +38,7 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
  private:
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &scan.rc); }
   int Begin();
+  int OpenScanner();
   void Fetch();
   static void ScanCB(void* handle, int err);
   int Deliver(std::vector<hb_result_t>* results);
@@ -51,12 +52,17 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
   std::vector<ApiCommonResult*> rows_;  // owned, until they are delivered
   ClientScanWA scanWA_;
   int scanErr_ = 0;
-  int lostRowsErr_ = 0;  // rows were fetched that can't be read: there is no way on
+  bool hasRows_ = false;  // the program
+  int lostRowsErr_ = 0;   // rows were fetched that can't be read: there is no way on
 };
 
 int VexaDBScanHandle::Begin() {
   if (scanner) return 0;
   if (const int err = OpenTable(*vdbClient_, scan.tableName)) return err;
+  return OpenScanner();
+}
+
+int VexaDBScanHandle::OpenScanner() {
   const AsUserOf user(*vdbClient_->vdbConn);
   if (user.err()) return user.err();
   scanner = apiCommonGetScanner(&scan, vdbInode_->inode.get());
@@ -129,8 +135,15 @@ int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
 void VexaDBScanHandle::doWork() {
   if (!scanNextCb_) return Closed();
   std::vector<hb_result_t> results;
-  const int err = Deliver(&results);
+  int err = Deliver(&results);
   VexaDBClientHandle* const client = vdbClient_;
+  // Another table can't give the rest of a former one's rows.
+  if (Reopen(*client, &err, !hasRows_ && !lostRowsErr_)) {
+    scanner->Close();  // nothing is under way after a failure
+    err = OpenScanner();
+    if (!err) return Fetch();
+  }
+  hasRows_ |= !results.empty();
   const auto cb = std::exchange(scanNextCb_, nullptr);
   void* const userContext = userContext_;
   isBusy_ = false;

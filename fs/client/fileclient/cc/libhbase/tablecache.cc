@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -101,6 +102,8 @@ void VexaDBTableCache::expireTable(const std::string& path) {
 }
 
 void VexaDBTableCache::expireInode(const TableRef& table) {
+  // Somebody else has removed it: what this client remembers of the path still leads there.
+  ForgetPath(*client_, table->path, true);
   MutexLock lock(mtx_);
   const auto it = tables_.find(table->path);
   if (it != tables_.end() && it->second == table) Expire(it);

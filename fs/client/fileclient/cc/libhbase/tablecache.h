@@ -34,6 +34,7 @@ class VexaDBTableCache {
   int getVexaTableInode(const std::string& path, TableRef* table);
   // The next one who wants it opens it afresh.
   void expireTable(const std::string& path);
+  // The same for a table that turned out to be gone.
   void expireInode(const TableRef& table);
 
   // Sends the buffered rows of all tables that are in use. Doesn't wait.
