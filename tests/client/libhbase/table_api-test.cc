@@ -274,6 +274,11 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   replace();
   hb_result_destroy(Read(client, "old"));
   replace();
+  hb_columndesc added;
+  ASSERT_EQ(hb_coldesc_create(Bytes("g"), 1, &added), 0);
+  EXPECT_EQ(hb_admin_table_add_column_family(admin_, nullptr, table_.c_str(), added), 0);
+  hb_coldesc_destroy(added);
+  replace();
   fs::ReleaseClient(other, fs::WhenUnused::kPurge);
 
   for (int i = 0; i < 20; ++i) {

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
@@ -63,13 +64,18 @@ struct TableCall {
   }
 };
 
-// Begins a call, and runs it as the connection's user.
+// Begins a call, and runs it as the connection's user. Once more, if what the client remembered of
+// the path led to a table that somebody else has removed.
 template <typename Do>
 int OnTable(hb_admin_t admin, const char* tableName, Do run) {
   TableCall call;
   if (const int err = call.Begin(admin, tableName)) return err;
   const AsUserOf user(*call.connection);
-  return user.err() ? user.err() : run(call);
+  if (user.err()) return user.err();
+  const int err = run(call);
+  if (err != ESTALE) return err;
+  ForgetPath(*call.client, call.path, true);
+  return run(call);
 }
 
 // The same with the open table.
