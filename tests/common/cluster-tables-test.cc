@@ -222,7 +222,7 @@ TEST_F(TablesTest, KeepRowsByColumnAndVersion) {
   fs::RowConstraint constraint;
   constraint.add_qualifiers()->set_family(f);
   constraint.mutable_qualifiers(0)->add_qualifiers("a");
-  constraint.set_maxtimestamp(39);
+  constraint.set_maxtimestamp(40);
   EXPECT_EQ(Get("row", constraint), (Row{{f, Family(Value("a", "1", 10))}}));
 
   // Deletes concern what was there before them.

@@ -299,6 +299,12 @@ TEST_F(TableApiTest, FollowsATableThatAnotherClientReplaced) {
       [&] {
         put("l", "newer");
         EXPECT_EQ(Scan(client), (Model{{"k", "new"}, {"l", "newer"}}));
+      },
+      [&] {
+        hb_columndesc added;
+        ASSERT_EQ(hb_coldesc_create(Bytes("g"), 1, &added), 0);
+        EXPECT_EQ(hb_admin_table_add_column_family(admin_, nullptr, table_.c_str(), added), 0);
+        hb_coldesc_destroy(added);
       }};
   for (const auto& use : uses) {
     const string name = std::exchange(table_, next += "-next");

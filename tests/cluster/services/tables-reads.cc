@@ -27,13 +27,13 @@ bool Wants(const fs::RowConstraint& constraint, int32_t family, const fs::Qualif
 
 Cells Choose(const Cells& cells, const fs::RowConstraint& constraint, const fs::Qualifier* wanted) {
   const int64_t from = constraint.has_mintimestamp() ? constraint.mintimestamp() : INT64_MIN;
-  const int64_t to = constraint.has_maxtimestamp() ? constraint.maxtimestamp() : INT64_MAX;
+  const int64_t end = constraint.has_maxtimestamp() ? constraint.maxtimestamp() : INT64_MAX;
   const size_t versions = std::max(1, constraint.maxversions());
   Cells chosen;
   const auto take = [&](const Cells::Columns::value_type& column) {
     std::vector<Cell> some;
     for (const Cell& cell : column.second) {
-      if (cell.time >= from && cell.time <= to && some.size() < versions) some.push_back(cell);
+      if (cell.time >= from && cell.time < end && some.size() < versions) some.push_back(cell);
     }
     if (!some.empty()) chosen.columns().emplace(column.first, std::move(some));
   };

@@ -132,7 +132,10 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 
 /* ---- Changes of rows */
 
-/* `result`: the new cells after an append or increment, else null. */
+/* `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
+ * reads give their bytes as they are stored, the highest first.
+ *
+ * When an answer is lost the request is sent again: an append or increment may count twice then. */
 typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mutation,
                                hb_result_t result, void* extra);
 
@@ -285,7 +288,7 @@ int32_t hb_repl_desc_destroy(hb_repl_desc_t rp);
 int32_t hb_repl_desc_set_src(hb_repl_desc_t rp, const char* src);
 int32_t hb_repl_desc_set_replica(hb_repl_desc_t rp, const char* dst);
 /* "family" or "family:qualifier"; an empty one stands for everything. Without any, too, everything
- * is replicated. */
+ * is replicated, but hb_admin_repl_edit_replica leaves the columns as they are then. */
 int32_t hb_repl_desc_add_column(hb_repl_desc_t rp, const char* col, size_t col_size);
 int32_t hb_repl_desc_remove_column(hb_repl_desc_t rp, const char* col, size_t col_size);
 int32_t hb_repl_desc_clear_columns(hb_repl_desc_t rp);

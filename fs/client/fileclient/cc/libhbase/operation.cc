@@ -49,11 +49,12 @@ int VexaDBOpHandle::OpenTable(const VexaDBClientHandle& client, const StringRef&
   return OpenPath(client, *path);
 }
 
-bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err) {
+bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat) {
   if (std::abs(*err) != ESTALE || hasRetried_) return false;
   hasRetried_ = true;
   const TableRef stale = vdbInode_;
   client.vdbConn->tables.expireInode(stale);
+  if (!mayRepeat) return false;
   *err = OpenPath(client, stale->path);
   return *err == 0;
 }

@@ -38,7 +38,8 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // Opens the table; as the connection's user, like all that follows. 0 or an error.
   int OpenTable(const VexaDBClientHandle& client, const fs::StringRef& name);
   // Once in the life of a handle: true when the table proved to be stale and has been opened anew.
-  bool Reopen(const VexaDBClientHandle& client, int* err);
+  // Unless `mayRepeat`, it is only forgotten, for the next request.
+  bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
   // The columns by which this request names families, with the ids of the open table.
   virtual int PrepareColumns() = 0;
 

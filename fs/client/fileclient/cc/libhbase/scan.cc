@@ -149,7 +149,7 @@ void VexaDBScanHandle::doWork() {
   std::vector<hb_result_t> results;
   int err = Deliver(&results);
   hasRead_ |= err == 0;
-  if (!hasRead_ && Reopen(*vdbClient_, &err)) {
+  if (Reopen(*vdbClient_, &err, !hasRead_)) {
     err = MakeScanner();
     if (!err) return Fetch();
   }
