@@ -514,6 +514,33 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   EXPECT_EQ(Of(a).size(), 6U);
 }
 
+// What comes before the first automatic commit isn't lost when another member goes on.
+TEST_F(GroupTest, BeginsAtTheEndOnce) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  CreateTopic("t");
+  const auto send = [&] {
+    for (int32_t id = 0; id < 3; ++id) Send("t", id, 5);
+  };
+  send();
+  read_ = sent_;
+  Member& a = Join("a");
+  a.calls->isSafe = false;
+  EXPECT_TRUE(PollUntil([&] {
+    for (int32_t id = 0; id < 3; ++id) {
+      OndrelTopicFeed feed(path_, "t", id, false);
+      int64_t offset = 0;
+      if (a.consumer->QueryCommitted(&feed, &offset, nullptr) != 0) return false;
+    }
+    return true;
+  }));
+  a.calls->onCall = send;  // while nobody reads what it gives away
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3) && read_ == sent_; }));
+  a.calls->onCall = nullptr;
+}
+
 TEST_F(GroupTest, ServersFail) {
   CreateTopic("t");
   const auto fail = [](int procedure, int times, int status) {

@@ -49,7 +49,8 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
   TRACE(Ondrel, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
         feed->parentTopic_->streamTopicName().c_str(), feed->parentTopic_->updateSeqNum_,
         feed->lastReadOff_, offset);
-  // Without an assignment the topic's number is that of its changes, which would lock the group out.
+  // Without an assignment the topic's number is that of its changes, which would lock the group
+  // out.
   NewCursor cursor{.offset = offset,
                    .previous = feed->commitOff_,
                    .timestamp = feed->lastReadOffTS_,
@@ -120,22 +121,23 @@ int32_t ListenerImpl::CommitAll(bool sync, std::shared_ptr<ListenerCommitCallbac
 
 // Every partition that stands elsewhere than where its last commit says.
 void ListenerImpl::AddAll(Commit* commit) {
-  const bool isInGroup = !config_.groupId_.empty();
-  for (const auto& [info, feed] : subscrToFeedBufferMap_) {
-    int64_t offset;
-    if (!feed->GetNextSeqNum(&offset) || offset == feed->commitOff_) continue;
-    if (isInGroup) {
-      if (feed->snapshotFeed_) continue;
-      commit->Add(feed.get(), offset, nullptr, kind_ != Kind::kFeeds);
-    } else {
-      if (feed->lastReadOff_ == FeedBuffer::kInvalidOffset) continue;
-      feed->commitOff_ = offset;
-    }
-    if (!commit->callback) continue;
-    commit->feeds.push_back(feed->feedInfo_);
-    commit->committed.feeds.push_back(feed->feedInfo_.get());
-    commit->committed.offsets.push_back(offset);
+  for (const auto& [info, feed] : subscrToFeedBufferMap_) AddPosition(commit, feed.get());
+}
+
+void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
+  int64_t offset;
+  if (!feed->GetNextSeqNum(&offset) || offset == feed->commitOff_) return;
+  if (!config_.groupId_.empty()) {
+    if (feed->snapshotFeed_) return;
+    commit->Add(feed, offset, nullptr, kind_ != Kind::kFeeds);
+  } else {
+    if (feed->lastReadOff_ == FeedBuffer::kInvalidOffset) return;
+    feed->commitOff_ = offset;
   }
+  if (!commit->callback) return;
+  commit->feeds.push_back(feed->feedInfo_);
+  commit->committed.feeds.push_back(feed->feedInfo_.get());
+  commit->committed.offsets.push_back(offset);
 }
 
 // ---- One after the other for each partition, and beside those of others
@@ -261,6 +263,17 @@ void ListenerImpl::AutoCommit() {
     }
   }
   ScheduleAutoCommit();
+}
+
+// The group has begun to read a partition at its end. Until it has committed anything, whoever gets
+// the partition next would begin at its end then, and skip what has come meanwhile.
+void ListenerImpl::CommitStart(FeedBuffer* feed) {
+  if (!config_.autoCommitEnabled_ || refusesCommits_) return;
+  // The program knows better.
+  if (lastCommits_.contains(feed->feedInfo_.get()) || feed->commitOff_ >= 0) return;
+  const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
+  AddPosition(commit.get(), feed);
+  if (!commit->parts.empty()) Accept(commit);
 }
 
 // Nobody reads any more. Those that were accepted end first, and then what they leave is committed.

@@ -133,6 +133,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     CloseStream(feed->sinfo_, endErr);
     if (endErr) err = endErr;
   }
+  const bool isAtEnd = err == ENOMSG && isLatest;
   MutexLock lock(listenerMtx_);
   if (feed->state_ != FeedBuffer::kStarting) return;  // let go meanwhile
   feed->state_ = FeedBuffer::kIdle;
@@ -153,6 +154,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     AddFeedToHasDataList(feed.get());
   } else {
     Activate(feed.get());
+    if (isAtEnd) CommitStart(feed.get());
   }
 }
 

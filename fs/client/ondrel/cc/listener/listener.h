@@ -275,6 +275,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   struct CommitPart;
   using CommitRef = std::shared_ptr<Commit>;
   void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
+  void AddPosition(Commit* commit, FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
@@ -283,6 +284,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
   void ScheduleAutoCommit();
   void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
+  void CommitStart(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void EndCommits() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-positions.cc: a seek. What takes the place of the partition's buffer.
