@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/clock.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
@@ -67,8 +68,13 @@ TEST_F(ConnectTest, AllWaysLeadToOneClient) {
   EXPECT_EQ(connectPath("/vexa/local/file", &err), client);
   EXPECT_EQ(connectPath("vexafs:///vexa/local/file", &err), client);
   EXPECT_EQ(connectPath("vexafs://127.0.0.1:" + std::to_string(port) + "/x", &err), client);
+  EXPECT_FALSE(client->asyncSubscriptionCallbackEnabled);
+  clientInitParams->asyncSubscriptionCallbackEnabled = true;
   VexClient* const own = connectCluster("local", {.newInstance = true}, &err);
+  clientInitParams->asyncSubscriptionCallbackEnabled = false;
+  ASSERT_NE(own, nullptr) << err;
   EXPECT_NE(own, client);
+  EXPECT_TRUE(own->asyncSubscriptionCallbackEnabled);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 2u);
 
   EXPECT_EQ(connectPath("", &err), nullptr);
