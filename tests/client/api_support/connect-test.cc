@@ -50,7 +50,15 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, EINVAL);
   std::filesystem::rename(home / "options", options);
+
+  // Who asks for traces sees at once which files are read.
+  setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
+  testing::internal::CaptureStderr();
   VexClient* client = connectCluster("local", {}, &err);
+  const std::string traces = testing::internal::GetCapturedStderr();
+  unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
+  SetTracing("DEFAULT");
+  EXPECT_NE(traces.find((home / "conf/vexa-clusters.conf").string()), std::string::npos) << traces;
   ASSERT_NE(client, nullptr) << err;
   EXPECT_EQ(client->clusterPath(), "/vexa/local");
   EXPECT_NE(client->GetRootFid().cid, 0u);
