@@ -51,14 +51,20 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(err, EINVAL);
   std::filesystem::rename(home / "options", options);
 
-  // Who asks for traces sees at once which files are read.
+  // Who asks for traces sees at once where a cluster was looked for.
+  const std::filesystem::path list = home / "conf/vexa-clusters.conf";
+  std::filesystem::rename(list, home / "list");
   setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
   testing::internal::CaptureStderr();
-  VexClient* client = connectCluster("local", {}, &err);
+  EXPECT_EQ(connectCluster("default", 0, {}, &err), nullptr);
+  EXPECT_EQ(err, ENOENT);
   const std::string traces = testing::internal::GetCapturedStderr();
   unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
   SetTracing("DEFAULT");
-  EXPECT_NE(traces.find((home / "conf/vexa-clusters.conf").string()), std::string::npos) << traces;
+  EXPECT_NE(traces.find("Cluster not found in " + list.string()), std::string::npos) << traces;
+  std::filesystem::rename(home / "list", list);
+
+  VexClient* client = connectCluster("local", {}, &err);
   ASSERT_NE(client, nullptr) << err;
   EXPECT_EQ(client->clusterPath(), "/vexa/local");
   EXPECT_NE(client->GetRootFid().cid, 0u);
