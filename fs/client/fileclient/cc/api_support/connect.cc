@@ -175,4 +175,8 @@ void ReleaseClient(VexClient* client, WhenUnused what) {
 
 void RetainClient(VexClient* client) { ClientRegistry::Get().Retain(client); }
 
+uint64_t NumberOfClient(const VexClient* client) { return ClientRegistry::Get().NumberOf(client); }
+
+VexClient* RetainClient(uint64_t number) { return ClientRegistry::Get().Retain(number); }
+
 }  // namespace vexa::fs

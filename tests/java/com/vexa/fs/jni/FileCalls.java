@@ -90,8 +90,9 @@ public class FileCalls {
     if (again == null || !Arrays.equals(others.read(again.filePtr), data)) return "its data";
     others.natives.closeFile(b, again.filePtr, true);
     String path = new VexaClient().getPathFromFid(b, null, 2049, 16, 2, null, false, false);
-    VexaClient.CloseClient(b);
-    return "/".equals(path) ? "" : "path of the root: " + path;
+    if (!"/".equals(path)) return "path of the root: " + path;
+    for (int i = 0; i < 2; i++) VexaClient.CloseClient(b);
+    return others.open("/outlives") == null && others.err() == 22 ? "" : "a closed client";
   }
 
   static String paths() {
