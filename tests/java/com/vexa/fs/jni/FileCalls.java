@@ -127,7 +127,9 @@ public class FileCalls {
       java.nio.ByteBuffer buffer = page.bbuf;
       for (int i = 0; i < 8192; i++) buffer.put(i, (byte) i);
       if (page.allocateByteBuf(8192, inShm, false) || page.bbuf != buffer) return "second buffer";
-      if (page.releaseMemory(buffer, inShm, true) != 0) return "release";
+      for (int j = 0; j < 2; j++) {
+        if (page.releaseMemory(buffer, inShm, true) != 0) return "release";
+      }
       if (VexaClient.getNumAvailRAPages() != available) return "not given back";
     }
     Page page = new Page();
