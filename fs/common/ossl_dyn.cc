@@ -174,11 +174,13 @@ bool initOssl() {
   return false;
 }
 
+// A version with one @ keeps programs' linkers from taking these names for their own calls.
 #define CRYPTO(result, name, failure, params, args)                             \
   result name params {                                                          \
     if (auto* function = Bound<decltype(name)>(k_##name)) return function args; \
     return failure;                                                             \
-  }
+  }                                                                             \
+  __asm__(".symver " #name "," #name "@VEXA_OPENSSL");
 #define LIBSSL CRYPTO
 #include "fs/common/ossl_functions.inc"
 #undef LIBSSL

@@ -78,12 +78,14 @@ TEST(OsslDynTest, OldNamesAndMissingFunctions) {
   if (!Alone()) {
     const std::string dir = test::MakeTempDir();
     std::ofstream(dir + "/crypto.c") << "void* EVP_MD_CTX_create(void) { return (void*)7; }\n";
-    std::ofstream(dir + "/ssl.c") << "void* EVP_MD_CTX_new(void);\n"
-                                     "static void* made;\n"
-                                     "__attribute__((constructor)) static void Start(void) {\n"
-                                     "  made = EVP_MD_CTX_new();\n"
-                                     "}\n"
-                                     "int SSL_library_init(void) { return made ? 11 : 0; }\n";
+    std::ofstream(dir + "/ssl.c")
+        << "#include <stdlib.h>\n"
+           "static void* made;\n"
+           "__attribute__((constructor)) static void Start(void) {\n"
+           "  const unsigned long make = strtoul(getenv(\"MAKE\"), 0, 10);\n"
+           "  made = ((void* (*)(void))make)();\n"
+           "}\n"
+           "int SSL_library_init(void) { return made ? 11 : 0; }\n";
     for (const std::string lib : {"crypto", "ssl"}) {
       const std::string file = dir + "/lib" + lib + ".so.3";
       ASSERT_EQ(system(("cc -shared -fPIC -o " + file + " " + dir + "/" + lib + ".c").c_str()), 0);
@@ -91,6 +93,7 @@ TEST(OsslDynTest, OldNamesAndMissingFunctions) {
     EXPECT_EQ(RunAlone("OsslDynTest.OldNamesAndMissingFunctions", dir), 0);
     return;
   }
+  setenv("MAKE", std::to_string(reinterpret_cast<uintptr_t>(&EVP_MD_CTX_new)).c_str(), 1);
   EXPECT_EQ(reinterpret_cast<intptr_t>(EVP_MD_CTX_new()), 7);
   EXPECT_EQ(reinterpret_cast<intptr_t>(EVP_MD_CTX_create()), 7);
   EXPECT_EQ(OPENSSL_init_ssl(0, nullptr), 11);

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/clock.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
@@ -49,6 +50,20 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, EINVAL);
   std::filesystem::rename(home / "options", options);
+
+  // Who asks for traces sees at once where a cluster was looked for.
+  const std::filesystem::path list = home / "conf/vexa-clusters.conf";
+  std::filesystem::rename(list, home / "list");
+  setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(connectCluster("default", 0, {}, &err), nullptr);
+  EXPECT_EQ(err, ENOENT);
+  const std::string traces = testing::internal::GetCapturedStderr();
+  unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
+  SetTracing("DEFAULT");
+  EXPECT_NE(traces.find("Cluster not found in " + list.string()), std::string::npos) << traces;
+  std::filesystem::rename(home / "list", list);
+
   VexClient* client = connectCluster("local", {}, &err);
   ASSERT_NE(client, nullptr) << err;
   EXPECT_EQ(client->clusterPath(), "/vexa/local");
@@ -67,8 +82,13 @@ TEST_F(ConnectTest, AllWaysLeadToOneClient) {
   EXPECT_EQ(connectPath("/vexa/local/file", &err), client);
   EXPECT_EQ(connectPath("vexafs:///vexa/local/file", &err), client);
   EXPECT_EQ(connectPath("vexafs://127.0.0.1:" + std::to_string(port) + "/x", &err), client);
+  EXPECT_FALSE(client->asyncSubscriptionCallbackEnabled);
+  clientInitParams->asyncSubscriptionCallbackEnabled = true;
   VexClient* const own = connectCluster("local", {.newInstance = true}, &err);
+  clientInitParams->asyncSubscriptionCallbackEnabled = false;
+  ASSERT_NE(own, nullptr) << err;
   EXPECT_NE(own, client);
+  EXPECT_TRUE(own->asyncSubscriptionCallbackEnabled);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 2u);
 
   EXPECT_EQ(connectPath("", &err), nullptr);

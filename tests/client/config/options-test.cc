@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "fs/client/fileclient/cc/config/conf_paths.h"
+#include "fs/common/gtrace.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -52,10 +53,15 @@ TEST_F(OptionsTest, DamagedFiles) {
   std::string nested;
   for (size_t i = 0; i < kDepth; ++i) nested += "<a>";
   const std::string begin = "<configuration><property><name>";
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
   for (const std::string& text : {nested, begin + nested, begin + "\xe2", begin + "&#x", begin}) {
     std::ofstream(home_ + "/site.xml") << text;
     VexClientInitParams params;
+    testing::internal::CaptureStderr();
     EXPECT_EQ(ReadCoreSite(&params, "/site.xml"), 0);
+    GT.load()->GetMyGT().Dump();
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("Ignoring all options"),
+              std::string::npos);
   }
   EXPECT_TRUE(Read({"fs.vexa.io.remoteonly= \n true "}).disableLocalIO);
 }

@@ -3,6 +3,7 @@
 
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/clock.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/thread.h"
@@ -68,6 +69,7 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
     Remove(entry);
     return nullptr;
   }
+  made->asyncSubscriptionCallbackEnabled = clientInitParams->asyncSubscriptionCallbackEnabled;
   entry->client = std::move(made);
   entry->numConnected = 1;
   return entry->client.get();

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "fs/client/fileclient/cc/config/conf_paths.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
@@ -32,7 +33,10 @@ ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup l
 
 VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int* err) {
   *err = ENOENT;
-  if (!cluster) return nullptr;
+  if (!cluster) {
+    TRACE(LibHdfsApiSupport, ERROR, "Cluster not found in %s", ClusterConfFileInUse().c_str());
+    return nullptr;
+  }
   VexClient* const client =
       ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
   if (client && args.isSornGateway) client->isSornGateway = true;

@@ -193,7 +193,6 @@ int Start(const InitArgs& args, const VexClientInitParams& params) {
   if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
-  SetTracing(params.allTrace.c_str());
   ApplyRpcOptions(params);
   ApplyClientOptions(params);
   if (const int err = StartFileData(params)) return err;
@@ -242,6 +241,12 @@ int init(const InitArgs& given) {
     } else if (getWorkingDirectory().empty()) {
       setWorkingDirectory("/user/$USERNAME");
     }
+    SetTracing(clientInitParams->allTrace.c_str());
+    // Who asks for traces here, and names no file, is watching: they come at once, not each minute.
+    if (getenv("VEXA_CLIENT_DEBUG_LEVEL") && !getenv("VEXA_GTRACE_DEFAULT_PATH") &&
+        !given.logFile) {
+      GT.load(std::memory_order_acquire)->GetMyGT().SetMode(GTraceSingleThread::kPrint);
+    }
     SetClusterConfFile(given.clusterConfFile);
     ccp = new FCClusterConfParser(given.clusterConfFile, !g_skipCoreSiteXml, given.coreSitePath);
 
@@ -261,6 +266,7 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
   return StartOnce([&] {
     if (const int err = InitGT(nullptr, nullptr, 64)) return err;
     if (&params != clientInitParams) *clientInitParams = params;
+    SetTracing(params.allTrace.c_str());
     ccp = new FCClusterConfParser(nullptr, false, nullptr);
     return Start({.numRpcThreads = numRpcThreads}, params);
   });

@@ -16,6 +16,7 @@
 #include <variant>
 
 #include "fs/client/fileclient/cc/config/conf_paths.h"
+#include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 
 namespace vexa::fs {
@@ -176,6 +177,10 @@ int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
   if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return -1;
   tinyxml2::XMLDocument document(true, tinyxml2::COLLAPSE_WHITESPACE);
   const bool loaded = document.LoadFile(path.c_str()) == tinyxml2::XML_SUCCESS;
+  if (!loaded && params) {
+    TRACE(LibHdfsApiSupport, ERROR, "Ignoring all options of %s, which can't be read: %s, line %d",
+          path.c_str(), document.ErrorName(), document.ErrorLineNum());
+  }
   const tinyxml2::XMLElement* root = loaded ? document.RootElement() : nullptr;
   auto* settings = new CoreSiteSettings;
   for (const tinyxml2::XMLElement* property = root ? root->FirstChildElement() : nullptr; property;
