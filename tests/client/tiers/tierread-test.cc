@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/clock.h"
@@ -261,7 +262,7 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
 }
 
 // Whoever has the file open learns of it within seconds.
-TEST_P(TierReadTest, WhatAnotherClientHasWritten) {
+TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   Make({.chunkSize = 1 << 19});
   Offload(0);
   ExpectRight(0, 500'000);
@@ -274,6 +275,16 @@ TEST_P(TierReadTest, WhatAnotherClientHasWritten) {
     ASSERT_EQ(err, 0);
     test::Store(*other, file.get(), 70'000, "fresh", {.chunkSize = 1 << 19});
   }
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+
+  Offload(0);
+  ExpectRight(0, 500'000);
+  content_.resize(400'001);
+  VexClntFileAttr cut;
+  cut.mask = TruncateBit;
+  cut.fileSize = content_.size();
+  EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
   ReleaseClient(other, WhenUnused::kPurge);
   time_.Advance(3000);
   ExpectRight(0, 500'000);

@@ -69,7 +69,10 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
   void GotTokens(int err) {
     if (err) return Complete(err);
-    read->count = read->buffers.length;
+    // Somebody may have cut the file since the caller looked at its size.
+    const uint64_t size = std::max(read->inode->fileSize(), read->offset);
+    read->count =
+        static_cast<uint32_t>(std::min<uint64_t>(read->buffers.length, size - read->offset));
     read->localBytesRead = 0;
     stored_.reset();
     Attempt(0);
