@@ -21,6 +21,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/gateway_procs.h"
 #include "fs/proto/zuve.pb.h"
@@ -287,6 +288,36 @@ TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
   ReleaseClient(other, WhenUnused::kPurge);
   time_.Advance(3000);
+  ExpectRight(0, 500'000);
+}
+
+// The data can be had without the file's attributes. If those are refused, the data's servers have
+// to say anew who may read.
+TEST_P(TierReadTest, NobodyTellsOfChanges) {
+  Make({});
+  Offload(0);
+  ExpectRight(0, 500'000);
+  cluster_->Inject({.procedure = GetattrProc, .status = EIO});
+  const auto numAsked = [this] {
+    const auto requests = cluster_->Requests(kServer, GetattrProc);
+    return std::count_if(requests.begin(), requests.end(), [this](const test::Request& r) {
+      return Fid(r.As<GetattrRequest>().node()) == file_->primaryFid();
+    });
+  };
+  cluster_->Log();
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+  EXPECT_EQ(numAsked(), 1);
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+  EXPECT_EQ(numAsked(), 1);
+
+  cluster_->Heal();
+  cluster_->Inject({.procedure = GetattrProc, .status = EACCES});
+  cluster_->Inject({.procedure = FileClusterScanProc, .status = EACCES});
+  time_.Advance(60'000);
+  std::string bytes;
+  EXPECT_EQ(Read(0, 500'000, &bytes), -EACCES);
   ExpectRight(0, 500'000);
 }
 
