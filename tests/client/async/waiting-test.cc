@@ -153,6 +153,21 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&refused, false));
   for (int i = 0; i < 6; ++i) done.acquire();
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
+
+  // A line takes one place of the pool's, and has as many itself.
+  const auto line = std::make_shared<WorkLine>();
+  first.work = [&] {
+    started.release();
+    goOn.acquire();
+  };
+  EXPECT_TRUE(line->Enqueue(&first, true));
+  started.acquire();
+  EXPECT_TRUE(line->Enqueue(&second[0], true));
+  EXPECT_FALSE(line->Enqueue(&refused, true));
+  EXPECT_TRUE(line->Enqueue(&refused, false));
+  EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
+  goOn.release();
+  for (int i = 0; i < 2; ++i) done.acquire();
 }
 
 }  // namespace

@@ -193,8 +193,8 @@ class TableApiTest : public test::ClientTest {
   hb_admin_t admin_ = nullptr;
 };
 
-// Each thread has rows of its own, and writes them again only after a flush. It reads them back
-// meanwhile, some with results that outlive everything else.
+// Each thread has rows of its own, and changes some again without waiting: the last change stays.
+// It reads them back meanwhile, some with results that outlive everything else.
 TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   constexpr int kThreads = 64, kRounds = 6, kRows = 50;
   std::atomic<int> failed{0}, running{kThreads};
@@ -208,7 +208,7 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
       std::atomic<int> ended{0};
       int sent = 0;
       for (int round = 0; round < kRounds; ++round) {
-        for (int i = 0; i < kRows; ++i) {
+        for (int i = 0; i < kRows; i += random() % 4 == 0) {
           const string key = std::to_string(i) + "-" + std::to_string(t);
           const string value = random() % 4 ? std::to_string(random()) : "";
           models[t].erase(key);

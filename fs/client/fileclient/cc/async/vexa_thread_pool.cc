@@ -179,4 +179,30 @@ bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {
   return NormalPool().HasRoom(failIfQueueFull);
 }
 
+bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
+  const int most = clientInitParams->maxThreadPoolQueueSize;
+  MutexLock lock(mtx_);
+  if (handles_.empty()) {
+    if (!VexaThreadPool::EnqueueHandle(this, failIfQueueFull)) return false;
+  } else if (failIfQueueFull && most > 0 && handles_.size() >= static_cast<size_t>(most)) {
+    return false;
+  }
+  handles_.push_back(handle);
+  return true;
+}
+
+void WorkLine::doWork() {
+  const std::shared_ptr<WorkLine> self = shared_from_this();
+  MutexLock lock(mtx_);
+  // Not those that come meanwhile: this thread has taken other work, too.
+  for (size_t count = handles_.size(); count > 0; --count) {
+    ClientAsyncHandle* const first = handles_.front();
+    lock.Unlock();
+    first->doWork();
+    lock.Lock();
+    handles_.pop_front();
+  }
+  if (!handles_.empty()) VexaThreadPool::EnqueueHandle(this, false);
+}
+
 }  // namespace vexa::fs

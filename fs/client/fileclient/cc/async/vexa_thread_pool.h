@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 
 #include "fs/common/mutex.h"
 
@@ -47,6 +48,19 @@ class VexaThreadPool {
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   // Waits for room as EnqueueHandle does, without taking it.
   static bool enqueueOrWait(bool failIfQueueFull);
+};
+
+// Handles that the pool works on one after the other, in the order in which they came. Has to last
+// until the last of them has begun.
+class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_this<WorkLine> {
+ public:
+  // As VexaThreadPool::EnqueueHandle; but only the first one may wait.
+  bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull);
+  void doWork() override;
+
+ private:
+  Mutex mtx_;
+  std::deque<ClientAsyncHandle*> handles_ VEXA_GUARDED_BY(mtx_);  // with the one in work
 };
 
 }  // namespace vexa::fs

@@ -132,7 +132,10 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 
 /* ---- Changes of rows */
 
-/* `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
+/* Puts and deletes of a row that a connection sends one after the other take effect in this order,
+ * also without waiting. All other requests may overtake each other.
+ *
+ * `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
  * reads give their bytes as they are stored, the highest first.
  *
  * When an answer is lost the request is sent again: an append or increment may count twice then. */

@@ -44,6 +44,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 
  private:
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &row->rc); }
+  bool Enqueue(bool failIfQueueFull);
   // False: the buffers have the row, and will call back.
   bool HandOver(int* err);
   static void PutOrDeleteCallBack(int err, void* handle);
@@ -59,6 +60,11 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   std::atomic<int> numEvents_{0};
 };
 
+bool VexaDBMutationHandle::Enqueue(bool failIfQueueFull) {
+  return IsBuffered() ? vdbInode_->puts->Enqueue(this, failIfQueueFull)
+                      : VexaThreadPool::EnqueueHandle(this, failIfQueueFull);
+}
+
 void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext) {
   if (!Take()) {
     cb(Refuse({{true, "An asynchronous operation is already in progress."}}), client, this, nullptr,
@@ -71,7 +77,7 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
   userContext_ = userContext;
   isRetry_ = isFlushed_ = false;
   int err = OpenTable(*client, row->tableName);
-  if (!err && !VexaThreadPool::EnqueueHandle(this, true)) err = ENOBUFS;
+  if (!err && !Enqueue(true)) err = ENOBUFS;
   if (!err) return;
   client->dequeueMutation(record_);
   Complete(err);
@@ -127,7 +133,7 @@ void VexaDBMutationHandle::Complete(int err) {
   if (vdbInode_ && Reopen(*client, &err)) {
     isRetry_ = true;
     isFlushed_ = false;
-    VexaThreadPool::EnqueueHandle(this, false);
+    Enqueue(false);
     return;
   }
   hb_result_t result = nullptr;
