@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
@@ -51,16 +52,24 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(err, EINVAL);
   std::filesystem::rename(home / "options", options);
 
-  // Who asks for traces sees at once where a cluster was looked for.
+  // Who asks for traces sees them at once.
   const std::filesystem::path list = home / "conf/vexa-clusters.conf";
   std::filesystem::rename(list, home / "list");
   setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
   testing::internal::CaptureStderr();
   EXPECT_EQ(connectCluster("default", 0, {}, &err), nullptr);
   EXPECT_EQ(err, ENOENT);
-  const std::string traces = testing::internal::GetCapturedStderr();
+  std::string traces = testing::internal::GetCapturedStderr();
   unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
   SetTracing("DEFAULT");
+  EXPECT_NE(traces.find("DEBUG"), std::string::npos) << traces;
+
+  // The others see it when it has failed.
+  GT.load()->GetMyGT().SetMode(GTraceSingleThread::kInMemory);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(connectVexaDBCluster("default", &err), nullptr);
+  EXPECT_EQ(err, ENOENT);
+  traces = testing::internal::GetCapturedStderr();
   EXPECT_NE(traces.find("Cluster not found in " + list.string()), std::string::npos) << traces;
   std::filesystem::rename(home / "list", list);
 

@@ -477,6 +477,19 @@ TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
       {[&] { return truncate(client_, At("/d/x"), 0); }},
       {[&] { return Resize("/d/x", 0); }},
       {[&] {
+        int err = 0;
+        if (const auto file = open(client_, OUTPUT_STREAM, At("/d/x"), &err)) {
+          file->closeFile(true);
+        }
+        return err;
+      }},
+      {[&] {
+         MakeFile("/z", 1);
+         const int err = rename(client_, At("/z"), At("/d/."));
+         return err ? err : remove(other, At("/d/z"), false);
+       },
+       0},
+      {[&] {
          int err = 0;
          const auto file = create(client_, At("/d/x"), {.overwrite = true}, &err);
          return file ? file->closeFile(true) : err;

@@ -34,6 +34,7 @@ class JniTablesTest : public test::TableTest {
   }
   void TearDown() override {
     env_->PopLocalFrame(nullptr);
+    for (const jlong handle : handles_) TakeBack(handle);
     cluster_->Order("rows 0 0 0");
     TableTest::TearDown();
   }
@@ -50,10 +51,11 @@ class JniTablesTest : public test::TableTest {
     int err = 0;
     file_ = fs::Open(*client_, client_->GetRootFid(), false, &err);
     ASSERT_TRUE(file_);
+    handles_ = {HandOut(table_), HandOut(file_)};
     const jclass calls = env_->FindClass("com/vexa/fs/jni/TableCalls");
-    env_->CallStaticVoidMethod(
-        calls, env_->GetStaticMethodID(calls, "open", "(JJJI)V"), reinterpret_cast<jlong>(client_),
-        reinterpret_cast<jlong>(table_.get()), reinterpret_cast<jlong>(file_.get()), jint{family_});
+    env_->CallStaticVoidMethod(calls, env_->GetStaticMethodID(calls, "open", "(JJJI)V"),
+                               static_cast<jlong>(NumberOfClient(client_)), handles_[0],
+                               handles_[1], jint{family_});
     ASSERT_FALSE(env_->ExceptionCheck());
   }
 
@@ -87,6 +89,7 @@ class JniTablesTest : public test::TableTest {
 
   JNIEnv* const env_ = test::TestJvm();
   InodeRef table_, file_;
+  std::vector<jlong> handles_;  // Java's
   int family_ = 0;
 };
 
@@ -205,6 +208,8 @@ TEST_F(JniTablesTest, TablesAreLoaded) {
   row.encoder.PutValue(kRowColDefaultVersion, true);
   row.encoder.PutBinary("enc", 3);
   EXPECT_EQ(RunWith("load", record), "");
+  TakeBack(handles_[0]);
+  EXPECT_EQ(Run("endLoad"), "");
   std::string found;
   for (const auto& [key, cells] : test::ReadStoredRows(cluster_, table_.get())) {
     const std::string& value = cells.at(0).value;

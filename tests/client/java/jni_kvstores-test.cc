@@ -96,6 +96,14 @@ TEST_F(JniKvStoresTest, OpensShareAClient) {
   EXPECT_TRUE(Lookup(first, "/shared"));
   Close(first);
   Close(0);
+
+  // Nobody else's client is meant by its number.
+  const jlong next = Open();
+  EXPECT_NE(next, first);
+  Close(first);
+  EXPECT_EQ(CreateDirs(first, "/shared"), EINVAL);
+  EXPECT_TRUE(Lookup(next, "/shared"));
+  Close(next);
 }
 
 TEST_F(JniKvStoresTest, StoresInATree) {

@@ -79,7 +79,7 @@ class JniTableAdminTest : public test::TableTest {
   void SetUp() override {
     TableTest::SetUp();
     env_->PushLocalFrame(2000);
-    client = reinterpret_cast<jlong>(client_);
+    client = static_cast<jlong>(NumberOfClient(client_));
     class_ = env_->FindClass("com/vexa/fs/jni/ErrorValue");
     ForgetError();
   }

@@ -269,11 +269,20 @@ TEST_F(HdfsTest, AppendsBehindWhatOthersWrote) {
   EXPECT_EQ(hdfsRead(fs_, reader, text, 10), 9);
   EXPECT_STREQ(text, "onetwosix");
   EXPECT_EQ(hdfsCloseFile(fs_, reader), 0);
+
+  // The directory that is remembered has been moved.
+  append(fs_, "/old/appended", "one");
+  ASSERT_EQ(hdfsRename(other, "/old/appended", "/appended"), 0);
+  ASSERT_EQ(hdfsRename(other, "/old", "/moved"), 0);
+  append(other, "/old/appended", "two");
+  append(fs_, "/old/appended", "six");
+  EXPECT_NE(hdfsExists2(fs_, "/moved/appended"), 0);
+  EXPECT_EQ(hdfsDelete(other, "/old", 1) | hdfsDelete(other, "/moved", 1), 0);
   EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 
 TEST_F(HdfsTest, ASmallFileTakesFewRequests) {
-  for (const int flags : {O_WRONLY, O_RDONLY}) {
+  for (const int flags : {O_WRONLY, O_WRONLY | O_APPEND, O_RDONLY}) {
     char byte = 'x';
     cluster_->Log();
     hdfsFile file = hdfsOpenFile(fs_, "/small", flags, 0, 0, 0);

@@ -18,6 +18,8 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -215,6 +217,15 @@ class Model {
     return {};
   }
 
+  Answer Append(const std::string& path) {
+    Node* node;
+    if (const int err = Walk(path, true, &node)) return {err};
+    if (node->type == Node::kDir) return {EINVAL};
+    if (!May(*node, 2)) return {EACCES};
+    ++node->size;
+    return {};
+  }
+
  private:
   Node* Make(Node::Type type, uint32_t mode) {
     nodes_.push_back(std::make_unique<Node>(
@@ -402,6 +413,17 @@ class Real {
     return {setattr(client_, path, attr)};
   }
   Answer Resize(const std::string& path, uint64_t size) { return {truncate(client_, path, size)}; }
+  Answer Append(const std::string& path) {
+    int err = 0;
+    const auto stream = open(client_, OUTPUT_STREAM, path, &err);
+    if (!stream) return {err};
+    err = hasAccess(*client_, stream->inode()->primaryFid(), AccessModify);
+    if (!err) err = stream->pwrite(stream->inode()->fileSize(), "x", 1) == 1 ? 0 : EIO;
+    EXPECT_EQ(stream->closeFile(true), 0);
+    return {err};
+  }
+
+  void Forget() { client_->names().ForgetAll(); }
 
  private:
   static VexClntFileAttr WithMode(uint32_t mode) {
@@ -439,6 +461,7 @@ struct Step {
   std::string text;
   std::function<Answer(Model&)> model;
   std::function<Answer(Real&)> real;
+  enum { kChanges, kMakes, kLooks } kind = kChanges;
 };
 
 class Steps {
@@ -452,21 +475,21 @@ class Steps {
     const uint32_t mode = Random(4) ? 0755 : Random(0777 + 1);
     const bool flag = Random(2);
     const uint64_t size = Random(2);
-    switch (Random(24)) {
+    switch (Random(26)) {
       case 0:
       case 1:
       case 2:
-        return Both("mkdirs " + path, [=](auto& fs) { return fs.Mkdirs(path, mode); });
+        return Making("mkdirs " + path, [=](auto& fs) { return fs.Mkdirs(path, mode); });
       case 3:
       case 4:
       case 5:
-        return Both("create " + path, [=](auto& fs) { return fs.Create(path, mode, flag); });
+        return Making("create " + path, [=](auto& fs) { return fs.Create(path, mode, flag); });
       case 6:
       case 7: {
         constexpr const char* kStarts[] = {"", "/", "../"};
         const std::string target = kStarts[Random(3)] + other.substr(1);
-        return Both("symlink " + path + " to " + target,
-                    [=](auto& fs) { return fs.Symlink(target, path); });
+        return Making("symlink " + path + " to " + target,
+                      [=](auto& fs) { return fs.Symlink(target, path); });
       }
       case 8:
         return Both("link " + path + " as " + other,
@@ -486,10 +509,13 @@ class Steps {
         return Both("resize " + path, [=](auto& fs) { return fs.Resize(path, size); });
       case 16:
       case 17:
+        return Both("append to " + path, [=](auto& fs) { return fs.Append(path); });
       case 18:
-        return Both("list " + path, [=](auto& fs) { return fs.List(path); });
+      case 19:
+      case 20:
+        return Looking("list " + path, [=](auto& fs) { return fs.List(path); });
       default:
-        return Both("look at " + path, [=](auto& fs) { return fs.Look(path); });
+        return Looking("look at " + path, [=](auto& fs) { return fs.Look(path); });
     }
   }
 
@@ -497,6 +523,14 @@ class Steps {
   template <typename F>
   static Step Both(std::string text, F f) {
     return {std::move(text), f, f};
+  }
+  template <typename F>
+  static Step Making(std::string text, F f) {
+    return {std::move(text), f, f, Step::kMakes};
+  }
+  template <typename F>
+  static Step Looking(std::string text, F f) {
+    return {std::move(text), f, f, Step::kLooks};
   }
   std::string Path() {
     std::string path;
@@ -512,8 +546,9 @@ IdentityRef UserOf(int user) {
 }
 
 struct Weather {
-  bool cold = false;   // nothing is remembered from one step to the next
-  bool loses = false;  // requests or replies are lost, and servers restart
+  bool cold = false;    // nothing is remembered from one step to the next
+  bool loses = false;   // requests or replies are lost, and servers restart
+  bool others = false;  // another host takes part, and each remembers what the other changes
 };
 
 // A request that was applied and is sent again may find its own traces.
@@ -556,7 +591,9 @@ class Storm {
 void NamespaceModelTest::Run(uint32_t seed, const Weather& weather) {
   SCOPED_TRACE("seed " + std::to_string(seed));
   Model model;
-  Real real(client_);
+  VexClient* const other =
+      weather.others ? connectCluster("local", {.newInstance = true}, nullptr) : client_;
+  Real reals[] = {Real(client_), Real(other)};
   Steps steps(seed);
   std::string history;
   clk::TestTime time;
@@ -567,21 +604,32 @@ void NamespaceModelTest::Run(uint32_t seed, const Weather& weather) {
   for (int i = 0; i < 500; ++i) {
     const bool mayRepeat = storm && storm->Blow();
     if (weather.cold) time.Advance(6000);
-    model.user = static_cast<int>(steps.Random(std::size(kUsers)));
+    // What is remembered answers only whom it was learned for.
+    model.user = weather.others ? 0 : static_cast<int>(steps.Random(std::size(kUsers)));
     const Step step = steps.Next();
     const std::string before = model.Dump();
     const Answer expected = step.model(model);
     const ActAs user(UserOf(model.user));
-    const Answer got = step.real(real);
+    const uint32_t host = weather.others ? steps.Random(2) : 0;
+    Real& real = reals[host];
+    // For a few seconds, new names may go where a directory was, and looks tell what was. No more.
+    if (weather.others && step.kind == Step::kMakes) real.Forget();
+    Answer got = step.real(real);
+    if (weather.others && step.kind == Step::kLooks && got != expected) {
+      time.Advance(6000);
+      got = step.real(real);
+    }
     if (mayRepeat && IsRepeated(got, expected)) continue;
-    history += "user " + std::to_string(model.user) + ": " + step.text + '\n';
+    history += "host " + std::to_string(host) + ", user " + std::to_string(model.user) + ": " +
+               step.text + '\n';
     ASSERT_EQ(got, expected) << "in\n" << before << "after\n" << history;
   }
   storm.reset();
   const ActAs root(UserOf(0));
   model.user = 0;
-  Compare(model, real, "");
+  Compare(model, reals[0], "");
   ASSERT_EQ(removeRecursive(client_, "/"), 0);
+  if (weather.others) ReleaseClient(other, WhenUnused::kPurge);
 }
 
 void NamespaceModelTest::Compare(Model& model, Real& real, const std::string& path) {
@@ -601,6 +649,10 @@ TEST_F(NamespaceModelTest, WarmCaches) {
 
 TEST_F(NamespaceModelTest, ColdCaches) {
   for (uint32_t seed = 101; seed <= 104; ++seed) Run(seed, {.cold = true});
+}
+
+TEST_F(NamespaceModelTest, AnotherHostChangesTheTree) {
+  for (uint32_t seed = 301; seed <= 310; ++seed) Run(seed, {.others = true});
 }
 
 TEST_F(NamespaceModelTest, LostRepliesAndRestarts) {

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <future>
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -272,6 +273,37 @@ TEST_F(ObjectStoreTest, BucketsGoWhereThePathLeadsNow) {
   EXPECT_EQ(MakeBucket({.name = "second", .parent = "/buckets"}), 0);
   EXPECT_EQ(Find("/buckets/second/olt"), 0);
   EXPECT_EQ(Find("/old/second"), ENOENT);
+}
+
+// A new bucket takes over what a failed removal has left of the former one, but not what is still
+// being emptied.
+TEST_F(ObjectStoreTest, OldAndNewOfOneName) {
+  const NewBucket bucket = {.name = "again", .parent = "/buckets"};
+  const auto remove = [] {
+    std::string why;
+    return removeS3Bucket(*client_, "again", "", &why);
+  };
+  ASSERT_EQ(MakeBucket(bucket), 0);
+  Fid former, present;
+  ASSERT_EQ(Find("/buckets/again", &former), 0);
+  cluster_->Inject({.procedure = ReaddirProc, .status = EIO});
+  EXPECT_EQ(remove(), EIO);
+  ASSERT_EQ(MakeBucket(bucket), 0);
+  EXPECT_EQ(Find("/buckets/again", &present), 0);
+  EXPECT_EQ(present, former);
+
+  cluster_->Inject({.procedure = ReaddirProc, .holdMs = 60'000});
+  cluster_->Log();
+  auto removal = std::async(std::launch::async, remove);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, ReaddirProc));
+  EXPECT_EQ(MakeBucket(bucket), 0);
+  cluster_->Heal();
+  EXPECT_EQ(removal.get(), 0);
+  for (const char* table : {"olt", "odt", "f2o"}) {
+    EXPECT_EQ(Find(std::string("/buckets/again/") + table), 0) << table;
+  }
+  EXPECT_EQ(remove(), 0);
+  EXPECT_EQ(Find("/buckets/again"), ENOENT);
 }
 
 // The gateway's calls, on buckets in a directory that it names.

@@ -15,11 +15,13 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/gateway_procs.h"
 #include "fs/proto/zuve.pb.h"
@@ -261,7 +263,7 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
 }
 
 // Whoever has the file open learns of it within seconds.
-TEST_P(TierReadTest, WhatAnotherClientHasWritten) {
+TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   Make({.chunkSize = 1 << 19});
   Offload(0);
   ExpectRight(0, 500'000);
@@ -274,8 +276,48 @@ TEST_P(TierReadTest, WhatAnotherClientHasWritten) {
     ASSERT_EQ(err, 0);
     test::Store(*other, file.get(), 70'000, "fresh", {.chunkSize = 1 << 19});
   }
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+
+  Offload(0);
+  ExpectRight(0, 500'000);
+  content_.resize(400'001);
+  VexClntFileAttr cut;
+  cut.mask = TruncateBit;
+  cut.fileSize = content_.size();
+  EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
   ReleaseClient(other, WhenUnused::kPurge);
   time_.Advance(3000);
+  ExpectRight(0, 500'000);
+}
+
+// The data can be had without the file's attributes. If those are refused, the data's servers have
+// to say anew who may read.
+TEST_P(TierReadTest, NobodyTellsOfChanges) {
+  Make({});
+  Offload(0);
+  ExpectRight(0, 500'000);
+  cluster_->Inject({.procedure = GetattrProc, .status = EIO});
+  const auto numAsked = [this] {
+    const auto requests = cluster_->Requests(kServer, GetattrProc);
+    return std::count_if(requests.begin(), requests.end(), [this](const test::Request& r) {
+      return Fid(r.As<GetattrRequest>().node()) == file_->primaryFid();
+    });
+  };
+  cluster_->Log();
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+  EXPECT_EQ(numAsked(), 1);
+  time_.Advance(3000);
+  ExpectRight(0, 500'000);
+  EXPECT_EQ(numAsked(), 1);
+
+  cluster_->Heal();
+  cluster_->Inject({.procedure = GetattrProc, .status = EACCES});
+  cluster_->Inject({.procedure = FileClusterScanProc, .status = EACCES});
+  time_.Advance(60'000);
+  std::string bytes;
+  EXPECT_EQ(Read(0, 500'000, &bytes), -EACCES);
   ExpectRight(0, 500'000);
 }
 

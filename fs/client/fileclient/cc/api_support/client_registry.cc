@@ -15,6 +15,7 @@ constexpr int64_t kSoftMountAfterMs = 30 * 60'000;
 constexpr int64_t kDestroyAfterMs = 60 * 60'000;
 
 struct ClientRegistry::Entry {
+  uint64_t number = 0;
   std::string cluster;
   bool isKvStoreClient = false;
   bool shared = true;                 // not somebody's own
@@ -50,6 +51,7 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
     changed_.Wait(mtx_);
   }
   Entry* const entry = entries_.emplace_back(std::make_unique<Entry>()).get();
+  entry->number = ++lastNumber_;
   entry->cluster = options.clusterName;
   entry->isKvStoreClient = options.isKvStoreClient;
   entry->shared = !newInstance;
@@ -92,6 +94,21 @@ std::unique_ptr<ClientRegistry::Entry> ClientRegistry::Remove(const Entry* entry
 void ClientRegistry::Retain(VexClient* client) {
   MutexLock lock(mtx_);
   if (Entry* const entry = Find(client)) entry->AddUser();
+}
+
+uint64_t ClientRegistry::NumberOf(const VexClient* client) {
+  MutexLock lock(mtx_);
+  const Entry* const entry = Find(client);
+  return entry ? entry->number : 0;
+}
+
+VexClient* ClientRegistry::Retain(uint64_t number) {
+  MutexLock lock(mtx_);
+  const auto it = std::find_if(entries_.begin(), entries_.end(),
+                               [&](const auto& e) { return e->client && e->number == number; });
+  if (it == entries_.end()) return nullptr;
+  (*it)->AddUser();
+  return (*it)->client.get();
 }
 
 void ClientRegistry::Release(VexClient* client, WhenUnused what) {

@@ -9,7 +9,6 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
-#include "fs/common/gtrace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/zuve.pb.h"
 
@@ -33,12 +32,13 @@ ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup l
 
 VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int* err) {
   *err = ENOENT;
-  if (!cluster) {
+  VexClient* client = nullptr;
+  if (cluster) {
+    client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
+  } else {
     TRACE(LibHdfsApiSupport, ERROR, "Cluster not found in %s", ClusterConfFileInUse().c_str());
-    return nullptr;
   }
-  VexClient* const client =
-      ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
+  if (!client) WriteTraces();
   if (client && args.isSornGateway) client->isSornGateway = true;
   return client;
 }
@@ -94,11 +94,7 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
   const auto lookup = [&](FCClusterConfParser& clusters) {
     return clusters.LookupCluster(cluster);
   };
-  VexClient* const client = Connect(FindOrLearn(cluster, false, lookup), args, err);
-  if (client) return client;
-  // Most programs end now: what led here has to be on disk.
-  if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
-  return nullptr;
+  return Connect(FindOrLearn(cluster, false, lookup), args, err);
 }
 
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
@@ -178,5 +174,9 @@ void ReleaseClient(VexClient* client, WhenUnused what) {
 }
 
 void RetainClient(VexClient* client) { ClientRegistry::Get().Retain(client); }
+
+uint64_t NumberOfClient(const VexClient* client) { return ClientRegistry::Get().NumberOf(client); }
+
+VexClient* RetainClient(uint64_t number) { return ClientRegistry::Get().Retain(number); }
 
 }  // namespace vexa::fs

@@ -59,6 +59,10 @@ enum class WhenUnused {
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
 // One user more of a client that is there: ReleaseClient gives it back.
 void RetainClient(VexClient* client);
+// For programs that may come with a client that they have given back: its number, which no other
+// client of the process gets. Null when it has gone.
+uint64_t NumberOfClient(const VexClient* client);
+VexClient* RetainClient(uint64_t number);
 
 // For a cluster of the list, with the settings of this process.
 VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
@@ -74,6 +78,8 @@ class ClientRegistry {
   // matter. A client of one's own may have served somebody before.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
   void Retain(VexClient* client);
+  uint64_t NumberOf(const VexClient* client);  // 0 for none
+  VexClient* Retain(uint64_t number);
   void Release(VexClient* client, WhenUnused what);
 
   // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
@@ -97,6 +103,7 @@ class ClientRegistry {
   Mutex mtx_;
   CondVar changed_;
   Entries entries_ VEXA_GUARDED_BY(mtx_);
+  uint64_t lastNumber_ VEXA_GUARDED_BY(mtx_) = 0;
   bool cleanerStarted_ VEXA_GUARDED_BY(mtx_) = false;
 };
 

@@ -88,7 +88,7 @@ struct Place {
       if (SplitPath(path, &parent, &last)) return at.LookupParent(&dir, &name);
       name.clear();
       WalkResult found;
-      const int error = at.Lookup({}, &found);
+      const int error = at.Lookup({.skipCache = true}, &found);
       dir = found.fid;
       return error;
     };

@@ -68,13 +68,14 @@ hdfsStreamType getFileTypeFromFlags(int flags) {
 
 std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::string_view path,
                                 int* err) {
+  const bool writes = type & OUTPUT_STREAM;
   InodeRef inode;
   ClientUse other;
   const int result = RunOnPath(
       client, path,
       [&](PathTry& at) {
         int error = 0;
-        inode = Open(at.client, at.path, nullptr, true, &at.trailPath, &error);
+        inode = Open(at.client, at.path, nullptr, true, &at.trailPath, &error, writes);
         return error;
       },
       &other);

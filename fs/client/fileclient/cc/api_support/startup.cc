@@ -210,7 +210,10 @@ int StartOnce(StartFn start) {
   MachineUsersOnly noClientYet;
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;
-  if (const int err = start()) return err;
+  if (const int err = start()) {
+    WriteTraces();
+    return err;
+  }
   AskClusterForUsers(&AskDefaultCluster);
   started.store(true, std::memory_order_release);
   return 0;
@@ -275,6 +278,10 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
 void SetTracing(const char* name) {
   const int level = strcasecmp(name, "DEFAULT") == 0 ? kTraceLevelDefault : FindTraceLevel(name);
   if (level >= 0) GTrace::SetAllLevels(level);
+}
+
+void WriteTraces() {
+  if (GTrace* const gt = GT.load(std::memory_order_acquire)) gt->GetMyGT().Dump();
 }
 
 bool IsForkedCopy() { return isForkedCopy.load(std::memory_order_relaxed); }

@@ -36,6 +36,8 @@ bool IsForkedCopy();
 
 // The trace levels of all modules: "DEBUG" for instance, or "DEFAULT". Other names change nothing.
 void SetTracing(const char* name);
+// Writes out what has been traced so far. When a program can't connect it mostly ends.
+void WriteTraces();
 
 extern Mutex clientInitMutex;  // held while the library starts
 extern IpAddr g_clientIp;      // of this host

@@ -153,18 +153,18 @@ int GetCompressionId(JNIEnv* env, jstring name, uint8_t* type) {
 
 // ---- Open files
 
-int64_t GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, Inode* inode) {
+int64_t GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, const Inode& inode, jlong filePtr) {
   const InodeAttrFieldsInfo* const ids = InodeAttrFieldsInfo::GetInfo(env, iattr);
   if (!ids) return -1;
-  const Fid& fid = inode->primaryFid();
-  const VexClntFileAttr attr = inode->fattr();
+  const Fid& fid = inode.primaryFid();
+  const VexClntFileAttr attr = inode.fattr();
   env->SetIntField(iattr, ids->FID_cid, static_cast<jint>(fid.cid));
   env->SetIntField(iattr, ids->FID_cinum, static_cast<jint>(fid.cinum));
   env->SetIntField(iattr, ids->FID_uniq, static_cast<jint>(fid.uniq));
   env->SetLongField(iattr, ids->FID_filesize, static_cast<jlong>(attr.fileSize));
   env->SetLongField(iattr, ids->FID_chunksize, static_cast<jlong>(attr.chunkSize));
   env->SetBooleanField(iattr, ids->FID_compress, attr.canCompress);
-  env->SetLongField(iattr, ids->FID_filePtr, reinterpret_cast<jlong>(inode));
+  env->SetLongField(iattr, ids->FID_filePtr, filePtr);
   return static_cast<int64_t>(attr.fileSize);
 }
 

@@ -53,6 +53,6 @@ int GetCompressionId(JNIEnv* env, jstring name, uint8_t* type);
 
 // Writes the attributes of an open file into an InodeAttributes object, with its handle. Returns
 // the file's size, or -1 when the object has other fields.
-int64_t GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, Inode* inode);
+int64_t GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, const Inode& inode, jlong filePtr);
 
 }  // namespace vexa::fs

@@ -63,22 +63,21 @@ KV_STORE_NATIVE(jlong, OpenClientWithCid)
     options.zuves = {{.ips = {ip}, .port = static_cast<uint16_t>(zuvePort)}};
   }
   int err = 0;
-  VexClient* const client = connectKvStores(std::move(options), &err);
+  JavaClient client(connectKvStores(std::move(options), &err));
   if (!client) {
     TRACE(JniCommon, ERROR,
           "OpenClientWithCid: GetClient Failed cluster %s, %d addresses, error %d", cluster.get(),
           server.ips_size(), err);
   }
-  return reinterpret_cast<jlong>(client);
+  return HandOut(std::move(client));
 }
 
-KV_STORE_NATIVE(void, CloseClient)(JNIEnv*, jobject, jlong handle) {
-  if (handle) ReleaseClient(ClientOf(handle), WhenUnused::kPurge);
-}
+KV_STORE_NATIVE(void, CloseClient)(JNIEnv*, jobject, jlong handle) { CloseClient(handle); }
 
 // Whether the place of the container is kept when its server fails.
 KV_STORE_NATIVE(void, setNoDelete)(JNIEnv*, jobject, jlong handle, jint cid, jboolean val) {
-  if (handle) ClientOf(handle)->cidCache().setNoDelete(static_cast<uint32_t>(cid), val);
+  const JavaClient client = ClientOf(handle);
+  if (client) client->cidCache().setNoDelete(static_cast<uint32_t>(cid), val);
 }
 
 KV_STORE_NATIVE(void, setLogLevel)(JNIEnv* env, jobject, jstring logLevel) {

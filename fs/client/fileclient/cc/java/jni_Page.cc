@@ -3,15 +3,31 @@
 #include <jni.h>
 
 #include <cerrno>
+#include <unordered_set>
 
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;
 
 #define NATIVE(type, name) extern "C" JNIEXPORT type JNICALL Java_com_vexa_fs_jni_Page_##name
+
+// The pages that Java has. One that comes back for the second time may be somebody else's by then.
+static Mutex& lentMutex = *new Mutex;
+static auto& lent VEXA_GUARDED_BY(lentMutex) = *new std::unordered_set<const void*>;
+
+static void Lend(const void* page) {
+  MutexLock lock(lentMutex);
+  lent.insert(page);
+}
+
+static bool TakeBackPage(const void* page) {
+  MutexLock lock(lentMutex);
+  return lent.erase(page) > 0;
+}
 
 static void Free(uint8_t* page, bool forReadAhead) {
   if (forReadAhead && shmem.Contains(page, kPageSize)) {
@@ -46,6 +62,7 @@ NATIVE(jboolean, allocateByteBuf)
     Free(memory, forReadAhead);
     return JNI_FALSE;
   }
+  Lend(memory);
   env->SetObjectField(page, ids->FID_bbuf, buffer);
   TRACE(JniCommon, DEBUG, " -- Exit JNI allocateByteBuf -- %d", size);
   return isShared;
@@ -56,7 +73,7 @@ NATIVE(jint, releaseMemory)
 (JNIEnv* env, jobject, jobject buffer, jboolean /*inShm*/, jboolean forReadAhead) {
   TRACE(JniCommon, DEBUG, " -- Enter JNI releaseMemory -- ");
   void* const memory = buffer ? env->GetDirectBufferAddress(buffer) : nullptr;
-  if (memory) Free(static_cast<uint8_t*>(memory), forReadAhead);
+  if (TakeBackPage(memory)) Free(static_cast<uint8_t*>(memory), forReadAhead);
   TRACE(JniCommon, DEBUG, " -- Exit JNI releaseMemory -- ");
   return 0;
 }

@@ -3,7 +3,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <memory>
 
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
@@ -20,6 +22,20 @@
 using namespace vexa::fs;
 
 // ---- Calls -------------------------------------------------------------------------------------
+
+using JavaCalls = JavaHandles<RpcCallContext>;
+
+// They belong to the RPC layer, which waits for an answer.
+static jlong HandOut(RpcCallContext* call) {
+  return JavaCalls::All().Add({call, [](RpcCallContext*) {}});
+}
+
+// For the one answer that a call gets: null from then on. A program may reject what it has answered
+// already, when something else has gone wrong there.
+static RpcCallContext* TakeCall(jlong handle) {
+  const std::shared_ptr<RpcCallContext> call = JavaCalls::All().Find(handle);
+  return JavaCalls::All().Remove(handle) ? call.get() : nullptr;
+}
 
 // Byte arrays for a call's object. Null stands for what the call doesn't bring.
 struct CallArrays {
@@ -38,11 +54,11 @@ struct CallArrays {
 };
 
 // The object may have served an earlier call: everything is written anew.
-static void FillCallContext(JNIEnv* env, const RpcCallContext& call, const CallArrays& arrays,
+static void FillCallContext(JNIEnv* env, RpcCallContext& call, const CallArrays& arrays,
                             const RpcContextFieldsInfo& ids, jobject object) {
   RpcBinding* const binding = RpcThr::BindingOf(&call);
   env->SetLongField(object, ids.FID_binding, reinterpret_cast<jlong>(binding));
-  env->SetLongField(object, ids.FID_context, reinterpret_cast<jlong>(&call));
+  env->SetLongField(object, ids.FID_context, HandOut(&call));
   env->SetObjectField(object, ids.FID_peerIp, arrays.peerIp);
   env->SetIntField(object, ids.FID_peerPort, arrays.peerIp ? call.peerPort_ : 0);
   env->SetIntField(object, ids.FID_programId, static_cast<jint>(call.program->programId()));
@@ -78,17 +94,16 @@ VEXA_RPC_NATIVE(jbyteArray, waitForRequest)
 // ---- Replies -----------------------------------------------------------------------------------
 // The binding that comes with a call's number says nothing new: the call knows its own.
 
-static RpcCallContext* CallOf(jlong handle) { return reinterpret_cast<RpcCallContext*>(handle); }
-
-VEXA_RPC_NATIVE(void, sendReply)(JNIEnv* env, jclass, jlong, jlong call, jbyteArray reply) {
+VEXA_RPC_NATIVE(void, sendReply)(JNIEnv* env, jclass, jlong, jlong handle, jbyteArray reply) {
   std::string bytes;
-  if (!call || !FromJava(env, reply, &bytes)) return;
+  if (!FromJava(env, reply, &bytes)) return;
   const iovec iov = {bytes.data(), bytes.size()};
-  RpcThr::SendReply(CallOf(call), {.iov = &iov, .iovlen = 1});
+  RpcCallContext* const call = TakeCall(handle);
+  if (call) RpcThr::SendReply(call, {.iov = &iov, .iovlen = 1});
 }
 
-VEXA_RPC_NATIVE(void, rejectCall)(JNIEnv*, jclass, jlong, jlong call) {
-  if (call) RpcThr::RejectCall(CallOf(call));
+VEXA_RPC_NATIVE(void, rejectCall)(JNIEnv*, jclass, jlong, jlong handle) {
+  if (RpcCallContext* const call = TakeCall(handle)) RpcThr::RejectCall(call);
 }
 
 // A reply that nobody waits for. It has its own copy of the bytes: the JVM would copy them, too,
@@ -111,9 +126,11 @@ static void JNIReplySent(void* arg, int) {
 }
 
 VEXA_RPC_NATIVE(void, sendReplyAsync)
-(JNIEnv* env, jclass, jlong, jlong call, jbyteArray reply, jboolean isBusy) {
+(JNIEnv* env, jclass, jlong, jlong handle, jbyteArray reply, jboolean isBusy) {
   std::string bytes;
-  if (!call || !FromJava(env, reply, &bytes)) return;
+  if (!FromJava(env, reply, &bytes)) return;
+  RpcCallContext* const call = TakeCall(handle);
+  if (!call) return;
   JniReplyWA* wa;
   {
     MutexLock lock(availMutex);
@@ -121,8 +138,8 @@ VEXA_RPC_NATIVE(void, sendReplyAsync)
   }
   wa->bytes = std::move(bytes);
   wa->iov = {wa->bytes.data(), wa->bytes.size()};
-  if (isBusy) RpcThr::CountBusy(CallOf(call));
-  RpcThr::SendReply(CallOf(call), {.iov = &wa->iov, .iovlen = 1}, &JNIReplySent, wa);
+  if (isBusy) RpcThr::CountBusy(call);
+  RpcThr::SendReply(call, {.iov = &wa->iov, .iovlen = 1}, &JNIReplySent, wa);
 }
 
 // ---- Figures for the host's monitoring ---------------------------------------------------------

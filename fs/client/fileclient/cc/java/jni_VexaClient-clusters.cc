@@ -19,8 +19,8 @@ using namespace vexa::fs;
 // Errors are in the answer, too.
 VEXA_CLIENT_NATIVE(jbyteArray, fetchGNSClusters)(JNIEnv* env, jobject, jlong handle) {
   zuve::ClusterGroupListResponse reply;
-  if (handle) {
-    GetCGInfoAndUpdateGlobalConf(*ClientOf(handle), &reply);
+  if (const JavaClient client = ClientOf(handle)) {
+    GetCGInfoAndUpdateGlobalConf(*client, &reply);
   } else {
     reply.set_status(EINVAL);
   }
@@ -101,15 +101,16 @@ VEXA_CLIENT_NATIVE(jbyteArray, creates3bucket)
  jobject /*userInfo*/, jstring jDomain, jint aId, jboolean worm, jlong ownerUid) {
   constexpr size_t kMaxLength = 4095;  // of the bucket's path
   const JavaText parent(env, jParentName), bucket(env, jBucketName), domain(env, jDomain);
+  const JavaClient client = ClientOf(handle);
   S3AddBucketResponse reply;
-  if (!handle || !parent || bucket.str().empty() ||
+  if (!client || !parent || bucket.str().empty() ||
       parent.str().size() + bucket.str().size() > kMaxLength) {
     TRACE(JniCommon, ERROR, "creates3bucket failed, could not get name");
     reply.set_status(EINVAL);
     FillErrorAndTrailPath(env, EINVAL, jErrorValue);
   } else {
     std::string why;
-    reply.set_status(createS3Bucket(*ClientOf(handle),
+    reply.set_status(createS3Bucket(*client,
                                     {.name = bucket.str(),
                                      .parent = parent.str(),
                                      .domain = domain.str(),
@@ -126,14 +127,15 @@ VEXA_CLIENT_NATIVE(jbyteArray, removes3bucket)
 (JNIEnv* env, jobject, jlong handle, jstring jBucketName, jobject jErrorValue, jobject /*userInfo*/,
  jstring jDomainName) {
   const JavaText bucket(env, jBucketName), domain(env, jDomainName);
+  const JavaClient client = ClientOf(handle);
   S3RemoveBucketResponse reply;
-  if (!handle || bucket.str().empty()) {
+  if (!client || bucket.str().empty()) {
     TRACE(JniCommon, ERROR, "remove s3 bucket failed, empty bucket name");
     reply.set_status(EINVAL);
     FillErrorAndTrailPath(env, EINVAL, jErrorValue);
   } else {
     std::string why;
-    reply.set_status(removeS3Bucket(*ClientOf(handle), bucket.str(), domain.str(), &why));
+    reply.set_status(removeS3Bucket(*client, bucket.str(), domain.str(), &why));
     if (reply.status() && !why.empty()) reply.set_errstring(why);
   }
   return ToJavaBytes(env, reply.SerializeAsString());

@@ -23,7 +23,7 @@
 using namespace vexa::fs;
 
 // For the trace: as long as the call keeps it, whatever others call the file meanwhile.
-static std::shared_ptr<const std::string> NameOf(Inode* file) {
+static std::shared_ptr<const std::string> NameOf(const std::shared_ptr<Inode>& file) {
   static const auto none = std::make_shared<const std::string>("(null)");
   return file ? file->name() : none;
 }
@@ -200,10 +200,10 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
 (JNIEnv* env, jobject, jlong handle, jlong filePtr, jobjectArray pageArray,
  jlong /*intendReadTillOffset*/, jobject sFid, jstring pFidStr, jobjectArray ips, jintArray ports,
  jstring jfile, jobject errorValue, jobject iattr, jobject userInfo) {
-  Inode* const file = InodeOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(filePtr);
   const auto fileName = NameOf(file);
   NativeCall call(env, "readRPC", fileName->c_str());
-  if (file && !file->isRegular()) return kReadFailed;
+  if (filePtr && !(file && file->isRegular())) return kReadFailed;
   PageRuns run(env, pageArray, PageRuns::kMaxPages);
   if (!run.err() && run.empty()) return 0;
   const JavaText dirText(env, pFidStr), name(env, jfile);
@@ -218,7 +218,7 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
     call.client().cidCache().AddEntriesForCid(dir.cid, servers.ips, servers.ports,
                                               "readRPC for OpenFid2");
   }
-  Reader reader{.client = call.client(), .file = file, .dir = dir, .name = name.str()};
+  Reader reader{.client = call.client(), .file = file.get(), .dir = dir, .name = name.str()};
   const bool hasMemo = sFid && ReadMemo(env, sFid, &reader.memo);
   int64_t total = 0;
   while (!reader.eof && run.Next()) {
@@ -232,15 +232,14 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
   if (run.err() || total >= INT_MAX) return kReadFailed;
 
   if (hasMemo) WriteMemo(env, sFid, reader.memo);
-  Inode* const now = reader.file;
   const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
-  bool isTold = ids && ids->FID_errorValFilePtr;
-  if (isTold) {
-    env->SetLongField(errorValue, ids->FID_errorValFilePtr, reinterpret_cast<jlong>(now));
-  }
-  if (iattr && now) isTold |= GetInodeAttrFieldIDs(env, iattr, now) >= 0;
+  const bool hasPlace = ids && ids->FID_errorValFilePtr;
   // Java can only close what it knows of.
-  if (reader.opened && isTold) HandOut(std::move(reader.opened));
+  if (reader.opened && (hasPlace || InodeAttrFieldsInfo::GetInfo(env, iattr))) {
+    filePtr = HandOut(reader.opened);
+  }
+  if (hasPlace) env->SetLongField(errorValue, ids->FID_errorValFilePtr, filePtr);
+  if (iattr && filePtr) GetInodeAttrFieldIDs(env, iattr, *reader.file, filePtr);
   const jint result = static_cast<jint>(total);
   return reader.eof ? ~result : result;
 }
@@ -256,9 +255,9 @@ static int Flush(Inode* file, jlong flushToPos) {
 VEXA_CLIENT_NATIVE(jint, writeRPC)
 (JNIEnv* env, jobject, jlong handle, jlong filePtr, jobjectArray pageArray, jlong flushToPos,
  jboolean flushToServer, jobject userInfo) {
-  Inode* const file = InodeOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(filePtr);
   if (!file || !file->isRegular()) {
-    TRACE(JniCommon, DEBUG, "JNI writeRPC, Invalid inode: %p", file);
+    TRACE(JniCommon, DEBUG, "JNI writeRPC, Invalid inode: %lx", filePtr);
     return -EINVAL;
   }
   const auto name = NameOf(file);
@@ -274,17 +273,17 @@ VEXA_CLIENT_NATIVE(jint, writeRPC)
     if (written < 0) return call.Fail(static_cast<int>(written));
   }
   if (run.err() || run.atNull()) return call.Fail(-EINVAL);
-  if (flushToServer) return call.Fail(Flush(file, flushToPos));
+  if (flushToServer) return call.Fail(Flush(file.get(), flushToPos));
   const InodeWrites* const writes = file->writesIfAny();
   return call.Fail(writes ? writes->wbufErr() : 0);
 }
 
 VEXA_CLIENT_NATIVE(jint, flushJniBuffers)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jlong flushToPos) {
-  Inode* const file = InodeOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(filePtr);
   const auto name = NameOf(file);
   NativeCall call(env, "flushJniBuffers", name->c_str());
-  return call.Fail(file ? Flush(file, flushToPos) : EINVAL);
+  return call.Fail(file ? Flush(file.get(), flushToPos) : EINVAL);
 }
 
 VEXA_CLIENT_NATIVE(jint, adviseFile)
@@ -292,13 +291,13 @@ VEXA_CLIENT_NATIVE(jint, adviseFile)
  jobject userInfo) {
   constexpr jint kDontNeed = 0;
   if (type != kDontNeed) return 0;
-  Inode* const file = InodeOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(filePtr);
   const auto name = NameOf(file);
   NativeCall call(env, "advise DONTNEED", name->c_str());
   if (!file || offset < 0 || count < 0) return call.Fail(EINVAL);
   if (!call.ActFor(handle, userInfo)) return call.err();
-  return call.Fail(AdviseFile(call.client(), file, Advice::kDontNeed, static_cast<uint64_t>(offset),
-                              static_cast<uint64_t>(count)));
+  return call.Fail(AdviseFile(call.client(), file.get(), Advice::kDontNeed,
+                              static_cast<uint64_t>(offset), static_cast<uint64_t>(count)));
 }
 
 VEXA_CLIENT_NATIVE(jint, truncate)
@@ -329,13 +328,13 @@ static int Finish(Inode* file, bool flush) {
 
 VEXA_CLIENT_NATIVE(jint, closeFile)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jboolean doflush) {
-  if (!filePtr) return EINVAL;
   int err;
   {
-    Inode* const file = InodeOf(filePtr);
+    const std::shared_ptr<Inode> file = InodeOf(filePtr);
+    if (!file) return EINVAL;
     const auto name = NameOf(file);
     NativeCall call(env, "closeFile", name->c_str());
-    err = call.Fail(Finish(file, doflush));
+    err = call.Fail(Finish(file.get(), doflush));
     TakeBack(filePtr);
   }
   if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();

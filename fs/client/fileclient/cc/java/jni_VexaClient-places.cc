@@ -121,9 +121,10 @@ VEXA_CLIENT_NATIVE(jobjectArray, getBlockInfo)
 // Each replica as one number: its IPv4 address in the upper half and its port in the lower. Others
 // don't fit, and are left out.
 VEXA_CLIENT_NATIVE(jlongArray, getFidServers)(JNIEnv* env, jclass, jlong handle, jint cid) {
-  if (!handle) return nullptr;
+  const JavaClient client = ClientOf(handle);
+  if (!client) return nullptr;
   std::vector<CidCache::HostPort> replicas;
-  ClientOf(handle)->cidCache().GetHostsPortsForCid(static_cast<uint32_t>(cid), &replicas, nullptr);
+  client->cidCache().GetHostsPortsForCid(static_cast<uint32_t>(cid), &replicas, nullptr);
   std::vector<uint64_t> packed;
   for (const CidCache::HostPort& replica : replicas) {
     if (replica.ip.family() == IPV4) {
@@ -172,15 +173,15 @@ VEXA_CLIENT_NATIVE(jbyteArray, getContainerInfo)
 VEXA_CLIENT_NATIVE(jstring, getZkConnectString)
 (JNIEnv* env, jclass, jlong handle, jboolean cached) {
   constexpr int64_t kGoodMs = 1'800'000;
-  if (!handle) return nullptr;
-  VexClient& client = *ClientOf(handle);
+  const JavaClient client = ClientOf(handle);
+  if (!client) return nullptr;
   int64_t toldMs = 0;
-  std::string text = client.zkConnectString(&toldMs);
+  std::string text = client->zkConnectString(&toldMs);
   if (!cached || text.empty() || clk::MonoMs() - toldMs > kGoodMs) {
     // When nobody answers, the old one is better than none.
-    if (std::string fresh = GetZkConnectString(client); !fresh.empty()) {
+    if (std::string fresh = GetZkConnectString(*client); !fresh.empty()) {
       text = fresh;
-      client.SetZkConnectString(std::move(fresh));
+      client->SetZkConnectString(std::move(fresh));
     }
   }
   return text.empty() ? nullptr : ToJava(env, text.c_str());

@@ -49,7 +49,7 @@ VEXA_CLIENT_NATIVE(jobject, getattr)
 
 // What the caller knows of an open file, anew.
 VEXA_CLIENT_NATIVE(jlong, getAttrs)(JNIEnv* env, jobject, jlong, jlong filePtr, jobject inoAttr) {
-  Inode* const inode = InodeOf(filePtr);
+  const std::shared_ptr<Inode> inode = InodeOf(filePtr);
   if (!inode) {
     TRACE(JniCommon, ERROR, "getAttrs: null inode");
     return -1;
@@ -60,7 +60,7 @@ VEXA_CLIENT_NATIVE(jlong, getAttrs)(JNIEnv* env, jobject, jlong, jlong filePtr, 
     TraceLongLine(TraceLevel::INFO, "getAttrs: null attr for file %s", name->c_str());
     return -1;
   }
-  return GetInodeAttrFieldIDs(env, inoAttr, inode);
+  return GetInodeAttrFieldIDs(env, inoAttr, *inode, filePtr);
 }
 
 VEXA_CLIENT_NATIVE(jobject, getStatus)(JNIEnv* env, jobject, jlong handle) {

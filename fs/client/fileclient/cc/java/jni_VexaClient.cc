@@ -93,7 +93,7 @@ static int NumRpcThreads() {
   return number > 0 ? static_cast<int>(std::min(number, 1024L)) : 1;
 }
 
-static VexClient* OpenClientInternal(JNIEnv* env, const VexClientInitParams& params,
+static JavaClient OpenClientInternal(JNIEnv* env, const VexClientInitParams& params,
                                      VexClient::Options options, int* err) {
   if (CacheAndRefClass(env) != 0) {
     TRACE(JniCommon, ERROR, "CacheAndRef failed during configuration init");
@@ -107,7 +107,7 @@ static VexClient* OpenClientInternal(JNIEnv* env, const VexClientInitParams& par
     return nullptr;
   }
   InitGlobalJVM(env);
-  VexClient* const client = connectWithOptions(std::move(options), err);
+  JavaClient client(connectWithOptions(std::move(options), err));
   if (!client) TRACE(JniCommon, ERROR, "GetClient: Failed, numRpcThreads: %d", numRpcThreads);
   return client;
 }
@@ -124,7 +124,7 @@ VEXA_CLIENT_NATIVE(jlong, OpenClient2)
   ReadInitParams(env, jclientInitParams, &params);
   VexClient::Options options = ClientOptions(params);
   options.dontCache = dontCache;
-  VexClient* client = nullptr;
+  JavaClient client;
   int err = EINVAL;
   if (FromJava(env, cluster, &options.clusterName) && !options.clusterName.empty()) {
     err = PopulateZuveIpPortInfo(env, ipaddrs, ports, numIpsPerZuve, &options.zuves);
@@ -139,32 +139,34 @@ VEXA_CLIENT_NATIVE(jlong, OpenClient2)
 
   // Unlike other natives, this one reports success, too.
   FillError(env, err, errorValue);
-  return reinterpret_cast<jlong>(client);
+  return HandOut(std::move(client));
 }
 
 // Others may have opened the same client, and go on with it.
 VEXA_CLIENT_NATIVE(void, CloseClient)(JNIEnv*, jclass, jlong handle) {
   if (!handle) return;
   TRACE(JniCommon, DEBUG, " -- Enter JNI CloseClient -- ");
-  ReleaseClient(ClientOf(handle), WhenUnused::kKeepShared);
+  CloseClient(handle);
   TRACE(JniCommon, DEBUG, " -- Exit JNI CloseClient -- ");
 }
 
 // ---- Users -------------------------------------------------------------------------------------
 
 VEXA_CLIENT_NATIVE(void, forceLocalResolution)(JNIEnv*, jclass, jlong handle) {
-  if (!handle) return;
+  const JavaClient client = ClientOf(handle);
+  if (!client) return;
   TRACE(JniCommon, DEBUG, " -- Enter JNI ForceLocalResolution -- ");
-  ClientOf(handle)->forceLocalResolution = true;
+  client->forceLocalResolution = true;
   TRACE(JniCommon, DEBUG, " -- Exit JNI ForceLocalResolution -- ");
 }
 
 VEXA_CLIENT_NATIVE(jint, GetUserInfo)(JNIEnv* env, jclass, jlong handle, jobject userInfo) {
   TRACE(JniCommon, DEBUG, "GetUserInfo: Getting info for object %p\n",
         static_cast<void*>(userInfo));
-  if (!handle) return EINVAL;
+  const JavaClient client = ClientOf(handle);
+  if (!client) return EINVAL;
   VexaJniUserInfo user(env, userInfo);
-  if (user.ok()) return apiCommonGetUserInfo(ClientOf(handle), &user);
+  if (user.ok()) return apiCommonGetUserInfo(client.get(), &user);
   TRACE(JniCommon, ERROR, "GetUserInfo: Unable to decode the java VexaUserInfo object");
   return -1;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/java/indexsync.h"
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/client/fileclient/cc/java/jni_table.h"
@@ -19,15 +20,44 @@ using namespace vexa::fs;
 
 // ---- Loads: Java keeps the loader as a number, until it closes it
 
+namespace {
+
+// The table stays as long, though Java may close it first.
+struct JavaLoader {
+  std::shared_ptr<Inode> table;
+  Mutex mtx;
+  BulkLoader loader VEXA_GUARDED_BY(mtx);  // takes rows of one thread at a time
+
+  int Init(const std::string& uuid) {
+    MutexLock lock(mtx);
+    return loader.Init(table.get(), uuid);
+  }
+  int AppendRow(const BulkLoadRow& row) {
+    MutexLock lock(mtx);
+    return loader.AppendRow(row);
+  }
+  int Finish() {
+    MutexLock lock(mtx);
+    return loader.FinishBulkLoad();
+  }
+};
+
+std::shared_ptr<JavaLoader> LoaderOf(jlong handle) {
+  return JavaHandles<JavaLoader>::All().Find(handle);
+}
+
+}  // namespace
+
 VEXA_TABLE_NATIVE(jlong, GetBulkLoader)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jbyteArray jtableUuidForPuts, jobject userInfo) {
   TableCall call(env, "GetBulkLoader", filePtr);
   if (!call.OnTable(EINVAL) || !call.ActFor(userInfo)) return 0;
   std::string uuid;
   if (jtableUuidForPuts && !FromJava(env, jtableUuidForPuts, &uuid)) return 0;
-  auto loader = std::make_unique<BulkLoader>();
-  const int err = call.Fail(call.ForgetIfStale(loader->Init(call.inode(), uuid)));
-  if (err == 0) return reinterpret_cast<jlong>(loader.release());
+  auto loader = std::make_shared<JavaLoader>();
+  loader->table = call.opened();
+  const int err = call.Fail(call.ForgetIfStale(loader->Init(uuid)));
+  if (err == 0) return JavaHandles<JavaLoader>::All().Add(std::move(loader));
   const Fid& fid = call.inode()->primaryFid();
   TRACE(JniCommon, ERROR, "Failed to init bulkloader for table %s, error = %s(%d) fid %u.%u.%u",
         call.tableName(), STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
@@ -37,13 +67,13 @@ VEXA_TABLE_NATIVE(jlong, GetBulkLoader)
 using Families = std::vector<BulkLoadRow::FamilyInfo>;
 
 // 0 or an error. A row may have 64 families.
-static int AppendRow(TableCall* call, jlong loader, const StringRef& key,
+static int AppendRow(TableCall* call, JavaLoader* loader, const StringRef& key,
                      const Families& families) {
   if (families.size() > Spill::kMaxFamilies) return EINVAL;
-  return call->ForgetIfStale(reinterpret_cast<BulkLoader*>(loader)->AppendRow({key, families}));
+  return call->ForgetIfStale(loader->AppendRow({key, families}));
 }
 
-static int AppendPut(JNIEnv* env, TableCall* call, jlong loader, jobject object) {
+static int AppendPut(JNIEnv* env, TableCall* call, JavaLoader* loader, jobject object) {
   VexaJniPut put(env, object);
   if (const int err = put.Encode(call->isJson())) return err;
   Families families;
@@ -79,16 +109,16 @@ VEXA_TABLE_NATIVE(jint, BulkLoaderAppend)
  jobject userInfo) {
   TableCall call(env, "BulkLoaderAppend", filePtr);
   if (!call.OnTable(EINVAL)) return call.err();
-  if (!bulkLoaderPtr) return call.Fail(EINVAL);
+  const std::shared_ptr<JavaLoader> loader = LoaderOf(bulkLoaderPtr);
+  if (!loader) return call.Fail(EINVAL);
   if (!call.ActFor(userInfo)) return call.err();
   if (!putArray || env->GetArrayLength(putArray) == 0) return call.Fail(EINVAL);
-  return call.Fail(AppendAll(env, &call, putArray, [&](jobject put) {
-    return AppendPut(env, &call, bulkLoaderPtr, put);
-  }));
+  return call.Fail(AppendAll(
+      env, &call, putArray, [&](jobject put) { return AppendPut(env, &call, loader.get(), put); }));
 }
 
 // A row whose families are encoded already.
-static int AppendEncodedPut(JNIEnv* env, TableCall* call, jlong loader, jobject put) {
+static int AppendEncodedPut(JNIEnv* env, TableCall* call, JavaLoader* loader, jobject put) {
   const EncodedPutFieldsInfo* const ids = EncodedPutFieldsInfo::GetInfo(env, put);
   std::string key;
   std::vector<uint32_t> familyIds;
@@ -129,22 +159,26 @@ VEXA_TABLE_NATIVE(jint, BulkLoaderAppendEncoded)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray) {
   TableCall call(env, "BulkLoaderAppendEncoded", filePtr);
   if (!call.OnTable(EINVAL)) return call.err();
-  if (!bulkLoaderPtr || !putArray) return call.Fail(EINVAL);
+  const std::shared_ptr<JavaLoader> loader = LoaderOf(bulkLoaderPtr);
+  if (!loader || !putArray) return call.Fail(EINVAL);
   return call.Fail(AppendAll(env, &call, putArray, [&](jobject put) {
-    return AppendEncodedPut(env, &call, bulkLoaderPtr, put);
+    return AppendEncodedPut(env, &call, loader.get(), put);
   }));
 }
 
 VEXA_TABLE_NATIVE(jint, BulkLoaderClose)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong bulkLoaderPtr) {
   TableCall call(env, "BulkLoaderClose", filePtr);
-  if (!call.OnTable(-EINVAL)) return call.err();
-  if (!bulkLoaderPtr) return call.Fail(-EINVAL);
-  const std::unique_ptr<BulkLoader> loader(reinterpret_cast<BulkLoader*>(bulkLoaderPtr));
-  return call.Fail(loader->FinishBulkLoad());
+  const std::shared_ptr<JavaLoader> loader = LoaderOf(bulkLoaderPtr);
+  // Java may have closed the table before.
+  if ((call.inode() || !loader) && !call.OnTable(-EINVAL)) return call.err();
+  if (!JavaHandles<JavaLoader>::All().Remove(bulkLoaderPtr)) return call.Fail(-EINVAL);
+  return call.Fail(loader->Finish());
 }
 
 // ---- Indexes
+
+using Trackers = JavaHandles<VexaJniIndexSyncStateTracker>;
 
 VEXA_TABLE_NATIVE(jint, CreateJNISyncStateTracker)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobject jTracker, jobjectArray jstartKeys,
@@ -166,19 +200,19 @@ VEXA_TABLE_NATIVE(jint, CreateJNISyncStateTracker)
       return call.Fail(EINVAL);
     }
   }
-  auto tracker = std::make_unique<VexaJniIndexSyncStateTracker>(call.inode(), maxTs);
+  auto tracker = std::make_shared<VexaJniIndexSyncStateTracker>(call.inode(), maxTs);
   if (const int err = tracker->init(ranges)) return call.Fail(err);
-  env->SetLongField(jTracker, ids->JFID_jniPtr, reinterpret_cast<jlong>(tracker.release()));
+  env->SetLongField(jTracker, ids->JFID_jniPtr, Trackers::All().Add(std::move(tracker)));
   return 0;
 }
 
 VEXA_TABLE_NATIVE(jint, CheckIndexSyncState)(JNIEnv* env, jclass, jobject jTracker, jlong jniP) {
   const IndexSyncStateTrackerFieldsInfo* const ids =
       IndexSyncStateTrackerFieldsInfo::GetInfo(env, jTracker);
-  if (!jTracker || !ids || !jniP) return EINVAL;
+  const std::shared_ptr<VexaJniIndexSyncStateTracker> tracker = Trackers::All().Find(jniP);
+  if (!jTracker || !ids || !tracker) return EINVAL;
   bool synced;
   int64_t estWaitMs;
-  auto* const tracker = reinterpret_cast<VexaJniIndexSyncStateTracker*>(jniP);
   if (const int err = tracker->checkIndexState(&synced, &estWaitMs)) return err;
   env->SetBooleanField(jTracker, ids->JFID_haveIndexesSynced, synced);
   env->SetLongField(jTracker, ids->JFID_estimatedWaitMs, estWaitMs);
@@ -186,7 +220,7 @@ VEXA_TABLE_NATIVE(jint, CheckIndexSyncState)(JNIEnv* env, jclass, jobject jTrack
 }
 
 VEXA_TABLE_NATIVE(jint, ReleaseJNISyncStateTracker)(JNIEnv*, jclass, jlong jniP) {
-  delete reinterpret_cast<VexaJniIndexSyncStateTracker*>(jniP);
+  Trackers::All().Remove(jniP);
   return 0;
 }
 

@@ -51,11 +51,11 @@ bool NativeCall::Accept(const JavaText& text, const char* unreadable, const char
 bool NativeCall::ActOn(jlong handle) {
   client_ = ClientOf(handle);
   if (!client_) Fail(EINVAL);
-  return client_ != nullptr;
+  return static_cast<bool>(client_);
 }
 
 bool NativeCall::ActFor(jlong handle, jobject userInfo) {
-  return ActOn(handle) && Fail(SetThreadUser(env_, client_, userInfo)) == 0;
+  return ActOn(handle) && Fail(SetThreadUser(env_, client_.get(), userInfo)) == 0;
 }
 
 int NativeCall::RunOnPath(std::string_view path, const PathOp& op) {

@@ -30,9 +30,6 @@
 
 namespace vexa::fs {
 
-// Java keeps a client as a number: that of OpenClient2, until CloseClient. Null for 0.
-inline VexClient* ClientOf(jlong handle) { return reinterpret_cast<VexClient*>(handle); }
-
 inline Fid MakeFid(jint cid, jint cinum, jint uniq) {
   return {static_cast<uint32_t>(cid), static_cast<uint32_t>(cinum), static_cast<uint32_t>(uniq)};
 }
@@ -76,7 +73,8 @@ class NativeCall {
   bool Accept(const JavaText& text, const char* unreadable, const char* empty);
   // Anything else that has to hold.
   bool Require(bool holds, const char* otherwise);
-  // The client, without a change of the thread's user: EINVAL without one.
+  // The client, without a change of the thread's user: EINVAL without one. It stays as long as the
+  // call, so nothing that needs it may stand before this.
   bool ActOn(jlong handle);
   // The client, and the user whom the thread acts for from now on: see SetThreadUser.
   bool ActFor(jlong handle, jobject userInfo);
@@ -102,7 +100,7 @@ class NativeCall {
   const char* const subject_;
   const jobject errorValue_;
   const Report report_;
-  VexClient* client_ = nullptr;
+  JavaClient client_;
   int err_ = 0;
 };
 

@@ -2,14 +2,18 @@
 
 #include <charconv>
 #include <cstdlib>
+#include <unordered_map>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
@@ -34,6 +38,37 @@ bool FromJava(JNIEnv* env, jstring text, std::string* out) {
   *out = chars;
   env->ReleaseStringUTFChars(text, chars);
   return true;
+}
+
+void JavaClientRelease::operator()(VexClient* client) const {
+  const bool isForStores = client->options().isKvStoreClient;
+  ReleaseClient(client, isForStores ? WhenUnused::kPurge : WhenUnused::kKeepShared);
+}
+
+// How often Java has each client open. A close too many must not take what a running native has.
+static Mutex& opensMutex = *new Mutex;
+static auto& opens VEXA_GUARDED_BY(opensMutex) = *new std::unordered_map<jlong, int>;
+
+jlong HandOut(JavaClient client) {
+  if (!client) return 0;
+  const auto handle = static_cast<jlong>(NumberOfClient(client.release()));
+  MutexLock lock(opensMutex);
+  ++opens[handle];
+  return handle;
+}
+
+JavaClient ClientOf(jlong handle) {
+  return JavaClient(RetainClient(static_cast<uint64_t>(handle)));
+}
+
+void CloseClient(jlong handle) {
+  const JavaClient client = ClientOf(handle);
+  MutexLock lock(opensMutex);
+  const auto open = opens.find(handle);
+  if (open == opens.end()) return;
+  if (--open->second == 0) opens.erase(open);
+  lock.Unlock();
+  JavaClient(client.get()).reset();  // that of the open
 }
 
 static void SetText(JNIEnv* env, jobject object, jfieldID field, const std::string& text) {
@@ -179,18 +214,22 @@ bool getFidFromName(std::string_view name, Fid* fid) {
 
 jlong HandOut(InodeRef file) {
   if (!file) return 0;
+  struct OpenFile {
+    JavaClient client;  // the file may need it to the end
+    InodeRef file;
+  };
   RetainClient(file->client());
   file->Opened(true);
-  return reinterpret_cast<jlong>(file.release());
+  Inode* const inode = file.get();
+  const std::shared_ptr<OpenFile> open(new OpenFile{JavaClient(file->client()), std::move(file)});
+  return JavaHandles<Inode>::All().Add({open, inode});
 }
 
+std::shared_ptr<Inode> InodeOf(jlong filePtr) { return JavaHandles<Inode>::All().Find(filePtr); }
+
 void TakeBack(jlong filePtr) {
-  InodeRef file(InodeOf(filePtr));
-  if (!file) return;
-  VexClient* const client = file->client();
-  file->Closed(true);
-  file.reset();  // may need the client
-  ReleaseClient(client, WhenUnused::kKeepShared);
+  const std::shared_ptr<Inode> file = InodeOf(filePtr);
+  if (JavaHandles<Inode>::All().Remove(filePtr)) file->Closed(true);
 }
 
 jobject createInodeAttr(JNIEnv* env, InodeRef file) {

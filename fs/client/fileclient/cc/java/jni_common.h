@@ -7,6 +7,7 @@
 
 #include <jni.h>
 
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,20 @@ bool ClearException(JNIEnv* env);
 jstring ToJava(JNIEnv* env, const char* text);
 // False for null and when the JVM has no memory.
 bool FromJava(JNIEnv* env, jstring text, std::string* out);
+
+// ---- Clients
+
+struct JavaClientRelease {
+  void operator()(VexClient* client) const;
+};
+using JavaClient = std::unique_ptr<VexClient, JavaClientRelease>;
+
+// Java keeps a client as a number, the same for all who have it open. ClientOf gives a use of it,
+// for the time of a native: Java may close it meanwhile, or have closed it. Null when it has gone.
+jlong HandOut(JavaClient client);
+JavaClient ClientOf(jlong handle);
+// One user of the number less.
+void CloseClient(jlong handle);
 
 // ---- Errors
 
@@ -69,8 +84,10 @@ bool getFidFromName(std::string_view name, Fid* fid);
 // Java keeps an open file as a number, the same for all who have it open, until closeFile. It may
 // write by it. The client stays as long, though Java may close it first. 0 for a null file.
 jlong HandOut(InodeRef file);
-inline Inode* InodeOf(jlong filePtr) { return reinterpret_cast<Inode*>(filePtr); }
-// What closing does to the number. It may be the last use of the client.
+// Null when it isn't open. Another thread may close it meanwhile; then this may be the last use of
+// the client.
+std::shared_ptr<Inode> InodeOf(jlong filePtr);
+// What closing does to the number.
 void TakeBack(jlong filePtr);
 
 // An object that says what the file is, and holds that number. Null for a null file, and when the

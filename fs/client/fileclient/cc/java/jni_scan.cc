@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/client/fileclient/cc/java/jni_table.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_get.h"
@@ -16,6 +17,17 @@
 using namespace vexa::fs;
 
 // ---- Scans: Java keeps the scanner as a number, until it closes it
+
+namespace {
+
+// The table stays as long, though Java may close it first.
+struct JavaScanner {
+  const std::shared_ptr<Inode> table;
+  Mutex mtx;  // for the time of a fetch: a scanner serves one at a time
+  const std::unique_ptr<Scanner> scanner VEXA_PT_GUARDED_BY(mtx);
+};
+
+}  // namespace
 
 VEXA_TABLE_NATIVE(jlong, GetScanner)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobject scanObj, jobject userInfo) {
@@ -38,7 +50,10 @@ VEXA_TABLE_NATIVE(jlong, GetScanner)
     return 0;
   }
   if (!call.ActFor(userInfo)) return 0;
-  return reinterpret_cast<jlong>(apiCommonGetScanner(&scan, call.inode()).release());
+  std::unique_ptr<Scanner> scanner = apiCommonGetScanner(&scan, call.inode());
+  if (!scanner) return 0;
+  return JavaHandles<JavaScanner>::All().Add(
+      std::shared_ptr<JavaScanner>(new JavaScanner{call.opened(), {}, std::move(scanner)}));
 }
 
 VEXA_TABLE_NATIVE(jint, ScanNext)
@@ -46,7 +61,8 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
  jobjectArray resultsArray, jobject userInfo) {
   TableCall call(env, "ScanNext", filePtr);
   if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
-  if (!scannerPtr || !resultsArray) {
+  const auto opened = JavaHandles<JavaScanner>::All().Find(scannerPtr);
+  if (!opened || opened->table != call.opened() || !resultsArray) {
     TRACE(JniCommon, ERROR, "Invalid Scanner for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
@@ -67,16 +83,19 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
     list.push_back(&results.emplace_back(env, resultsArray, i));
   }
   size_t count;  // Java sees it by the results
+  MutexLock lock(opened->mtx);
   return call.Run("Scan", {}, [&] {
-    return apiCommonScanNext(list, call.inode(), reinterpret_cast<Scanner*>(scannerPtr), &count);
+    return apiCommonScanNext(list, call.inode(), opened->scanner.get(), &count);
   });
 }
 
 VEXA_TABLE_NATIVE(jint, ScannerClose)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong scannerPtr) {
   TableCall call(env, "ScannerClose", filePtr);
+  auto& scanners = JavaHandles<JavaScanner>::All();
+  if (!call.inode() && scanners.Remove(scannerPtr)) return 0;  // its table was closed before
   if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
-  delete reinterpret_cast<Scanner*>(scannerPtr);
+  scanners.Remove(scannerPtr);
   return 0;
 }
 
@@ -84,8 +103,10 @@ VEXA_TABLE_NATIVE(jint, ScannerClose)
 VEXA_TABLE_NATIVE(jint, FreeArena)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong arenaPtr) {
   TableCall call(env, "FreeArena", filePtr);
+  auto& arenas = JavaHandles<Arena>::All();
+  if (!call.inode() && arenas.Remove(arenaPtr)) return 0;  // its table was closed before
   if (!call.OnTable(-EINVAL)) return call.err();
-  apiCommonFreeArenas(reinterpret_cast<Arena*>(arenaPtr));
+  arenas.Remove(arenaPtr);
   return 0;
 }
 

@@ -30,12 +30,12 @@ namespace vexa::fs {
 
 class TableCall {
  public:
-  // As NativeCall. Java keeps the table open meanwhile.
+  // As NativeCall. The table stays open meanwhile, though Java may close it.
   TableCall(JNIEnv* env, const char* name, jlong filePtr, jobject errorValue = nullptr);
 
   // Each of these is false when the call can't go on; err() says why.
   //
-  // The number has to be a table's, else the call ends with `refusal`.
+  // The number has to be an open table's, else the call ends with `refusal`.
   bool OnTable(int refusal);
   // Rows were lost in the background, and nobody has heard of it: this call does, by `failure`.
   bool FlushedWell(int failure);
@@ -45,7 +45,8 @@ class TableCall {
   int err() const { return call_.err(); }
 
   // Since OnTable.
-  Inode* inode() const { return inode_; }
+  Inode* inode() const { return inode_.get(); }
+  const std::shared_ptr<Inode>& opened() const { return inode_; }
   Table& table() const { return Table::Of(*inode_); }
   bool isJson() const { return table().schema().isJson(); }
   const char* tableName() const { return tableName_->c_str(); }
@@ -67,7 +68,7 @@ class TableCall {
 
   JNIEnv* const env_;
   const char* const name_;
-  Inode* const inode_;
+  const std::shared_ptr<Inode> inode_;
   const std::shared_ptr<const std::string> tableName_;  // as long as the call, for its traces
   NativeCall call_;
 };

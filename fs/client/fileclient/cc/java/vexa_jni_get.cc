@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_result.h"
@@ -44,8 +45,8 @@ int VexaJniGet::setResult(const iovec& payload, const GetResponse_Row& row, bool
 void VexaJniGet::setAllocator(Arena* head) {
   const LocalRef<> get(jniEnv_, ElementOf(jniEnv_, gets_, index_));
   if (get) {
-    jniEnv_->SetLongField(get.get(), getFieldsInfo_->FID_GETarenaAddr,
-                          reinterpret_cast<jlong>(head));
+    const jlong handle = JavaHandles<Arena>::All().Add({head, &apiCommonFreeArenas});
+    jniEnv_->SetLongField(get.get(), getFieldsInfo_->FID_GETarenaAddr, handle);
   } else {
     apiCommonFreeArenas(head);
   }
@@ -54,8 +55,8 @@ void VexaJniGet::setAllocator(Arena* head) {
 Arena* VexaJniGet::getAllocator() {
   const LocalRef<> get(jniEnv_, ElementOf(jniEnv_, gets_, index_));
   if (!get) return nullptr;
-  return reinterpret_cast<Arena*>(
-      jniEnv_->GetLongField(get.get(), getFieldsInfo_->FID_GETarenaAddr));
+  const jlong handle = jniEnv_->GetLongField(get.get(), getFieldsInfo_->FID_GETarenaAddr);
+  return JavaHandles<Arena>::All().Find(handle).get();
 }
 
 // ---- Scans

@@ -15,7 +15,6 @@
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
-#include "fs/common/gtrace.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
@@ -102,8 +101,7 @@ static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_
   if (!client) {
     TRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
           host ? host : "(nil)", port);
-    // Most programs end now, and the traces tell why.
-    if (GTrace* const trace = GT.load(std::memory_order_acquire)) trace->GetMyGT().Dump();
+    WriteTraces();
     return Fail(err), nullptr;
   }
   const hdfsFS fs = GetFSFromClient(client, user, uid);

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/tracepoint.h"
 
@@ -31,17 +32,25 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
                    int* err) {
   const bool append = flags & O_APPEND;
   args.overwrite = !append;
-  Stream stream = vexa::fs::create(client, path, args, err);
-  if (*err != EEXIST) return stream;
-  // Appending, or the name is a link: it leads to the file that is meant.
-  stream = vexa::fs::open(client, args.type, path, err);
-  if (!stream) return nullptr;
+  Stream stream;
+  if (append) {
+    // Not a new file beside it, in a directory that others have just moved.
+    stream = vexa::fs::open(client, args.type, path, err);
+    if (stream && args.nameSizeInBytes) {
+      const Inode& inode = *stream->inode();
+      GetNameContainerSize(*inode.client(), inode.primaryFid(), args.nameSizeInBytes);
+    }
+  }
+  if (!stream) {
+    stream = vexa::fs::create(client, path, args, err);
+    if (*err != EEXIST) return stream;
+    // The name is a link, which leads to the file that is meant, or somebody has just made it.
+    stream = vexa::fs::open(client, args.type, path, err);
+    if (!stream) return nullptr;
+  }
   const Inode& inode = *stream->inode();
   if (append) {
-    // Somebody elsewhere may have written since this process opened it.
-    VexClntFileAttr now;
-    *err = GetAttr(*inode.client(), inode.primaryFid(), &now, true);
-    if (!*err) stream->Seek(inode.fileSize());
+    stream->Seek(inode.fileSize());  // as the server has just told it
   } else {
     *err = CutToNothing(inode, args.type);
   }

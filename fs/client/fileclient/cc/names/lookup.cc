@@ -63,6 +63,7 @@ void GuideWalkWA::Run(int) {
           [this] { return FindVolume(client(), *walk, &volumeRoot_); });
     case PathWalk::Need::kAttributes:
       attrs_.fid = walk->result().fid;
+      attrs_.skipCacheRead = !walk->result().fromCaches;
       return Do<&GuideWalkWA::AttrsRead>(&attrs_);
     case PathWalk::Need::kNothing:
       return Complete(walk->result().err);

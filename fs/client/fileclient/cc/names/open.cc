@@ -197,9 +197,10 @@ InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNot
 }
 
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
-              std::string* trailPath, int* err) {
+              std::string* trailPath, int* err, bool skipCache) {
   WalkResult found;
-  *err = LookupFid(client, path, {.startFid = startFid, .needAttrs = true}, &found);
+  const LookupOptions options = {.startFid = startFid, .needAttrs = true, .skipCache = skipCache};
+  *err = LookupFid(client, path, options, &found);
   if (*err) {
     TraceFailedLookup(path, *err);
     if (trailPath) *trailPath = std::move(found.trailPath);

@@ -83,9 +83,10 @@ int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err);
 // The same for attributes that the server has just given.
 InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err);
-// `trailPath`: see WalkResult; may be null.
+// `trailPath`: see WalkResult; may be null. Who changes the file needs `skipCache`: others may have
+// moved the one that is remembered.
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
-              std::string* trailPath, int* err);
+              std::string* trailPath, int* err, bool skipCache = false);
 
 // The caller knows the servers of the container, so the ZUVE needn't be asked.
 struct KnownServers {

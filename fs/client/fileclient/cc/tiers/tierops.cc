@@ -152,7 +152,7 @@ TierOpResult FileTransfer::Run() {
   const Inode* inode = args_.inode;
   if (!inode) {
     int err = 0;
-    opened = Open(client_, args_.path, nullptr, false, nullptr, &err);
+    opened = Open(client_, args_.path, nullptr, false, nullptr, &err, true);
     if (!opened) {
       return End(zuve::INVALID_FILE, std::string("Tierfile transfer failed, ") + STRERROR(err));
     }

@@ -20,6 +20,16 @@
 namespace vexa::fs {
 namespace {
 
+// Attributes that one can do without: servers that don't answer aren't waited for as long as usual.
+class AskForChangesOp : public GetAttrOp {
+ protected:
+  int Prepare(VexClient& client) override {
+    const int err = GetAttrOp::Prepare(client);
+    route.timeoutMs = 3000;
+    return err;
+  }
+};
+
 // A part of a chunk.
 class TieredReadWA : public AsyncOp<TieredReadWA> {
  public:
@@ -43,12 +53,16 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   }
   void GotTier(int err) {
     if (err) return Complete(err);
-    if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens(0);
-    attrs_.fid = read->inode->primaryFid();
-    attrs_.forceSoftMount = true;
-    Do<&TieredReadWA::FetchFirstTokens>(&attrs_);  // which drops what is known if it is old
+    if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens();
+    changes_.fid = read->inode->primaryFid();
+    changes_.forceSoftMount = true;
+    Do<&TieredReadWA::ToldOfChanges>(&changes_);
   }
-  void FetchFirstTokens(int) {
+  void ToldOfChanges(int err) {
+    StripeletTokenCache::Of(read->inode).ToldOfChanges(err);
+    FetchFirstTokens();
+  }
+  void FetchFirstTokens() {
     const uint64_t start = read->buffers.startOff;
     const uint64_t end = start + read->buffers.length;
     fetch_.inode = read->inode;
@@ -69,7 +83,10 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
   void GotTokens(int err) {
     if (err) return Complete(err);
-    read->count = read->buffers.length;
+    // Somebody may have cut the file since the caller looked at its size.
+    const uint64_t size = std::max(read->inode->fileSize(), read->offset);
+    read->count =
+        static_cast<uint32_t>(std::min<uint64_t>(read->buffers.length, size - read->offset));
     read->localBytesRead = 0;
     stored_.reset();
     Attempt(0);
@@ -195,6 +212,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   }
 
   VolumeTier tier_;
+  AskForChangesOp changes_;
   TierTries tries_;
   FetchTieredTokensWA fetch_;
   std::unique_ptr<uint8_t[]> stored_;  // the data of all clusters, as the tier has it

@@ -63,12 +63,19 @@ void StripeletTokenCache::InvalidateStripeletToken(const Fid& chunk, uint64_t cl
 }
 
 bool StripeletTokenCache::MustAskForChanges() {
-  constexpr int64_t kPeriodMs = 3000;
   const int64_t nowMs = clk::MonoMs();
   MutexLock lock(mtx_);
-  if (nowMs - askedMs_ < kPeriodMs) return false;
-  askedMs_ = nowMs;
+  if (nowMs < askAgainMs_) return false;
+  askAgainMs_ = nowMs + kAskEveryMs;
   return true;
+}
+
+void StripeletTokenCache::ToldOfChanges(int err) {
+  constexpr int64_t kPauseMs = 60'000;
+  if (!err) return;  // the inode has seen to it
+  if (err == EACCES || err == EPERM || err == ENOENT || err == ESTALE) return Drop();
+  MutexLock lock(mtx_);
+  askAgainMs_ = clk::MonoMs() + kPauseMs;
 }
 
 void StripeletTokenCache::Drop() {

@@ -38,8 +38,9 @@ class StripeletTokenCache : public InodeExtension {
   void InvalidateStripeletToken(const Fid& chunk, uint64_t clusterIdx, uint32_t uid);
 
   // Others may change the file, which only its attributes tell. One reader asks for them every few
-  // seconds, whatever comes of it.
+  // seconds, but goes on without if nobody answers, and then spares others that for a minute.
   bool MustAskForChanges();
+  void ToldOfChanges(int err);
 
   void DropCaches() override { Drop(); }
   void Forget() override { Drop(); }
@@ -57,6 +58,8 @@ class StripeletTokenCache : public InodeExtension {
   OfflineCidCache offlineCids;
 
  private:
+  static constexpr int64_t kAskEveryMs = 3000;
+
   friend class GetStripeletTokenWA;
   friend class OpenTierFileWA;
 
@@ -84,7 +87,8 @@ class StripeletTokenCache : public InodeExtension {
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
-  int64_t askedMs_ VEXA_GUARDED_BY(mtx_) = clk::MonoMs();  // for changes; an open does it, too
+  // For changes; an open does it, too.
+  int64_t askAgainMs_ VEXA_GUARDED_BY(mtx_) = clk::MonoMs() + kAskEveryMs;
   RAState raState_ VEXA_GUARDED_BY(mtx_);
 
   std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA

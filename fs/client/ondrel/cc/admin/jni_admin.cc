@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <string>
 
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_tableadmin.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
-#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/proto/ondrel.pb.h"
 
 #define VEXA_ADMIN_NATIVE(type, name) \

@@ -140,7 +140,8 @@ int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp);
 
 /* Calls back exactly once, unless it returns EINVAL for a wrong handle or for a record that is on
- * its way. Waits when "buffer.memory" is used up. E2BIG: the value is too long. */
+ * its way. Waits when "buffer.memory" is used up. E2BIG: the value is too long. EINVAL, with a
+ * callback: there is no such stream. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
 /* Without `block`: ENOMEM instead of waiting for memory. */
@@ -173,8 +174,9 @@ int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb c
 int32_t streams_consumer_destroy(streams_consumer_t consumer);
 
 /* What to read: topics, a pattern or single partitions, only one of them at a time. Names without a
- * stream are those of "streams.consumer.default.stream". Callbacks may be null: `assign_cb` gets
- * all partitions that a topic has now, `revoke_cb` those about to be taken away. */
+ * stream are those of "streams.consumer.default.stream". What doesn't exist yet is found later on,
+ * within "metadata.max.age.ms". Callbacks may be null: `assign_cb` gets all partitions that a topic
+ * has now, `revoke_cb` those about to be taken away. */
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx);

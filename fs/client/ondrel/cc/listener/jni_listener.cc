@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
-#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/client/ondrel/cc/listener/jni_callbacks.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/listener/nativedata.h"

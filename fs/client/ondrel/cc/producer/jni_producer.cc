@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_callback.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
-#include "fs/client/ondrel/cc/javahandles.h"
 #include "fs/client/ondrel/cc/producer/jni_producerrecord.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/common/tracepoint.h"

@@ -278,12 +278,22 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   if ((err = GetAttr(client, dir, &attr, true))) return fail(err);
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
-  if ((err = Rmdirs(client, dir, nullptr))) return fail(err);
   // Somebody may have renamed it, and made a directory of his own in its place.
-  Fid named;
-  if ((err = FindBucketDir(client, parent, name, &named))) return fail(err);
-  if (named != dir) return fail(ENOENT);
-  RemoveOp removal(parent, name, true);
+  const auto find = [&](const std::string& at) {
+    Fid named;
+    const int error = FindBucketDir(client, parent, at, &named);
+    return error || named == dir ? error : ENOENT;
+  };
+  // A new bucket of that name would take it over, and be emptied with it.
+  const std::string aside = "_removed." + dir.ToString();
+  if (find(name) == 0) Rename(client, parent, name, parent, aside);
+  const std::string& present = find(aside) == 0 ? aside : name;
+  if ((err = Rmdirs(client, dir, nullptr))) {
+    Rename(client, parent, present, parent, name);  // where a new one finds it
+    return fail(err);
+  }
+  if ((err = find(present))) return fail(err);
+  RemoveOp removal(parent, present, true);
   removal.isKnown = true;
   if ((err = removal.Wait(client))) return fail(err);
   return 0;

@@ -30,7 +30,8 @@ struct NewBucket {
 // EEXIST when there is one. After a failure, what was made stays; a repetition goes on with it.
 int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why);
 
-// With all its objects. When this fails halfway, the directory may stay without a record.
+// With all its objects. When this fails halfway, the directory may stay without a record, and a new
+// bucket of that name takes it over.
 int removeS3Bucket(VexClient& client, const std::string& name, const std::string& domain,
                    std::string* why);
 

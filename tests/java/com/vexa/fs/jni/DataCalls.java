@@ -168,7 +168,9 @@ public class DataCalls {
       return "an address without a port";
     }
     for (int i = 0; i < 2; i++) natives.closeFile(files.client, file.filePtr, false);
-    return "";
+    if (natives.closeFile(files.client, file.filePtr, false) != 22) return "third close";
+    if (files.write(file.filePtr, new byte[1], 0, true) != -22) return "write to a closed file";
+    return files.read(file.filePtr) == null ? "" : "read of a closed file";
   }
 
   // The data of a file that `byName` made has moved to the tier: a read has to open it first.

@@ -90,8 +90,9 @@ public class FileCalls {
     if (again == null || !Arrays.equals(others.read(again.filePtr), data)) return "its data";
     others.natives.closeFile(b, again.filePtr, true);
     String path = new VexaClient().getPathFromFid(b, null, 2049, 16, 2, null, false, false);
-    VexaClient.CloseClient(b);
-    return "/".equals(path) ? "" : "path of the root: " + path;
+    if (!"/".equals(path)) return "path of the root: " + path;
+    for (int i = 0; i < 2; i++) VexaClient.CloseClient(b);
+    return others.open("/outlives") == null && others.err() == 22 ? "" : "a closed client";
   }
 
   static String paths() {
@@ -126,7 +127,9 @@ public class FileCalls {
       java.nio.ByteBuffer buffer = page.bbuf;
       for (int i = 0; i < 8192; i++) buffer.put(i, (byte) i);
       if (page.allocateByteBuf(8192, inShm, false) || page.bbuf != buffer) return "second buffer";
-      if (page.releaseMemory(buffer, inShm, true) != 0) return "release";
+      for (int j = 0; j < 2; j++) {
+        if (page.releaseMemory(buffer, inShm, true) != 0) return "release";
+      }
       if (VexaClient.getNumAvailRAPages() != available) return "not given back";
     }
     Page page = new Page();

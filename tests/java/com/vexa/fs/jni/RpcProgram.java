@@ -25,6 +25,7 @@ public class RpcProgram {
       switch (call.procedureId) {
         case 1:
           RpcNative.sendReply(call.binding, call.context, request);
+          RpcNative.rejectCall(call.binding, call.context);  // has no effect any more
           break;
         case 2:
           RpcNative.sendReplyAsync(call.binding, call.context, request, false);

@@ -46,7 +46,7 @@ class TableCalls extends VexaTableTools {
   static String read(String key, int length) {
     VexaGet get = get(key);
     int err = GetRPC(client, table, new VexaGet[] {get}, true, false, null);
-    if (err == 0) err = FreeArena(client, table, get.arenaAddr);
+    for (int i = 0; err == 0 && i < 2; i++) err = FreeArena(client, table, get.arenaAddr);
     return err == 0 ? value(get.result, length) : "error " + err;
   }
 
@@ -145,6 +145,8 @@ class TableCalls extends VexaTableTools {
       }
     } while (results[0].bufBytes != null);
     int err = ScannerClose(client, table, scanner);
+    if (err == 0) err = ScannerClose(client, table, scanner);
+    if (ScanNext(client, table, scanner, 3, results, null) != -INVALID) return "a closed scanner";
     return err == 0 && found.equals(expected) ? "" : "close: " + err + ", found " + found;
   }
 
@@ -352,10 +354,12 @@ class TableCalls extends VexaTableTools {
 
   // ---- Loads
 
+  static long loader;
+
   // `record`: a row of one family, encoded.
   static String load(byte[] record) {
     Refusals r = new Refusals();
-    long loader = GetBulkLoader(client, table, bytes("uuid"), null);
+    loader = GetBulkLoader(client, table, bytes("uuid"), null);
     if (loader == 0) return "no loader";
     // More than the Java client has reckoned.
     VexaPut large = put(Rows.PUT, "b", cell("q", "v".repeat(100_000)));
@@ -392,7 +396,16 @@ class TableCalls extends VexaTableTools {
     put.recordList = new ByteBuffer[0];
     r.expect("short", INVALID, append.applyAsInt("f"));
     r.expect("none", 0, BulkLoaderAppendEncoded(client, table, loader, new EncodedPut[0]));
+    return String.join(", ", r.wrong);
+  }
+
+  // The table has been closed meanwhile.
+  static String endLoad() {
+    Refusals r = new Refusals();
+    VexaPut[] late = {put(Rows.PUT, "z", cell("q", "v"))};
+    r.expect("late row", INVALID, BulkLoaderAppend(client, table, loader, late, null));
     r.expect("close", 0, BulkLoaderClose(client, table, loader));
+    r.expect("second close", -INVALID, BulkLoaderClose(client, table, loader));
     return String.join(", ", r.wrong);
   }
 
@@ -406,6 +419,7 @@ class TableCalls extends VexaTableTools {
     }
     if (err != 0 || !tracker.haveIndexesSynced) return "indexes: " + err;
     if (tracker.estimatedWaitMs != Long.MAX_VALUE) return "wait " + tracker.estimatedWaitMs;
-    return ReleaseJNISyncStateTracker(tracker.jniPtr) == 0 ? "" : "release";
+    for (int i = 0; i < 2; i++) err += ReleaseJNISyncStateTracker(tracker.jniPtr);
+    return err == 0 && CheckIndexSyncState(tracker, tracker.jniPtr) == INVALID ? "" : "release";
   }
 }
