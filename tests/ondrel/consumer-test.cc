@@ -309,6 +309,24 @@ TEST_F(ConsumerTest, LatestBeginsAtTheEnd) {
   EXPECT_TRUE(Eventually([&] { return poll(10) == -1 && numMarks == 2; }));
 }
 
+// What comes to it while it reads, a new partition or a topic that matches, it reads from the
+// beginning.
+TEST_F(ConsumerTest, LatestMissesNothingNew) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  config_.SetMetadataMaxAgeMillis(500);
+  CreateTopic("apple");
+  Send("apple", 0, 5);
+  read_ = sent_;
+  EXPECT_EQ(producer_->Close(), 0);
+  producer_ = nullptr;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeRegex(Topic("a.*"), "", nullptr), 0);
+  ChangeTopic("apple", [](OndrelTopicMetaEntry* topic) { topic->add_feedids(3); });
+  Send("apple", 3, 5);
+  Send("apricot", 0, 5);
+  Expect(10);
+}
+
 TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   CreateTopic("t");
   Open();

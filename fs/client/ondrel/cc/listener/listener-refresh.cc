@@ -165,7 +165,10 @@ void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStream
   std::vector<TopicFeedRef> added;
   {
     MutexLock lock(listenerMtx_);
-    added = topic->UpdateTopic(meta, stream->fid(), hasEnds && !isOther && !topic->wasMissing_);
+    // Nothing has been missed of what wasn't there at the last look.
+    const bool hasGrown = topic->topicUniq_ != 0 && topic->type() != EXPLICIT_FEED_SUBSCRIPTION;
+    added = topic->UpdateTopic(meta, stream->fid(),
+                               hasEnds && !isOther && !topic->wasMissing_ && !hasGrown);
     topic->isOnUnknownList_ = topic->wasMissing_ = false;
   }
   if (!added.empty()) SubscribePartitions(topic, stream, added);

@@ -146,6 +146,7 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   {
     MutexLock lock(listenerMtx_);
     pattern_ = parsed;
+    hasMatched_ = false;
   }
   FirstLook();
   return 0;
@@ -162,8 +163,16 @@ void ListenerImpl::FindMatchingTopics() {
   std::vector<std::string> names;
   const int err = ListMatchingTopics(this, *pattern, &names);
   MutexLock lock(listenerMtx_);
-  for (const std::string& name : names) AddTopic(name, TypeOfTopics());
-  if (err && !IsStreamGone(err)) RefreshSoon();
+  for (const std::string& name : names) {
+    const size_t numBefore = topicSubscriptions_.size();
+    const ListenerTopicRef topic = AddTopic(name, TypeOfTopics());
+    if (topicSubscriptions_.size() > numBefore) topic->wasMissing_ = hasMatched_;
+  }
+  if (err && !IsStreamGone(err)) {
+    RefreshSoon();
+  } else {
+    hasMatched_ = true;
+  }
 }
 
 // ---- Partitions

@@ -332,6 +332,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   Kind kind_ VEXA_GUARDED_BY(listenerMtx_) = Kind::kNone;
   std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
   std::shared_ptr<const TopicPattern> pattern_ VEXA_GUARDED_BY(listenerMtx_);
+  bool hasMatched_ VEXA_GUARDED_BY(listenerMtx_) = false;  // all topics that there were then
   std::unordered_map<std::string_view, ListenerTopicRef> topicSubscriptions_
       VEXA_GUARDED_BY(listenerMtx_);
   int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // all topics
