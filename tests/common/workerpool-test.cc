@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <latch>
+#include <limits>
 #include <thread>
 #include <vector>
 
@@ -114,6 +115,9 @@ TEST(WorkerPool, JobsThatWaitForLaterOnesGetOn) {
 }
 
 TEST(WorkerPool, TimersRunByDueTime) {
+  static GlobalDispatchWA never;
+  never.cb = [](void*, int) { ADD_FAILURE() << "not in this life"; };
+  WorkerPool::RunAfter(std::numeric_limits<int64_t>::max(), &never);
   clk::TestTime time;
   struct Timer {
     GlobalDispatchWA step;

@@ -683,6 +683,34 @@ TEST_F(GroupTest, WaitingPolls) {
   Poll(Join("b", {}));
 }
 
+// A subscription's first poll waits for one try only, whatever heartbeats bring meanwhile.
+TEST_F(GroupTest, ServerForgetsItsMembers) {
+  CreateTopic("t");
+  CreateTopic("u");
+  Member& a = Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = SubscriptionProc,
+                    .times = -1,
+                    .delayMs = 200});
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = HeartbeatProc,
+                    .times = -1,
+                    .status = ENOENT});
+  Subscribe(&a, {"t", "u"});
+  std::atomic<bool> ended{false};
+  std::thread poll([&] {
+    Poll(a);
+    ended = true;
+  });
+  EXPECT_TRUE(Eventually([&] {
+    time_.Advance(100);
+    return ended.load();
+  }));
+  cluster_->Heal();
+  poll.join();
+}
+
 // A heartbeat's late answer concerns the former subscription only.
 TEST_F(GroupTest, SubscribesAnewDuringAHeartbeat) {
   CreateTopic("t");

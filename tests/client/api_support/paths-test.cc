@@ -218,6 +218,30 @@ TEST_F(PathsTest, RenameWithALostReply) {
   EXPECT_EQ(Tree(), (TreeMap{{"/h", "1"}}));
 }
 
+// Programs take jobs and locks that way.
+TEST_F(PathsTest, OneOfTwoWhoRenameAlikeSucceeds) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  constexpr struct {
+    int procedure, skip;
+  } kSlow[] = {
+      {RenameProc, 0}, {PathWalkPlusProc, 3},  // the look at what is there already
+  };
+  for (const auto& [procedure, skip] : kSlow) {
+    SetUp();
+    MakeFile("/f", 1);
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = procedure, .skip = skip, .holdMs = 20'000});
+    cluster_->Log();
+    std::thread slow([&] { EXPECT_EQ(rename(client_, At("/f"), At("/g")), ENOENT); });
+    EXPECT_TRUE(cluster_->AwaitRequests(skip + 1, FileServerProgramId, procedure));
+    EXPECT_EQ(rename(other, At("/f"), At("/g")), 0);
+    cluster_->Heal();
+    slow.join();
+    EXPECT_EQ(Tree(), (TreeMap{{"/g", "1"}}));
+  }
+  ReleaseClient(other, WhenUnused::kPurge);
+}
+
 // ---- The others
 
 TEST_F(PathsTest, Remove) {

@@ -712,6 +712,36 @@ TEST_P(FuseNamesTest, LostReplyOfARename) {
   reader->closeFile(true);
 }
 
+// Links whose answer was lost are found again, with what the kernel has to know of them. A name
+// that leads elsewhere stays.
+TEST_P(FuseNamesTest, LostReplyOfALink) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  const auto lose = [&](int procedure, bool apply) {
+    cluster_->Inject({.program = FileServerProgramId,
+                      .procedure = procedure,
+                      .apply = apply,
+                      .reply = false,
+                      .close = true});
+  };
+  FuseFid link = {}, found = {};
+  FuseFileAttr attr = {};
+  lose(SymlinkProc, true);
+  EXPECT_OUTCOME(CALL(symlink, "target", &dir_, "link", 0, &link, &attr), 0, 0);
+  EXPECT_TRUE(S_ISLNK(attr.stbuf.st_mode));
+  EXPECT_OUTCOME(Lookup("link", &found, nullptr), 0, 0);
+  EXPECT_EQ(FidOf(link), FidOf(found));
+  lose(SymlinkProc, false);
+  EXPECT_OUTCOME(CALL(symlink, "other", &dir_, "link", 0, &link, &attr), EEXIST, EEXIST);
+
+  FuseFid file = FuseFidOf(MakeFile("file")->primaryFid());
+  lose(HardLinkProc, true);
+  EXPECT_OUTCOME(CALL(link, &file, &dir_, "second", &attr), 0, 0);
+  EXPECT_EQ(attr.stbuf.st_nlink, 2u);
+  lose(HardLinkProc, false);
+  EXPECT_OUTCOME(CALL(link, &file, &dir_, "link", &attr), isAsync() ? EEXIST : -1, EEXIST);
+}
+
 // Between the two steps of a removal, another host replaces the file. Nobody has the new one open,
 // so no hidden name may be left of it.
 TEST_P(FuseNamesTest, RemovalInStepsOfAReplacedFile) {

@@ -170,6 +170,11 @@ TEST_F(JniTablesTest, ScansFindTheRowsOfC) {
             "");
 }
 
+TEST_F(JniTablesTest, ScansPassNoRowOver) {
+  Make();
+  EXPECT_EQ(Run("fullHeap"), "");
+}
+
 TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   Make();
   cluster_->Order("rows 13 3 0");

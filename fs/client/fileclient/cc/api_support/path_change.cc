@@ -110,8 +110,13 @@ struct Place {
 // it is where it should be.
 int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& name, const Fid& to,
          const std::string& newName) {
-  const int err = Rename(client, dir, name, to, newName);
-  if (err != ENOENT && err != ESTALE) return err;
+  RenameOp op;
+  op.srcParent = dir;
+  op.srcName = name;
+  op.dstParent = to;
+  op.dstName = newName;
+  const int err = op.Wait(client);
+  if ((err != ENOENT && err != ESTALE) || !op.mayBeDone()) return err;
   WalkResult found;
   const LookupOptions options = {.startFid = &to, .resolveLast = false, .skipCache = true};
   const bool hasMoved = LookupFid(client, newName, options, &found) == 0 && found.fid == file;
@@ -147,7 +152,8 @@ int RenamePlace(Place& from, Place& to, bool mayReplace, bool* tried) {
   if (!isDirectory) {
     int err = to.Look(false, &old);
     if (err && err != ENOENT) return err;
-    if (err == 0 && old.fid == source.fid) return 0;
+    // The file has both names, or somebody else has just renamed it in the same way.
+    if (err == 0 && old.fid == source.fid) return from.Look(false, &source);
     WalkResult behind;
     if (err == 0 && old.attr.isSymboliclink()) {
       err = to.Look(true, &behind);
@@ -162,7 +168,7 @@ int RenamePlace(Place& from, Place& to, bool mayReplace, bool* tried) {
     to.name = from.name;
     const int err = to.Look(false, &old);
     if (err && err != ENOENT) return err;
-    if (err == 0 && old.fid == source.fid) return 0;
+    if (err == 0 && old.fid == source.fid) return from.Look(false, &source);
   }
   to.isFile = from.isFile && !isDirectory && (old.fid == Fid() || old.attr.isRegular());
   if (client.itab().IsMarkedForDelete(to.dir)) return ENOENT;

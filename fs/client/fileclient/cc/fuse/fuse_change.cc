@@ -52,46 +52,47 @@ struct MkdirCall : FuseTwin<MkdirCall> {
 struct SymlinkCall : FuseTwin<SymlinkCall> {
   static constexpr char kName[] = "symlinkll";
   static constexpr int kRefusal = -1;
-  SymlinkOp op;
+  SymlinkWA link;
   FuseFid* child = nullptr;
   FuseFileAttr* attr = nullptr;
 
   int Set(const char* target, const FuseFid* dir, const char* name, FuseFid* childFid,
           FuseFileAttr* out) {
     if (!dir || !target || !*target || !name || !*name) return EINVAL;
-    home = op.parent = FidOf(*dir);
-    op.name = name;
-    op.target = target;
+    home = link.op.parent = FidOf(*dir);
+    link.op.name = name;
+    link.op.target = target;
     child = childFid;
     attr = out;
     return 0;
   }
-  void Run(int) { Do<&SymlinkCall::Made>(&op); }
+  void Run(int) { Do<&SymlinkCall::Made>(&link); }
   void Made(int err) {
-    if (!err && attr) err = fuseConvertToFuseFileAttrs(&op.attr, attr);
-    if (!err && child) *child = FuseFidOf(op.child);
+    if (!err && attr) err = fuseConvertToFuseFileAttrs(&link.op.attr, attr);
+    if (!err && child) *child = FuseFidOf(link.op.child);
     Finish(err);
   }
 };
 
 struct LinkCall : FuseTwin<LinkCall> {
   static constexpr char kName[] = "linkll";
-  HardLinkOp op;
+  HardLinkWA link;
   FuseFileAttr* attr = nullptr;
 
   int Set(const FuseFid* file, const FuseFid* dir, const char* name, FuseFileAttr* out) {
     if (!file || !dir || !name) return EINVAL;
     if (file->cid != dir->cid) return EXDEV;
-    home = op.source = FidOf(*file);
-    op.parent = FidOf(*dir);
-    op.name = name;
+    home = link.op.source = FidOf(*file);
+    link.op.parent = FidOf(*dir);
+    link.op.name = name;
     attr = out;
     return 0;
   }
-  void Run(int) { Do<&LinkCall::Made>(&op); }
+  void Run(int) { Do<&LinkCall::Made>(&link); }
   void Made(int err) {
+    const HardLinkOp& op = link.op;
     if (!err) client().names().shownFiles().Put(op.parent, op.name, op.source);
-    if (!err && attr) err = TellWithOpenSize(client(), &op.attr, attr);
+    if (!err && attr) err = TellWithOpenSize(client(), &link.op.attr, attr);
     Finish(err);
   }
 };

@@ -25,6 +25,7 @@ struct JavaScanner {
   const std::shared_ptr<Inode> table;
   Mutex mtx;  // for the time of a fetch: a scanner serves one at a time
   const std::unique_ptr<Scanner> scanner VEXA_PT_GUARDED_BY(mtx);
+  int lostRowsErr VEXA_GUARDED_BY(mtx) = 0;  // Java has had no room for some: there is no way on
 };
 
 }  // namespace
@@ -82,11 +83,14 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
     }
     list.push_back(&results.emplace_back(env, resultsArray, i));
   }
-  size_t count;  // Java sees it by the results
   MutexLock lock(opened->mtx);
-  return call.Run("Scan", {}, [&] {
+  if (opened->lostRowsErr) return call.Fail(opened->lostRowsErr);
+  size_t count = 0;  // Java sees it by the results
+  const int err = call.Run("Scan", {}, [&] {
     return apiCommonScanNext(list, call.inode(), opened->scanner.get(), &count);
   });
+  if (err && count > 0) opened->lostRowsErr = err;
+  return err;
 }
 
 VEXA_TABLE_NATIVE(jint, ScannerClose)

@@ -43,6 +43,47 @@ void MkDirWA::LinkFollowed(int err) {
   Complete(err);
 }
 
+// ---- Links
+
+void SymlinkWA::Run(int) { Do<&SymlinkWA::Made>(&op); }
+
+void SymlinkWA::Made(int err) {
+  if (err != EEXIST || !op.mayBeDone()) return Complete(err);
+  lookup_.path = op.name;
+  lookup_.options = {
+      .startFid = &op.parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  Do<&SymlinkWA::Found>(&lookup_);
+}
+
+void SymlinkWA::Found(int err) {
+  if (err || !lookup_.result.attr.isSymboliclink()) return Complete(EEXIST);
+  present_.fid = lookup_.result.fid;
+  Do<&SymlinkWA::Read>(&present_);
+}
+
+void SymlinkWA::Read(int err) {
+  if (err || present_.target != op.target) return Complete(EEXIST);
+  op.child = lookup_.result.fid;
+  op.attr = std::move(lookup_.result.attr);
+  Complete(0);
+}
+
+void HardLinkWA::Run(int) { Do<&HardLinkWA::Made>(&op); }
+
+void HardLinkWA::Made(int err) {
+  if (err != EEXIST || !op.mayBeDone()) return Complete(err);
+  lookup_.path = op.name;
+  lookup_.options = {
+      .startFid = &op.parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  Do<&HardLinkWA::Found>(&lookup_);
+}
+
+void HardLinkWA::Found(int err) {
+  if (err || lookup_.result.fid != op.source) return Complete(EEXIST);
+  op.attr = std::move(lookup_.result.attr);
+  Complete(0);
+}
+
 // ---- Files that are removed while they are open
 
 void GetPhantomFilesDirFidWA::Run(int) {

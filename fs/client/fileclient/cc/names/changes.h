@@ -32,6 +32,36 @@ class MkDirWA : public AsyncOp<MkDirWA> {
   LookupFidWA link_;
 };
 
+// Links. When an answer is lost, the request is sent again and finds the name that it has made:
+// EEXIST only if that leads elsewhere.
+class SymlinkWA : public AsyncOp<SymlinkWA> {
+ public:
+  SymlinkOp op;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Made(int err);
+  void Found(int err);
+  void Read(int err);
+
+  LookupFidWA lookup_;
+  ReadlinkOp present_;
+};
+
+class HardLinkWA : public AsyncOp<HardLinkWA> {
+ public:
+  HardLinkOp op;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Made(int err);
+  void Found(int err);
+
+  LookupFidWA lookup_;
+};
+
 // The directory of a volume where a mount keeps files that were removed while they were open; made
 // if need be. EOPNOTSUPP unless the settings want it.
 class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/common/trace.h"
@@ -96,35 +97,23 @@ int Readlink(VexClient& client, const Fid& fid, std::string* target) {
   return err;
 }
 
-// When an answer is lost, the request is sent again, and finds the name that it has made.
-template <typename Op>
-static bool MayBeOurs(const Op& op, int err) {
-  return err == EEXIST && op.mayBeDone();
-}
-
-static Fid FindChild(VexClient& client, const Fid& parent, const std::string& name) {
-  WalkResult found;
-  const LookupOptions options = {.startFid = &parent, .resolveLast = false, .skipCache = true};
-  return LookupFid(client, name, options, &found) == 0 ? found.fid : Fid();
-}
-
 int createSymlink(VexClient& client, const Fid& parent, const std::string& target,
                   const std::string& name, Fid* child) {
-  SymlinkOp op(parent, name, target);
-  int err = op.Wait(client);
-  if (MayBeOurs(op, err)) {
-    std::string there;
-    op.child = FindChild(client, parent, name);
-    if (op.child != Fid() && Readlink(client, op.child, &there) == 0 && there == target) err = 0;
-  }
-  if (!err && child) *child = op.child;
+  SymlinkWA link;
+  link.op.parent = parent;
+  link.op.name = name;
+  link.op.target = target;
+  const int err = link.Wait(client);
+  if (!err && child) *child = link.op.child;
   return err;
 }
 
 int Link(VexClient& client, const Fid& source, const Fid& parent, const std::string& name) {
-  HardLinkOp op(source, parent, name);
-  const int err = op.Wait(client);
-  return MayBeOurs(op, err) && FindChild(client, parent, name) == source ? 0 : err;
+  HardLinkWA link;
+  link.op.source = source;
+  link.op.parent = parent;
+  link.op.name = name;
+  return link.Wait(client);
 }
 
 }  // namespace vexa::fs

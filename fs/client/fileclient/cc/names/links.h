@@ -44,10 +44,6 @@ class SymlinkOp : public FileServerOp {
 
 class HardLinkOp : public FileServerOp {
  public:
-  HardLinkOp() = default;
-  HardLinkOp(const Fid& src, const Fid& dir, std::string n)
-      : source(src), parent(dir), name(std::move(n)) {}
-
   Fid source;
   Fid parent;
   std::string name;

@@ -41,7 +41,7 @@ class ImportChunkOp : public FileServerOp {
   int Finish(VexClient&, int err) override { return err; }
 };
 
-// One chunk after the other, so that a failure leaves no gap before those that are there.
+// One chunk after the other, the last one first. A failure leaves those that are there already.
 struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
   static constexpr char kName[] = "ImportFileChunk";
   InodeRef inode;

@@ -20,8 +20,8 @@
  * '_', '-' and '.'.
  *
  * Calls return 0 or an errno value. EINVAL: a null or wrong handle, or another argument that isn't
- * allowed; a line on standard error tells which. Outputs are written only on success, but for those
- * of which something else is said.
+ * allowed; mostly a line on standard error tells which. Outputs are written only on success, but
+ * for those of which something else is said.
  *
  * Who owns what:
  * - What a function ending in `_create` gives is the caller's, until the matching `_destroy`.

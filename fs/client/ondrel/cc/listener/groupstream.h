@@ -81,7 +81,8 @@ struct GroupStream : std::enable_shared_from_this<GroupStream> {
   bool isBusy = false;
   bool hasNews = false;   // there is something to settle
   bool isPaused = false;  // something has failed
-  bool isFirst = false;   // the program's subscription hasn't been tried yet
+  // The program's subscriptions, and those of them that have been tried.
+  uint32_t numWanted = 0, numTried = 0;
 };
 using GroupStreamRef = std::shared_ptr<GroupStream>;
 

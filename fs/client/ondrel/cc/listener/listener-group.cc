@@ -70,13 +70,15 @@ bool ListenerImpl::BeginGroupPoll(uint64_t timeoutMs) {
 
 bool ListenerImpl::AwaitsGroup() const {
   if (inTurn_ && turnOwner_ == std::this_thread::get_id()) return false;
-  return hasAssignments_ || std::any_of(groupStreams_.begin(), groupStreams_.end(),
-                                        [](const auto& entry) { return entry.second->isFirst; });
+  return hasAssignments_ ||
+         std::any_of(groupStreams_.begin(), groupStreams_.end(), [](const auto& entry) {
+           return entry.second->numTried != entry.second->numWanted;
+         });
 }
 
 void ListenerImpl::AskFirst() {
   for (const auto& [name, stream] : groupStreams_) {
-    stream->isFirst = true;
+    ++stream->numWanted;
     SettleSoon(stream.get());
   }
 }
@@ -142,12 +144,14 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
   MutexLock lock(listenerMtx_);
   while (stream->hasNews && err == 0) {
     stream->hasNews = false;
+    const uint32_t tries = stream->numWanted;
     lock.Unlock();
     for (const auto step : kSteps) {
       if (const int stepErr = (this->*step)(stream.get())) err = stepErr;
     }
     lock.Lock();
-    stream->isFirst &= stream->hasNews;
+    stream->numTried = tries;
+    listenerFetchDataCv_.NotifyAll();
   }
   stream->isBusy = false;
   if (stream->topics.empty() && stream->left.empty()) {

@@ -150,6 +150,27 @@ class TableCalls extends VexaTableTools {
     return err == 0 && found.equals(expected) ? "" : "close: " + err + ", found " + found;
   }
 
+  // A row that doesn't fit into the heap isn't passed over.
+  static String fullHeap() {
+    String large = "v".repeat(1 << 20);
+    if (putAll(put(Rows.PUT, "a", cell("q", large)), put(Rows.PUT, "b", cell("q", "v"))) != 0) {
+      return "put";
+    }
+    long scanner = GetScanner(client, table, Rows.scan("", ""), null);
+    VexaResult[] results = {new VexaResult()};
+    byte[][] ballast = new byte[10_000][];
+    try {
+      for (int i = 0; i < ballast.length; i++) ballast[i] = new byte[100_000];
+      return "the heap is too large";
+    } catch (OutOfMemoryError e) {
+      int err = ScanNext(client, table, scanner, 1, results, null);
+      Arrays.fill(ballast, null);
+      if (err != 12) return "first: " + err;
+    }
+    int err = ScanNext(client, table, scanner, 1, results, null);
+    return err == 12 && ScannerClose(client, table, scanner) == 0 ? "" : "then: " + err;
+  }
+
   // The server refuses the next three rows, with 13.
   static String lost() throws Exception {
     VexaPut told = put(Rows.ASYNC, "a", cell("q", "v"));
