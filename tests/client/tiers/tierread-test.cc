@@ -279,16 +279,19 @@ TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   time_.Advance(3000);
   ExpectRight(0, 500'000);
 
-  Offload(0);
-  ExpectRight(0, 500'000);
-  content_.resize(400'001);
-  VexClntFileAttr cut;
-  cut.mask = TruncateBit;
-  cut.fileSize = content_.size();
-  EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
+  for (const uint64_t size : {1'000'001, 400'001}) {
+    Offload(0);
+    const bool isKnown = size > 500'000;  // where the data lies
+    if (isKnown) ExpectRight(900'000, 500'000);
+    content_.resize(size);
+    VexClntFileAttr cut;
+    cut.mask = TruncateBit;
+    cut.fileSize = size;
+    EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
+    if (isKnown) time_.Advance(3000);
+    ExpectRight(size - 100'000, 500'000);
+  }
   ReleaseClient(other, WhenUnused::kPurge);
-  time_.Advance(3000);
-  ExpectRight(0, 500'000);
 }
 
 // The data can be had without the file's attributes. If those are refused, the data's servers have

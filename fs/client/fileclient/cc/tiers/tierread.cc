@@ -53,7 +53,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   }
   void GotTier(int err) {
     if (err) return Complete(err);
+    isSizeKnown_ = false;
     if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens();
+    AskForChanges();
+  }
+  void AskForChanges() {
+    isSizeKnown_ = true;
     changes_.fid = read->inode->primaryFid();
     changes_.forceSoftMount = true;
     Do<&TieredReadWA::ToldOfChanges>(&changes_);
@@ -63,6 +68,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     FetchFirstTokens();
   }
   void FetchFirstTokens() {
+    // Somebody may have cut the file since the caller looked at its size.
+    const uint64_t size = std::max(read->inode->fileSize(), read->offset);
+    read->buffers.length =
+        static_cast<uint32_t>(std::min<uint64_t>(read->buffers.length, size - read->offset));
+    read->count = 0;
+    if (read->buffers.length == 0) return Complete(0);
     const uint64_t start = read->buffers.startOff;
     const uint64_t end = start + read->buffers.length;
     fetch_.inode = read->inode;
@@ -83,10 +94,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
   void GotTokens(int err) {
     if (err) return Complete(err);
-    // Somebody may have cut the file since the caller looked at its size.
-    const uint64_t size = std::max(read->inode->fileSize(), read->offset);
-    read->count =
-        static_cast<uint32_t>(std::min<uint64_t>(read->buffers.length, size - read->offset));
+    // Where nothing is known of the rest, that can be a hole, or the file has been cut.
+    const StripeletTokenParam& last = fetch_.tokens.back();
+    const bool isBehindAll =
+        last.clusterIdx - last.info->firstCluster >= last.info->clusters.size();
+    if (isBehindAll && !isSizeKnown_) return AskForChanges();
+    read->count = read->buffers.length;
     read->localBytesRead = 0;
     stored_.reset();
     Attempt(0);
@@ -213,6 +226,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
 
   VolumeTier tier_;
   AskForChangesOp changes_;
+  bool isSizeKnown_ = false;  // asked for during this read
   TierTries tries_;
   FetchTieredTokensWA fetch_;
   std::unique_ptr<uint8_t[]> stored_;  // the data of all clusters, as the tier has it
