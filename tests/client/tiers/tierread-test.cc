@@ -279,17 +279,22 @@ TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   time_.Advance(3000);
   ExpectRight(0, 500'000);
 
-  for (const uint64_t size : {1'000'001, 400'001}) {
+  const struct {
+    uint64_t size;
+    uint32_t length;  // to read from a little before that
+    bool isKnown;     // where the data lies
+  } cuts[] = {{1'000'001, 500'000, true}, {700'001, 500'000, false}, {400'001, 130'000, false}};
+  for (const auto& [size, length, isKnown] : cuts) {
     Offload(0);
-    const bool isKnown = size > 500'000;  // where the data lies
-    if (isKnown) ExpectRight(900'000, 500'000);
+    if (isKnown) ExpectRight(size - 100'000, length);
     content_.resize(size);
     VexClntFileAttr cut;
     cut.mask = TruncateBit;
     cut.fileSize = size;
     EXPECT_EQ(SetAttr(*other, file_->primaryFid(), cut, false, true, nullptr), 0);
+    cluster_->Order("offload " + file_->primaryFid().ToString() + " 0");
     if (isKnown) time_.Advance(3000);
-    ExpectRight(size - 100'000, 500'000);
+    ExpectRight(size - 100'000, length);
   }
   ReleaseClient(other, WhenUnused::kPurge);
 }

@@ -92,13 +92,19 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     GotTokens(err);
   }
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
-  void GotTokens(int err) {
-    if (err) return Complete(err);
-    // Where nothing is known of the rest, that can be a hole, or the file has been cut.
+  // Nothing is known of the last block. That can be a hole, or the file has been cut.
+  bool EndInNothing() const {
     const StripeletTokenParam& last = fetch_.tokens.back();
-    const bool isBehindAll =
-        last.clusterIdx - last.info->firstCluster >= last.info->clusters.size();
-    if (isBehindAll && !isSizeKnown_) return AskForChanges();
+    const size_t known = last.info->clusters.size();
+    const size_t end = last.clusterIdx - last.info->firstCluster + 1;
+    return end > known || (end == known && last.isOffloaded &&
+                           last.cluster().blocks[last.startBlockIdx + last.numBlocks - 1].crc == 0);
+  }
+  void GotTokens(int err) {
+    // EPROTO: a cluster has fewer blocks than the file would need.
+    const bool doubtsSize = err ? err == EPROTO : EndInNothing();
+    if (doubtsSize && !isSizeKnown_) return AskForChanges();
+    if (err) return Complete(err);
     read->count = read->buffers.length;
     read->localBytesRead = 0;
     stored_.reset();
