@@ -23,7 +23,11 @@ const void* EVP_aes_256_gcm(void) {
   return NULL;
 }
 
+/* As a program has it whose OpenSSL gives its names no versions: the library's isn't meant. */
+void RAND_seed(const void* bytes, int count) __attribute__((weak));
+
 int main(void) {
+  EXPECT(RAND_seed == NULL);
   hdfsFS fs = hdfsConnect("default", 0);
   EXPECT(fs != NULL);
   EXPECT_ERR(0, hdfsCreateDirectory(fs, "/sealed"));
