@@ -172,10 +172,10 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
   if (clntPtr == 0) return;
   ListenerCall call(env, "CloseListener", clntPtr, "The listener is closed already");
   if (!call.ok()) return;
-  // What it calls back meanwhile may still commit.
+  // What it calls back meanwhile may still commit, also when another thread closes it once more.
   const auto close = [clntPtr, listener = call.listener().shared_from_this()](int64_t timeoutMs) {
     const int err = listener->Close(timeoutMs);
-    if (err != EDEADLK) JavaHandles<ListenerImpl>::All().Remove(clntPtr);
+    if (!listener->isConsumer()) JavaHandles<ListenerImpl>::All().Remove(clntPtr);
     return err;
   };
   if (call.Fail(close(timeout)) != EDEADLK) return;

@@ -272,6 +272,28 @@ public class ListenerProgram {
     expect(22, results.poll(20, TimeUnit.SECONDS));
   }
 
+  // Another thread closes it, too, while the callback of the first close has yet to commit.
+  static void closeTwiceAtOnce() {
+    long listener = open(null, null);
+    BlockingQueue<Integer> results = new LinkedBlockingQueue<>();
+    Rebalances rebalances = new Rebalances() {
+      @Override
+      void onPartitionsRevoked(NativeData feeds) {
+        Thread other = new Thread(() -> natives.CloseListener(listener, 20000));
+        other.start();
+        try {
+          other.join();
+        } catch (InterruptedException e) {
+        }
+        results.add(natives.CommitAll(listener, true, null));
+      }
+    };
+    expect(0, natives.SubscribeTopics(listener, new String[] {topic}, rebalances));
+    natives.CloseListener(listener, 20000);
+    expect(0, results.poll());
+    expect(22, natives.CommitAll(listener, true, null));
+  }
+
   // ---- Wrong arguments
 
   static void refuses() {
@@ -330,6 +352,7 @@ public class ListenerProgram {
     rebalancesThrow();
     commitsThrow();
     closeDuringCallback();
+    closeTwiceAtOnce();
     refuses();
     System.out.println("done");
   }
