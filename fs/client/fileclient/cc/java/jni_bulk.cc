@@ -27,6 +27,7 @@ struct JavaLoader {
   std::shared_ptr<Inode> table;
   Mutex mtx;
   BulkLoader loader VEXA_GUARDED_BY(mtx);  // takes rows of one thread at a time
+  bool isEnded VEXA_GUARDED_BY(mtx) = false;
 
   int Init(const std::string& uuid) {
     MutexLock lock(mtx);
@@ -34,10 +35,11 @@ struct JavaLoader {
   }
   int AppendRow(const BulkLoadRow& row) {
     MutexLock lock(mtx);
-    return loader.AppendRow(row);
+    return isEnded ? EINVAL : loader.AppendRow(row);
   }
   int Finish() {
     MutexLock lock(mtx);
+    isEnded = true;
     return loader.FinishBulkLoad();
   }
 };
