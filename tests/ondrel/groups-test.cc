@@ -514,6 +514,26 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   EXPECT_EQ(Of(a).size(), 6U);
 }
 
+// A new topic is read from its beginning, also by those who have to wait for its partitions.
+TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  config_.SetMetadataMaxAgeMillis(1000);
+  Member& a = Join("a", {});
+  EXPECT_EQ(a.consumer->Unsubscribe(), 0);
+  EXPECT_EQ(a.consumer->SubscribeRegex(Topic("t.*"), "", a.calls), 0);
+  Poll(a);
+  CreateTopic("t");
+  HandledMember slow(&streams_, path_, "slow");
+  ASSERT_EQ(slow.Subscribe({"t"}), 0);
+  cluster_->Log();
+  EXPECT_TRUE(PollUntil(
+      [&] { return !cluster_->Requests(OndrelServerProgramId, SubscriptionAckProc).empty(); }));
+  EXPECT_EQ(Of(a), Feeds{});
+  for (int32_t id = 0; id < 3; ++id) Send("t", id, 5);
+  ASSERT_EQ(slow.Subscribe({}, {"t"}), 0);
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+}
+
 // What comes before the first automatic commit isn't lost when another member goes on.
 TEST_F(GroupTest, BeginsAtTheEndOnce) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;

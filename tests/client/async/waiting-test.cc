@@ -168,6 +168,16 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
   goOn.release();
   for (int i = 0; i < 2; ++i) done.acquire();
+
+  // Who waits until the pool takes the line holds up nobody who adds to it.
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, true));
+  started.acquire();
+  for (Handle& h : second) EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&h, true));
+  std::thread waiting([&] { EXPECT_TRUE(line->Enqueue(&more[0], false)); });
+  while (!line->Enqueue(&more[1], true)) std::this_thread::yield();
+  goOn.release();
+  waiting.join();
+  for (int i = 0; i < 4; ++i) done.acquire();
 }
 
 }  // namespace

@@ -182,12 +182,16 @@ bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {
 bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
   const int most = clientInitParams->maxThreadPoolQueueSize;
   MutexLock lock(mtx_);
-  if (handles_.empty()) {
-    if (!VexaThreadPool::EnqueueHandle(this, failIfQueueFull)) return false;
+  const bool isFirst = handles_.empty();
+  if (failIfQueueFull && isFirst) {
+    if (!VexaThreadPool::EnqueueHandle(this, true)) return false;
   } else if (failIfQueueFull && most > 0 && handles_.size() >= static_cast<size_t>(most)) {
     return false;
   }
   handles_.push_back(handle);
+  lock.Unlock();
+  // Others don't wait with us: among them may be the pool's threads, which make the room.
+  if (isFirst && !failIfQueueFull) VexaThreadPool::EnqueueHandle(this, false);
   return true;
 }
 

@@ -469,7 +469,8 @@ void ListenerImpl::ChangeOverTopic(const ListenerTopicRef& topic, const TopicAss
     MutexLock lock(listenerMtx_);
     if (isOther) topic->Reset();
     added = topic->UpdateTopic(next.meta, fid, true);
-    topic->isOnUnknownList_ = topic->wasMissing_ = false;
+    topic->isOnUnknownList_ = false;
+    topic->wasMissing_ &= ids.empty();  // others may have to let go of its partitions first
   }
   if (isChange) SubscribePartitions(topic, next.stream, added);
 }

@@ -36,7 +36,7 @@ void OndrelProducer::TopicMetadataRefresher() {
     nowMs = clk::MonoMs();
   }
   constexpr int64_t kLeastMs = 1000;
-  ScheduleRefresher(std::clamp(lastRefreshMs_ + maxAgeMs - nowMs, kLeastMs, kPruneIntervalMs));
+  ScheduleRefresher(std::clamp(maxAgeMs - (nowMs - lastRefreshMs_), kLeastMs, kPruneIntervalMs));
 }
 
 // ---- On request
