@@ -15,16 +15,13 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
-#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/users/identity.h"
-#include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
-#include "fs/proto/programs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 
@@ -255,28 +252,6 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   }
   hb_client_t client = Client();
   EXPECT_EQ(Scan(client), all);
-  Destroy(client);
-}
-
-// That happens each hour. A deletion from before is still on its way to the buffers.
-TEST_F(TableApiTest, OpensTheTableAnewBetweenTwoChangesOfARow) {
-  hb_client_t client = Client();
-  std::atomic<int> ended{0}, failed{0};
-  cluster_->Inject({.procedure = fs::TabletLookupProc, .holdMs = 60'000});
-  cluster_->Log();
-  Put(client, new Change{"k", "", &ended, &failed});
-  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::TabletLookupProc));
-
-  fs::clk::TestTime time;
-  const auto lifetime = std::exchange(fs::clientInitParams->tableOpenThresholdSec, 0);
-  time.Advance(1);
-  Put(client, new Change{"k", "new", &ended, &failed});
-  fs::clientInitParams->tableOpenThresholdSec = lifetime;
-  if (const hb_result_t row = Read(client, "k")) hb_result_destroy(row);  // takes as long
-  cluster_->Heal();
-  Flush(client);
-  EXPECT_EQ(Scan(client), (Model{{"k", "new"}}));
-  EXPECT_EQ(failed, 0);
   Destroy(client);
 }
 

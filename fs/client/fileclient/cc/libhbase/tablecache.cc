@@ -61,10 +61,6 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
     TRACE(LibHbaseApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
           err);
   } else {
-    for (const auto& expired : expired_) {
-      const TableRef former = expired.lock();
-      if (former && former->path == path) opened->puts = former->puts;
-    }
     if (isOurs) {
       it->second = opened;
     } else {

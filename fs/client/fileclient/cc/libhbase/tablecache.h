@@ -21,9 +21,8 @@ struct VexaDBTableInode {
   fs::InodeRef inode;  // null until it is open
   int64_t openedMs = 0;
   int64_t usedMs = 0;
-  // Puts and deletes on their way to the buffers, which keep the order of a row's. Those that came
-  // before the table was opened anew are in the same line.
-  std::shared_ptr<fs::WorkLine> puts = std::make_shared<fs::WorkLine>();
+  // Puts and deletes on their way to the buffers, which keep the order of a row's.
+  const std::shared_ptr<fs::WorkLine> puts = std::make_shared<fs::WorkLine>();
 };
 using TableRef = std::shared_ptr<VexaDBTableInode>;
 
