@@ -61,7 +61,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 };
 
 bool VexaDBMutationHandle::Enqueue(bool failIfQueueFull) {
-  return IsBuffered() ? vdbInode_->puts->Enqueue(this, failIfQueueFull)
+  return IsBuffered() ? vdbInode_->LineOf(row->rowKey.view()).Enqueue(this, failIfQueueFull)
                       : VexaThreadPool::EnqueueHandle(this, failIfQueueFull);
 }
 

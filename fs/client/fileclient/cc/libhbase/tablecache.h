@@ -1,10 +1,13 @@
 // The tables that a connection of the C table API has open.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
@@ -21,8 +24,16 @@ struct VexaDBTableInode {
   fs::InodeRef inode;  // null until it is open
   int64_t openedMs = 0;
   int64_t usedMs = 0;
-  // Puts and deletes on their way to the buffers, which keep the order of a row's.
-  const std::shared_ptr<fs::WorkLine> puts = std::make_shared<fs::WorkLine>();
+  // Puts and deletes on their way to the buffers. Those of a row take the same line, which keeps
+  // their order.
+  std::array<std::shared_ptr<fs::WorkLine>, 8> lines;
+
+  VexaDBTableInode() {
+    for (auto& line : lines) line = std::make_shared<fs::WorkLine>();
+  }
+  fs::WorkLine& LineOf(std::string_view key) const {
+    return *lines[std::hash<std::string_view>()(key) % lines.size()];
+  }
 };
 using TableRef = std::shared_ptr<VexaDBTableInode>;
 
