@@ -9,6 +9,8 @@
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/java/jni_common.h"
 #include "tests/support/jvm.h"
 #include "tests/support/tablenatives.h"
 
@@ -19,7 +21,8 @@ constexpr int kRows = 8192;
 
 class JavaRows {
  public:
-  JavaRows(Inode* table, int family) : table_(table) {
+  JavaRows(const InodeRef& table, int family)
+      : client_(static_cast<jlong>(NumberOfClient(table->client()))), table_(HandOut(table)) {
     test::RegisterTableNatives(env_);
     speed_ = env_->FindClass("com/vexa/fs/jni/Speed");
     env_->CallStaticVoidMethod(speed_, env_->GetStaticMethodID(speed_, "makeRows", "(II)V"),
@@ -27,14 +30,13 @@ class JavaRows {
     put_ = env_->GetStaticMethodID(speed_, "putRows", "(JJ)V");
   }
   void Put() {
-    env_->CallStaticVoidMethod(speed_, put_, reinterpret_cast<jlong>(table_->client()),
-                               reinterpret_cast<jlong>(table_));
+    env_->CallStaticVoidMethod(speed_, put_, client_, table_);
     if (env_->ExceptionCheck()) env_->FatalError("putRows");
   }
 
  private:
   JNIEnv* const env_ = test::TestJvm(false);
-  Inode* const table_;
+  const jlong client_, table_;
   jclass speed_;
   jmethodID put_;
 };
@@ -57,7 +59,7 @@ void Run() {
     put.rc.columnFamilies[0].id = family;
   }
 
-  JavaRows java(table.get(), family);
+  JavaRows java(table, family);
   bench::Compare(
       "Java's rows of ten cells (0.3)", "C objects", kRows, [&] { java.Put(); },
       [&] {
