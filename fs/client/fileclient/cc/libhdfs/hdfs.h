@@ -31,8 +31,8 @@
  * What other hosts do shows late:
  *   - Names are remembered for up to 5 seconds. A file or directory that another host has moved is
  *     still found under its old name meanwhile, and new files go there. The option
- *     "fs.vexa.disable.namecache" ends that, for more requests. What is removed, renamed or appended
- *     to is always what has the name now.
+ *     "fs.vexa.disable.namecache" ends that, for more requests. What is removed, renamed or
+ *     appended to is always what has the name now.
  *   - Who reads a file knows the size that it had when he opened it.
  *   - Two who append to a file at the same time write over each other.
  *

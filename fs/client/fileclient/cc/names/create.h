@@ -74,7 +74,7 @@ struct MkdirsOptions {
   // Of `name`. What is made above it can also be entered and written by its owner.
   VexClntFileAttr attr = {};
   bool createIntermediate = true;
-  bool skipCache = false;  // `parent` isn't where it is remembered, if others have moved it
+  bool skipCache = false;    // `parent` isn't where it is remembered, if others have moved it
   bool isBucketDir = false;  // `name`
   uint64_t* containerBytes = nullptr;
 };

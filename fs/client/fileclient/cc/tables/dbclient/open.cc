@@ -14,9 +14,9 @@
 namespace vexa::fs {
 namespace {
 
-// Others may have moved what is remembered, and callers change what they get: the servers are asked.
-// When it goes just then, the way is looked up once more. `use` is called with what was found.
-// Returns its result, or the error of the look-up.
+// Others may have moved what is remembered, and callers change what they get: the servers are
+// asked. When it goes just then, the way is looked up once more. `use` is called with what was
+// found. Returns its result, or the error of the look-up.
 template <typename F>
 int LookupAnd(VexClient& client, std::string_view path, WalkResult* found, F use) {
   for (bool isSecondTry = false;; isSecondTry = true) {
