@@ -253,8 +253,7 @@ TEST_F(HdfsTest, AppendsBehindWhatOthersWrote) {
   const hdfsFS other = hdfsConnectNewInstance("default", 0);
   ASSERT_NE(other, nullptr);
   VexClient& client = *GetVexClntFromFS(fs_);
-  SymlinkOp link(client.GetRootFid(), "appended-link", "/appended");
-  ASSERT_EQ(link.Wait(client), 0);
+  ASSERT_EQ(createSymlink(client, client.GetRootFid(), "/appended", "appended-link", nullptr), 0);
   const auto append = [](hdfsFS fs, const char* path, const char* text) {
     const hdfsFile file = hdfsOpenFile(fs, path, O_WRONLY | O_APPEND, 0, 0, 0);
     ASSERT_NE(file, nullptr);

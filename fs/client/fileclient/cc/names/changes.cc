@@ -45,13 +45,19 @@ void MkDirWA::LinkFollowed(int err) {
 
 // ---- Links
 
+// What has the name that the request was to make.
+template <typename Op>
+static void LookFor(const Op& op, LookupFidWA* lookup) {
+  lookup->path = op.name;
+  lookup->options = {
+      .startFid = &op.parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+}
+
 void SymlinkWA::Run(int) { Do<&SymlinkWA::Made>(&op); }
 
 void SymlinkWA::Made(int err) {
   if (err != EEXIST || !op.mayBeDone()) return Complete(err);
-  lookup_.path = op.name;
-  lookup_.options = {
-      .startFid = &op.parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  LookFor(op, &lookup_);
   Do<&SymlinkWA::Found>(&lookup_);
 }
 
@@ -72,9 +78,7 @@ void HardLinkWA::Run(int) { Do<&HardLinkWA::Made>(&op); }
 
 void HardLinkWA::Made(int err) {
   if (err != EEXIST || !op.mayBeDone()) return Complete(err);
-  lookup_.path = op.name;
-  lookup_.options = {
-      .startFid = &op.parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  LookFor(op, &lookup_);
   Do<&HardLinkWA::Found>(&lookup_);
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
@@ -26,10 +25,6 @@ class ReadlinkOp : public FileServerOp {
 
 class SymlinkOp : public FileServerOp {
  public:
-  SymlinkOp() = default;
-  SymlinkOp(const Fid& dir, std::string n, std::string t)
-      : parent(dir), name(std::move(n)), target(std::move(t)) {}
-
   Fid parent;
   std::string name;
   std::string target;  // stored as it is, whether it exists or not
