@@ -179,7 +179,8 @@ void Pool::WatchLoop() {
     // By an eighth at a time: jobs that wait for each other get on, and a flood of those that come
     // to an end doesn't leave thousands of threads behind.
     if (!queue_.Empty() && now >= std::max(queue_.head->dueMs, lastGrown) + kMaxWaitMs) {
-      const bool areStuck = taken_ < kFewJobs;
+      // While new threads still wait for a processor, jobs only look stuck.
+      const bool areStuck = taken_ < kFewJobs && starting_ == 0;
       if (areStuck || threads_ < kManyThreads) {
         StartWorkers(std::min(threads_ / 8 + 1, queued_ - starting_));
       }

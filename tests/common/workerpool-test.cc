@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <latch>
 #include <limits>
 #include <thread>
@@ -67,7 +66,8 @@ TEST(WorkerPool, EveryJobRunsOnce) {
   EXPECT_LE(WorkerPool::Threads(), 64 + 16);
 }
 
-// However long the queue is, and however often the watcher wakes for timers.
+// However long the queue is, however often the watcher wakes for timers, and however busy the
+// machine is.
 TEST(WorkerPool, SlowJobsShareThreads) {
   constexpr int kJobs = 4000, kTimers = 500;
   std::atomic<int> ran{0};
@@ -83,15 +83,12 @@ TEST(WorkerPool, SlowJobsShareThreads) {
       ++ran;
     });
   }
-  const auto start = std::chrono::steady_clock::now();
   int most = 0;
   WaitFor([&] {
     most = std::max(most, WorkerPool::Threads());
     return ran == kJobs + kTimers;
   });
-  // To a machine with no time for them, jobs look stuck.
-  const bool hasTime = std::chrono::steady_clock::now() - start < std::chrono::seconds(10);
-  EXPECT_LT(most, hasTime ? 1000 : kJobs);
+  EXPECT_LT(most, 1000);
 }
 
 TEST(WorkerPool, JobsThatWaitForLaterOnesGetOn) {
