@@ -130,7 +130,6 @@ void RpcBinding::GetData(RpcCallContext* context, iovec* iov, int iovlen, Dispat
   wa->srcCpuQid = MyCpuQid();
   wa->context = context;
   wa->isReply = true;
-  wa->doNotTimeout = context->doNotTimeout;
   wa->call.program = static_cast<uint16_t>(context->program->programId());
   wa->call.procedure = context->procedureId;
   wa->in = {.iov = iov, .iovlen = iovlen};
@@ -192,6 +191,7 @@ void RpcBinding::GetDataStart(RpcWorkArea* wa) {
   context->state = RpcCallContext::InitiatedDataRead;
   wa->state = RpcWorkArea::InDataRead;
   wa->conn = context->conn;
+  // Also for a call without a time limit: its caller may never send the data.
   rbi().RememberWA(wa, DefaultTimeoutMs());
   reader->ReadDataInto(wa);
 }

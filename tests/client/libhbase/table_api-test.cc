@@ -22,6 +22,7 @@
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/programs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 
@@ -252,6 +253,34 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   }
   hb_client_t client = Client();
   EXPECT_EQ(Scan(client), all);
+  Destroy(client);
+}
+
+// That happens each hour, and whenever somebody changes it.
+TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  cluster_->Order("split " + table_ + " k");
+  Put(client, new Change{"k", "old", &ended, &failed});
+  Flush(client);
+
+  // The deletion waits behind rows whose tablet isn't known yet.
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = -1,
+                    .holdMs = 60'000});
+  for (int i = 0; i < 64; ++i) {
+    Put(client, new Change{"a" + std::to_string(i), "1", &ended, &failed});
+  }
+  Put(client, new Change{"k", "", &ended, &failed});
+  EXPECT_EQ(vdb_admin_table_expire(admin_, nullptr, table_.c_str()), 0);
+  Put(client, new Change{"k", "new", &ended, &failed});
+  if (const hb_result_t row = Read(client, "k")) hb_result_destroy(row);  // takes longer than a put
+  cluster_->Heal();
+  Flush(client);
+  EXPECT_EQ(Scan(client)["k"], "new");
+  EXPECT_EQ(ended, 67);
+  EXPECT_EQ(failed, 0);
   Destroy(client);
 }
 
