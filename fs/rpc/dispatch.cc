@@ -127,7 +127,7 @@ void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int e
                               GlobalDispatchWA* wa, CodeLine at) {
   Fill(wa, cb, arg, err, at);
   if (binding.queue) {
-    wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);
+    wa->dueMs = clk::MonoMsIn(static_cast<int64_t>(ms));
     binding.queue->AddTimer(wa);
   } else {
     WorkerPool::RunAfter(static_cast<int64_t>(ms), wa);
