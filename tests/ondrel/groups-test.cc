@@ -534,6 +534,24 @@ TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
   EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
 }
 
+// So is a partition that a topic gets, whoever it goes to.
+TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  CreateTopic("t");
+  for (int32_t id = 0; id < 3; ++id) Send("t", id, 5);
+  read_ = sent_;
+  EXPECT_EQ(producer_->Close(), 0);
+  producer_ = nullptr;
+  Join("a");
+  Join("b");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  ChangeTopic("t", [](OndrelTopicMetaEntry* topic) {
+    for (int32_t id = 3; id < 7; ++id) topic->add_feedids(id);
+  });
+  for (int32_t id = 3; id < 7; ++id) Send("t", id, 5);
+  EXPECT_TRUE(PollUntil([&] { return IsEven(7) && read_ == sent_; }));
+}
+
 // What comes before the first automatic commit isn't lost when another member goes on.
 TEST_F(GroupTest, BeginsAtTheEndOnce) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;

@@ -52,9 +52,9 @@ class TableApiTest : public test::ClientTest {
     EXPECT_EQ(hb_connection_destroy(connection_), 0);
   }
 
-  void Create() {
+  void Create(const string& name = family) {
     hb_columndesc made;
-    ASSERT_EQ(hb_coldesc_create(Bytes(family), 1, &made), 0);
+    ASSERT_EQ(hb_coldesc_create(Bytes(name), 1, &made), 0);
     EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table_.c_str(), &made, 1), 0);
     hb_coldesc_destroy(made);
   }
@@ -273,6 +273,40 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   EXPECT_EQ(ended, 21);
   EXPECT_EQ(failed, 0);
   EXPECT_EQ(Scan(client).size(), 20u);
+  Destroy(client);
+}
+
+// Also again and again, by requests that a program has kept, or that name families of the new one.
+TEST_F(TableApiTest, FollowsEveryReplacement) {
+  hb_client_t client = Client();
+  const auto make = [&](const string& wanted) {
+    hb_get_t get;
+    EXPECT_EQ(hb_get_create(Bytes(column), 1, &get), 0);
+    EXPECT_EQ(hb_get_set_table(get, table_.data(), table_.size()), 0);
+    if (!wanted.empty()) hb_get_add_column(get, Bytes(wanted), 1, nullptr, 0);
+    return get;
+  };
+  const auto send = [&](hb_get_t get) {
+    std::promise<int> done;
+    const auto cb = [](int32_t err, hb_client_t, hb_get_t, hb_result_t row, void* promise) {
+      if (row) hb_result_destroy(row);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    EXPECT_EQ(hb_get_send(client, get, cb, &done), 0);
+    return done.get_future().get();
+  };
+  const hb_get_t kept = make("");
+  for (const string added : {"g", "h"}) {
+    EXPECT_EQ(send(kept), 0);
+    const hb_get_t named = make(added);
+    for (const hb_get_t get : {named, kept}) {
+      EXPECT_EQ(fs::remove(client_, table_, false), 0);
+      Create(added);
+      EXPECT_EQ(send(get), 0) << (get == kept ? "kept" : "named") << ", " << added;
+    }
+    hb_get_destroy(named);
+  }
+  hb_get_destroy(kept);
   Destroy(client);
 }
 

@@ -45,6 +45,7 @@ struct TopicAssignment {
   bool isNew = false;      // the topic is: nobody has missed any of its messages
   // With the consumer's partitions, and the assignment's number as `updateseq`.
   OndrelTopicMetaEntry meta;
+  int32_t numFeeds = 0;  // that the whole topic has; 0: it wasn't asked for
   // The server may have taken the consumer for dead before, and given its partitions to others.
   bool mayHaveLapsed = false;
   std::set<int32_t> taken = {};  // those that others have read on meanwhile

@@ -335,6 +335,7 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
     ListenerTopicRef entry;
     std::shared_ptr<TopicAssignment> next;
     int64_t formerSeqNum;
+    bool wantsCount = false;
   };
   struct Feed {
     size_t topic;
@@ -343,6 +344,7 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
     int64_t seq = 0;
     bool isTaken = false;
   };
+  const bool isLatest = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
   std::vector<Topic> topics;
   std::vector<Feed> feeds;
   {
@@ -353,23 +355,31 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       const ListenerTopicEntry& entry = *topic.topic;
       const TopicAssignment& next = *topic.next;
       if (next.err || entry.IsOther(next.meta, next.stream->fid())) continue;
-      const bool wantsEnds =
-          config_.autoOffsetReset_ == RESET_LATEST_OFFSET && !next.isNew && !entry.wasMissing_;
+      topics.back().wantsCount = isLatest && (entry.numFeeds_ == 0 || next.mayHaveLapsed);
+      const bool wantsEnds = isLatest && !next.isNew && !entry.wasMissing_;
       const bool wantsCursors = next.mayHaveLapsed && next.meta.updateseq() != entry.updateSeqNum_;
       for (int i = 0; i < next.meta.feedids_size(); ++i) {
-        const TopicFeedRef known = entry.Find(next.meta.feedids(i));
+        const int32_t id = next.meta.feedids(i);
+        const TopicFeedRef known = entry.Find(id);
+        const bool isAdded = entry.numFeeds_ > 0 && id >= entry.numFeeds_;
         if (known && wantsCursors) {
           // Where it stands is its end, should nothing be committed.
           int64_t offset = known->maxSeqNumAtCreate();
           if (const FeedBuffer* const feed = FindFeed(*known)) feed->GetNextSeqNum(&offset);
           feeds.push_back({topics.size() - 1, i, known, offset - 1});
-        } else if (wantsEnds && (inTurn_ || !known)) {
+        } else if (wantsEnds && !isAdded && (inTurn_ || !known)) {
           // Whoever changes over at present may be about to drop it.
           feeds.push_back({topics.size() - 1, i});
         }
       }
     }
   }
+  AllAtOnce(&topics, [](Topic& topic) {
+    OndrelTopicMetaEntry meta;
+    if (!topic.wantsCount) return;
+    LookupTopicMetaEntry(*topic.next->stream, topic.entry->topicName(), &meta);
+    topic.next->numFeeds = meta.feedids_size();
+  });
   AllAtOnce(&feeds, [&](Feed& feed) {
     const Topic& topic = topics[feed.topic];
     const OndrelTopicMetaEntry& meta = topic.next->meta;
@@ -469,6 +479,7 @@ void ListenerImpl::ChangeOverTopic(const ListenerTopicRef& topic, const TopicAss
     MutexLock lock(listenerMtx_);
     if (isOther) topic->Reset();
     added = topic->UpdateTopic(next.meta, fid, true);
+    if (next.numFeeds > 0) topic->numFeeds_ = next.numFeeds;
     topic->isOnUnknownList_ = false;
     topic->wasMissing_ &= ids.empty();  // others may have to let go of its partitions first
   }

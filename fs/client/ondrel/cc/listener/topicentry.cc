@@ -90,6 +90,7 @@ void ListenerTopicEntry::Reset() {
   streamFid_ = {};
   topicUniq_ = 0;
   updateSeqNum_ = 0;
+  numFeeds_ = 0;
   SetCdc(std::make_shared<const TopicCdcInfo>());
 }
 
