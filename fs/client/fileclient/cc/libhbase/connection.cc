@@ -35,7 +35,7 @@ AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
 }
 
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
-  if (!client->identity()->impersonationEnabled) {
+  if (client->identity()->impersonation == ClientIdentity::Impersonation::kNever) {
     TRACE(LibHbaseApi, WARN,
           "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
