@@ -31,7 +31,8 @@ using test::Eventually;
 using test::RawClient;
 
 constexpr uint16_t kId = 1600;
-constexpr uint16_t kAnswerMuch = 1, kCallBack = 2, kKeep = 3, kNothing = 4;
+constexpr uint16_t kAnswerMuch = 1, kCallBack = 2, kKeep = 3, kNothing = 4, kTakeData = 5;
+constexpr uint32_t kDataLen = 1 << 16;
 
 // Runs on the server thread.
 class Program : public RpcProgram {
@@ -45,6 +46,11 @@ class Program : public RpcProgram {
     if (procedure == kKeep) {
       kept = context;
       return;
+    }
+    if (procedure == kTakeData) {
+      static char room[kDataLen];
+      static iovec buffer = {room, sizeof(room)};
+      return binding->GetData(context, &buffer, 1, &TookData, context, &dataWA_);
     }
     if (procedure == kCallBack) {
       binding->SendRequest({.program = kId, .procedure = kNothing}, &CalledBack, nullptr, &callWA_);
@@ -66,10 +72,15 @@ class Program : public RpcProgram {
   static inline std::atomic<RpcBinding*> last{nullptr};
   static inline std::atomic<RpcCallContext*> kept{nullptr};
   static inline std::atomic<int> calledBack{-1};
+  static inline std::atomic<int> tookData{-1};
 
  private:
   static void CalledBack(void*, int err) { calledBack = err; }
-  RpcWorkArea callWA_;
+  static void TookData(void* context, int err) {
+    last.load()->ReleaseResources(static_cast<RpcCallContext*>(context));
+    tookData = err;
+  }
+  RpcWorkArea callWA_, dataWA_;
 };
 
 class RpcStrangers : public testing::Test {
@@ -125,13 +136,13 @@ RpcHeader ReadHeader(RawClient* client) {
   return header;
 }
 
-std::string Frame(const RpcHeader& header, uint32_t msgLen = 0) {
+std::string Frame(const RpcHeader& header, uint32_t msgLen = 0, uint32_t dataLen = 0) {
   const std::string text = header.SerializeAsString();
   FramePrefix prefix;
   prefix.hdrLen = static_cast<uint32_t>(text.size());
   prefix.hdrXor = ComputeXor(text.data(), text.size());
   prefix.msgLen = msgLen;
-  prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen + msgLen;
+  prefix.totalLen = FramePrefix::kPlainSize - 4 + prefix.hdrLen + msgLen + dataLen;
   uint8_t bytes[FramePrefix::kPlainSize];
   prefix.Write(bytes, false);
   return std::string(bytes, bytes + sizeof(bytes)) + text;
@@ -163,7 +174,7 @@ RpcHeader FirstRequest(uint16_t procedure) {
   return header;
 }
 
-// That his call has no time limit is the caller's affair, but not how long the answer is kept.
+// That his call has no time limit is the caller's affair, but not how long others wait for him.
 TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
   clk::TestTime time;
   const auto client = Connect();
@@ -184,6 +195,19 @@ TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
   EXPECT_TRUE(Eventually([&] {
     time.Advance(1000);
     return binding->connectState_ == ConnectState::Unusable;
+  }));
+}
+
+TEST_F(RpcStrangers, DataOfPatientCallersIsNotAwaitedForEver) {
+  clk::TestTime time;
+  const auto client = Connect();
+  RpcHeader header = FirstRequest(kTakeData);
+  header.set_donottimeout(true);
+  ASSERT_TRUE(client->Write(Frame(header, 0, kDataLen)));
+  ASSERT_TRUE(Eventually([] { return Program::calls == 1; }));
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(1000);
+    return Program::tookData == ETIMEDOUT;
   }));
 }
 

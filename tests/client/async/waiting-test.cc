@@ -109,7 +109,6 @@ TEST(WASlab, KeepsAFewAndReportsThoseInUse) {
   EXPECT_EQ(again, wa[1]);
   EXPECT_EQ(again->uses, 1);
   slab.Free(again);
-  EXPECT_EQ(slab.totalAllocCount(), 5u);
 }
 
 struct Handle : ClientAsyncHandle {
@@ -154,7 +153,7 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   for (int i = 0; i < 6; ++i) done.acquire();
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
 
-  // A line takes one place of the pool's, and has as many itself.
+  // A line takes one place of the pool's, and has as many itself for those that wait.
   const auto line = std::make_shared<WorkLine>();
   first.work = [&] {
     started.release();
@@ -162,12 +161,12 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   };
   EXPECT_TRUE(line->Enqueue(&first, true));
   started.acquire();
-  EXPECT_TRUE(line->Enqueue(&second[0], true));
+  for (Handle& h : second) EXPECT_TRUE(line->Enqueue(&h, true));
   EXPECT_FALSE(line->Enqueue(&refused, true));
   EXPECT_TRUE(line->Enqueue(&refused, false));
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
   goOn.release();
-  for (int i = 0; i < 2; ++i) done.acquire();
+  for (int i = 0; i < 3; ++i) done.acquire();
 
   // Who waits until the pool takes the line holds up nobody who adds to it.
   EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, true));

@@ -22,6 +22,7 @@
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/programs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 
@@ -52,9 +53,9 @@ class TableApiTest : public test::ClientTest {
     EXPECT_EQ(hb_connection_destroy(connection_), 0);
   }
 
-  void Create() {
+  void Create(const string& name = family) {
     hb_columndesc made;
-    ASSERT_EQ(hb_coldesc_create(Bytes(family), 1, &made), 0);
+    ASSERT_EQ(hb_coldesc_create(Bytes(name), 1, &made), 0);
     EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table_.c_str(), &made, 1), 0);
     hb_coldesc_destroy(made);
   }
@@ -255,6 +256,34 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   Destroy(client);
 }
 
+// That happens each hour, and whenever somebody changes it.
+TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  cluster_->Order("split " + table_ + " k");
+  Put(client, new Change{"k", "old", &ended, &failed});
+  Flush(client);
+
+  // The deletion waits behind rows whose tablet isn't known yet.
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = -1,
+                    .holdMs = 60'000});
+  for (int i = 0; i < 64; ++i) {
+    Put(client, new Change{"a" + std::to_string(i), "1", &ended, &failed});
+  }
+  Put(client, new Change{"k", "", &ended, &failed});
+  EXPECT_EQ(vdb_admin_table_expire(admin_, nullptr, table_.c_str()), 0);
+  Put(client, new Change{"k", "new", &ended, &failed});
+  if (const hb_result_t row = Read(client, "k")) hb_result_destroy(row);  // takes longer than a put
+  cluster_->Heal();
+  Flush(client);
+  EXPECT_EQ(Scan(client)["k"], "new");
+  EXPECT_EQ(ended, 67);
+  EXPECT_EQ(failed, 0);
+  Destroy(client);
+}
+
 // Another program replaces the table under its name. What this one had open is of no use then.
 TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   hb_client_t client = Client();
@@ -273,6 +302,40 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   EXPECT_EQ(ended, 21);
   EXPECT_EQ(failed, 0);
   EXPECT_EQ(Scan(client).size(), 20u);
+  Destroy(client);
+}
+
+// Also again and again, by requests that a program has kept, or that name families of the new one.
+TEST_F(TableApiTest, FollowsEveryReplacement) {
+  hb_client_t client = Client();
+  const auto make = [&](const string& wanted) {
+    hb_get_t get;
+    EXPECT_EQ(hb_get_create(Bytes(column), 1, &get), 0);
+    EXPECT_EQ(hb_get_set_table(get, table_.data(), table_.size()), 0);
+    if (!wanted.empty()) hb_get_add_column(get, Bytes(wanted), 1, nullptr, 0);
+    return get;
+  };
+  const auto send = [&](hb_get_t get) {
+    std::promise<int> done;
+    const auto cb = [](int32_t err, hb_client_t, hb_get_t, hb_result_t row, void* promise) {
+      if (row) hb_result_destroy(row);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    EXPECT_EQ(hb_get_send(client, get, cb, &done), 0);
+    return done.get_future().get();
+  };
+  const hb_get_t kept = make("");
+  for (const string added : {"g", "h"}) {
+    EXPECT_EQ(send(kept), 0);
+    const hb_get_t named = make(added);
+    for (const hb_get_t get : {named, kept}) {
+      EXPECT_EQ(fs::remove(client_, table_, false), 0);
+      Create(added);
+      EXPECT_EQ(send(get), 0) << (get == kept ? "kept" : "named") << ", " << added;
+    }
+    hb_get_destroy(named);
+  }
+  hb_get_destroy(kept);
   Destroy(client);
 }
 

@@ -126,6 +126,20 @@ TEST_F(TablesTest, AreMadeOnce) {
   const InodeRef made = OpenTable(*client_, path_ + "2", nullptr, &err);
   ASSERT_TRUE(made);
   EXPECT_EQ(made->primaryFid(), fid);
+
+  // And for column families. One with other settings isn't this one.
+  const auto lose = [](int procedure) {
+    cluster_->Inject({.procedure = procedure, .reply = false, .close = true});
+  };
+  ColumnFamilyAttr family;
+  for (const int versions : {3, 4}) {
+    family.mutable_schfamily()->set_maxversions(versions);
+    lose(ColumnFamilyCreateProc);
+    EXPECT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), versions == 3 ? 0 : EEXIST);
+  }
+  lose(ColumnFamilyDeleteProc);
+  EXPECT_EQ(DeleteColumnFamily(*client_, fid, "f"), 0);
+  EXPECT_EQ(DeleteColumnFamily(*client_, fid, "f"), ENOENT);
 }
 
 TEST_F(TablesTest, RefuseDescriptionsThatCannotBe) {
@@ -269,6 +283,10 @@ TEST_F(TablesTest, ShowTheirFamilies) {
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked);
   EXPECT_EQ(cache.GetFamily("g", &schema, &found), ENOENT);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked + 1);
+  // Whoever hears that there is none wouldn't try again.
+  cache.Forget();
+  cluster_->Inject({.procedure = ColumnFamilyScanProc, .status = EACCES});
+  EXPECT_EQ(cache.GetFamily("f", &schema, &found), EACCES);
 
   EXPECT_EQ(DeleteColumnFamily(*client_, inode->primaryFid(), "f"), 0);
   EXPECT_EQ(cache.Get()->FindFamily("f"), nullptr);

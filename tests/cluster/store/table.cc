@@ -111,7 +111,10 @@ std::shared_ptr<Tablet> TabletIndex::Find(const fs::Fid& fid) const {
 
 // ---- Tables
 
-Table::~Table() {
+Table::~Table() { Table::Removed(); }
+
+void Table::Removed() {
+  fs::ReadLock lock(mutex_);
   for (const auto& [start, tablet] : tablets_) index_->Remove(tablet->fid);
 }
 

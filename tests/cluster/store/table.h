@@ -119,6 +119,7 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
   ChangeLog changes;
 
   std::shared_ptr<Content> Copy(const MovedId& moved) const override VEXA_EXCLUDES(mutex_);
+  void Removed() override VEXA_EXCLUDES(mutex_);  // nobody finds its tablets from now on
 
   std::shared_ptr<const Schema> schema() const VEXA_EXCLUDES(mutex_);
   // `change` gets the next state and returns an errno value; with another one than 0 nothing

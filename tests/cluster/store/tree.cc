@@ -269,6 +269,7 @@ void Tree::Erase(Node* node) {
     chunks_->Remove(node->fid);
     for (const fs::Fid& chunk : node->file->DropChunks(0)) chunks_->Remove(chunk);
   }
+  if (node->content) node->content->Removed();
   --objects_[node->fid.cid];
   nodes_.erase(Key(node->fid));
 }

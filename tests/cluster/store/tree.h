@@ -50,6 +50,8 @@ class Content {
   // there.
   using MovedId = std::function<fs::Fid(const fs::Fid&)>;
   virtual std::shared_ptr<Content> Copy(const MovedId& moved) const = 0;
+  // The object isn't there any more, though requests may still be using this.
+  virtual void Removed() {}
   // The file's, as its attributes tell it.
   virtual uint64_t size() const { return 0; }
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -182,13 +183,14 @@ bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {
 bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
   const int most = clientInitParams->maxThreadPoolQueueSize;
   MutexLock lock(mtx_);
-  const bool isFirst = handles_.empty();
+  const bool isFirst = !isScheduled_;
   if (failIfQueueFull && isFirst) {
     if (!VexaThreadPool::EnqueueHandle(this, true)) return false;
-  } else if (failIfQueueFull && most > 0 && handles_.size() >= static_cast<size_t>(most)) {
+  } else if (failIfQueueFull && most > 0 && waiting_.size() >= static_cast<size_t>(most)) {
     return false;
   }
-  handles_.push_back(handle);
+  isScheduled_ = true;
+  waiting_.push_back(handle);
   lock.Unlock();
   // Others don't wait with us: among them may be the pool's threads, which make the room.
   if (isFirst && !failIfQueueFull) VexaThreadPool::EnqueueHandle(this, false);
@@ -197,16 +199,15 @@ bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
 
 void WorkLine::doWork() {
   const std::shared_ptr<WorkLine> self = shared_from_this();
+  std::vector<ClientAsyncHandle*> batch;
   MutexLock lock(mtx_);
-  // Not those that come meanwhile: this thread has taken other work, too.
-  for (size_t count = handles_.size(); count > 0; --count) {
-    ClientAsyncHandle* const first = handles_.front();
-    lock.Unlock();
-    first->doWork();
-    lock.Lock();
-    handles_.pop_front();
-  }
-  if (!handles_.empty()) VexaThreadPool::EnqueueHandle(this, false);
+  batch.swap(waiting_);
+  lock.Unlock();
+  for (ClientAsyncHandle* const handle : batch) handle->doWork();
+  lock.Lock();
+  // Those that came meanwhile take their turn: this thread has taken other work, too.
+  isScheduled_ = !waiting_.empty();
+  if (isScheduled_) VexaThreadPool::EnqueueHandle(this, false);
 }
 
 }  // namespace vexa::fs

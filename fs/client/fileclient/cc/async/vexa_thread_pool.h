@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <memory>
+#include <vector>
 
 #include "fs/common/mutex.h"
 
@@ -60,7 +60,8 @@ class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_
 
  private:
   Mutex mtx_;
-  std::deque<ClientAsyncHandle*> handles_ VEXA_GUARDED_BY(mtx_);  // with the one in work
+  std::vector<ClientAsyncHandle*> waiting_ VEXA_GUARDED_BY(mtx_);
+  bool isScheduled_ VEXA_GUARDED_BY(mtx_) = false;  // the pool has the line, or works on it
 };
 
 }  // namespace vexa::fs

@@ -46,15 +46,16 @@ int VexaDBOpHandle::OpenTable(const VexaDBClientHandle& client, const StringRef&
           static_cast<int>(name.size()), name.data());
     return EINVAL;
   }
-  return OpenPath(client, *path);
+  int err = OpenPath(client, *path);
+  if (vdbInode_) Reopen(client, &err);  // a family that it lacks shows a table to be stale
+  return err;
 }
 
 bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat) {
-  if (std::abs(*err) != ESTALE || hasRetried_) return false;
-  hasRetried_ = true;
+  if (std::abs(*err) != ESTALE) return false;
   const TableRef stale = vdbInode_;
   client.vdbConn->tables.expireInode(stale);
-  if (!mayRepeat) return false;
+  if (!mayRepeat || std::exchange(hasRetried_, true)) return false;
   *err = OpenPath(client, stale->path);
   return *err == 0;
 }

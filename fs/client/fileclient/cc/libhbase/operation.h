@@ -29,7 +29,11 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
 
  protected:
   // False while a request is under way.
-  bool Take() { return !isSent_.exchange(true); }
+  bool Take() {
+    if (isSent_.exchange(true)) return false;
+    hasRetried_ = false;
+    return true;
+  }
   void GiveBack() {
     vdbInode_.reset();
     isSent_ = false;
@@ -37,8 +41,8 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
 
   // Opens the table; as the connection's user, like all that follows. 0 or an error.
   int OpenTable(const VexaDBClientHandle& client, const fs::StringRef& name);
-  // Once in the life of a handle: true when the table proved to be stale and has been opened anew.
-  // Unless `mayRepeat`, it is only forgotten, for the next request.
+  // Once for each request: true when the table proved to be stale and has been opened anew. After
+  // that, and unless `mayRepeat`, it is only forgotten, for the next request.
   bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
   // The columns by which this request names families, with the ids of the open table.
   virtual int PrepareColumns() = 0;

@@ -61,6 +61,10 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
     TRACE(LibHbaseApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
           err);
   } else {
+    for (const auto& expired : expired_) {
+      const TableRef former = expired.lock();
+      if (former && former->inode.get() == opened->inode.get()) opened->lines = former->lines;
+    }
     if (isOurs) {
       it->second = opened;
     } else {

@@ -25,7 +25,7 @@ struct VexaDBTableInode {
   int64_t openedMs = 0;
   int64_t usedMs = 0;
   // Puts and deletes on their way to the buffers. Those of a row take the same line, which keeps
-  // their order.
+  // their order; the table that is opened anew goes on with these lines.
   std::array<std::shared_ptr<fs::WorkLine>, 8> lines;
 
   VexaDBTableInode() {

@@ -28,34 +28,6 @@ void SetAudit(int auditValue, SetattrMsg* sattr) {
   if (auditValue != -1) sattr->set_audit(auditValue == 1);
 }
 
-// One of several requests that make a table.
-template <typename RequestMsg, typename ReplyMsg>
-class StepOp : public FileServerOp {
- public:
-  StepOp(const CallRoute& r, const RequestMsg& request) : route_(r), request_(request) {}
-
-  ReplyMsg reply;
-  // It failed, but an earlier try may have succeeded whose answer was lost.
-  bool isUnsure = false;
-
- protected:
-  int Prepare(VexClient& client) override {
-    route = route_;
-    RequestMsg& request = Messages<RequestMsg, ReplyMsg>();
-    request = request_;
-    return request.has_creds() ? 0 : client.AddCredentials(request.mutable_creds());
-  }
-  int Finish(VexClient&, int err) override {
-    isUnsure = err && mayBeDone();
-    reply.Swap(&Reply<ReplyMsg>());
-    return err;
-  }
-
- private:
-  const CallRoute route_;
-  const RequestMsg& request_;
-};
-
 // What a directory has by this name, now.
 int FindNow(VexClient& client, const Fid& parent, const std::string& name, WalkResult* found) {
   return LookupFid(client, name, {.startFid = &parent, .resolveLast = false, .skipCache = true},
@@ -75,7 +47,7 @@ bool FindMade(VexClient& client, const NewTable& table, uint64_t stamp, Fid* fid
 // Adds a tablet. `cid` is the container of the one before, then its own.
 int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* request, uint32_t* cid) {
   request->set_prevcid(*cid);
-  StepOp<TabletCraftRequest, TabletCraftResponse> op(
+  TableChangeOp<TabletCraftRequest, TabletCraftResponse> op(
       Change(TabletCraftProc, parent, "TabletCraftProc"), *request);
   const int err = op.Wait(client);
   if (err == 0) {
@@ -109,7 +81,7 @@ int CreateTableRPC(VexClient& client, const NewTable& table, Fid* fid, ExtendedE
   const uint64_t stamp = uint64_t{sec} * 1000 + husec / 10;
   SetFileTimeMsg(stamp, sattr.mutable_mtime());
   SetFileTimeMsg(stamp, sattr.mutable_atime());
-  StepOp<TableCreateRequest, TableCreateResponse> op(
+  TableChangeOp<TableCreateRequest, TableCreateResponse> op(
       Change(TableCreateProc, table.parent, "TableCreateProc"), request);
   err = op.Wait(client);
   if (err == EEXIST && op.isUnsure && FindMade(client, table, stamp, fid)) return 0;
@@ -199,7 +171,7 @@ int DirConnectTable(VexClient& client, const Fid& parent, const std::string& nam
                            .isUpdate = true,
                            .negateLookupErr = true,
                            .name = "DirConnectProc"};
-  StepOp<DirConnectRequest, DirConnectResponse> op(route, request);
+  TableChangeOp<DirConnectRequest, DirConnectResponse> op(route, request);
   int err = op.Wait(client);
   if (op.isUnsure) {
     WalkResult found;

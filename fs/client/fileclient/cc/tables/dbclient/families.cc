@@ -23,18 +23,32 @@ void RefreshOpenTable(VexClient& client, const Fid& fid) {
   if (table) table->schema().UpdateSchema();
 }
 
+// Has the table a family with this name and these settings?
+bool HasFamily(VexClient& client, const Fid& table, const SchemaFamily& wanted) {
+  ColumnFamilyScanResponse reply;
+  if (ListColumnFamily(client, table, false, false, &reply)) return false;
+  for (const ColumnFamilyAttr& family : reply.cfattrlist()) {
+    if (family.schfamily().name() != wanted.name()) continue;
+    SchemaFamily merged = family.schfamily();
+    merged.MergeFrom(wanted);
+    return merged.SerializeAsString() == family.schfamily().SerializeAsString();
+  }
+  return false;
+}
+
 }  // namespace
 
 int CreateColumnFamily(VexClient& client, const Fid& table, const std::string& name,
                        const ColumnFamilyAttr& family, ExtendedError* eerror) {
   ColumnFamilyCreateRequest request;
-  ColumnFamilyCreateResponse reply;
   table.CopyTo(request.mutable_table());
   *request.mutable_cfattr() = family;
   request.mutable_cfattr()->mutable_schfamily()->set_name(name);
   *request.mutable_schfamily() = request.cfattr().schfamily();
-  const int err = CallTableServer(
-      client, Change(ColumnFamilyCreateProc, table, "ColumnFamilyCreateProc"), &request, &reply);
+  TableChangeOp<ColumnFamilyCreateRequest, ColumnFamilyCreateResponse> op(
+      Change(ColumnFamilyCreateProc, table, "ColumnFamilyCreateProc"), request);
+  int err = op.Wait(client);
+  if (err == EEXIST && op.isUnsure && HasFamily(client, table, request.schfamily())) err = 0;
   if (err == E2BIG) {
     TRACE(DB, ERROR,
           "ColumnFamilyCreate failed for column family %s, number of column families exceeds the "
@@ -44,7 +58,7 @@ int CreateColumnFamily(VexClient& client, const Fid& table, const std::string& n
   }
   if (err) {
     return TakeExtendedError({"ColumnFamilyCreate", " for column family ", name.c_str()}, table,
-                             err, reply, eerror);
+                             err, op.reply, eerror);
   }
   RefreshOpenTable(client, table);
   return 0;
@@ -73,12 +87,12 @@ int ModifyColumnFamily(VexClient& client, const Fid& table, const std::string& n
 
 int DeleteColumnFamily(VexClient& client, const Fid& table, const std::string& name) {
   ColumnFamilyDeleteRequest request;
-  ColumnFamilyDeleteResponse reply;
   table.CopyTo(request.mutable_table());
   request.set_cfname(name);
-  const int err = CallTableServer(
-      client, Change(ColumnFamilyDeleteProc, table, "ColumnFamilyDeleteProc"), &request, &reply);
-  if (err) {
+  TableChangeOp<ColumnFamilyDeleteRequest, ColumnFamilyDeleteResponse> op(
+      Change(ColumnFamilyDeleteProc, table, "ColumnFamilyDeleteProc"), request);
+  const int err = op.Wait(client);
+  if (err && !(err == ENOENT && op.isUnsure)) {
     TRACE(Client, ERROR, "ColumnFamilyDelete failed for name %s, error %s(%d) for fid %u.%u.%u",
           name.c_str(), STRERROR(err), err, table.cid, table.cinum, table.uniq);
     return err;

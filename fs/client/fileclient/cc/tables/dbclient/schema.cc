@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
@@ -187,7 +188,7 @@ int SchemaCache::FindFamily(const Key& key, SchemaRef* schema, const TableSchema
     *family = *schema ? (*schema)->FindFamily(key) : nullptr;
     if (*family) return 0;
     if (hasAsked) return ENOENT;
-    UpdateSchema();
+    if (const int err = UpdateSchema()) return std::abs(err);
   }
 }
 

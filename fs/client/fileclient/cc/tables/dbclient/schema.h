@@ -80,7 +80,7 @@ class SchemaCache {
   int UpdateSchema();
 
   // A family that the cached schema lacks may be new: these ask the server once. ENOENT when it
-  // isn't there either. `schema` keeps the family alive.
+  // isn't there either, or why the server couldn't tell. `schema` keeps the family alive.
   int GetFamily(uint32_t id, SchemaRef* schema, const TableSchema::Family** family);
   int GetFamily(std::string_view name, SchemaRef* schema, const TableSchema::Family** family);
 

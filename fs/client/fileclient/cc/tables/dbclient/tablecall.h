@@ -36,4 +36,32 @@ int CallTableServer(VexClient& client, const CallRoute& route, Request* request,
   return CallFileServer(client, route, *request, reply);
 }
 
+// The same for a change that can't be made twice.
+template <typename RequestMsg, typename ReplyMsg>
+class TableChangeOp : public FileServerOp {
+ public:
+  TableChangeOp(const CallRoute& r, const RequestMsg& request) : route_(r), request_(request) {}
+
+  ReplyMsg reply;
+  // It failed, but an earlier try may have succeeded whose answer was lost.
+  bool isUnsure = false;
+
+ protected:
+  int Prepare(VexClient& client) override {
+    route = route_;
+    RequestMsg& request = Messages<RequestMsg, ReplyMsg>();
+    request = request_;
+    return request.has_creds() ? 0 : client.AddCredentials(request.mutable_creds());
+  }
+  int Finish(VexClient&, int err) override {
+    isUnsure = err && mayBeDone();
+    reply.Swap(&Reply<ReplyMsg>());
+    return err;
+  }
+
+ private:
+  const CallRoute route_;
+  const RequestMsg& request_;
+};
+
 }  // namespace vexa::fs
