@@ -69,6 +69,8 @@ struct GroupStream : std::enable_shared_from_this<GroupStream> {
   std::map<std::string_view, GroupTopic> topics;  // by their own names, which the entries have
   std::set<std::string> left;  // of which the server doesn't know yet that they aren't wanted
   bool wantsAll = false;       // to be told of all topics anew
+  // Under way for partitions that the consumer has given back. The server hears of that afterwards.
+  size_t numLastCommits = 0;
 
   OndrelStreamRef stream;     // as it was when the server answered last
   HeartbeatTargetRef target;  // null: not known yet

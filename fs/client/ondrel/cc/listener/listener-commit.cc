@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/client/ondrel/cc/listener/groupstream.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/common/clock.h"
@@ -41,7 +42,7 @@ struct ListenerImpl::Commit {
   std::vector<CommitPart> parts = {};
   size_t numBefore = 0;  // parts that wait; guarded by the consumer's lock
   bool isAccepted = false;
-  bool isLast = false;  // of partitions that go: see numLastCommits_
+  std::shared_ptr<GroupStream> givenBackTo = {};  // whose server hears of it afterwards
   int err = 0;
 };
 
@@ -199,7 +200,7 @@ void ListenerImpl::RunCommit(const CommitRef& commit) {
       StartCommit(next);
     }
   }
-  if (commit->isLast && --numLastCommits_ == 0) commitCv_.NotifyAll();
+  if (commit->givenBackTo && --commit->givenBackTo->numLastCommits == 0) commitCv_.NotifyAll();
   if (!commit->isSync) {
     endedCommits_.push_back(commit);
   } else if (--numCommits_ == 0) {
@@ -278,7 +279,8 @@ void ListenerImpl::CommitStart(FeedBuffer* feed) {
   if (!commit->parts.empty()) Accept(commit);
 }
 
-// Partitions are about to go: whoever gets them next goes on behind what was read here.
+// Partitions of one topic are about to go: whoever gets them next goes on behind what was read
+// here.
 void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
   if (!config_.autoCommitEnabled_) return;
   const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
@@ -288,8 +290,11 @@ void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
     if (FeedBuffer* const feed = FindFeed(*info)) AddPosition(commit.get(), feed);
   }
   if (commit->parts.empty()) return;
-  commit->isLast = true;
-  ++numLastCommits_;
+  const auto stream = groupStreams_.find(feeds.front()->streamName());
+  if (stream != groupStreams_.end()) {
+    commit->givenBackTo = stream->second;
+    ++stream->second->numLastCommits;
+  }
   Accept(commit);
 }
 
