@@ -34,6 +34,11 @@ void RealSleepMs(int64_t ms) {
 
 int64_t MonoNs() { return ReadClock(CLOCK_MONOTONIC) + offsetNs.load(std::memory_order_relaxed); }
 
+int64_t MonoMsIn(int64_t ms) {
+  constexpr int64_t kNever = int64_t{1} << 50;
+  return MonoMs() + std::clamp<int64_t>(ms, 0, kNever);
+}
+
 int64_t WallNs() { return ReadClock(CLOCK_REALTIME) + offsetNs.load(std::memory_order_relaxed); }
 
 int64_t WaitSliceMs(int64_t ms) {
@@ -93,7 +98,5 @@ bool CondVar::WaitUntil(Mutex& m, int64_t deadlineMs) {
   pthread_cond_timedwait(&c_, &m.m_, &until);
   return clk::MonoMs() < deadlineMs;
 }
-
-bool CondVar::WaitFor(Mutex& m, int64_t ms) { return WaitUntil(m, clk::MonoMs() + ms); }
 
 }  // namespace vexa::fs

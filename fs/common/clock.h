@@ -1,5 +1,5 @@
 // The one door to time. Everything in the library that reads a clock, sleeps or waits with a
-// limit does it through here (timed waits on a condition: CondVar::WaitFor), so that a test
+// limit does it through here (timed waits on a condition: CondVar::WaitUntil), so that a test
 // can let ninety seconds of back-off pass at once.
 #pragma once
 
@@ -10,6 +10,9 @@ namespace vexa::fs::clk {
 // Never set back; for deadlines and durations.
 int64_t MonoNs();
 inline int64_t MonoMs() { return MonoNs() / 1000000; }
+// What it will be in `ms`; now, when that is below 0. For some programs the largest number means
+// never.
+int64_t MonoMsIn(int64_t ms);
 
 // Time since 1970; for time stamps that others see.
 int64_t WallNs();

@@ -105,8 +105,6 @@ class CondVar {
   // Waits until notified or until clk::MonoMs() reaches `deadlineMs`. May return early, as
   // any wait may: test the condition in a loop. False once the deadline has passed.
   bool WaitUntil(Mutex& m, int64_t deadlineMs) VEXA_REQUIRES(m);
-  // The same with a time from now on.
-  bool WaitFor(Mutex& m, int64_t ms) VEXA_REQUIRES(m);
   void NotifyOne() { pthread_cond_signal(&c_); }
   void NotifyAll() { pthread_cond_broadcast(&c_); }
 

@@ -88,9 +88,8 @@ Pool::Idle* Pool::SubmitLocked(GlobalDispatchWA* step) {
 }
 
 void Pool::SubmitAfter(int64_t ms, GlobalDispatchWA* step) {
-  constexpr int64_t kForEver = int64_t{1} << 50;  // for some programs the largest number means that
   MutexLock lock(mtx_);
-  step->dueMs = clk::MonoMs() + std::clamp<int64_t>(ms, 0, kForEver);
+  step->dueMs = clk::MonoMsIn(ms);
   timers_.InsertByDue(step);
   Watch(step->dueMs + 1);
 }

@@ -31,7 +31,6 @@ DispatchThreaded& Queue(int instance, int qid) {
 // What a thread has to give back when it ends.
 struct Binding {
   DispatchThreaded* queue = nullptr;
-  uintptr_t lowStack = 0;  // below this address three quarters of the stack are in use
 
   void Release() {
     if (queue) queue->Disown();
@@ -44,16 +43,6 @@ thread_local Binding binding;
 DispatchThreaded& MyQueue() {
   if (!binding.queue) Broken("a thread that serves no queue:", gettid());
   return *binding.queue;
-}
-
-uintptr_t LowStackMark() {
-  pthread_attr_t attr;
-  if (pthread_getattr_np(pthread_self(), &attr) != 0) return 0;
-  void* base = nullptr;
-  size_t size = 0;
-  pthread_attr_getstack(&attr, &base, &size);
-  pthread_attr_destroy(&attr);
-  return reinterpret_cast<uintptr_t>(base) + size / 4;
 }
 
 void Fill(GlobalDispatchWA* wa, DispatchCallback cb, void* arg, int err, CodeLine at) {
@@ -98,7 +87,6 @@ bool GlobalDispatch::SetMyCpuQid(int qid, int instance) {
   if (qid != CpuQ_None && !queue->Own(tid)) return false;
   if (binding.queue != queue) binding.Release();
   if (qid != CpuQ_None) binding.queue = queue;
-  binding.lowStack = LowStackMark();
   const uint64_t value = static_cast<uint64_t>(instance) << 32 | static_cast<uint64_t>(qid);
   if (pthread_setspecific(*CpuQKey, reinterpret_cast<void*>(value)) != 0) {
     Broken("cannot bind the thread to queue", qid);
@@ -139,7 +127,7 @@ void GlobalDispatch::AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int e
                               GlobalDispatchWA* wa, CodeLine at) {
   Fill(wa, cb, arg, err, at);
   if (binding.queue) {
-    wa->dueMs = clk::MonoMs() + static_cast<int64_t>(ms);
+    wa->dueMs = clk::MonoMsIn(static_cast<int64_t>(ms));
     binding.queue->AddTimer(wa);
   } else {
     WorkerPool::RunAfter(static_cast<int64_t>(ms), wa);
@@ -172,10 +160,6 @@ int GlobalDispatch::ServerQid(int serverIndex) {
 int GlobalDispatch::ServerIndex(int qid) {
   if (qid == CpuQ_Rpc) return 0;
   return qid >= CpuQ_Rpc1 && qid <= CpuQ_Rpc3 ? qid - CpuQ_Rpc1 + 1 : -1;
-}
-
-bool GlobalDispatch::StackRunsLow() {
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < binding.lowStack;
 }
 
 int GlobalDispatch::GetDispatchHistory(int qid, DispatchCallback* out, int capacity) {

@@ -116,10 +116,6 @@ class GlobalDispatch {
   static int ServerQid(int serverIndex);
   static int ServerIndex(int qid);
 
-  // True when three quarters of the calling thread's stack are used up: a step that calls the
-  // next one directly should then post it instead.
-  static bool StackRunsLow();
-
   // The callbacks that were started last on a queue of the caller's instance, oldest first, at
   // most eight. For diagnosis: the queue goes on meanwhile.
   static int GetDispatchHistory(int qid, DispatchCallback* out, int capacity);

@@ -76,7 +76,6 @@ class FrameReader {
   bool AcceptReplyHeader();
   void HandleRequest(const uint8_t* body, uint32_t dataLen);
   void HandleReply(const uint8_t* body);
-  int ParseReply(const RpcWorkArea& wa, const uint8_t* msg, int len);
   void RejectUnopened();
 
   // ---- rpcserver-open.cc

@@ -182,8 +182,7 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   if (sealed && info.withTicket && ticketAndKeyToUse_) {
     ticket = &ticketAndKeyToUse_->encryptedticket();
   }
-  uint64_t dataLen = 0;
-  for (int i = 0; i < iovlen; ++i) dataLen += iov[i].iov_len;
+  const uint64_t dataLen = TotalLength(iov, iovlen);
 
   FramePrefix prefix;
   prefix.sealed = sealed;

@@ -28,8 +28,9 @@ FrameReader* ReaderWithDataOf(const RpcCallContext& context) {
   return reader && reader->HoldsDataOf(&context) ? reader : nullptr;
 }
 
-// Ends a transfer over RDMA, which has no thread of ours, on the queue that asked for it.
-void RdmaDone(void* arg, int err) {
+// Ends, on the queue that asked for it, what the server thread has no part in: transfers over RDMA,
+// and data that is here already.
+void EndOnCallersQueue(void* arg, int err) {
   auto* const wa = static_cast<RpcWorkArea*>(arg);
   GlobalDispatch::ExecuteAtInstance(wa->callBinding->iid_, wa->srcCpuQid, wa->doneCB, wa->cbarg,
                                     err, &wa->globalWA);
@@ -104,9 +105,9 @@ void RpcBinding::SendONCReply(RpcCallContext* context, const iovec* iov, int iov
     void* const call = context->rdmaWA;
     context->Free();
     if (g_RdmaHelper->OncSendRdmaReplyFunc) {
-      g_RdmaHelper->OncSendRdmaReplyFunc(call, iov, iovlen, &RdmaDone, wa);
+      g_RdmaHelper->OncSendRdmaReplyFunc(call, iov, iovlen, &EndOnCallersQueue, wa);
     } else {
-      RdmaDone(wa, EOPNOTSUPP);
+      EndOnCallersQueue(wa, EOPNOTSUPP);
     }
     return;
   }
@@ -136,39 +137,37 @@ void RpcBinding::GetData(RpcCallContext* context, iovec* iov, int iovlen, Dispat
 
   if (context->state == RpcCallContext::WaitingForRdmaDataRead) {
     if (iovlen == 0) {
-      RdmaDone(wa, 0);
+      EndOnCallersQueue(wa, 0);
     } else if (iovlen != remoteIovLen) {
-      RdmaDone(wa, EINVAL);
+      EndOnCallersQueue(wa, EINVAL);
     } else if (!g_RdmaHelper->RdmaReadFunc) {
-      RdmaDone(wa, EOPNOTSUPP);
+      EndOnCallersQueue(wa, EOPNOTSUPP);
     } else {
-      g_RdmaHelper->RdmaReadFunc(context->conn, iovlen, iov, remoteIov, &RdmaDone, wa);
+      g_RdmaHelper->RdmaReadFunc(context->conn, iovlen, iov, remoteIov, &EndOnCallersQueue, wa);
     }
     return;
   }
   if (isRdmaOnc_) {
     if (g_RdmaHelper->OncSendRdmaReadFunc) {
-      g_RdmaHelper->OncSendRdmaReadFunc(context->rdmaWA, iov, iovlen, &RdmaDone, wa);
+      g_RdmaHelper->OncSendRdmaReadFunc(context->rdmaWA, iov, iovlen, &EndOnCallersQueue, wa);
     } else {
-      RdmaDone(wa, EOPNOTSUPP);
+      EndOnCallersQueue(wa, EOPNOTSUPP);
     }
     return;
   }
 
-  uint64_t room = 0;
-  for (int i = 0; i < iovlen; ++i) room += iov[i].iov_len;
-  if (room < context->dataLen) {
-    RdmaDone(wa, EPROTO);
+  if (TotalLength(iov, iovlen) < context->dataLen) {
+    EndOnCallersQueue(wa, EPROTO);
   } else if (context->state == RpcCallContext::HaveRequest) {
     // It came in one piece with the message.
     wa->in.Copy(context->decryptedMsg + context->decryptedMsgLen, context->dataLen);
-    RdmaDone(wa, 0);
+    EndOnCallersQueue(wa, 0);
   } else if (const RpcWorkArea* const caller = context->localWA) {
     const RpcMessage& request = caller->call.request;
     for (int i = 0; i < request.iovlen; ++i) {
       wa->in.Copy(static_cast<const uint8_t*>(request.iov[i].iov_base), request.iov[i].iov_len);
     }
-    RdmaDone(wa, 0);
+    EndOnCallersQueue(wa, 0);
   } else {
     const auto start = [](void* arg, int) {
       auto* const wa = static_cast<RpcWorkArea*>(arg);

@@ -152,8 +152,6 @@ class UsedIds {
 
 class RpcBinding {
  public:
-  using Connection = RpcConnection;
-
   static constexpr int MaxIps = 16;
   static constexpr int MaxLines = 10;
   static constexpr int SessionKeyRenewalTimeSecs = 3300;

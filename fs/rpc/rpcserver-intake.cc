@@ -453,7 +453,7 @@ void FrameReader::HandleReply(const uint8_t* body) {
     return;
   }
 
-  int err = isRejection ? ENOSYS : ParseReply(*wa, msg, len);
+  int err = isRejection ? ENOSYS : wa->call.TakeReply(msg, static_cast<size_t>(len));
   if (!err) err = wa->PrepareData(left_, hdr_.hasrdmapayload());
   if (err || left_ == 0) {
     rbi.CallAllCBs(wa, err);
@@ -461,16 +461,6 @@ void FrameReader::HandleReply(const uint8_t* body) {
   }
   wa->state = RpcWorkArea::InDataRead;
   conn->reading_ = wa;
-}
-
-int FrameReader::ParseReply(const RpcWorkArea& wa, const uint8_t* msg, int len) {
-  const RpcCall& call = wa.call;
-  if (call.rawReply) {
-    call.rawReply(call.rawReplyArg, static_cast<uint32_t>(len), msg);
-    return 0;
-  }
-  if (!call.reply) return 0;
-  return call.reply->ParsePartialFromArray(msg, len) && call.reply->IsInitialized() ? 0 : EPROTO;
 }
 
 }  // namespace vexa::fs

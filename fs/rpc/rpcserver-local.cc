@@ -14,19 +14,14 @@
 namespace vexa::fs {
 namespace {
 
-uint64_t TotalLength(const iovec* iov, int iovlen) {
-  uint64_t total = 0;
-  for (int i = 0; i < iovlen; ++i) total += iov[i].iov_len;
-  return total;
-}
-
 // Makes the caller's request the context's message. Data behind a message stays in his buffers.
-int CopyRequest(const RpcMessage& request, RpcCallContext* context) {
+// False when no frame could carry it either.
+bool CopyRequest(const RpcMessage& request, RpcCallContext* context) {
   const uint64_t dataLen = TotalLength(request.iov, request.iovlen);
   const uint64_t len = request.msg ? request.msg->ByteSizeLong() : dataLen;
   if (len > MaxMsgLenExtended - (request.msg ? 1 : 0)) {
     RPCLOG(0, "localrpc: msglen %llu too large\n", static_cast<unsigned long long>(len));
-    return E2BIG;
+    return false;
   }
   uint8_t* room = context->MakeRoom(static_cast<uint32_t>(len));
   if (!request.msg) {
@@ -35,29 +30,17 @@ int CopyRequest(const RpcMessage& request, RpcCallContext* context) {
       if (part.iov_len > 0) memcpy(room, part.iov_base, part.iov_len);
       room += part.iov_len;
     }
-    return 0;
+    return true;
   }
   if (!request.msg->IsInitialized()) {
     RPCLOG(0, "localrpc: body serialize failed\n");
-    return EINVAL;
+    return false;
   }
   request.msg->SerializeWithCachedSizesToArray(room);
-  if (dataLen > UINT32_MAX) return E2BIG;
+  if (dataLen > UINT32_MAX) return false;
   context->dataLen = static_cast<uint32_t>(dataLen);
   if (dataLen > 0) context->state = RpcCallContext::WaitingForDataRead;
-  return 0;
-}
-
-int TakeReplyBytes(const RpcCall& call, const uint8_t* bytes, size_t len) {
-  if (call.rawReply) {
-    call.rawReply(call.rawReplyArg, static_cast<uint32_t>(len), bytes);
-    return 0;
-  }
-  if (!call.reply) return 0;
-  return call.reply->ParsePartialFromArray(bytes, static_cast<int>(len)) &&
-                 call.reply->IsInitialized()
-             ? 0
-             : EPROTO;
+  return true;
 }
 
 int TakeReplyMessage(const RpcCall& call, const MessageLite& msg) {
@@ -70,7 +53,7 @@ int TakeReplyMessage(const RpcCall& call, const MessageLite& msg) {
   if (len >= MaxMsgLenExtended || !msg.IsInitialized()) return EPROTO;
   Scratch bytes(len);
   msg.SerializeWithCachedSizesToArray(bytes.bytes());
-  return TakeReplyBytes(call, bytes.bytes(), len);
+  return call.TakeReply(bytes.bytes(), len);
 }
 
 }  // namespace
@@ -110,7 +93,7 @@ void RpcServer::LocalRequest(RpcWorkArea* wa) {
   wa->call.procedure &= static_cast<uint16_t>(~kNeverTimeOut);
   RpcCallContext* const context = RpcCallContext::Alloc(iid_, moduleIdx_);
   context->program = LookupProgram(wa->call.program);
-  if (!context->program || CopyRequest(wa->call.request, context) != 0) {
+  if (!context->program || !CopyRequest(wa->call.request, context)) {
     context->Free();
     rbi_.CallAllCBs(wa, ENOSYS);
     return;
@@ -135,10 +118,10 @@ void RpcServer::LocalReply(RpcCallContext* context, RpcWorkArea* replyWA) {
     err = rawWithData ? EPROTO : TakeReplyMessage(caller->call, *reply.msg);
   } else if (iovlen == 1) {
     // A lone buffer is the message.
-    err = TakeReplyBytes(caller->call, static_cast<const uint8_t*>(data->iov_base), data->iov_len);
+    err = caller->call.TakeReply(static_cast<const uint8_t*>(data->iov_base), data->iov_len);
     iovlen = 0;
   } else {
-    err = TakeReplyBytes(caller->call, nullptr, 0);
+    err = caller->call.TakeReply(nullptr, 0);
   }
   if (!err) err = caller->PrepareData(TotalLength(data, iovlen), false);
   for (int i = 0; !err && i < iovlen; ++i) {

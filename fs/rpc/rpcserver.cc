@@ -8,10 +8,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "fs/common/guid.h"
 #include "fs/common/security.h"
@@ -153,7 +153,9 @@ int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
   if (numPorts_ == MaxPorts) return -E2BIG;
   const int result = Listen(port, PT_Regular);
   if (result < 0) return result;
-  ports_[numPorts_++].store(static_cast<uint16_t>(result), std::memory_order_relaxed);
+  if (numPorts_++ == 0) {
+    listenPort_.store(static_cast<uint16_t>(result), std::memory_order_relaxed);
+  }
   StartRdma(static_cast<uint16_t>(result), rdmaPort, PT_Regular);
   return result;
 }
@@ -192,12 +194,6 @@ int RpcServer::BindToEphemeralPort() {
   if (result < 0) return -result;
   clientBindPort_ = static_cast<uint16_t>(result);
   return 0;
-}
-
-bool RpcServer::IsMyPort(uint16_t port) const {
-  return port != 0 && std::any_of(std::begin(ports_), std::end(ports_), [port](const auto& p) {
-           return p.load(std::memory_order_relaxed) == port;
-         });
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int qid) {

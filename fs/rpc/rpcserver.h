@@ -131,8 +131,7 @@ class RpcServer {
   bool isBrenn() const { return brenn_; }
   uint64_t hostId() const { return hostId_; }
   uint64_t exchangeId() const { return exchangeId_; }  // of two peers, the greater makes the keys
-  uint16_t listenPort() const { return ports_[0].load(std::memory_order_relaxed); }
-  bool IsMyPort(uint16_t port) const;  // a regular one
+  uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   uint16_t extListenPort() const { return extListenPort_; }
   uint16_t portONC() const { return portONC_; }
   uint16_t clientBindPort() const { return clientBindPort_; }  // 0: none
@@ -242,7 +241,7 @@ class RpcServer {
   uint64_t hostId_;
   uint64_t exchangeId_;
 
-  std::atomic<uint16_t> ports_[MaxPorts] = {};
+  std::atomic<uint16_t> listenPort_{0};  // the first regular one
   int numPorts_ = 0;
   uint16_t portONC_ = 0;
   uint16_t clientBindPort_ = 0;

@@ -1,11 +1,24 @@
 #include "fs/rpc/rpcworkarea.h"
 
+#include <google/protobuf/message_lite.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
 
 namespace vexa::fs {
+
+int RpcCall::TakeReply(const uint8_t* bytes, size_t len) const {
+  if (rawReply) {
+    rawReply(rawReplyArg, static_cast<uint32_t>(len), bytes);
+    return 0;
+  }
+  if (!reply) return 0;
+  return reply->ParsePartialFromArray(bytes, static_cast<int>(len)) && reply->IsInitialized()
+             ? 0
+             : EPROTO;
+}
 
 uint8_t* RpcFrame::Start(size_t headCapacity) {
   Release();
@@ -19,8 +32,7 @@ void RpcFrame::Finish(size_t headLen, const void* body, size_t bodyLen, const io
   fixed_[1] = {const_cast<void*>(body), bodyLen};
   iov_ = iov;
   numBuffers_ = 2 + iovlen;
-  total_ = headLen + bodyLen;
-  for (int i = 0; i < iovlen; ++i) total_ += iov[i].iov_len;
+  total_ = headLen + bodyLen + TotalLength(iov, iovlen);
   Rewind();
 }
 
@@ -123,9 +135,7 @@ int RpcWorkArea::PrepareData(uint64_t len, bool hasRdmaPayload) {
                       hasRdmaPayload, &iovlen, &iov);
     if (err) return err;
   }
-  uint64_t room = 0;
-  for (int i = 0; i < iovlen; ++i) room += iov[i].iov_len;
-  if (room < len) return EPROTO;
+  if (TotalLength(iov, iovlen) < len) return EPROTO;
   in = {.iov = iov, .iovlen = iovlen};
   dataRecd = len;
   return 0;

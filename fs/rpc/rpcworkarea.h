@@ -31,6 +31,13 @@ class RpcBinding;
 class RpcCallContext;
 using google::protobuf::MessageLite;
 
+// Of all buffers together.
+inline uint64_t TotalLength(const iovec* iov, int iovlen) {
+  uint64_t total = 0;
+  for (int i = 0; i < iovlen; ++i) total += iov[i].iov_len;
+  return total;
+}
+
 // What travels in one frame.
 struct RpcMessage {
   const MessageLite* msg = nullptr;
@@ -69,6 +76,10 @@ struct RpcCall {
   // the connection is closed, also when the caller has given up: with it, kNeverTimeOut is for the
   // peer only.
   std::shared_ptr<void> lent = nullptr;
+
+  // The message of the reply is there: gives it to the caller. EPROTO when it isn't what he
+  // expects.
+  int TakeReply(const uint8_t* bytes, size_t len) const;
 };
 
 // A built frame and how much of it is written. Only the head is its own: prefix, ticket, header

@@ -270,6 +270,21 @@ class GroupTest : public ConsumerTest {
     members_.erase(id);
   }
 
+  // Nobody has to read what it has; and the next producer looks at it anew.
+  void CreateReadTopic(const std::string& name) {
+    CreateTopic(name);
+    for (int32_t id = 0; id < 3; ++id) Send(name, id, 5);
+    read_ = sent_;
+    EXPECT_EQ(producer_->Close(), 0);
+    producer_ = nullptr;
+  }
+  // From three partitions to seven.
+  void Grow(const std::string& name) {
+    ChangeTopic(name, [](OndrelTopicMetaEntry* topic) {
+      for (int32_t id = 3; id < 7; ++id) topic->add_feedids(id);
+    });
+  }
+
   static Feeds Of(const Member& member) {
     std::vector<TopicFeedRef> feeds;
     EXPECT_EQ(member.consumer->GetAssignmentList(&feeds), 0);
@@ -537,18 +552,33 @@ TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
 // So is a partition that a topic gets, whoever it goes to.
 TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
-  CreateTopic("t");
-  for (int32_t id = 0; id < 3; ++id) Send("t", id, 5);
-  read_ = sent_;
-  EXPECT_EQ(producer_->Close(), 0);
-  producer_ = nullptr;
+  CreateReadTopic("t");
   Join("a");
   Join("b");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
-  ChangeTopic("t", [](OndrelTopicMetaEntry* topic) {
-    for (int32_t id = 3; id < 7; ++id) topic->add_feedids(id);
-  });
+  Grow("t");
   for (int32_t id = 3; id < 7; ++id) Send("t", id, 5);
+  EXPECT_TRUE(PollUntil([&] { return IsEven(7) && read_ == sent_; }));
+}
+
+// ... also when it was another member's who has gone without reading it.
+TEST_F(GroupTest, BeginsAtTheBeginningWhatNobodyHasBegun) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  config_.autoCommitEnabled_ = true;
+  config_.SetMetadataMaxAgeMillis(1000);
+  CreateReadTopic("t");
+  Join("a");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  HandledMember slow(&streams_, path_, "slow");
+  ASSERT_EQ(slow.Subscribe({"t"}), 0);
+  Grow("t");
+  ASSERT_EQ(slow.Beat(), 0);
+  for (int32_t id = 3; id < 7; ++id) Send("t", id, 5);
+  cluster_->Log();
+  // The other one looks at the topic again.
+  EXPECT_TRUE(PollUntil(
+      [&] { return cluster_->Requests(OndrelServerProgramId, SubscriptionAckProc).size() > 2; }));
+  ASSERT_EQ(slow.Subscribe({}, {"t"}), 0);
   EXPECT_TRUE(PollUntil([&] { return IsEven(7) && read_ == sent_; }));
 }
 

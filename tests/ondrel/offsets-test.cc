@@ -94,6 +94,10 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
     EXPECT_EQ(feeds[i].outOffset, expected[i][0]);
     EXPECT_EQ(feeds[i].outTime, expected[i][1]);
   }
+  cluster_->Inject({.program = DBServerProgramId, .procedure = ScanProc, .status = EACCES});
+  feeds = {{.feed = &other, .time = 0}};
+  EXPECT_EQ(OffsetsForTimes(streams_, 20'000, &feeds), EACCES);
+  EXPECT_EQ(feeds[0].err, EACCES);
 
   clk::TestTime time;
   time.SkipSleeps();

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <limits>
 #include <thread>
 #include <vector>
 
@@ -119,6 +120,9 @@ TEST(Dispatch, TimersRunByDueTimeAndNotBefore) {
     const int64_t start = clk::MonoMs();
     const int delays[] = {50000, 90000, 10000, 50000, 0};
     EXPECT_EQ(-1, GlobalDispatch::TimeTillFirstEvent());
+    static GlobalDispatchWA never;
+    const auto ran = [](void*, int) { ADD_FAILURE() << "not in this life"; };
+    GlobalDispatch::AddTimed(std::numeric_limits<int64_t>::max(), ran, nullptr, 0, &never);
     for (Step& s : steps) GlobalDispatch::AddTimed(delays[s.number], Step::Run, &s, 0, &s.wa);
     EXPECT_EQ(1, GlobalDispatch::TimeTillFirstEvent());
     while (log.empty()) GlobalDispatch::Dispatch(false);

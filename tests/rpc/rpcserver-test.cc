@@ -165,10 +165,9 @@ TEST(RpcServer, ListensOnUpToFourPorts) {
   ASSERT_GT(port, 0);
   EXPECT_EQ(port, server.listenPort());
   EXPECT_EQ(-EADDRINUSE, server.ListenOn(static_cast<uint16_t>(port)));
-  for (int i = 0; i < 3; ++i)
-    EXPECT_TRUE(server.IsMyPort(static_cast<uint16_t>(server.ListenOn(0))));
+  for (int i = 0; i < 3; ++i) EXPECT_GT(server.ListenOn(0), 0);
   EXPECT_EQ(-E2BIG, server.ListenOn(0));
-  EXPECT_FALSE(server.IsMyPort(0));
+  EXPECT_EQ(port, server.listenPort());
 
   ASSERT_EQ(0, server.BindToEphemeralPort());
   EXPECT_GT(server.clientBindPort(), 0);

@@ -49,8 +49,6 @@ class DocumentParser {
   // whose times are relative to `parentTs`. After an error, elements that were cut short are
   // missing, but maps and arrays hold what was read of them.
   uint32_t ParseDocBody(Document* doc, const TimeAndUniq& rowTs, const TimeAndUniq& parentTs);
-  // Were there delete markers in what was read so far?
-  bool HasDeletes() const { return hasDeletes_; }
 
  private:
   friend class Document;
@@ -66,7 +64,7 @@ class DocumentParser {
   const uint32_t numCallbacks_;
   TimeAndUniq rowTs_;
   uint32_t depth_ = 0;
-  bool hasDeletes_ = false;
+  bool hasDeletes_ = false;  // delete markers in what was read so far
   bool quiet_ = false;
 };
 

@@ -31,12 +31,6 @@ uint32_t OncGetRdmaLKey(const RdmaQpContext& qp, const void* address, uint64_t l
   return 0;
 }
 
-uint64_t TotalLength(const iovec* iov, int count) {
-  uint64_t sum = 0;
-  for (int i = 0; i < count; ++i) sum += iov[i].iov_len;
-  return sum;
-}
-
 // Calls are taken and given back on queue 28 of any instance.
 Mutex callMtx;
 Slab<OncRdmaCall>& Pool() VEXA_REQUIRES(callMtx) {

@@ -109,7 +109,6 @@ TEST(WASlab, KeepsAFewAndReportsThoseInUse) {
   EXPECT_EQ(again, wa[1]);
   EXPECT_EQ(again->uses, 1);
   slab.Free(again);
-  EXPECT_EQ(slab.totalAllocCount(), 5u);
 }
 
 struct Handle : ClientAsyncHandle {

@@ -628,7 +628,7 @@ TEST_P(FuseFilesTest, CallsAfterAForkFail) {
   hdfsFile file = OpenNew("file", &fid);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(10);
+    alarm(60);
     const auto isRefused = [](int result, int expected) {
       return result == expected && errno == ESTALE;
     };

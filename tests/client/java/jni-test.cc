@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/security.h"
 #include "fs/proto/common.pb.h"
@@ -290,15 +291,13 @@ TEST_F(JniTest, Conversions) {
   TakeBack(next);
   EXPECT_FALSE(createInodeAttr(env_, {}));
 
-  const jobject status = createFileTierStatus(env_, {.tierOpStatus = 1,
+  const jobject status = createFileTierStatus(env_, {.status = zuve::FileTierOpStatus{1},
                                                      .gateway = "gw",
-                                                     .shaHigh = ~0ull,
-                                                     .shaLow = 2,
-                                                     .uniq = 3,
+                                                     .opcode = 7,
+                                                     .job = {.shaHigh = -1, .shaLow = 2, .uniq = 3},
                                                      .completedFids = 4,
                                                      .failedFids = 5,
-                                                     .totalFids = 6,
-                                                     .retOpcode = 7});
+                                                     .totalFids = 6});
   ASSERT_TRUE(status);
   EXPECT_EQ(Text(status, "text"), "1 gw ffffffffffffffff 2 3 null 4 5 6 7");
 }

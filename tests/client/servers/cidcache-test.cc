@@ -167,7 +167,8 @@ TEST(ShouldRemoveEntry, WhenNobodyIsLeftToAsk) {
 struct World {
   struct Container {
     std::vector<int> servers;
-    int master = 0;  // 0: none
+    int master = 0;      // 0: none
+    int snapshotOf = 0;  // the same, a volume
     int asked = 0;
     int asking = 0;
   };
@@ -247,6 +248,10 @@ class TestCache : public CidCache {
  private:
   static void Describe(const World::Container& c, zuve::ContainerInfo* info) {
     info->set_volumeid(7);
+    if (c.snapshotOf) {
+      info->set_snapshotid(1);
+      info->set_rwvolumeid(c.snapshotOf);
+    }
     for (const int id : c.servers) FillServer(id, info->add_aservers());
     if (c.master) FillServer(c.master, info->mutable_mserver());
   }
@@ -317,6 +322,18 @@ TEST_F(CidCacheTest, AnswersWithoutServersAreErrors) {
   EXPECT_FALSE(cache.AddContainerInfo(7, info, {}));
   world.containers[7] = {.servers = {2}};
   EXPECT_EQ(cache.ServerFor(7), 2);
+}
+
+TEST_F(CidCacheTest, SnapshotsBelongToTheirVolume) {
+  world.containers[8] = world.containers[9] = {.servers = {1}, .master = 1, .snapshotOf = 5};
+  EXPECT_EQ(cache.ServerFor(8), 1);
+  // This location comes from somebody who doesn't know the volume.
+  EXPECT_TRUE(cache.AddEntriesForCid(9, {IpAddr(INADDR_LOOPBACK)}, {kFirstPort + 1}, "test"));
+  for (const uint32_t cid : {8, 9}) {
+    int err = -1;
+    EXPECT_EQ(cache.GetVolIdForCid(cid, &err), 5u) << cid;
+    EXPECT_EQ(err, 0);
+  }
 }
 
 // While the ZUVE is asked, another reply brings the location, but not the master.

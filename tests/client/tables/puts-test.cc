@@ -248,7 +248,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   // Nobody waits for the row: the next who puts is told, and whoever flushes in between.
   refuse();
   EXPECT_EQ(Put("a", "3"), 0);
-  EXPECT_EQ(puts().FlushRange("a"), 0);
+  puts().FlushRange("a");
   EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
   EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
   EXPECT_EQ(PutNow("a", "4"), EIO);
@@ -259,7 +259,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
     refuse();
     PutBatch batch;
     EXPECT_EQ(Put("a", "6", &batch), 0);
-    EXPECT_EQ(puts().FlushRange("a"), 0);
+    puts().FlushRange("a");
     EXPECT_EQ(table.flushError(), 0);
   }
   EXPECT_EQ(table.TakeFlushError(), EACCES);
@@ -282,7 +282,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
       {.program = DBServerProgramId, .procedure = PutProc, .body = none.SerializeAsString()});
   EXPECT_EQ(PutNow("a", "9"), -EINVAL);
 
-  EXPECT_EQ(puts().PutRowMut("a", {}, {}, nullptr), 0);
+  EXPECT_EQ(puts().PutRowMut({}, 0, nullptr), 0);
   TestPut large("a", "x", TYPE_PUT_ROW);
   EXPECT_EQ(puts().PutRow(&large, INT32_MAX, nullptr), E2BIG);
   EXPECT_EQ(Stored(), (Model{{"a", "9"}, {"b", "7"}}));  // the servers took these all the same

@@ -283,6 +283,10 @@ TEST_F(TablesTest, ShowTheirFamilies) {
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked);
   EXPECT_EQ(cache.GetFamily("g", &schema, &found), ENOENT);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked + 1);
+  // Whoever hears that there is none wouldn't try again.
+  cache.Forget();
+  cluster_->Inject({.procedure = ColumnFamilyScanProc, .status = EACCES});
+  EXPECT_EQ(cache.GetFamily("f", &schema, &found), EACCES);
 
   EXPECT_EQ(DeleteColumnFamily(*client_, inode->primaryFid(), "f"), 0);
   EXPECT_EQ(cache.Get()->FindFamily("f"), nullptr);

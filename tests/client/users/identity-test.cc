@@ -5,11 +5,13 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/clock.h"
@@ -141,10 +143,9 @@ TEST_F(IdentityTest, TicketDecidesOnSecureClusters) {
   EXPECT_EQ(creds.uid(), 600u);
   EXPECT_FALSE(creds.has_encryptedimpersonationmsg());
 
-  for (const int gid : {30, 10, 20}) ticket.add_impersonatedgids(gid);
+  ticket.add_impersonatedgids(10);
   Install(ticket);
   ASSERT_EQ(client.UpdateCredentials(), 0);
-  EXPECT_EQ(client.identity()->impersonatedGids, Gids({10, 20, 30}));
   EXPECT_EQ(client.AddCredentials(&creds), ENOENT);  // nothing proves that it may
   ActAs proven(User({.uid = 600, .gids = {60}, .encryptedImpersonationMsg = "proof"}));
   ASSERT_EQ(client.AddCredentials(&creds), 0);
@@ -203,6 +204,32 @@ TEST_F(IdentityTest, UserOfAFace) {
   EXPECT_EQ(ThreadUser(), nullptr);
 }
 
+// Others mustn't get the rights of the client's own user instead.
+TEST_F(IdentityTest, RightToActForOthersGoesWithTheTicket) {
+  TicketAndKey ticket = Ticket(500, {50});
+  ticket.set_canuserimpersonate(true);
+  Install(ticket);
+  VexClient client({.clusterName = "sealed"});
+  ASSERT_EQ(client.UpdateCredentials(), 0);
+  ticket.set_canuserimpersonate(false);
+  Install(ticket);
+  ASSERT_EQ(client.UpdateCredentials(), 0);
+
+  const ActAs nobody(nullptr);
+  UserRecord user;
+  user.uid = 600;
+  CredentialsMsg creds;
+  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), 0);
+  EXPECT_EQ(client.AddCredentials(&creds), EACCES);
+  EXPECT_EQ(apiCommonSetThreadUser(&client, nullptr), 0);
+  EXPECT_EQ(client.AddCredentials(&creds), 0);
+
+  EXPECT_FALSE(GetFSFromClient(&client, "daemon", ~0u));
+  EXPECT_EQ(errno, EACCES);
+  const std::unique_ptr<hdfs_internal> own(GetFSFromClient(&client, "user500", ~0u));
+  EXPECT_TRUE(own);
+}
+
 // Requests never see a mixture of two tickets.
 TEST_F(IdentityTest, RefreshDuringRequests) {
   const Gids many[] = {Gids(100, 1), Gids(3, 2)};
@@ -241,7 +268,7 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   {
     VexClient client({.clusterName = "open"});
     EXPECT_TRUE(client.UserValidForOperation(1, "daemon"));  // nobody wants a check
-    EXPECT_FALSE(client.identity()->impersonationEnabled);
+    EXPECT_FALSE(client.identity()->impersonationEnabled());
   }
   setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
   clk::TestTime time;

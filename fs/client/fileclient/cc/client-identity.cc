@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 
@@ -83,8 +82,7 @@ bool ListedAsProxy(const std::string& userName) {
 void CheckImpersonation(ClientIdentity* self) {
   // Without the setting nobody asks who may act for whom, and the process's user does it all.
   self->performImpersonationCheck = getenv("VEXA_IMPERSONATION_ENABLED") != nullptr;
-  self->impersonationEnabled =
-      self->performImpersonationCheck && ListedAsProxy(self->user->userName);
+  self->SetImpersonation(self->performImpersonationCheck && ListedAsProxy(self->user->userName));
 }
 
 std::shared_ptr<ClientIdentity> ProcessIdentity() {
@@ -118,7 +116,7 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
 // Without the right to act for others, a ticket serves nobody but its own user. They would get his
 // rights: by a link into a cluster where he has fewer, or when a new ticket has lost the right.
 static bool MayActForOthers(const VexClient& client, const ClientIdentity& self) {
-  return !client.securityEnabled() || self.impersonationEnabled;
+  return !client.securityEnabled() || self.impersonationEnabled();
 }
 
 int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
@@ -218,7 +216,7 @@ int VexClient::FindUser(const char* name, Identity* user) {
     *user = *self->user;
     return 0;
   }
-  if (!resolveUserAtZUVE() && !self->impersonationEnabled) return GetGidsForUser(name, 0, user);
+  if (!resolveUserAtZUVE() && !self->impersonationEnabled()) return GetGidsForUser(name, 0, user);
   UserInfo info;
   const int err = GetUserInfoFromZUVE(*this, name, 0, &user->uid, &info);
   if (err) {
@@ -234,7 +232,7 @@ bool VexClient::resolveUserAtZUVE() {
   if (forceLocalResolution.load(std::memory_order_relaxed)) return false;
   if (!securityEnabled_) return clientInitParams->resolveUserAtServer;
   const ClientIdentityRef self = identity();
-  return self->impersonationEnabled && !self->isTenant;
+  return self->impersonationEnabled() && !self->isTenant;
 }
 
 int VexClient::GetUserCreds(const char* username, const char* groupname, uint32_t* uid,
@@ -266,19 +264,17 @@ bool VexClient::UserValidForOperation(uint32_t uid, const std::string& userName)
     if (isOld) {
       auto checked = std::make_shared<ClientIdentity>(*self);
       CheckImpersonation(checked.get());
-      checked->impersonationRevoked = !checked->impersonationEnabled &&
-                                      (self->impersonationEnabled || self->impersonationRevoked);
       self = checked;
       SetIdentity(self);
     }
   }
-  if (!self->impersonationEnabled) {
+  if (!self->impersonationEnabled()) {
     TRACE(Client, ERROR,
           "User %u is attempting to impersonate user %u but impersonation is not enabled for %u.  "
           "Check your configuration to ensure that impersonation is enabled for %u",
           self->user->uid, uid, self->user->uid, self->user->uid);
   }
-  return self->impersonationEnabled;
+  return self->impersonationEnabled();
 }
 
 int VexClient::UpdateCredentials() {
@@ -304,15 +300,10 @@ int VexClient::UpdateCredentials() {
   }
   self->user = user;
   self->ticketUserName = creds.username();
-  self->impersonationEnabled = keyForZuve_ == ServerKeyType::ZuveKey || ticket.canuserimpersonate();
-  const auto sorted = [](const auto& ids) {
-    std::vector<uint32_t> list(ids.begin(), ids.end());
-    std::sort(list.begin(), list.end());
-    return list;
-  };
-  self->impersonatedUids = sorted(ticket.impersonateduids());
-  self->impersonatedGids = sorted(ticket.impersonatedgids());
-  self->scopedImpersonation = !self->impersonatedUids.empty() || !self->impersonatedGids.empty();
+  self->impersonation = former->impersonation;
+  self->SetImpersonation(keyForZuve_ == ServerKeyType::ZuveKey || ticket.canuserimpersonate());
+  self->scopedImpersonation =
+      !ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty();
   self->isTenant = ticket.istenant();
   if (!user->userName.empty()) apiCommonSetIdName(user->uid, user->userName);
   TRACE(Client, DEBUG, "Default uid,username set to secure uid = %u, %s", user->uid,

@@ -123,7 +123,6 @@ int VexClient::Init() {
 
 int VexClient::FindClusterRoot() {
   const BindingOptions bindings = {.clusterName = options_.clusterName,
-                                   .clientClass = clientClass(),
                                    .useSingleBrennPort = options_.useSingleBrennPort,
                                    .numRpcThreads = RpcThr::numRpcThrServers()};
   cidCache_->Init(bindings);

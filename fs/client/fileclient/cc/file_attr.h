@@ -38,6 +38,9 @@ enum BitMask : uint32_t {
   CompositePolicyIdBit = 0x10000,
 };
 
+// The first 64 KiB of a file are a piece of their own: most files keep them with their own id.
+constexpr uint64_t kFirstPiece = 65536;
+
 struct VexClntFileAttr {
   bool valid = false;  // filled from a server's reply,
   int64_t asOfNs = 0;  // to a request that began then (clk::MonoNs)
@@ -66,7 +69,7 @@ struct VexClntFileAttr {
   bool hasAce = false;
   bool wireSecurityEnabled = false;  // data must be encrypted on its way
   bool diskFlushEnabled = false;
-  bool dataInPrimaryFid = true;    // the first 64 KiB lie with the file's own id
+  bool dataInPrimaryFid = true;    // the first piece lies with the file's own id
   bool atimeUpdateNeeded = false;  // the server's access time is out of date
   bool audit = false;
 

@@ -10,8 +10,6 @@
 namespace vexa::fs {
 namespace {
 
-constexpr uint64_t kBytesInPrimary = 65536;  // of a file whose first bytes lie with its own id
-
 const std::shared_ptr<const std::string>& NoName() {
   static const auto& name = *new std::shared_ptr<const std::string>(new std::string);
   return name;
@@ -194,8 +192,8 @@ int Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t*
     *count = 1 + separate;
     return 0;
   }
-  const bool leavesPrimary = fattr_.chunkSize > kBytesInPrimary && usePrimaryFid &&
-                             start < kBytesInPrimary && end >= kBytesInPrimary;
+  const bool leavesPrimary =
+      fattr_.chunkSize > kFirstPiece && usePrimaryFid && start < kFirstPiece && end >= kFirstPiece;
   *count = (end - start) / fattr_.chunkSize + (leavesPrimary ? 1 : separate) + 1;
   return 0;
 }

@@ -162,8 +162,8 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileA
   MutexLock lock(shard.mutex);
   std::unique_ptr<Inode>* const found = shard.Find(fid);
   if (!found) return false;
-  const bool isOpen = (*found)->ref_.load(std::memory_order_relaxed) != 0;
-  return (*found)->UsableAttrs(isOpen && !isFuse, attr);
+  const bool isInUse = (*found)->ref_.load(std::memory_order_relaxed) != 0;
+  return (*found)->UsableAttrs(isInUse && !isFuse, attr);
 }
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {

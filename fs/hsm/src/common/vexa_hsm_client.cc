@@ -14,6 +14,7 @@
 #include "fs/hsm/src/common/module.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "fs/hsm/src/common/p11utils.h"
+#include "fs/hsm/src/common/text.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs::hsm {
@@ -136,7 +137,7 @@ int VexaHSMClient::getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBu
   if (!config_) return ENOTSUP;
   HSM_LOG(kHsmInfo, "Obtained core KEK UUID %s from %s store configuration",
           config_->_coreKekUUID.c_str(), source_ == HSM_KEY_SRC_KMIP ? "KMIP" : "file");
-  std::string kek;
+  Secret kek;
   if (const int err = getCoreKek(&kek)) return err;
 
   const std::string name = getHSMKeyTypeString(type);
@@ -157,7 +158,6 @@ int VexaHSMClient::getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBu
     explicit_bzero(keyBuffer, kKeyLength);
     err = EIO;
   }
-  explicit_bzero(kek.data(), kek.size());
   if (err) return err;
   HSM_LOG(kHsmInfo, "Successfully obtained %s key (length %u)", name.c_str(), length);
   *keyBufferLength = length;

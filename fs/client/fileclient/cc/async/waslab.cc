@@ -38,11 +38,6 @@ void BaseWASlab::Report(std::vector<LiveOp>* ops) {
   }
 }
 
-uint64_t BaseWASlab::totalAllocCount() {
-  MutexLock lock(lock_);
-  return totalAllocCount_;
-}
-
 void BaseWASlab::SetMaxFreeCount(int count) {
   MutexLock lock(lock_);
   maxFreeCount_ = count;
@@ -53,7 +48,6 @@ void BaseWASlab::Append(SlabWA* wa) {
   wa->prev = liveTail_;
   (liveTail_ ? liveTail_->next : liveHead_) = wa;
   liveTail_ = wa;
-  ++totalAllocCount_;
 }
 
 SlabWA* BaseWASlab::TakeFree() {

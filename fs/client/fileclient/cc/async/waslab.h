@@ -2,7 +2,6 @@
 // a stuck operation can be found from outside.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <type_traits>
@@ -43,7 +42,6 @@ class BaseWASlab {
   // meanwhile.
   static std::vector<LiveOp> Report();
 
-  uint64_t totalAllocCount();
   void SetMaxFreeCount(int count);
 
  protected:
@@ -64,7 +62,6 @@ class BaseWASlab {
   SlabWA* liveTail_ VEXA_GUARDED_BY(lock_) = nullptr;
   int freeCount_ VEXA_GUARDED_BY(lock_) = 0;
   int maxFreeCount_ VEXA_GUARDED_BY(lock_);
-  uint64_t totalAllocCount_ VEXA_GUARDED_BY(lock_) = 0;
 };
 
 //   static CWASlab<PReadWA> slab("pread");

@@ -20,9 +20,6 @@ namespace vexa::fs {
 
 // ---- How a file is divided, without I/O ------------------------------------------------------
 
-// The first 64 KiB are a piece of their own: most files keep them with their own id.
-constexpr uint64_t kFirstPiece = 65536;
-
 struct FileLayout {
   uint64_t chunkSize = 0;  // 0: the data isn't divided
   bool dataInPrimaryFid = true;

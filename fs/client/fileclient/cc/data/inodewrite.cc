@@ -371,17 +371,22 @@ InodeWrites::Cut::~Cut() {
   place_->Free(nullptr);
 }
 
+int FlushBuffers(const Inode& inode, uint64_t flushToPos) {
+  InodeWrites* const writes = inode.writesIfAny();
+  return writes ? writes->FlushBuffers(flushToPos) : 0;
+}
+
 // ---- By id
 
 int FlushBuffers(VexClient& client, const Fid& fid) {
   const InodeRef inode = client.itab().Lookup(fid);
-  return inode && inode->writesIfAny() ? inode->writes().FlushBuffers() : 0;
+  return inode ? FlushBuffers(*inode) : 0;
 }
 
 int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size) {
   const InodeRef inode = client.itab().Lookup(fid);
   if (!inode) return 0;
-  const int err = inode->writesIfAny() ? inode->writes().FlushBuffers(size) : 0;
+  const int err = FlushBuffers(*inode, size);
   inode->incrVersion(size);
   return err;
 }

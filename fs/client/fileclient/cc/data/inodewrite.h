@@ -143,6 +143,9 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 // times that are due. Returns the write error, if it has waited.
 int FinishFile(Inode* inode, bool flush);
 
+// As InodeWrites::FlushBuffers. Nothing to do, and 0, when nobody has written here.
+int FlushBuffers(const Inode& inode, uint64_t flushToPos = 0);
+
 // ---- By id, for callers without an open file. Nothing to do, and 0, unless it is open here -----
 
 int FlushBuffers(VexClient& client, const Fid& fid);

@@ -55,7 +55,7 @@ int64_t InodePlus::pwritev(uint64_t pos, const iovec* iov, int numIov, uint32_t 
 
 int InodePlus::flushBuffers() {
   if (!Enter()) return EBADF;
-  const int err = inode_->extension(Inode::kWrites) ? inode_->writes().FlushBuffers() : 0;
+  const int err = FlushBuffers(*inode_);
   Leave();
   return err;
 }

@@ -30,14 +30,10 @@ int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, R
   return err;
 }
 
-int Flush(Inode* inode) {
-  return inode->extension(Inode::kWrites) ? inode->writes().FlushBuffers() : 0;
-}
-
 }  // namespace
 
 int SyncFile(VexClient& client, Inode* inode) {
-  if (const int err = Flush(inode)) return err;
+  if (const int err = FlushBuffers(*inode)) return err;
   const auto sync = [&](const Fid& fid) {
     SyncFileRequest request;
     SyncFileResponse reply;

@@ -164,18 +164,7 @@ VEXA_CLIENT_NATIVE(jobject, tierOp)
                              .blocking = blocking != JNI_FALSE,
                              .verbose = verbose != JNI_FALSE,
                              .job = {.shaHigh = jshaHigh, .shaLow = jshaLow, .uniq = juniq}});
-  const auto orNull = [](const std::string& text) { return text.empty() ? nullptr : text.c_str(); };
-  const jobject status =
-      createFileTierStatus(env, {.tierOpStatus = done.status,
-                                 .gateway = orNull(done.gateway),
-                                 .shaHigh = static_cast<uint64_t>(done.job.shaHigh),
-                                 .shaLow = static_cast<uint64_t>(done.job.shaLow),
-                                 .uniq = static_cast<uint64_t>(done.job.uniq),
-                                 .message = orNull(done.message),
-                                 .completedFids = done.completedFids,
-                                 .failedFids = done.failedFids,
-                                 .totalFids = done.totalFids,
-                                 .retOpcode = done.opcode});
+  const jobject status = createFileTierStatus(env, done);
   if (!status) call.Fail(ENOMEM);
   return status;
 }

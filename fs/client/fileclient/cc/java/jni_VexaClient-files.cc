@@ -246,12 +246,6 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
 
 // ---- Writing -----------------------------------------------------------------------------------
 
-// Returns the file's write error.
-static int Flush(Inode* file, jlong flushToPos) {
-  InodeWrites* const writes = file->writesIfAny();
-  return writes ? writes->FlushBuffers(static_cast<uint64_t>(flushToPos)) : 0;
-}
-
 VEXA_CLIENT_NATIVE(jint, writeRPC)
 (JNIEnv* env, jobject, jlong handle, jlong filePtr, jobjectArray pageArray, jlong flushToPos,
  jboolean flushToServer, jobject userInfo) {
@@ -273,7 +267,7 @@ VEXA_CLIENT_NATIVE(jint, writeRPC)
     if (written < 0) return call.Fail(static_cast<int>(written));
   }
   if (run.err() || run.atNull()) return call.Fail(-EINVAL);
-  if (flushToServer) return call.Fail(Flush(file.get(), flushToPos));
+  if (flushToServer) return call.Fail(FlushBuffers(*file, static_cast<uint64_t>(flushToPos)));
   const InodeWrites* const writes = file->writesIfAny();
   return call.Fail(writes ? writes->wbufErr() : 0);
 }
@@ -283,7 +277,7 @@ VEXA_CLIENT_NATIVE(jint, flushJniBuffers)
   const std::shared_ptr<Inode> file = InodeOf(filePtr);
   const auto name = NameOf(file);
   NativeCall call(env, "flushJniBuffers", name->c_str());
-  return call.Fail(file ? Flush(file.get(), flushToPos) : EINVAL);
+  return call.Fail(file ? FlushBuffers(*file, static_cast<uint64_t>(flushToPos)) : EINVAL);
 }
 
 VEXA_CLIENT_NATIVE(jint, adviseFile)

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/mutex.h"
@@ -251,21 +252,23 @@ jobject createInodeAttr(JNIEnv* env, InodeRef file) {
   return nullptr;
 }
 
-jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status) {
+jobject createFileTierStatus(JNIEnv* env, const TierOpResult& result) {
   const JavaClasses* classes = JavaClasses::Get();
   if (!classes || !classes->fileTierStatusClass) return nullptr;
   if (!classes->fileTierStatusCtor) {
     TRACE(JniCommon, ERROR, "Could not find FileTierStatus constructor");
     return nullptr;
   }
-  const jstring gateway = status.gateway ? ToJava(env, status.gateway) : nullptr;
-  const jstring message = status.message ? ToJava(env, status.message) : nullptr;
-  const jobject result = env->NewObject(
-      classes->fileTierStatusClass, classes->fileTierStatusCtor, jint{status.tierOpStatus}, gateway,
-      static_cast<jlong>(status.shaHigh), static_cast<jlong>(status.shaLow),
-      static_cast<jlong>(status.uniq), message, jint{status.completedFids}, jint{status.failedFids},
-      jint{status.totalFids}, jint{status.retOpcode});
-  return ClearException(env) ? nullptr : result;
+  const auto textOrNull = [env](const std::string& text) {
+    return text.empty() ? nullptr : ToJava(env, text.c_str());
+  };
+  const jobject status = env->NewObject(
+      classes->fileTierStatusClass, classes->fileTierStatusCtor, static_cast<jint>(result.status),
+      textOrNull(result.gateway), static_cast<jlong>(result.job.shaHigh),
+      static_cast<jlong>(result.job.shaLow), static_cast<jlong>(result.job.uniq),
+      textOrNull(result.message), jint{result.completedFids}, jint{result.failedFids},
+      jint{result.totalFids}, jint{result.opcode});
+  return ClearException(env) ? nullptr : status;
 }
 
 }  // namespace vexa::fs

@@ -17,6 +17,7 @@
 namespace vexa::fs {
 
 class InodeRef;
+struct TierOpResult;
 
 // True when the last call of the JVM threw; the exception is gone then.
 bool ClearException(JNIEnv* env);
@@ -94,19 +95,7 @@ void TakeBack(jlong filePtr);
 // JVM has no memory; then the file is no longer open.
 jobject createInodeAttr(JNIEnv* env, InodeRef file);
 
-struct FileTierStatus {
-  int tierOpStatus = 0;
-  const char* gateway = nullptr;  // may be null, like the message
-  uint64_t shaHigh = 0;
-  uint64_t shaLow = 0;
-  uint64_t uniq = 0;
-  const char* message = nullptr;
-  int completedFids = 0;
-  int failedFids = 0;
-  int totalFids = 0;
-  int retOpcode = 0;
-};
 // Null when the Java client doesn't know such objects.
-jobject createFileTierStatus(JNIEnv* env, const FileTierStatus& status);
+jobject createFileTierStatus(JNIEnv* env, const TierOpResult& result);
 
 }  // namespace vexa::fs

@@ -30,8 +30,7 @@ static int Parse(JNIEnv* env, jbyteArray bytes, TicketAndKey* ticket) {
   return ticket->ParseFromString(data) ? 0 : EBADMSG;
 }
 
-// ---- Files and the tickets in memory
-// -------------------------------------------------------------
+// ---- Files and the tickets in memory ------------------------------------------------------------
 
 NATIVE(jint, SetTicketAndKeyFileInternal)(JNIEnv* env, jclass, jstring ticketFile) {
   std::string path;
@@ -68,8 +67,7 @@ NATIVE(jbyteArray, GetTicketAndKeyForClusterInternal)
   return Result(env, err, ticket, errobj);
 }
 
-// ---- Opening
-// -------------------------------------------------------------------------------------
+// ---- Opening ------------------------------------------------------------------------------------
 
 static jbyteArray DecryptTicket(JNIEnv* env, jbyteArray sealedArray, const IpAddr* client,
                                 jobject errobj) {
@@ -93,8 +91,7 @@ NATIVE(jbyteArray, DecryptTicketInternal2)
   return DecryptTicket(env, encryptedTicketArray, &client, errobj);
 }
 
-// ---- Making
-// --------------------------------------------------------------------------------------
+// ---- Making -------------------------------------------------------------------------------------
 
 // The part of a request that both kinds have. The user may have no name, but has groups.
 static int GetRequest(JNIEnv* env, jstring userName, jint uid, jintArray gids, jlong expiryTime,

@@ -117,8 +117,7 @@ NATIVE(jboolean, IsParsingDone)(JNIEnv*, jclass) {
 }
 NATIVE(void, SetParsingDone)(JNIEnv*, jclass) { Mine()->vexaClusterOptions_.SetParsingDone(); }
 
-// ---- Random bytes, digests, sealing
-// --------------------------------------------------------------
+// ---- Random bytes, digests, sealing -------------------------------------------------------------
 
 NATIVE(jlong, GenerateRandomNumber)(JNIEnv*, jclass) {
   return static_cast<jlong>(Security::GenerateRandomNumber());
@@ -176,8 +175,7 @@ NATIVE(jbyteArray, Decrypt)
   return Result(env, err, std::string_view(plain).substr(0, static_cast<size_t>(length)), errobj);
 }
 
-// ---- Keys
-// ----------------------------------------------------------------------------------------
+// ---- Keys ---------------------------------------------------------------------------------------
 
 NATIVE(jint, SetKeyFileInternal)(JNIEnv* env, jclass, jint keyType, jstring keyFile) {
   std::string path;
@@ -233,8 +231,7 @@ NATIVE(jint, PopulateServerKeyAndTicket)
   return SecurityHelper::PopulateVexaServerKeyAwait(ZuvesBehind(std::move(zuves)), name);
 }
 
-// ---- The blacklist
-// -------------------------------------------------------------------------------
+// ---- The blacklist ------------------------------------------------------------------------------
 
 NATIVE(void, BlacklistAndCloseConnections)
 (JNIEnv* env, jclass, jintArray uidArray, jlongArray blacklistTimes, jboolean reinitBlacklist) {
@@ -263,8 +260,7 @@ NATIVE(void, RemoveFromBlacklist)(JNIEnv* env, jclass, jintArray uidArray) {
   RpcBinding::RemoveFromBlacklist(uids.data(), static_cast<int>(uids.size()), 0);
 }
 
-// ---- The key store
-// -------------------------------------------------------------------------------
+// ---- The key store ------------------------------------------------------------------------------
 
 NATIVE(jboolean, IsHSMFeatureEnabled)(JNIEnv*, jclass) {
   return hsm::VexaHSMClient().isFeatureEnabled();

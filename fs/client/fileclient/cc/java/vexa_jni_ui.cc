@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
+#include "fs/client/fileclient/cc/java/jni_objects.h"
 
 namespace vexa::fs {
 
@@ -15,25 +15,11 @@ VexaJniUserInfo::VexaJniUserInfo(JNIEnv* env, jobject userInfo)
   uid_ = env->CallIntMethod(userInfo, ids_->JMID_GetUserID);
   if (ClearException(env)) return;
 
-  const auto gids =
-      static_cast<jintArray>(env->CallObjectMethod(userInfo, ids_->JMID_GetGroupIDList));
-  if (ClearException(env)) return;
-  if (gids) {
-    gids_.resize(env->GetArrayLength(gids));
-    env->GetIntArrayRegion(gids, 0, static_cast<jsize>(gids_.size()),
-                           reinterpret_cast<jint*>(gids_.data()));
-    env->DeleteLocalRef(gids);
-  }
-  const auto message = static_cast<jbyteArray>(
-      env->CallObjectMethod(userInfo, ids_->JMID_GetEncryptedImpersonationMsg));
-  if (ClearException(env)) return;
-  if (message) {
-    impersonationMsg_.resize(env->GetArrayLength(message));
-    env->GetByteArrayRegion(message, 0, static_cast<jsize>(impersonationMsg_.size()),
-                            reinterpret_cast<jbyte*>(impersonationMsg_.data()));
-    env->DeleteLocalRef(message);
-  }
-  ok_ = true;
+  const LocalRef<jintArray> gids(env, env->CallObjectMethod(userInfo, ids_->JMID_GetGroupIDList));
+  if (ClearException(env) || (gids && !FromJava(env, gids.get(), &gids_))) return;
+  const LocalRef<jbyteArray> message(
+      env, env->CallObjectMethod(userInfo, ids_->JMID_GetEncryptedImpersonationMsg));
+  ok_ = !ClearException(env) && (!message || FromJava(env, message.get(), &impersonationMsg_));
 }
 
 const char* VexaJniUserInfo::ReadText(jfieldID field, std::string* text) {
@@ -55,36 +41,29 @@ void VexaJniUserInfo::setUserID(uid_t uid) {
 }
 
 int VexaJniUserInfo::setGroupIDList(gid_t* gids, uint32_t numGids) {
-  jintArray array = nullptr;
-  if (numGids > 0) {
-    array = jniEnv_->NewIntArray(static_cast<jsize>(numGids));
-    if (ClearException(jniEnv_) || !array) return ENOMEM;
-    jniEnv_->SetIntArrayRegion(array, 0, static_cast<jsize>(numGids),
-                               reinterpret_cast<const jint*>(gids));
-  }
-  jniEnv_->CallVoidMethod(userInfo_, ids_->JMID_SetGroupIDList, array);
-  const bool failed = ClearException(jniEnv_);
-  if (array) jniEnv_->DeleteLocalRef(array);
-  if (failed) return EIO;
-  gids_.assign(gids, gids + numGids);
+  const std::vector<uint32_t> list(gids, gids + numGids);
+  const LocalRef<> array(jniEnv_, list.empty() ? nullptr : ToJavaInts(jniEnv_, list));
+  if (!array && !list.empty()) return ENOMEM;
+  jniEnv_->CallVoidMethod(userInfo_, ids_->JMID_SetGroupIDList, array.get());
+  if (ClearException(jniEnv_)) return EIO;
+  gids_ = list;
   return 0;
 }
 
 int VexaJniUserInfo::setEncryptedImpersonationMsg(const uint8_t* impMsg, int len) {
   if (len <= 0) return 0;
-  const jbyteArray array = jniEnv_->NewByteArray(len);
-  if (ClearException(jniEnv_) || !array) return ENOMEM;
-  jniEnv_->SetByteArrayRegion(array, 0, len, reinterpret_cast<const jbyte*>(impMsg));
-  jniEnv_->CallVoidMethod(userInfo_, ids_->JMID_SetEncryptedImpersonationMsg, array);
-  const bool failed = ClearException(jniEnv_);
-  jniEnv_->DeleteLocalRef(array);
-  if (failed) return EIO;
-  impersonationMsg_.assign(impMsg, impMsg + len);
+  const std::string message(reinterpret_cast<const char*>(impMsg), static_cast<size_t>(len));
+  const LocalRef<> array(jniEnv_, ToJavaBytes(jniEnv_, message));
+  if (!array) return ENOMEM;
+  jniEnv_->CallVoidMethod(userInfo_, ids_->JMID_SetEncryptedImpersonationMsg, array.get());
+  if (ClearException(jniEnv_)) return EIO;
+  impersonationMsg_ = message;
   return 0;
 }
 
 const uint8_t* VexaJniUserInfo::getEncryptedImpMsg() {
-  return impersonationMsg_.empty() ? nullptr : impersonationMsg_.data();
+  return impersonationMsg_.empty() ? nullptr
+                                   : reinterpret_cast<const uint8_t*>(impersonationMsg_.data());
 }
 
 }  // namespace vexa::fs

@@ -42,7 +42,7 @@ class VexaJniUserInfo final : public ApiCommonUserInfo {
   bool impersonated_ = false;
   uid_t uid_ = ~0u;
   std::vector<gid_t> gids_;
-  std::vector<uint8_t> impersonationMsg_;
+  std::string impersonationMsg_;
   std::string userName_;  // these two are read when they are asked for
   std::string fullUserName_;
 };

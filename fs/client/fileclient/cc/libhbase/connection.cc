@@ -35,7 +35,7 @@ AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
 }
 
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
-  if (!client->identity()->impersonationEnabled) {
+  if (client->identity()->impersonation == ClientIdentity::Impersonation::kNever) {
     TRACE(LibHbaseApi, WARN,
           "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
@@ -61,6 +61,7 @@ using namespace vexa::fs;
 int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
                                         hb_connection_t* conn_ptr, const char* user) {
   if (const int err = Refuse({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
+  *conn_ptr = nullptr;
   int err = 0;
   const std::shared_ptr<VexClient> client(connectVexaDBCluster(hosts ? hosts : "default", &err),
                                           [](VexClient* c) {
@@ -68,13 +69,11 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
                                           });
   if (!client) {
     TRACE(LibHbaseApi, ERROR, "Failed to connect to VexaDB");
-    *conn_ptr = nullptr;
     return 1;
   }
   std::unique_ptr<VexaCUserInfo> info;
   if (user && (err = FindUser(client.get(), user, &info))) return err;
   if ((err = VexaThreadPool::Init())) {
-    *conn_ptr = nullptr;
     TRACE(LibHbaseApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)",
           STRERROR(std::abs(err)), err);
     return err;

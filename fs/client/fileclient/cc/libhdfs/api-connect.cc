@@ -43,8 +43,13 @@ int Refuse(const char* why) {
 // ---- Whom a handle acts for
 
 static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
-  // For nobody else: then each cluster's ticket says who it is.
-  if (!client.identity()->impersonationEnabled || (!name && uid == kNoUid)) return 0;
+  if (!name && uid == kNoUid) return 0;
+  const ClientIdentityRef self = client.identity();
+  if (!self->impersonationEnabled()) {
+    // For nobody else: then each cluster's ticket says who it is.
+    const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
+    return isOwn || self->impersonation == ClientIdentity::Impersonation::kNever ? 0 : EACCES;
+  }
   if (name) {
     if (uid != kNoUid) return EINVAL;
     CredentialsMsg creds;

@@ -68,12 +68,6 @@ bool SkipOwnerAccessCheck(VexClient& client, uint32_t mask) {
                                          TruncateBit | ServerCtimeBit)) != 0;
 }
 
-// What was written to an open file so far has arrived afterwards, or has failed for good.
-static void Flush(const InodeRef& inode) {
-  InodeWrites* const writes = inode ? inode->writesIfAny() : nullptr;
-  if (writes) writes->FlushBuffers();
-}
-
 int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool checkOwner,
             bool flush, VexClntFileAttr* after) {
   if (attr.mask == 0) return after ? GetAttr(client, fid, after) : 0;
@@ -81,7 +75,7 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
   InodeRef inode;
   std::optional<InodeWrites::Cut> cut;
   if (flush || cuts) inode = client.itab().Lookup(fid);
-  Flush(inode);
+  if (inode) FlushBuffers(*inode);  // afterwards all has arrived, or has failed for good
   if (inode && attr.mask & (AtimeBit | ServerAtimeBit)) {
     client.idleFlusher().RunInodeDeferredOp(inode.get(), SETATIME);  // of reads before this
   }
@@ -96,7 +90,7 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
 
 int LocalTruncate(VexClient& client, const Fid& fid, uint64_t size) {
   if (const InodeRef inode = client.itab().Lookup(fid)) {
-    Flush(inode);
+    FlushBuffers(*inode);
     const InodeWrites::Cut cut(&inode->writes(), size);
     inode->incrVersion(size);
     inode->set_truncatedSize(size);

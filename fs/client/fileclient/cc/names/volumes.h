@@ -50,7 +50,7 @@ struct SnapshotArgs {
   const uint64_t* clusterOps = nullptr;   // rights to claim
   const CredentialsMsg* creds = nullptr;  // sent as they are
 };
-// Removes what a lost reply has left half made, and tries again.
+// EEXIST may also mean the one that this has made, if a reply was lost.
 int createSnapshot(VexClient& client, const SnapshotArgs& args);
 
 // The last step of making a bucket of the object store. `mayBeDone`: an answer was lost, so that

@@ -87,8 +87,12 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
   }
   location.isSnap = info.has_snapshotid();
   location.isMirror = info.mirrorcontainer() != 0;
-  location.volId = static_cast<uint32_t>(location.isSnap ? info.rwvolumeid() : info.volumeid());
+  location.volId = VolumeOf(info);
   return location;
+}
+
+uint32_t CidCache::VolumeOf(const zuve::ContainerInfo& info) {
+  return static_cast<uint32_t>(info.has_snapshotid() ? info.rwvolumeid() : info.volumeid());
 }
 
 CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location, bool exactly) {

@@ -157,7 +157,7 @@ uint64_t CidCache::GetVolIdForCid(uint32_t cid, int* err) {
     TRACE(Cidcache, ERROR, "Getting VolId for cid %u err %d", cid, *err);
     return 0;
   }
-  const auto volId = static_cast<uint32_t>(reply.containers(0).volumeid());
+  const uint32_t volId = VolumeOf(reply.containers(0));
   SetVolIdForCid(cid, volId);
   return volId;
 }

@@ -214,6 +214,8 @@ class CidCache {
   // ---- cidcache-lookup.cc: entries and how they are filled
 
   Location Locate(uint32_t cid, const zuve::ContainerInfo& info);
+  // Of a snapshot, the volume that it was taken of.
+  static uint32_t VolumeOf(const zuve::ContainerInfo& info);
   // Gives the container this location. Null, and no change, when there is no server in it.
   CidCacheEntry* Enter(uint32_t cid, const Location& location, bool exactly) VEXA_REQUIRES(cidMtx_);
   CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);

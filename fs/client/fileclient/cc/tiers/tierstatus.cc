@@ -32,7 +32,7 @@ void Join(const OwnedBlocks& run, OwnedBlocks* last) {
   last->set_len(length);
 }
 
-// Whether the tier has the data of any block that a mirror's file server lists.
+// Of a mirror. `offloaded`: the gateway has none of the pieces that the file server lists.
 int AskGateway(VexClient& client, const Fid& fid, bool* offloaded) {
   int err = 0;
   const uint64_t volume = client.cidCache().GetVolIdForCid(fid.cid, &err);

@@ -53,16 +53,25 @@ struct ClientIdentity {
   IdentityRef user;
   uint32_t gid = Identity::kNoId;  // what it creates belongs to this group
   std::string ticketUserName;      // empty without a ticket
-  bool impersonationEnabled = false;
+  // Whether it may act for others. Who never could does what he is asked to do for them as his own
+  // user; who has lost the right refuses it.
+  enum class Impersonation : uint8_t { kNever, kEnabled, kRevoked };
+  Impersonation impersonation = Impersonation::kNever;
   // The right to act for others hangs on this machine's settings: VexClient::UserValidForOperation.
   bool performImpersonationCheck = false;
-  // It has lost that right. What it is asked to do for others is refused, not done as its own user.
-  bool impersonationRevoked = false;
   // The ticket names those it may act for; requests need their impersonation messages.
   bool scopedImpersonation = false;
   bool isTenant = false;
-  std::vector<uint32_t> impersonatedUids;  // ascending
-  std::vector<uint32_t> impersonatedGids;  // ascending
+
+  bool impersonationEnabled() const { return impersonation == Impersonation::kEnabled; }
+  // As it is now.
+  void SetImpersonation(bool enabled) {
+    if (enabled) {
+      impersonation = Impersonation::kEnabled;
+    } else if (impersonationEnabled()) {
+      impersonation = Impersonation::kRevoked;
+    }
+  }
 };
 using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
 

@@ -27,7 +27,7 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
 
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
   const ClientIdentityRef self = client->identity();
-  const bool actsForOthers = self->impersonationEnabled || self->impersonationRevoked;
+  const bool actsForOthers = self->impersonation != ClientIdentity::Impersonation::kNever;
   if (!userInfo || !userInfo->isImpersonatedUser() || !actsForOthers) {
     SetThreadUser(nullptr);
     return 0;

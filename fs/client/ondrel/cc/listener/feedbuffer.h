@@ -74,9 +74,8 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
 
   bool isAtEnd_ = false;  // the last fetch found nothing more
 
-  bool subscribed_ = false;
-  bool pollingEnabled_ = true;  // false: paused, or about to go
-  bool paused_ = false;         // ... by the program
+  bool pollingEnabled_ = false;  // false: not begun, paused, about to go, or gone
+  bool paused_ = false;          // ... by the program
 
   State state_ = kIdle;
   MessageFetcher* fetcher_ = nullptr;  // of its server; the consumer's. Null: not known

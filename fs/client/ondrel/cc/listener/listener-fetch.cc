@@ -40,11 +40,14 @@ struct ListenerImpl::FetchCycle {
   void HandOut();
 };
 
+bool ListenerImpl::IsBufferFull() const {
+  return curBufferMemoryInUse_ >= static_cast<size_t>(std::max<int64_t>(config_.bufferMaxSize_, 1));
+}
+
 void ListenerImpl::ReleaseBufferMemClaim(size_t bytes) {
-  const auto most = static_cast<size_t>(std::max<int64_t>(config_.bufferMaxSize_, 1));
-  const bool wasFull = curBufferMemoryInUse_ >= most;
+  const bool wasFull = IsBufferFull();
   curBufferMemoryInUse_ -= bytes;
-  if (!wasFull || curBufferMemoryInUse_ >= most) return;
+  if (!wasFull || IsBufferFull()) return;
   for (const auto& [server, fetcher] : msgFetcherMap_) WakeFetcher(fetcher.get());
 }
 
@@ -57,7 +60,7 @@ void ListenerImpl::CountMemory(FeedBuffer* feed) {
 // ---- Where a partition stands
 
 void ListenerImpl::Activate(FeedBuffer* feed) {
-  if (closed_ || !feed->subscribed_ || !feed->pollingEnabled_ || feed->error_) return;
+  if (closed_ || !feed->pollingEnabled_ || feed->error_) return;
   LeaveFetcher(feed);
   const FeedBufferRef shared = feed->shared_from_this();
   const auto self = shared_from_this();
@@ -253,8 +256,7 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   // Further requests only for what fills them.
   const bool isWorthIt = fetcher->numFetches_ == 0 || fetcher->activeBytes_ >= kFeedBytes;
   if (fetcher->active_.Empty() || fetcher->numFetches_ == MessageFetcher::kMostFetches ||
-      !isWorthIt ||
-      curBufferMemoryInUse_ >= static_cast<size_t>(std::max<int64_t>(config_.bufferMaxSize_, 1))) {
+      !isWorthIt || IsBufferFull()) {
     return nullptr;
   }
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});

@@ -355,7 +355,10 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       const ListenerTopicEntry& entry = *topic.topic;
       const TopicAssignment& next = *topic.next;
       if (next.err || entry.IsOther(next.meta, next.stream->fid())) continue;
-      topics.back().wantsCount = isLatest && (entry.numFeeds_ == 0 || next.mayHaveLapsed);
+      // With automatic commits, a partition that anybody has begun has one. Else those that came
+      // long ago may have been read for as long.
+      topics.back().wantsCount =
+          isLatest && (entry.numFeeds_ == 0 || (next.mayHaveLapsed && !config_.autoCommitEnabled_));
       const bool wantsEnds = isLatest && !next.isNew && !entry.wasMissing_;
       const bool wantsCursors = next.mayHaveLapsed && next.meta.updateseq() != entry.updateSeqNum_;
       for (int i = 0; i < next.meta.feedids_size(); ++i) {

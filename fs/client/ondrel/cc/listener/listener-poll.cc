@@ -97,7 +97,7 @@ void ListenerImpl::PollErrors(ListenerResultSet* results) {
 // ---- Messages
 
 void ListenerImpl::AddFeedToHasDataList(FeedBuffer* feed) {
-  if (!feed->subscribed_ || !feed->pollingEnabled_) return;
+  if (!feed->pollingEnabled_) return;
   if (!feed->hasDataLink_.linked()) hasData_.PushBack(feed);
   listenerFetchDataCv_.NotifyAll();
 }

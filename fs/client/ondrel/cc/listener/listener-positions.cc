@@ -159,9 +159,7 @@ FeedBufferRef ListenerImpl::Restart(FeedBuffer* before, int64_t offset, Released
   const auto feed = std::make_shared<FeedBuffer>(config_, before->sinfo_, before->feedInfo_,
                                                  before->parentTopic_, &offset);
   feed->pollingEnabled_ = before->pollingEnabled_ || before->paused_;
-  feed->subscribed_ = true;
   DisablePolling(before, released);
-  before->subscribed_ = false;
   ForgetPrefix(before);
   feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
   Activate(feed.get());

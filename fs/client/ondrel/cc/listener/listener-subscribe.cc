@@ -241,8 +241,6 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
   for (const FeedBufferRef& buffer : buffers) {
     TRACE(Ondrel, DEBUG, "Subscribing %s to topic %s partition %d", listenerId_.c_str(),
           topic->streamTopicName().c_str(), buffer->feedInfo_->topicFeedID());
-    buffer->subscribed_ = true;
-    buffer->pollingEnabled_ = false;
     subscrToFeedBufferMap_.emplace(buffer->feedInfo_.get(), buffer);
     feedsByPrefix_.emplace(buffer->seqPrefix_, buffer.get());
   }
@@ -303,7 +301,6 @@ void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
     TRACE(Ondrel, DEBUG, "Unsubscribing %s from topic %s partition %d", listenerId_.c_str(),
           buffer->parentTopic_->streamTopicName().c_str(), feed->topicFeedID());
     DisablePolling(buffer, &released);  // the callback may have resumed it
-    buffer->subscribed_ = false;
     ForgetPrefix(buffer);
     gone.push_back(std::move(it->second));
     subscrToFeedBufferMap_.erase(it);

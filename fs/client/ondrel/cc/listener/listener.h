@@ -265,6 +265,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       VEXA_REQUIRES(listenerMtx_);
   void EndNotification(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
   void TakeNotifications(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
+  bool IsBufferFull() const VEXA_REQUIRES(listenerMtx_);
   void ReleaseBufferMemClaim(size_t bytes) VEXA_REQUIRES(listenerMtx_);
   // After the scanner has got or lost rows.
   void CountMemory(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);

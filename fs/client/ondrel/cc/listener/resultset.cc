@@ -43,14 +43,6 @@ StringRef ListenerResultSetFeed::GetMsgProducer(uint32_t index) const {
   return parentResultSet_->BytesOf({static_cast<uint32_t>(info.producerOff), info.producerSz});
 }
 
-void ListenerResultSetFeed::GetMsgHeader(uint32_t index, uint32_t header, StringRef* key,
-                                         StringRef* value) const {
-  const MessageInfo::Header& info =
-      parentResultSet_->headers_[msgList_[index].firstHeader + header];
-  *key = parentResultSet_->BytesOf(info.key);
-  *value = parentResultSet_->BytesOf(info.value);
-}
-
 void ListenerResultSetFeed::Release() { delete parentResultSet_; }
 
 // ---- Taking messages in

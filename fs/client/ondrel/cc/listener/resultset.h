@@ -67,8 +67,6 @@ class ListenerResultSetFeed final : public OndrelMagic {
   StringRef GetMsgKey(uint32_t index) const;
   StringRef GetMsgValue(uint32_t index) const;
   StringRef GetMsgProducer(uint32_t index) const;
-  uint32_t GetMsgNumHeaders(uint32_t index) const { return msgList_[index].numHeaders; }
-  void GetMsgHeader(uint32_t index, uint32_t header, StringRef* key, StringRef* value) const;
   int64_t GetMsgOffset(uint32_t index) const { return msgList_[index].seq; }
   int64_t GetMsgTimestamp(uint32_t index) const { return msgList_[index].timestamp; }
   int32_t GetMsgTimestampType(uint32_t index) const { return msgList_[index].timestampType; }

@@ -76,8 +76,9 @@ class ListenerTopicEntry {
   // There was no such topic when the consumer looked last: it reads whatever comes there from the
   // beginning.
   bool wasMissing_ = false;
-  // In a group that begins at the end: how many partitions there were when the consumer looked
-  // last. Those that have come since are read from their beginning. 0: not known.
+  // In a group that begins at the end: how many partitions there were when the consumer looked.
+  // Unless something is committed, those that have come since are read from their beginning. 0: not
+  // known.
   int32_t numFeeds_ = 0;
 
  private:

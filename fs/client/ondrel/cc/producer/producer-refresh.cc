@@ -150,7 +150,7 @@ void OndrelProducer::PruneIdleTopics() {
   }
   std::vector<TopicNews> news;
   for (const TopicEntryRef& entry : idle) {
-    entry->Close(OndrelSendBuffer::Why::kReplaced);
+    entry->Close();
     news.push_back({entry->topicFullName(), 0});
   }
   if (onTopics_ && !news.empty()) onTopics_(news);

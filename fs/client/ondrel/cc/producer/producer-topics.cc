@@ -29,7 +29,7 @@ void OndrelProducer::DropTopic(const TopicEntryRef& entry) {
     const auto it = topicHashMap_.find(entry->topicFullName());
     if (it != topicHashMap_.end() && it->second == entry) topicHashMap_.erase(it);
   }
-  entry->Close(OndrelSendBuffer::Why::kReplaced);
+  entry->Close();
 }
 
 // ---- Reading a topic
@@ -116,7 +116,7 @@ int OndrelProducer::InstallTopic(std::string_view topicFullName, const Fid& stre
     }
   }
   (*entry)->UpdateTopicMetaEntry(meta);
-  if (former) former->Close(OndrelSendBuffer::Why::kReplaced);
+  if (former) former->Close();
   return 0;
 }
 

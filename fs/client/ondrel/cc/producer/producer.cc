@@ -61,7 +61,7 @@ int OndrelProducer::Close() {
     isClosed_ = true;
     topics.swap(topicHashMap_);
   }
-  for (const auto& [name, entry] : topics) entry->Close(OndrelSendBuffer::Why::kReplaced);
+  for (const auto& [name, entry] : topics) entry->Close();
   CloseClient();
   const std::shared_ptr<OndrelProducer> last = std::move(self_);
   return 0;

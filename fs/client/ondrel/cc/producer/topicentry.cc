@@ -78,7 +78,7 @@ void ProducerTopicEntry::UpdateTopicMetaEntry(const OndrelTopicMetaEntry& meta) 
   for (const SendBufferRef& buffer : dropped) buffer->Retire(why);
 }
 
-void ProducerTopicEntry::Close(OndrelSendBuffer::Why why) {
+void ProducerTopicEntry::Close() {
   std::vector<SendBufferRef> dropped;
   {
     WriteLock lock(topicLock_);
@@ -86,7 +86,7 @@ void ProducerTopicEntry::Close(OndrelSendBuffer::Why why) {
     dropped.swap(sendBuffers_);
     feedIds_.clear();
   }
-  for (const SendBufferRef& buffer : dropped) buffer->Retire(why);
+  for (const SendBufferRef& buffer : dropped) buffer->Retire(OndrelSendBuffer::Why::kReplaced);
 }
 
 // ---- Choosing a partition

@@ -37,7 +37,7 @@ class ProducerTopicEntry {
   // Takes in what was read, unless something newer is here already.
   void UpdateTopicMetaEntry(const OndrelTopicMetaEntry& meta);
   // It leaves the table.
-  void Close(OndrelSendBuffer::Why why);
+  void Close();
 
   using SendBufferRef = std::shared_ptr<OndrelSendBuffer>;
   // 0, EINVAL for a partition that the topic doesn't have, ENOENT when it was deleted, ESTALE for a

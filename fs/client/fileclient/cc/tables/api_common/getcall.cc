@@ -7,7 +7,6 @@
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"
-#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -20,15 +19,8 @@ GetCall::~GetCall() { apiCommonFreeArenas(arenaList_); }
 
 void GetCall::FlushPuts() {
   TablePuts* const puts = table.putsIfAny();
-  for (size_t i = 0; puts && i < gets.size(); ++i) {
-    const StringRef key = gets[i]->getKey();
-    if (const int err = puts->FlushRange(key)) {
-      char text[128];
-      TRACE(ApiCommon, ERROR,
-            "Failed to flush buffered puts for table %s, in range/key=%s, error = %d",
-            inode->name()->c_str(), DumpPrintableString(key.view(), text, sizeof(text)), err);
-    }
-  }
+  if (!puts) return;
+  for (ApiCommonGet* const get : gets) puts->FlushRange(get->getKey());
 }
 
 Arena* GetCall::NewArena() {

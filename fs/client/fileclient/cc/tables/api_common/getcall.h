@@ -26,7 +26,7 @@ class GetCall {
 
   // Before anything else. 0 or an errno.
   int Begin() { return GetSchema(&table, &schema); }
-  // The caller's own puts of these rows are to be seen. Those that fail are traced only.
+  // The caller's own puts of these rows are to be seen.
   void FlushPuts();
   // Gives the gets their rows, if all have come. The result of the call.
   int End(int err);

@@ -41,7 +41,6 @@ class RowMutation {
   explicit RowMutation(std::vector<ApiCommonPut*>* puts) : puts_(puts) {}
 
   int Collect(Inode* table) {
-    size_t total = 0;
     for (size_t i = 0; i < puts_->size(); ++i) {
       ApiCommonPut* const put = (*puts_)[i];
       if (HasNothingToWrite(put)) {
@@ -50,27 +49,24 @@ class RowMutation {
               table->name()->c_str(), i);
         continue;
       }
-      const size_t size = put->getRowSize();
-      total += size;
-      if (total > IovBuffer::kMaxBytes) {
+      size_ += put->getRowSize();
+      if (size_ > IovBuffer::kMaxBytes) {
         char key[128];
         TRACE(ApiCommon, ERROR,
               "Skipping a large row for table %s, key = %s, size = %zu, limit = %zu, iter=%zu",
               table->name()->c_str(), DumpPrintableString(put->getKey().view(), key, sizeof(key)),
-              total, IovBuffer::kMaxBytes + 1, i);
+              size_, IovBuffer::kMaxBytes + 1, i);
         return E2BIG;
       }
       taken_.push_back(put);
       places_.push_back(i);
-      sizes_.push_back(size);
     }
     return 0;
   }
 
   int Put(TablePuts* buffers, PutBatch* batch) {
     if (taken_.empty()) return 0;
-    const int err = buffers->PutRowMut(taken_.front()->getKey(), taken_, sizes_, batch);
-    if (err) return err;
+    if (const int err = buffers->PutRowMut(taken_, size_, batch)) return err;
     for (const size_t place : places_) (*puts_)[place] = nullptr;
     return 0;
   }
@@ -87,7 +83,7 @@ class RowMutation {
   std::vector<ApiCommonPut*>* const puts_;
   std::vector<ApiCommonPut*> taken_;
   std::vector<size_t> places_;  // in the caller's list
-  std::vector<size_t> sizes_;
+  size_t size_ = 0;             // of all
 };
 
 int PutMutation(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers,

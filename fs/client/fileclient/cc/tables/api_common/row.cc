@@ -15,16 +15,8 @@
 
 namespace vexa::fs {
 
-int FlushRow(const RowCallName& name, const StringRef& key) {
-  TablePuts* const puts = Table::Of(*name.table).putsIfAny();
-  const int err = puts ? puts->FlushRange(key) : 0;
-  if (err) {
-    char text[128];
-    TRACE(ApiCommon, ERROR,
-          "Failed to flush buffered puts for table %s, in range or key=%s, error = %d",
-          name.table->name()->c_str(), DumpPrintableString(key.view(), text, sizeof(text)), err);
-  }
-  return err;
+void FlushRow(Inode* table, const StringRef& key) {
+  if (TablePuts* const puts = Table::Of(*table).putsIfAny()) puts->FlushRange(key);
 }
 
 void TraceRowFailure(const RowCallName& name, int err) {
@@ -84,7 +76,7 @@ int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* put, Inode* table, bool should
     return -EINVAL;
   }
 
-  if (shouldFlush) FlushRow(name, condition.key);  // the condition decides, whatever has failed
+  if (shouldFlush) FlushRow(table, condition.key);
   const int err = CallForRow(name, condition.key, &request, &reply, [&](const Fid& tablet) {
     return DBCheckAndPutRPC(table, tablet, &request, &reply);
   });
@@ -106,12 +98,10 @@ int apiCommonIncrement(ApiCommonIncrement* increment, Inode* table, bool shouldF
   increment->encodeRowConstraintMsg(request.mutable_constraint(), schema->json, schema->ondrel);
   increment->encodeIncDeltas(&request);
 
-  int err = shouldFlush ? FlushRow(name, key) : 0;
-  if (err == 0) {
-    err = CallForRow(name, key, &request, &reply, [&](const Fid& tablet) {
-      return DBIncrementRPC(table, tablet, &request, &reply);
-    });
-  }
+  if (shouldFlush) FlushRow(table, key);
+  int err = CallForRow(name, key, &request, &reply, [&](const Fid& tablet) {
+    return DBIncrementRPC(table, tablet, &request, &reply);
+  });
   if (err) return err;
   err = increment->processResponse(reply);
   if (err) TraceRowFailure(name, err);
@@ -131,12 +121,10 @@ int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool need
     return err;
   }
 
-  int err = shouldFlush ? FlushRow(name, key) : 0;
-  if (err == 0) {
-    err = CallForRow(name, key, &request, &reply, [&](const Fid& tablet) {
-      return DBAppendRPC(table, tablet, &request, &reply);
-    });
-  }
+  if (shouldFlush) FlushRow(table, key);
+  const int err = CallForRow(name, key, &request, &reply, [&](const Fid& tablet) {
+    return DBAppendRPC(table, tablet, &request, &reply);
+  });
   if (err || !needResult) return err;
   if (reply.newvalues_size() != request.values_size()) {
     TRACE(ApiCommon, ERROR, "Invalid response for append requested (%d),returned (%d)",

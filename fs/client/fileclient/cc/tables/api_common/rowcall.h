@@ -15,7 +15,7 @@ struct RowCallName {
 };
 
 // Sends the caller's own buffered puts of this row, and waits for them.
-int FlushRow(const RowCallName& name, const StringRef& key);
+void FlushRow(Inode* table, const StringRef& key);
 void TraceRowFailure(const RowCallName& name, int err);
 
 // `send(tablet)` sends the request to where the row is now, and returns 0 or an error. A newer

@@ -123,9 +123,7 @@ int JudgeDocument(const UpdateAndGetResponse_Row& row) {
 int UpdateDocument(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,
                    const DocumentUpdate& update) {
   const RowCallName name{"UpdateAndGet", table};
-  if (shouldFlush) {
-    if (const int err = FlushRow(name, update.key)) return err;
-  }
+  if (shouldFlush) FlushRow(table, update.key);
   UpdateAndGetRequest request;
   UpdateAndGetResponse reply;
   IovBuffer payload;
@@ -173,7 +171,7 @@ int apiCommonUpdateAndGetRPC(const std::vector<ApiCommonPut*>& puts, Inode* tabl
   if (isChangelog) request.set_isreplop(true);
   int err = GetSchema(&Table::Of(*table), &schema);
   if (err == 0) err = FillUpdate(puts, condition, *schema, request.add_rows(), &payload);
-  if (err == 0 && shouldFlush) err = FlushRow(name, condition.key);
+  if (err == 0 && shouldFlush) FlushRow(table, condition.key);
 
   bool held = false;
   if (err == 0) {

@@ -1,7 +1,6 @@
 // How rows come into the buffers.
 #include <algorithm>
 #include <cerrno>
-#include <numeric>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -35,15 +34,14 @@ int TablePutsImpl::PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool 
   return Admit({&one, 1}, uid, size, batch, canWaitForFlush);
 }
 
-int TablePutsImpl::PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
-                             const std::vector<size_t>& sizes, PutBatch* batch) {
+int TablePutsImpl::PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) {
   if (rows.empty()) return 0;
   uint32_t uid = 0;
   if (const int err = inode_->client()->GetCallerUid(&uid)) return err;
   std::vector<BufferedRow> all;
   all.reserve(rows.size());
   for (ApiCommonPut* row : rows) all.emplace_back(row, uid);
-  return Admit(all, uid, std::accumulate(sizes.begin(), sizes.end(), size_t{0}), batch, true);
+  return Admit(all, uid, size, batch, true);
 }
 
 int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size,

@@ -180,7 +180,7 @@ int TablePutsImpl::FlushPutBuffers() {
   return Table::Of(*inode_).flushError();
 }
 
-int TablePutsImpl::FlushRange(const StringRef& key) {
+void TablePutsImpl::FlushRange(const StringRef& key) {
   DbClntPutBufferWaiter waiter{.forCallbacks = false};
   MutexLock lock(mtx_);
   while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
@@ -188,7 +188,6 @@ int TablePutsImpl::FlushRange(const StringRef& key) {
     if (b->InRange(key)) Await(b, &waiter);
   }
   WaitBehind(&waiter);
-  return 0;
 }
 
 int TablePutsImpl::FlushPutBuffers(uint64_t streamId) {

@@ -48,9 +48,8 @@ class TablePuts {
   // `canWaitForFlush` is false. `batch` may be null.
   virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch,
                      bool canWaitForFlush = true) = 0;
-  // Rows of one key that have to travel together. Takes all or none.
-  virtual int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
-                        const std::vector<size_t>& sizes, PutBatch* batch) = 0;
+  // Rows of one key that have to travel together. Takes all or none. `size`: of all of them.
+  virtual int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) = 0;
 
   // ---- Flushes. They cover what was put before the call, by whomever.
 
@@ -58,8 +57,8 @@ class TablePuts {
   // Returns the recorded failure of a background flush, but leaves it recorded: a call that hands
   // the result to the program takes it with Table::TakeFlushError.
   virtual int FlushPutBuffers() = 0;
-  // Waits for those that hold rows near this key.
-  virtual int FlushRange(const StringRef& key) = 0;
+  // Waits for those that hold rows near this key. Failures are told to those who put the rows.
+  virtual void FlushRange(const StringRef& key) = 0;
   // Waits for those with rows of this stream.
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
   // Doesn't wait.

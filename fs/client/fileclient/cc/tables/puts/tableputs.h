@@ -29,11 +29,10 @@ class TablePutsImpl final : public TablePuts {
   explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
 
   int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool canWaitForFlush) override;
-  int PutRowMut(const StringRef& key, const std::vector<ApiCommonPut*>& rows,
-                const std::vector<size_t>& sizes, PutBatch* batch) override;
+  int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
   int FlushPutBuffers() override;
-  int FlushRange(const StringRef& key) override;
+  void FlushRange(const StringRef& key) override;
   int FlushPutBuffers(uint64_t streamId) override;
   void StartFlush() override;
   int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
