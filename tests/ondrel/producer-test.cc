@@ -11,13 +11,18 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/eventually.h"
 #include "tests/support/storedmessages.h"
 #include "tests/support/streamtest.h"
@@ -184,6 +189,29 @@ TEST_F(ProducerTest, EachRowHasItsOwnFate) {
   for (size_t i = 4; i < records.size(); ++i) EXPECT_EQ(records[i].err, 0);
   EXPECT_EQ(producer->Close(), 0);
   ExpectStored(records, 1);
+}
+
+// Tables tell by the sign that they have found no server; programs don't want to know.
+TEST_F(ProducerTest, ErrorsArePositive) {
+  const Fid fid = CreateStream(name_, 1);
+  OndrelProducer* const producer = Open();
+  OndrelTopicFeed feed(path_, "t", 0, true);
+  Sent first(&feed, "", "v"), second(&feed, "", "v");
+  EXPECT_EQ(first.Send(producer), 0);
+  EXPECT_EQ(producer->Flush(), 0);
+  const InodeRef stream = TableTest::Open();
+  Table::Of(*stream).tablets().ClearTabletCache();
+  client_->cidCache().RemoveEntryForCid(fid.cid);
+  const int fault = cluster_->Inject({.program = ZuveProgramId,
+                                      .procedure = zuve::ContainerLookupProc,
+                                      .times = -1,
+                                      .status = ENOENT});
+  EXPECT_EQ(second.Send(producer), 0);
+  EXPECT_EQ(producer->Close(), 0);
+  EXPECT_EQ(second.err, ENOENT);
+  int64_t last = 0;
+  EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 1, &last), ENOENT);
+  cluster_->Heal(fault);
 }
 
 TEST_F(ProducerTest, FollowsItsTopic) {

@@ -295,6 +295,10 @@ static void TestPositions(void) {
   EXPECT_ERR(0, streams_consumer_get_offsets_for_times(consumer, feeds, kFeeds, 20000, times,
                                                        firsts, times, errors));
   EXPECT(firsts[0] == 0 && times[0] == 1234 && times[1] == 1234 && firsts[1] == 0);
+  times[0] = 1235; /* later than all messages */
+  EXPECT_ERR(0, streams_consumer_get_offsets_for_times(consumer, feeds, 1, 20000, times, firsts,
+                                                       NULL, errors));
+  EXPECT(firsts[0] == ends[0]);
 
   EXPECT_ERR(0, streams_consumer_seek_to_end(consumer, feeds, kFeeds));
   EXPECT_ERR(0, streams_consumer_position(consumer, feeds[1], &offset));

@@ -96,6 +96,7 @@ int TableServer::AppendRow(const Schema& schema, const std::string& key, Row* ro
   }
   for (const auto& [family, document] : row->documents()) {
     if (!schema.Find(family) || !Wants(constraint, family, &columns)) continue;
+    if (constraint.has_mintimestamp() && TimeOf(document) < constraint.mintimestamp()) continue;
     const size_t before = payload->size();
     if (columns) {
       const std::vector<std::string> fields(columns->qualifiers().begin(),

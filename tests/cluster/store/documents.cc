@@ -56,6 +56,12 @@ int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::
   return error == 0 && document ? WriteDocument(document, merged) : error;
 }
 
+int64_t TimeOf(std::string_view bytes) {
+  fs::Arena arena(fs::ArenaDbg::TagMisc);
+  const fs::Document* const document = ParseDocument(&arena, bytes);
+  return document ? static_cast<int64_t>(document->Times().GetUpdateTime()->Time()) : 0;
+}
+
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,
                   int* order) {
   fs::Arena arena(fs::ArenaDbg::TagMisc);

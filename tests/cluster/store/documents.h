@@ -31,6 +31,9 @@ struct DocVersion {
 int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::string>& fields,
                    bool keepsOrder, std::string* merged);
 
+// When it was last written; 0 for damaged bytes.
+int64_t TimeOf(std::string_view document);
+
 // Compares a field of a document with the field "X" of another: below, at or above 0. False when
 // there is no such field, or their types can't be compared.
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,

@@ -1,6 +1,7 @@
 #include "fs/client/ondrel/cc/topicmeta.h"
 
 #include <cerrno>
+#include <cstdlib>
 #include <memory>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -160,7 +161,8 @@ int CheckAndPutTopicEntry(const OndrelStreamInfo& stream, std::string_view topic
   if (oldEntry) {
     SchemaRef schema;
     const TableSchema::Family* family = nullptr;
-    const int err = Table::Of(*inode).schema().GetFamily(Names().cftopicmeta(), &schema, &family);
+    const int err =
+        std::abs(Table::Of(*inode).schema().GetFamily(Names().cftopicmeta(), &schema, &family));
     if (err) return err;
     condition = BuildFilterForLongValueMatch(EQUAL, static_cast<int32_t>(family->id),
                                              Names().ftopicupdateseqwithv(), oldEntry->updateseq());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <numeric>
 #include <utility>
 
@@ -154,7 +155,8 @@ int OndrelFlushBuffer::Prepare() {
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
   const std::string& name = OndrelInternalDefaults::default_instance().cfmessages();
-  if (const int err = Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family)) {
+  if (const int err =
+          std::abs(Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family))) {
     TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d", err);
     return err;
   }
@@ -224,7 +226,7 @@ int64_t OndrelFlushBuffer::Send() {
   const ActAs user(stream_->user_);
   const std::string key = MakeKey();
   TabletRef tablet;
-  int err = Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet);
+  int err = std::abs(Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet));
   if (err) {
     TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d", err);
   } else if (why_.IsFinal(staleTablet_, tablet->fid_)) {
