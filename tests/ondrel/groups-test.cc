@@ -609,6 +609,28 @@ TEST_F(GroupTest, BeginsAtTheEndOnce) {
   a.calls->onCall = nullptr;
 }
 
+// With automatic commits, members that come and go, or change what they read, repeat nothing.
+TEST_F(GroupTest, CommitsWhatItGivesAway) {
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  CreateTopic("t");
+  Member& a = Join("a");
+  a.calls->isSafe = false;
+  const auto readMore = [&](size_t numMembers) {
+    for (int32_t id = 0; id < 3; ++id) Send("t", id, 5);
+    EXPECT_TRUE(PollUntil([&] { return IsEven(3) && read_ == sent_; }));
+    EXPECT_EQ(members_.size(), numMembers);
+  };
+  readMore(1);
+  Join("b").calls->isSafe = false;
+  readMore(2);
+  EXPECT_EQ(a.consumer->Unsubscribe(), 0);
+  Subscribe(&a, {"t"});
+  readMore(2);
+  Close("b");
+  readMore(1);
+}
+
 TEST_F(GroupTest, ServersFail) {
   CreateTopic("t");
   const auto fail = [](int procedure, int times, int status) {

@@ -137,7 +137,8 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 /* ---- Changes of rows */
 
 /* Puts and deletes of a row that a connection sends one after the other take effect in this order,
- * also without waiting. All other requests may overtake each other.
+ * also without waiting; only those that are on their way while the table is deleted and made again
+ * may reach the new one in another order. All other requests may overtake each other.
  *
  * `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
  * reads give their bytes as they are stored, the highest first.

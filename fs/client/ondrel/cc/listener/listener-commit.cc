@@ -41,6 +41,7 @@ struct ListenerImpl::Commit {
   std::vector<CommitPart> parts = {};
   size_t numBefore = 0;  // parts that wait; guarded by the consumer's lock
   bool isAccepted = false;
+  bool isLast = false;  // of partitions that go: see numLastCommits_
   int err = 0;
 };
 
@@ -198,6 +199,7 @@ void ListenerImpl::RunCommit(const CommitRef& commit) {
       StartCommit(next);
     }
   }
+  if (commit->isLast && --numLastCommits_ == 0) commitCv_.NotifyAll();
   if (!commit->isSync) {
     endedCommits_.push_back(commit);
   } else if (--numCommits_ == 0) {
@@ -274,6 +276,21 @@ void ListenerImpl::CommitStart(FeedBuffer* feed) {
   const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
   AddPosition(commit.get(), feed);
   if (!commit->parts.empty()) Accept(commit);
+}
+
+// Partitions are about to go: whoever gets them next goes on behind what was read here.
+void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
+  if (!config_.autoCommitEnabled_) return;
+  const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
+  MutexLock lock(listenerMtx_);
+  if (refusesCommits_) return;
+  for (const TopicFeedRef& info : feeds) {
+    if (FeedBuffer* const feed = FindFeed(*info)) AddPosition(commit.get(), feed);
+  }
+  if (commit->parts.empty()) return;
+  commit->isLast = true;
+  ++numLastCommits_;
+  Accept(commit);
 }
 
 // Nobody reads any more. Those that were accepted end first, and then what they leave is committed.

@@ -181,6 +181,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   SubscriptionRequest request;
   {
     MutexLock lock(listenerMtx_);
+    while (numLastCommits_ > 0) commitCv_.Wait(listenerMtx_);
     if (stream->left.empty()) return 0;
     Introduce(&request);
     for (const std::string& topic : stream->left) {
@@ -302,6 +303,7 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   SubscriptionUpdateAck ack;
   {
     MutexLock lock(listenerMtx_);
+    while (numLastCommits_ > 0) commitCv_.Wait(listenerMtx_);
     ack.set_listenerid(listenerId_);
     for (auto& [name, topic] : stream->topics) {
       if (!std::exchange(topic.owesAck, false)) continue;

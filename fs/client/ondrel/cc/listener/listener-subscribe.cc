@@ -50,6 +50,7 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
 
 void ListenerImpl::DropSubscription() {
   RevokeSubscription();
+  for (const ListenerTopicRef& topic : Topics()) CommitLast(topic->feeds_);
   RemoveSubscription();
 }
 
@@ -264,6 +265,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
 
 void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
   RevokePartitions(feeds);
+  CommitLast(feeds);
   RemovePartitions(feeds);
 }
 

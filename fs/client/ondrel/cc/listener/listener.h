@@ -286,6 +286,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void ScheduleAutoCommit();
   void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
   void CommitStart(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
   void EndCommits() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-positions.cc: a seek. What takes the place of the partition's buffer.
@@ -376,6 +377,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   CondVar commitCv_;  // one has ended, or may begin
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
   size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, and not through with callbacks
+  // Of partitions that aren't read any more. Their servers hear of that afterwards.
+  size_t numLastCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;
   // The latest of each partition that has any.
   std::unordered_map<const OndrelTopicFeed*, CommitPart*, TopicFeedHash, TopicFeedEqual>
       lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
