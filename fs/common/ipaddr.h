@@ -102,6 +102,7 @@ class IpAddr {
   };
   IpFamily _ipfamily = IPUNSPEC;
   uint8_t _ipflags = IPDEFAULT;
+  uint8_t _unused[3] = {};  // left to padding, they would carry old memory into files
 };
 static_assert(sizeof(IpAddr) == 24);
 

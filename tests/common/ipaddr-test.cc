@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 
+#include <new>
+#include <string>
+
 #include "fs/common/socketaddr.h"
 #include "fs/proto/common.pb.h"
 
@@ -105,6 +108,15 @@ TEST(IpAddr, MessagesOfPeersMayBeOdd) {
   EXPECT_TRUE(server.has_hostipaddr() && server.has_virtualipaddr() && !server.has_host());
   EXPECT_FALSE(IsEqualIpAddrMsgProto(nullptr, &server.hostipaddr()));
   EXPECT_TRUE(IsEqualIpAddrMsgProto(&server.virtualipaddr(), &server.hostipaddr()));
+}
+
+// Files and shared memory take them whole.
+TEST(IpAddr, CarriesNoOldMemory) {
+  alignas(IpAddr) volatile char memory[sizeof(IpAddr)];
+  for (volatile char& byte : memory) byte = 'x';
+  const auto* ip = new (const_cast<char*>(memory)) IpAddr(0);
+  const std::string bytes(reinterpret_cast<const char*>(ip), sizeof *ip);
+  EXPECT_EQ(bytes.find('x'), std::string::npos);
 }
 
 struct SocketText {

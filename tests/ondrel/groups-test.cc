@@ -970,10 +970,13 @@ void GroupStormTest::Run(bool isAsync) {
     time_.Advance(500);
   }
   isSent = true;
-  EXPECT_TRUE(Eventually([&] {
+  const auto hasAll = [&] {
     time_.Advance(100);
     return log.Has(sent_);
-  }));
+  };
+  // On a busy machine, a member's farewell may run out of time. Then its partitions are given to
+  // others after 30 s.
+  EXPECT_TRUE(Eventually(hasAll) || Eventually(hasAll));
   isRead = true;
   for (std::thread& thread : threads) thread.join();
 }

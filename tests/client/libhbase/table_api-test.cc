@@ -17,8 +17,11 @@
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/tables/api_common/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
@@ -129,7 +132,8 @@ class TableApiTest : public test::ClientTest {
     EXPECT_EQ(done.get_future().get(), 0);
   }
 
-  hb_result_t Read(hb_client_t client, const string& key) {
+  // All of the row, or one family.
+  hb_result_t Read(hb_client_t client, const string& key, const string& wanted = "") {
     struct Answer {
       std::promise<int> done;
       hb_result_t row = nullptr;
@@ -137,6 +141,7 @@ class TableApiTest : public test::ClientTest {
     hb_get_t get;
     EXPECT_EQ(hb_get_create(Bytes(key), key.size(), &get), 0);
     EXPECT_EQ(hb_get_set_table(get, table_.data(), table_.size()), 0);
+    if (!wanted.empty()) hb_get_add_column(get, Bytes(wanted), wanted.size(), nullptr, 0);
     const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t row, void* extra) {
       auto* const a = static_cast<Answer*>(extra);
       hb_get_destroy(g);
@@ -154,7 +159,7 @@ class TableApiTest : public test::ClientTest {
     return {reinterpret_cast<char*>(cell->value), cell->value_len};
   }
 
-  Model Scan(hb_client_t client) {
+  Model Scan(hb_client_t client, const string& wanted = "") {
     struct Batch {
       std::promise<int> done;
       std::vector<hb_result_t> rows;
@@ -163,6 +168,7 @@ class TableApiTest : public test::ClientTest {
     hb_scanner_t scanner;
     EXPECT_EQ(hb_scanner_create(client, &scanner), 0);
     EXPECT_EQ(hb_scanner_set_table(scanner, table_.data(), table_.size()), 0);
+    if (!wanted.empty()) hb_scanner_add_column(scanner, Bytes(wanted), wanted.size(), nullptr, 0);
     for (;;) {
       Batch batch;
       const auto cb = [](int32_t err, hb_scanner_t, hb_result_t* rows, size_t count, void* extra) {
@@ -337,6 +343,41 @@ TEST_F(TableApiTest, FollowsEveryReplacement) {
   }
   hb_get_destroy(kept);
   Destroy(client);
+}
+
+// Reads that name a column family find what another client has put into the new one of that name.
+TEST_F(TableApiTest, FollowsAFamilyThatWasReplaced) {
+  hb_client_t client = Client();
+  fs::VexClient* const other = fs::connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_NE(other, nullptr);
+  std::atomic<int> ended{0}, failed{0};
+  const std::function<Model()> reads[] = {[&] { return Scan(client, family); },
+                                          [&] {
+                                            const hb_result_t row = Read(client, "k", family);
+                                            const string value = Value(row);
+                                            if (row) hb_result_destroy(row);
+                                            return Model{{"k", value}};
+                                          }};
+  for (const auto& read : reads) {
+    Put(client, new Change{"k", "old", &ended, &failed});
+    Flush(client);
+    int err = 0;
+    const fs::InodeRef table = fs::OpenTable(*other, table_, nullptr, &err);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(fs::DeleteColumnFamily(*other, table->primaryFid(), family), 0);
+    EXPECT_EQ(fs::CreateColumnFamily(*other, table->primaryFid(), family, {}, nullptr), 0);
+    fs::VexaCPut put("k", fs::TYPE_PUT_ROW);
+    put.addCell(family, column, "new", fs::kRowColDefaultVersion, false);
+    put.rc.columnFamilies[0].id =
+        static_cast<int32_t>(fs::Table::Of(*table).schema().Get()->FindFamily(family)->id);
+    std::vector<fs::ApiCommonPut*> puts = {&put};
+    EXPECT_EQ(apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true}),
+              0);
+    EXPECT_EQ(read(), (Model{{"k", "new"}}));
+  }
+  EXPECT_EQ(failed, 0);
+  Destroy(client);
+  fs::ReleaseClient(other, fs::WhenUnused::kPurge);
 }
 
 // Nothing here was told of it, so the way to the old table is still remembered.

@@ -90,16 +90,13 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 void VexaDBGetHandle::doWork() {
   std::vector<hb_result_t> results;
   int err = Read(&results);
-  if (err) {
-    for (const hb_result_t result : results) {
-      if (result) vdb_result_destroy(result);
-    }
-    if (Reopen(*vdbClient_, &err)) {
-      VexaThreadPool::EnqueueHandle(this, false);
-      return;
-    }
+  const bool isRepeated = MustReadAgain(*vdbClient_, &err);
+  if (isRepeated || err) DestroyResults(&results);
+  if (isRepeated) {
+    VexaThreadPool::EnqueueHandle(this, false);
+  } else {
+    Complete(err, err ? nullptr : &results);
   }
-  Complete(err, err ? nullptr : &results);
 }
 
 void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {

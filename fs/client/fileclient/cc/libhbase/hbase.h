@@ -26,8 +26,12 @@
  * A callback may make any call, but must not wait for another callback: that may be the next one of
  * its thread.
  *
- * A table is named by its path; other names need mapping rules. Name spaces don't matter. Any
- * thread may use connections, clients and admins; everything else serves one thread at a time.
+ * A table is named by its path; other names need mapping rules. Name spaces don't matter. That a
+ * table was deleted, and another one made in its place, is noticed at once. But one that was
+ * renamed stays in use, though its path may lead to another by now, until the connection opens the
+ * path again: after an hour, or the seconds of `db.vexa.table.threshold.sec`.
+ *
+ * Any thread may use connections, clients and admins; everything else serves one thread at a time.
  */
 #ifndef VEXA_HBASE_H
 #define VEXA_HBASE_H
@@ -133,7 +137,8 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 /* ---- Changes of rows */
 
 /* Puts and deletes of a row that a connection sends one after the other take effect in this order,
- * also without waiting. All other requests may overtake each other.
+ * also without waiting; only those that are on their way while the table is deleted and made again
+ * may reach the new one in another order. All other requests may overtake each other.
  *
  * `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
  * reads give their bytes as they are stored, the highest first.

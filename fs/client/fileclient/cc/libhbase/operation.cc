@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <utility>
 
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -36,6 +37,7 @@ int VexaDBOpHandle::OpenPath(const VexaDBClientHandle& client, const std::string
   TableRef table;
   if (const int err = client.vdbConn->tables.getVexaTableInode(path, &table)) return err;
   vdbInode_ = std::move(table);
+  schemaVersion_ = Table::Of(*vdbInode_->inode).schema().version();
   return PrepareColumns();
 }
 
@@ -58,6 +60,20 @@ bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err, bool may
   if (!mayRepeat || std::exchange(hasRetried_, true)) return false;
   *err = OpenPath(client, stale->path);
   return *err == 0;
+}
+
+bool VexaDBOpHandle::MustReadAgain(const VexaDBClientHandle& client, int* err) {
+  if (Reopen(client, err)) return true;
+  const bool isCurrent = Table::Of(*vdbInode_->inode).schema().version() == schemaVersion_;
+  if (isCurrent || std::exchange(hasRetried_, true)) return false;
+  *err = OpenPath(client, vdbInode_->path);
+  return *err == 0;
+}
+
+void DestroyResults(std::vector<hb_result_t>* results) {
+  for (const hb_result_t result : std::exchange(*results, {})) {
+    if (result) vdb_result_destroy(result);
+  }
 }
 
 }  // namespace vexa::db

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <string>
+#include <vector>
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
@@ -20,6 +21,9 @@ int populate_family_ids(fs::Inode* table, fs::VexaCRowConstraint* columns);
 // For the program; 0 or an error, when the table doesn't know a family of the row any more.
 int MakeResult(const TableRef& table, const fs::StringRef& tableName, const fs::StringRef& nsName,
                std::unique_ptr<fs::VexaCResult> row, hb_result_t* result);
+
+// Some may be null. The list is empty then.
+void DestroyResults(std::vector<hb_result_t>* results);
 
 // Belongs to the program, but for the time between a send and its callback. What differs is done by
 // doWork, on the pool's threads.
@@ -44,6 +48,9 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // Once for each request: true when the table proved to be stale and has been opened anew. After
   // that, and unless `mayRepeat`, it is only forgotten, for the next request.
   bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
+  // The same for reads, also for those that succeeded: what they named may have been a column
+  // family that others have replaced, and then they have found nothing.
+  bool MustReadAgain(const VexaDBClientHandle& client, int* err);
   // The columns by which this request names families, with the ids of the open table.
   virtual int PrepareColumns() = 0;
 
@@ -54,6 +61,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
 
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
+  uint64_t schemaVersion_ = 0;  // by which the columns got their ids
 };
 
 }  // namespace vexa::db

@@ -137,10 +137,6 @@ int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
   }
   rows_.clear();
   if (err && count > 0) lostRowsErr_ = err;
-  if (err) {
-    for (const hb_result_t result : *results) vdb_result_destroy(result);
-    results->clear();
-  }
   return err;
 }
 
@@ -148,11 +144,15 @@ void VexaDBScanHandle::doWork() {
   if (!scanNextCb_) return Closed();
   std::vector<hb_result_t> results;
   int err = Deliver(&results);
-  hasRead_ |= err == 0;
-  if (Reopen(*vdbClient_, &err, !hasRead_)) {
+  const bool isRepeated =
+      hasRead_ ? Reopen(*vdbClient_, &err, false) : MustReadAgain(*vdbClient_, &err);
+  if (isRepeated || err) DestroyResults(&results);
+  if (isRepeated) {
+    lostRowsErr_ = 0;
     err = MakeScanner();
     if (!err) return Fetch();
   }
+  hasRead_ |= err == 0;
   VexaDBClientHandle* const client = vdbClient_;
   const auto cb = std::exchange(scanNextCb_, nullptr);
   void* const userContext = userContext_;

@@ -31,7 +31,8 @@ struct NewBucket {
 int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why);
 
 // With all its objects. When this fails halfway, the directory may stay without a record, and a new
-// bucket of that name takes it over.
+// bucket of that name takes it over. A process that ends meanwhile can leave it as _removed.ID
+// beside the buckets: nothing uses it there, and whoever finds it may delete it.
 int removeS3Bucket(VexClient& client, const std::string& name, const std::string& domain,
                    std::string* why);
 
