@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <regex>
 #include <sstream>
 #include <thread>
 
@@ -189,7 +190,9 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
     connected = true;
   });
   // It waits for the silent one, but not for ever.
-  usleep(300'000);
+  const std::regex connection(" 0200007F:[0-9A-F]{4} 01 ");
+  EXPECT_TRUE(test::Eventually(
+      [&] { return std::regex_search(test::ReadFile("/proc/net/tcp"), connection); }));
   EXPECT_FALSE(connected);
   time.Advance(30'000);
   connects.join();
