@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
-#include <regex>
 #include <sstream>
 #include <thread>
 
@@ -176,6 +175,17 @@ std::string WriteAndRead(const char* cluster, const std::string& text) {
   return length < 0 ? "can't be read" : std::string(bytes, static_cast<size_t>(length));
 }
 
+// Has this network an open connection to the address? As the kernel writes it.
+bool IsConnectedTo(const std::string& address) {
+  std::ifstream connections("/proc/net/tcp");
+  for (std::string line; std::getline(connections, line);) {
+    std::string number, from, to, state;
+    std::istringstream(line) >> number >> from >> to >> state;
+    if (to.starts_with(address) && state == "01") return true;
+  }
+  return false;
+}
+
 // As a program uses it that has no ticket yet.
 TEST_F(SignOnTest, ClientsOfTwoClusters) {
   setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
@@ -190,9 +200,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
     connected = true;
   });
   // It waits for the silent one, but not for ever.
-  const std::regex connection(" 0200007F:[0-9A-F]{4} 01 ");
-  EXPECT_TRUE(test::Eventually(
-      [&] { return std::regex_search(test::ReadFile("/proc/net/tcp"), connection); }));
+  EXPECT_TRUE(test::Eventually([] { return IsConnectedTo("0200007F"); }));
   EXPECT_FALSE(connected);
   time.Advance(30'000);
   connects.join();
