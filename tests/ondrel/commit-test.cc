@@ -302,6 +302,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   ASSERT_NE(consumer_, nullptr);
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
   Expect(20);
+  EXPECT_TRUE(test::Eventually([&] { return Position(2) == 0; }));
   cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
   for (const int64_t offset : {3, 4}) {
     EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {offset}, {}, false, queued), 0);
