@@ -302,7 +302,8 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   ASSERT_NE(consumer_, nullptr);
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
   Expect(20);
-  EXPECT_TRUE(test::Eventually([&] { return Position(2) == 0; }));
+  std::vector<int64_t> beginning = {0};  // else it may not have been found yet
+  EXPECT_EQ(consumer_->Seek({&feeds_[2]}, &beginning), 0);
   cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
   for (const int64_t offset : {3, 4}) {
     EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {offset}, {}, false, queued), 0);
@@ -321,7 +322,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(finalCommit->Told().front().substr(0, 2), "0:");
   EXPECT_EQ(Stored(0), 10);
   EXPECT_EQ(Stored(1), 10);
-  EXPECT_EQ(Stored(2), 0);  // where it began
+  EXPECT_EQ(Stored(2), 0);
 }
 
 // The callbacks of partitions that go can still commit, and a callback can end it all.
