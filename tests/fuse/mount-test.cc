@@ -430,7 +430,7 @@ TEST_P(MountTest, ReadingAndReplacingAtOnce) {
         usleep(i * 5000);
         posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);
         char text[5];
-        ASSERT_EQ(read(fd, text, sizeof text), 4) << strerror(errno);
+        EXPECT_EQ(read(fd, text, sizeof text), 4) << strerror(errno);
         ++reads;
         close(fd);
       }

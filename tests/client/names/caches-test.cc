@@ -272,6 +272,24 @@ TEST(LookupCacheTest, AtMost32VolumeLinks) {
   EXPECT_FALSE(cache.LookupPath(dir, path + "/v", &fid, &rest, &links, {}));
 }
 
+// Else the next rename would take the file that readers have open for one that nobody has.
+TEST(ShownFilesTest, LateAnswersDontUndoARename) {
+  const Fid dir(1, 16, 1), first(1, 20, 1), second(1, 21, 1);
+  ShownFiles shown;
+  shown.Put(dir, "file", first);
+  const int64_t askedNs = clk::MonoNs();
+  shown.Put(dir, "new", second);
+  shown.Move(dir, "new", dir, "file");
+  shown.Put(dir, "file", first, askedNs);
+  Fid found;
+  EXPECT_TRUE(shown.Find(dir, "file", &found));
+  EXPECT_EQ(found, second);
+  EXPECT_FALSE(shown.Find(dir, "new", &found));
+  shown.Put(dir, "file", first);
+  EXPECT_TRUE(shown.Find(dir, "file", &found));
+  EXPECT_EQ(found, first);
+}
+
 TEST(PolicyCacheTest, ListsAreKeysByTheirOrder) {
   PolicyIdToCompositeIdCache composites;
   composites.Insert({3, 5}, 1);

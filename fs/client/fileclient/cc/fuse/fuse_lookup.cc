@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -84,6 +85,7 @@ struct LookupCall : FuseTwin<LookupCall> {
   static constexpr char kName[] = "lookupll";
   LookupFidWA lookup;
   GetAttrWA dir;  // for special names
+  int64_t askedNs = 0;
   FuseFid* child = nullptr;
   FuseFileAttr* attr = nullptr;
 
@@ -103,6 +105,7 @@ struct LookupCall : FuseTwin<LookupCall> {
       return Do<&LookupCall::DirRead>(&dir);
     }
     lookup.options = {.startFid = &home, .resolveLast = false, .needAttrs = attr != nullptr};
+    askedNs = clk::MonoNs();
     Do<&LookupCall::Found>(&lookup);
   }
   void DirRead(int err) {
@@ -113,7 +116,7 @@ struct LookupCall : FuseTwin<LookupCall> {
     if (err) return Finish(err);
     const WalkResult& found = lookup.result;
     if (!attr || found.attr.isRegular()) {
-      client().names().shownFiles().Put(home, lookup.path, found.fid);
+      client().names().shownFiles().Put(home, lookup.path, found.fid, askedNs);
     }
     Finish(TellFound(client(), &lookup, child, attr));
   }

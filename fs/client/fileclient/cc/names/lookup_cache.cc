@@ -96,29 +96,31 @@ void LookupCache::ScanStaleEntries() {
   }
 }
 
-void ShownFiles::Put(const Fid& dir, std::string_view name, const Fid& file) {
+void ShownFiles::Put(const Fid& dir, std::string_view name, const Fid& file, int64_t askedNs) {
+  const DirentKey::Ref key(dir, name);
   MutexLock lock(mutex_);
-  table_.Put(DirentKey::Ref(dir, name), file);
+  const Shown* const known = table_.Find(key);
+  if (!known || known->asOfNs <= askedNs) table_.Put(key, {file, askedNs});
 }
 
 void ShownFiles::Move(const Fid& srcDir, std::string_view srcName, const Fid& dstDir,
                       std::string_view dstName) {
   const DirentKey::Ref from(srcDir, srcName), to(dstDir, dstName);
   MutexLock lock(mutex_);
-  const Fid* const moved = table_.Find(from);
+  const Shown* const moved = table_.Find(from);
   if (!moved) {
     table_.Remove(to);
     return;
   }
-  const Fid file = *moved;
+  const Fid file = moved->file;
   table_.Remove(from);
-  table_.Put(to, file);
+  table_.Put(to, {file, clk::MonoNs()});
 }
 
 bool ShownFiles::Find(const Fid& dir, std::string_view name, Fid* file) {
   MutexLock lock(mutex_);
-  const Fid* const found = table_.Find(DirentKey::Ref(dir, name));
-  if (found) *file = *found;
+  const Shown* const found = table_.Find(DirentKey::Ref(dir, name));
+  if (found) *file = found->file;
   return found;
 }
 

@@ -99,14 +99,20 @@ class LookupCache {
 // it's a hint.
 class ShownFiles {
  public:
-  void Put(const Fid& dir, std::string_view name, const Fid& file);
+  // `askedNs` is when the server was asked: a rename since then knows better.
+  void Put(const Fid& dir, std::string_view name, const Fid& file, int64_t askedNs = clk::MonoNs());
   void Move(const Fid& srcDir, std::string_view srcName, const Fid& dstDir,
             std::string_view dstName);
   bool Find(const Fid& dir, std::string_view name, Fid* file);
 
  private:
+  struct Shown {
+    Fid file;
+    int64_t asOfNs;
+  };
   Mutex mutex_;
-  AgingMap<DirentKey, Fid, DirentKey::Hash, DirentKey::Equal> table_ VEXA_GUARDED_BY(mutex_){16384};
+  AgingMap<DirentKey, Shown, DirentKey::Hash, DirentKey::Equal> table_ VEXA_GUARDED_BY(mutex_){
+      16384};
 };
 
 }  // namespace vexa::fs
