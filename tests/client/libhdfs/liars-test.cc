@@ -185,20 +185,25 @@ TEST(Liars, AreNotBelieved) {
   WorkInThreads(
       fs, 0, [&] { return !ends; }, &rounds,
       [&] {
-        std::string server = "fs0";  // clients keep away for a while from the one that has failed
+        std::string server = "fs0";
         for (const Lie& lie : kLies) {
           SCOPED_TRACE(lie.name);
-          server = server == "fs0" ? "fs1" : "fs0";
-          cluster.Stop(server);
-          {
-            const Liar liar(cluster.Port(server), lie);
-            for (int i = 0; i < 1000 && liar.told() == 0; ++i) usleep(10'000);
-            usleep(300'000);
-            heard += liar.told() > 0;
+          // Clients keep to the server that has served them last; it may be the other one.
+          bool isHeard = false;
+          for (int tries = 0; tries < 4 && !isHeard; ++tries) {
+            server = server == "fs0" ? "fs1" : "fs0";
+            cluster.Stop(server);
+            {
+              const Liar liar(cluster.Port(server), lie);
+              for (int i = 0; i < 300 && liar.told() == 0; ++i) usleep(10'000);
+              usleep(300'000);
+              isHeard = liar.told() > 0;
+            }
+            cluster.Start(server);
+            const int before = rounds;
+            EXPECT_TRUE(test::Eventually([&] { return rounds >= before + 8; }));
           }
-          cluster.Start(server);
-          const int before = rounds;
-          EXPECT_TRUE(test::Eventually([&] { return rounds >= before + 8; }));
+          heard += isHeard;
         }
         ends = true;
       });
