@@ -1,7 +1,6 @@
 #include "fs/client/ondrel/cc/topicmeta.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <memory>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -161,8 +160,7 @@ int CheckAndPutTopicEntry(const OndrelStreamInfo& stream, std::string_view topic
   if (oldEntry) {
     SchemaRef schema;
     const TableSchema::Family* family = nullptr;
-    const int err =
-        std::abs(Table::Of(*inode).schema().GetFamily(Names().cftopicmeta(), &schema, &family));
+    const int err = Table::Of(*inode).schema().GetFamily(Names().cftopicmeta(), &schema, &family);
     if (err) return err;
     condition = BuildFilterForLongValueMatch(EQUAL, static_cast<int32_t>(family->id),
                                              Names().ftopicupdateseqwithv(), oldEntry->updateseq());

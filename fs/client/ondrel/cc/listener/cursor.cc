@@ -1,7 +1,6 @@
 #include "fs/client/ondrel/cc/listener/cursor.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <span>
 #include <vector>
 
@@ -65,7 +64,7 @@ static int BuildCondition(const OndrelStreamInfo& stream, const NewCursor& curso
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
   const int err =
-      std::abs(Table::Of(*stream.inode_).schema().GetFamily(Names().cfcursors(), &schema, &family));
+      Table::Of(*stream.inode_).schema().GetFamily(Names().cfcursors(), &schema, &family);
   if (err) return err;
   *filter = BuildFilterForLongValueMatch(LESS_OR_EQUAL, static_cast<int32_t>(family->id),
                                          Names().fassignseqnumwithv(), cursor.assignSeqNum);

@@ -155,8 +155,7 @@ int OndrelFlushBuffer::Prepare() {
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
   const std::string& name = OndrelInternalDefaults::default_instance().cfmessages();
-  if (const int err =
-          std::abs(Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family))) {
+  if (const int err = Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family)) {
     TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d", err);
     return err;
   }
