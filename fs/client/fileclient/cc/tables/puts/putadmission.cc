@@ -78,13 +78,12 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
   }
 
   SizeList& formerBucket = SizeBucket(*buffer);
-  buffer->AddRows(rows, size);
+  buffer->AddRows(rows, size, AddToBatch(buffer, rows, batch));
   unflushedPutBytes_ += size;
   if (SizeList& bucket = SizeBucket(*buffer); &bucket != &formerBucket) {
     formerBucket.Remove(buffer);
     bucket.PushFront(buffer);
   }
-  AddToBatch(buffer, rows, batch);
   return 0;
 }
 

@@ -28,7 +28,8 @@ class PutBatch {
   friend class TablePutsImpl;
   struct Share {
     std::shared_ptr<DbClntPutBuffer> buffer;
-    size_t watchedRows = 0;  // those of the call that have no callbacks
+    uint32_t part = 0;       // the call's rows in there; 0: all rows
+    bool isWatched = false;  // some of them have no callbacks
   };
   std::vector<Share> shares_;
   bool hasCallbacks_ = false;

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/tables/puts/putturns.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
+#include "fs/common/throttle.h"
 
 namespace vexa::fs {
 
@@ -43,6 +44,9 @@ class TablePutsImpl final : public TablePuts {
   void Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
+  // Lines about failures.
+  Throttle unreadyRows, refusedRows, failedRequests;
+
   Inode* inode() const { return inode_; }
   ListLink<TablePutsImpl> clientLink;  // PutFlusher's
 
@@ -62,7 +66,8 @@ class TablePutsImpl final : public TablePuts {
   // Makes the largest buffer leave when too many bytes wait, and waits while too many are on their
   // way.
   void CheckMemoryLimits() VEXA_REQUIRES(mtx_);
-  void AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
+  // The batch's part of the buffer, which the rows join.
+  uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
 
   // ---- putflush.cc
@@ -73,7 +78,7 @@ class TablePutsImpl final : public TablePuts {
   void LeaveAll() VEXA_REQUIRES(mtx_);
   void Enqueue(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
-  void Arrived(DbClntPutBuffer* buffer, int err);
+  void Arrived(DbClntPutBuffer* buffer);
   void RunCallbacks(DbClntPutBuffer* buffer);
   // Wakes those for whom it has got far enough.
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
