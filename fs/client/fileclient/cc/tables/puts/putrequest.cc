@@ -263,6 +263,15 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
     ops_.push_back({.rows = std::move(verdict.behind), .tablet = op.tablet});
   }
 
+  if (const size_t late = verdict.again.size() + verdict.moved.size()) {
+    const Fid& fid = op.tablet->fid_;
+    TRACE(Client, INFO,
+          "FlushPut: table %s, tablet %u.%u.%u, ERANGE/ErrContainerNotOnNode /+ EAGAIN [success = "
+          "%zu, retry = %zu, erange = %zu ] rows = %zu",
+          buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size() - late,
+          verdict.again.size(), verdict.moved.size(), op.rows.size());
+  }
+
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();
   const auto again = [&](std::vector<uint32_t> rows, int status) {
     if (rows.empty()) return;

@@ -49,6 +49,8 @@ class TablePuts {
   // `canWaitForFlush` is false. `batch` may be null.
   virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch,
                      bool canWaitForFlush = true) = 0;
+  // The same, but never waits. False when PutRow would have to, or would refuse the row.
+  virtual bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) = 0;
   // Rows of one key that have to travel together. Takes all or none. `size`: of all of them.
   virtual int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) = 0;
 

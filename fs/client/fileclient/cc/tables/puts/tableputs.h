@@ -30,6 +30,7 @@ class TablePutsImpl final : public TablePuts {
   explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
 
   int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool canWaitForFlush) override;
+  bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
   int FlushPutBuffers() override;
@@ -60,12 +61,18 @@ class TablePutsImpl final : public TablePuts {
   // The buffer that takes the rows, or null. One that can't leaves.
   DbClntPutBuffer* SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid, size_t size)
       VEXA_REQUIRES(mtx_);
+  void AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, size_t size,
+               PutBatch* batch) VEXA_REQUIRES(mtx_);
   int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
-  void Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key) VEXA_REQUIRES(mtx_);
+  // Whether CreatePutBuffer has all that it needs.
+  bool CanCreatePutBufferNow(const StringRef& key);
+  DbClntPutBuffer* Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key)
+      VEXA_REQUIRES(mtx_);
   static size_t MemoryThreshold();
-  // Makes the largest buffer leave when too many bytes wait, and waits while too many are on their
-  // way.
-  void CheckMemoryLimits() VEXA_REQUIRES(mtx_);
+  // Makes the largest buffer leave when too many bytes wait.
+  void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
+  // While too many bytes are on their way.
+  void AwaitMemory() VEXA_REQUIRES(mtx_);
   // The batch's part of the buffer, which the rows join.
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
