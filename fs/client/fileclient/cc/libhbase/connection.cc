@@ -6,10 +6,12 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -35,7 +37,7 @@ AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
 }
 
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
-  if (client->identity()->impersonation == ClientIdentity::Impersonation::kNever) {
+  if (ServesOthersAsItself(*client)) {
     TRACE(LibHbaseApi, WARN,
           "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
