@@ -60,7 +60,8 @@ namespace vexa::fs {
     "share of the machine's memory above which a registered client ends itself; 0 for never")      \
   /* Trace */                                                                                      \
   X(std::string, allTrace, "", "fs.vexa.trace", Text,                                              \
-    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT")          \
+    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT; without " \
+    "a trace file, traces then come at once, not each minute")                                     \
   X(int, slowOpsThreshold, 0, "fs.vexa.slowops.threshold", AtLeast(1),                             \
     "milliseconds from which an operation is traced as slow; 0 for never")                         \
   /* File data */                                                                                  \
