@@ -24,8 +24,9 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
                      const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, count), name);
   if (const int err =
-          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}}))
+          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) {
     return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   TopicFeeds feeds;
   if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
@@ -59,8 +60,9 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n"))
+  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) {
     return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   return Result(listener->Close(listener->config().rpcTimeoutMs_));
 }

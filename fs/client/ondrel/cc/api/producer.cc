@@ -41,8 +41,9 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n"))
+  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
     return err;
+  }
   return Result(Hold<OndrelProducer>(producer)->Close());
 }
 
