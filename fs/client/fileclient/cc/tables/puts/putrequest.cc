@@ -267,9 +267,9 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
     const Fid& fid = op.tablet->fid_;
     TRACE(Client, INFO,
           "FlushPut: table %s, tablet %u.%u.%u, ERANGE/ErrContainerNotOnNode /+ EAGAIN [success = "
-          "%zu, retry = %zu, erange = %zu ] rows = %zu",
+          "%zu, retry = %zu, erange = %zu ] rows = %zu, rstatus = %d",
           buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size() - late,
-          verdict.again.size(), verdict.moved.size(), op.rows.size());
+          verdict.again.size(), verdict.moved.size(), op.rows.size(), verdict.againStatus);
   }
 
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();

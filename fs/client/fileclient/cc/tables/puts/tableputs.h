@@ -73,6 +73,9 @@ class TablePutsImpl final : public TablePuts {
   void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
   // While too many bytes are on their way.
   void AwaitMemory() VEXA_REQUIRES(mtx_);
+  // While the process has too many flushes under way.
+  void AwaitQueue();
+  void TraceWait(const char* what, int64_t beganMs) const;
   // The batch's part of the buffer, which the rows join.
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
