@@ -117,7 +117,7 @@ int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* cli
 }
 
 int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
@@ -128,7 +128,7 @@ int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, vo
 
 int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
                                      void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {

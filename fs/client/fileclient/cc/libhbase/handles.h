@@ -24,6 +24,9 @@ struct Fault {
 };
 // Traces the first fault: then EINVAL, else 0.
 int Refuse(std::initializer_list<Fault> faults);
+// For calls that ask servers, wait, or call back later. ESTALE in a forked child, which has none of
+// the threads that would do the work; EINVAL without the callback that such a call needs.
+int RefuseRequest(bool hasCallback = true);
 
 inline fs::StringRef Ref(const void* data, size_t size) {
   return {static_cast<const char*>(data), size};
