@@ -45,8 +45,8 @@ class TablePutsImpl final : public TablePuts {
   void Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
-  // Lines about failures.
-  Throttle unreadyRows, refusedRows, failedRequests;
+  // For lines about failures, of which each may have another cause.
+  Throttle unreadyRows{100}, refusedRows{100}, failedRequests{100};
 
   Inode* inode() const { return inode_; }
   ListLink<TablePutsImpl> clientLink;  // PutFlusher's
