@@ -26,6 +26,10 @@
  * A callback may make any call, but must not wait for another callback: that may be the next one of
  * its thread.
  *
+ * After fork(), only the parent may go on: in the child, whatever would ask a server or wait returns
+ * ESTALE, and nothing calls back. A child that wants to use tables is forked before the library is
+ * used, or runs a program of its own.
+ *
  * A table is named by its path; other names need mapping rules. Name spaces don't matter. That a
  * table was deleted, and another one made in its place, is noticed at once. But one that was
  * renamed stays in use, though its path may lead to another by now, until the connection opens the

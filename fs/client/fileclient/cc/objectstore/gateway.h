@@ -13,6 +13,8 @@
  *
  * Handles are numbers: `fs` is the client of a cluster, `fh` an open file.
  *
+ * After fork(), only the parent may call: a child has none of the threads that complete a call.
+ *
  * What may surprise:
  * - Opening by id with O_CREAT asks for no permission.
  * - A sync that confirms a file which is divided into chunks syncs the file's own id only.

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
@@ -22,7 +23,10 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
                      uint32_t count, const char* noId, Op op,
                      const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, count), name);
-  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) return EINVAL;
+  if (const int err =
+          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) {
+    return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   TopicFeeds feeds;
   if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
@@ -41,6 +45,7 @@ int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb c
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return Result(ESTALE);
   ListenerImpl::Args args{.config = config ? ObjectOf<OndrelConfig>(config) : nullptr};
   if (commit_cb) {
     args.autoCommitCb = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
@@ -55,13 +60,15 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) return EINVAL;
+  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) {
+    return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   return Result(listener->Close(listener->config().rpcTimeoutMs_));
 }
 
 int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
-  if (RefuseConsumer(consumer)) return EINVAL;
+  if (const int err = RefuseConsumer(consumer)) return err;
   return Hold<ListenerImpl>(consumer)->Wakeup();
 }
 
@@ -71,8 +78,11 @@ int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const cha
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient, topics && topics_size ? topics[0] : nullptr);
-  if (RefuseConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}}) ||
-      RefuseStreams(
+  if (const int err =
+          RefuseConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}})) {
+    return err;
+  }
+  if (RefuseStreams(
           {{std::count(topics, topics + topics_size, nullptr) != 0, "topic name is NULL\n"}})) {
     return EINVAL;
   }
@@ -86,7 +96,9 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
                                          streams_rebalance_cb assign_cb,
                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient, regex);
-  if (RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) {
+    return err;
+  }
   return Result(Hold<ListenerImpl>(consumer)->SubscribeRegex(
       regex, TextOf(topic_blacklist),
       std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx)));
@@ -94,7 +106,7 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
 
 int32_t streams_consumer_unsubscribe(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseConsumer(consumer)) return EINVAL;
+  if (const int err = RefuseConsumer(consumer)) return err;
   return Result(Hold<ListenerImpl>(consumer)->Unsubscribe());
 }
 
@@ -124,9 +136,9 @@ int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
                                         streams_topic_partition_t** tps, uint32_t* tps_size) {
-  if (RefuseConsumer(consumer,
-                     {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(
+          consumer, {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
+    return err;
   }
   std::vector<TopicFeedRef> feeds;
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -144,9 +156,9 @@ int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
                                           uint32_t* topic_size) {
-  if (RefuseConsumer(consumer, {{!topic_names, "NULL input variable\n"},
-                                {!topic_size, "NULL input variable\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!topic_names, "NULL input variable\n"},
+                                                {!topic_size, "NULL input variable\n"}})) {
+    return err;
   }
   std::vector<std::string> names;
   Hold<ListenerImpl>(consumer)->GetSubscriptionList(&names);
@@ -158,7 +170,10 @@ int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** t
 
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group) {
-  if (RefuseConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) return EINVAL;
+  if (const int err =
+          RefuseConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) {
+    return err;
+  }
   *is_part_of_group = !Hold<ListenerImpl>(consumer)->config().groupId_.empty();
   return 0;
 }
@@ -182,9 +197,9 @@ namespace {
 // What a call is to commit. `feeds` stays empty when there is nothing.
 int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
-  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
-                                {!cursors && count, "cursor array is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
+                                                {!cursors && count, "cursor array is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   for (uint32_t i = 0; i < count; ++i) {
@@ -202,7 +217,7 @@ int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      uint32_t tps_size) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   TopicFeeds feeds;
-  if (TakeCommit(consumer, tps, cursors, tps_size, &feeds)) return EINVAL;
+  if (const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds)) return err;
   if (feeds.empty()) return 0;
   return Result(Hold<ListenerImpl>(consumer)->CommitFeeds(feeds, {cursors, cursors + tps_size}, {},
                                                           true, nullptr));
@@ -215,7 +230,8 @@ int32_t streams_consumer_commit_async(streams_consumer_t consumer,
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   TopicFeeds feeds;
   const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds);
-  if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}}) || err) return EINVAL;
+  if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}})) return EINVAL;
+  if (err) return err;
   return Result(Hold<ListenerImpl>(consumer)->CommitFeeds(
       feeds, {cursors, cursors + tps_size}, {}, false,
       std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx)));
@@ -223,14 +239,14 @@ int32_t streams_consumer_commit_async(streams_consumer_t consumer,
 
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseConsumer(consumer)) return EINVAL;
+  if (const int err = RefuseConsumer(consumer)) return err;
   return Result(Hold<ListenerImpl>(consumer)->CommitAll(true, nullptr));
 }
 
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseConsumer(consumer)) return EINVAL;
+  if (const int err = RefuseConsumer(consumer)) return err;
   std::shared_ptr<ListenerCommitCallback> callback;
   if (commit_cb) callback = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
   return Result(Hold<ListenerImpl>(consumer)->CommitAll(false, std::move(callback)));
@@ -260,9 +276,9 @@ int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
                               int64_t offset) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(partition));
-  if (RefuseConsumer(consumer, {{!partition, "topic partition is NULL\n"},
-                                {offset < 0, "offset is negative\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!partition, "topic partition is NULL\n"},
+                                                {offset < 0, "offset is negative\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, partition, kNegativeId);
@@ -275,9 +291,9 @@ template <typename Query>
 static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
                            int64_t* offset, Query query, const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tp), name);
-  if (RefuseConsumer(consumer,
-                     {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(
+          consumer, {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadId);
@@ -308,10 +324,10 @@ int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const c
                                             uint32_t* num_partitions) {
   const CallTrace call(TraceModule::StreamsClient, topic_name);
   if (RefuseStreams(
-          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}}) ||
-      RefuseConsumer(consumer)) {
+          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}})) {
     return EINVAL;
   }
+  if (const int err = RefuseConsumer(consumer)) return err;
   *num_partitions = 0;
   const int32_t count = FeedCount(*Hold<ListenerImpl>(consumer), topic_name);
   if (count < 0) {
@@ -329,10 +345,10 @@ int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* st
   const CallTrace call(TraceModule::StreamsClient, stream_name);
   if (RefuseStreams({{!topic_names, "topic_names is NULL\n"},
                      {!num_partitions, "num_partitions is NULL\n"},
-                     {!num_topics, "num_topics is NULL\n"}}) ||
-      RefuseConsumer(consumer)) {
+                     {!num_topics, "num_topics is NULL\n"}})) {
     return EINVAL;
   }
+  if (const int err = RefuseConsumer(consumer)) return err;
   *num_topics = 0;
   std::vector<ListedTopic> topics;
   const int err = GetTopicsFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name), &topics);

@@ -48,7 +48,8 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults);
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
   return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
 }
-// Null comes before the other faults of a call, and a handle of another kind after them.
+// Null comes before the other faults of a call, and a handle of another kind after them. ESTALE for
+// consumers and producers in a forked child, which has none of their threads.
 int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
                  std::initializer_list<StreamsFault> others = {});
 inline int RefuseConsumer(streams_consumer_t consumer,

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <string>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/producer/producerrecord.h"
 #include "fs/common/tracepoint.h"
@@ -30,6 +31,7 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return Result(ESTALE);
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
   if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL"}})) return EINVAL;
@@ -39,22 +41,24 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) return EINVAL;
+  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
+    return err;
+  }
   return Result(Hold<OndrelProducer>(producer)->Close());
 }
 
 int32_t streams_producer_flush(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseProducer(producer)) return EINVAL;
+  if (const int err = RefuseProducer(producer)) return err;
   return Result(Hold<OndrelProducer>(producer)->Flush());
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
   const CallTrace call(TraceModule::StreamsClient, topic_name);
-  if (RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
-                                {!num_partitions, "num_partitions is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
+                                                {!num_partitions, "num_partitions is NULL\n"}})) {
+    return err;
   }
   *num_partitions = 0;
   const int err = Hold<OndrelProducer>(producer)->GetNumPartitions(topic_name, num_partitions);
@@ -63,7 +67,7 @@ int32_t streams_producer_get_num_partitions(streams_producer_t producer, const c
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
-  if (RefuseProducer(producer, {{!count, "count is NULL\n"}})) return EINVAL;
+  if (const int err = RefuseProducer(producer, {{!count, "count is NULL\n"}})) return err;
   *count = 0;
   Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
   return 0;
@@ -81,6 +85,7 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
            {!Is(OndrelMagic::kProducerRecord, record), "Invalid streams_producer_record_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return Result(ESTALE);
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
   if (RefuseStreams(
           {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
@@ -19,9 +20,9 @@ using namespace vexa::fs;
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
-                                {!records_size, "records_size is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
+                                                {!records_size, "records_size is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   auto* const results = new OneMessageListenerResultSet(listener->config());
@@ -166,10 +167,10 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
                                      uint32_t* assignmentSize,
                                      streams_assign_list_t* assignVector) {
   const CallTrace call(TraceModule::StreamsClient, stream_name);
-  if (RefuseConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
-                                {!assignmentSize, "assignmentSize is NULL\n"},
-                                {!assignVector, "assignVector is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
+                                                {!assignmentSize, "assignmentSize is NULL\n"},
+                                                {!assignVector, "assignVector is NULL\n"}})) {
+    return err;
   }
   ConsumerGroupList found;
   const int err = GetConsumerGroupListFromStream(Hold<ListenerImpl>(consumer), TextOf(stream_name),
@@ -310,11 +311,11 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
                                                const int64_t* times, int64_t* out_offsets,
                                                int64_t* out_times, int* out_errors) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
-  if (RefuseConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
-                                {!out_offsets, "output offsets array is NULL\n"},
-                                {!out_errors, "output errors array is NULL\n"},
-                                {!times, "times array is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
+                                                {!out_offsets, "output offsets array is NULL\n"},
+                                                {!out_errors, "output errors array is NULL\n"},
+                                                {!times, "times array is NULL\n"}})) {
+    return err;
   }
   return FindOffsets(Hold<ListenerImpl>(consumer), tps, tps_size, timeout_ms, times, out_offsets,
                      out_times, out_errors);
@@ -329,6 +330,7 @@ int32_t streams_get_begin_offsets(streams_client_t client, const streams_topic_p
                      {!out_errors, "output errors array is NULL\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return Result(ESTALE);
   const auto held = HoldClient(client);
   if (!held) return EINVAL;
   return FindOffsets(held, tps, tps_size, timeout_ms, nullptr, out_offsets, nullptr, out_errors);
@@ -341,6 +343,7 @@ int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_par
                      {!out_offsets, "output offsets array is NULL\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return Result(ESTALE);
   const auto held = HoldClient(client);
   TopicFeeds feeds;
   if (!held || TakePartitions(*held, tps, tps_size, kBadId, &feeds)) return EINVAL;

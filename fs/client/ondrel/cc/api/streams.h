@@ -36,6 +36,10 @@
  * time. A call that waits while another thread destroys its producer or consumer returns EINVAL; no
  * call may begin once the handle has been destroyed.
  *
+ * After fork(), only the parent may go on: in the child, calls for producers and consumers return
+ * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
+ * used, or runs a program of its own.
+ *
  * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
  * rebalances also run within the calls that bring them: subscribing, polling, destroying. They may
  * call everything, but flushing or destroying the producer from a producer's callback, and changing
