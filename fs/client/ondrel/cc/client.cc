@@ -66,7 +66,11 @@ OndrelClient::~OndrelClient() = default;
 int OndrelClient::Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds) {
   int err = 0;
   defaultClient_ = ConnectDefaultCluster(config_, &err);
-  if (!defaultClient_) return err ? err : EIO;
+  if (!defaultClient_) {
+    if (!err) err = EIO;
+    TellNoConnection(nullptr, err);
+    return err;
+  }
   if ((err = FindUser(userInfo, creds))) return err;
   if (!config_.clientId().empty()) return 0;
   const ActAs self(user_);

@@ -34,7 +34,7 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
   if (IsForkedCopy()) return Result(ESTALE);
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
-  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL"}})) return EINVAL;
+  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
   *producer = ToHandle(made);
   return 0;
 }
