@@ -137,6 +137,21 @@ TEST_F(ConnectTest, ThreadsShareWhatOneOfThemMakes) {
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
 }
 
+TEST(NoConnection, TellsWhatIsMissing) {
+  const auto told = [](int err) {
+    testing::internal::CaptureStderr();
+    TellNoConnection("c1", err);
+    return testing::internal::GetCapturedStderr();
+  };
+  const std::string home = getenv("VEXA_HOME") ? getenv("VEXA_HOME") : "";
+  setenv("VEXA_HOME", "/nowhere", 1);
+  EXPECT_EQ(told(ENOENT),
+            "Cannot connect to cluster c1: there is no platform at /nowhere; VEXA_HOME says where "
+            "to look (2)\n");
+  EXPECT_EQ(told(ECONNREFUSED), "Cannot connect to cluster c1: Connection refused (111)\n");
+  home.empty() ? unsetenv("VEXA_HOME") : setenv("VEXA_HOME", home.c_str(), 1);
+}
+
 TEST_F(ConnectTest, ClusterThatRefuses) {
   cluster_->Inject({.program = ZuveProgramId,
                     .procedure = zuve::ContainerRootLookupProc,

@@ -227,7 +227,7 @@ int getDbClientConf() {
     const int err = errno;
     fprintf(stderr,
             "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
-            "recorded into DB",
+            "recorded into DB\n",
             path.c_str(), strerror(err), err);
     return -1;
   }

@@ -48,7 +48,8 @@ namespace vexa::fs {
     "never use RDMA")                                                                              \
   /* Finding servers */                                                                            \
   X(bool, hardMount, true, "fs.vexa.hardmount", OnlyFalse,                                         \
-    "retry without end while servers are away")                                                    \
+    "retry without end while servers are away; but reads of tiered data give up after 30 s when "  \
+    "the gateway of the volume was never known")                                                   \
   X(int, rpcServerSelectFuncType, 0, "fs.vexa.rpc.server.select.func", Between(0, 2),              \
     "how to choose among the servers of a container")                                              \
   X(bool, shuffleZuveBindings, true, "shuffle.zuve.bindings", OnlyFalse,                           \

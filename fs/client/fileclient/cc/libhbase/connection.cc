@@ -76,6 +76,7 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
                                           });
   if (!client) {
     TRACE(LibHbaseApi, ERROR, "Failed to connect to VexaDB");
+    TellNoConnection(hosts, err);
     return 1;
   }
   std::unique_ptr<VexaCUserInfo> info;

@@ -108,6 +108,7 @@ static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_
     TRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
           host ? host : "(nil)", port);
     WriteTraces();
+    TellNoConnection(host, err);
     return Fail(err), nullptr;
   }
   const hdfsFS fs = GetFSFromClient(client, user, uid);

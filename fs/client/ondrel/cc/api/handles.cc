@@ -16,9 +16,14 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults) {
   for (const StreamsFault& fault : faults) {
     if (!fault.isFault) continue;
     fputs(fault.text, stderr);
-    return EINVAL;
+    return Result(EINVAL);
   }
   return 0;
+}
+
+const char* TopicOf(streams_topic_partition_t tp) {
+  if (!Is(OndrelMagic::kTopicPartition, tp)) return nullptr;
+  return ObjectOf<OndrelTopicFeed>(tp)->originalTopicFullName().data();  // the end of a string
 }
 
 static const char* WrongText(OndrelMagic::Tag tag) {
