@@ -189,6 +189,11 @@ uint32_t VexaThreadPool::NumFileServerQueues() {
   return number;
 }
 
+int GetBrennCpuQid(const Fid& fid) {
+  const uint32_t queues = VexaThreadPool::NumFileServerQueues();
+  return kFirstAsyncQid + static_cast<int>((fid.cid + fid.cinum) % queues);
+}
+
 bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
   return NormalPool().Enqueue(handle, failIfQueueFull);
 }

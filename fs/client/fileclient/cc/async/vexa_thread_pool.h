@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -56,6 +57,9 @@ class VexaThreadPool {
   // Waits for room as EnqueueHandle does, without taking it.
   static bool enqueueOrWait(bool failIfQueueFull);
 };
+
+// The queue on which the steps for a file run, so that they keep their order.
+int GetBrennCpuQid(const Fid& fid);
 
 // Handles that the pool works on one after the other, in the order in which they came. Has to last
 // until the last of them has begun.

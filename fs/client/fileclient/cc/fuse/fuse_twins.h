@@ -61,7 +61,7 @@ class FuseTwin : public FuseCall<Self> {
     VexClient* const client = FuseClient(fs);
     if (!client) return Self::kRefusal ? Self::kRefusal : errno;
     Self call;
-    call.BeginWaiting(*client);
+    call.BeginWaiting(client);
     if (const int err = call.Set(args...)) {
       call.Finish(err, Self::kRefusal);
     } else {

@@ -291,9 +291,9 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
     const Fid& fid = op.tablet->fid_;
     TRACE(Client, INFO,
           "FlushPut: table %s, tablet %u.%u.%u, ERANGE/ErrContainerNotOnNode /+ EAGAIN [success = "
-          "%zu, retry = %zu, erange = %zu ] rows = %zu",
+          "%zu, retry = %zu, erange = %zu ] rows = %zu, rstatus = %d",
           buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size() - late,
-          verdict.again.size(), verdict.moved.size(), op.rows.size());
+          verdict.again.size(), verdict.moved.size(), op.rows.size(), verdict.againStatus);
   }
 
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();
@@ -350,10 +350,11 @@ void PutSender::TraceFailure(const BatchedPutOp& op, const PutResponse& reply, i
           "Cannot perform put operation since the bulkload attribute is set on the table %s",
           table.c_str());
   }
-  TRACE(Client, ERROR,
-        "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu, seen %d times",
-        table.c_str(), Why(reply, err).c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
-        times);
+  TRACE(
+      Client, ERROR,
+      "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu, uid = %u, times = %d",
+      table.c_str(), Why(reply, err).c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
+      buffer_->uid, times);
 }
 
 void PutSender::TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
@@ -364,11 +365,11 @@ void PutSender::TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
   char key[64];
   TRACE(Client, ERROR,
         "Put Request failed for table %s, error = %s, tablet %u.%u.%u, Row # %u, key = %s, "
-        "%zu of %zu rows refused, seen %d times",
+        "%zu of %zu rows refused, uid = %u, times = %d",
         buffer_->inode->name()->c_str(), Why(reply, first.status).c_str(), fid.cid, fid.cinum,
         fid.uniq, first.row,
         DumpPrintableString(buffer_->rows[first.row].key.view(), key, sizeof(key)), count,
-        op.rows.size(), times);
+        op.rows.size(), buffer_->uid, times);
 }
 
 }  // namespace vexa::fs

@@ -168,8 +168,7 @@ void ScanFetch::Answered(int err) {
 void ScanFetch::TryAgain(const TabletVerdict& verdict) {
   if (verdict.step == TabletStep::kDone) return Fail(verdict.error);
   verdict_ = verdict;
-  pause_.ms = verdict.delayMs;
-  Do<&ScanFetch::LookUp>(&pause_);
+  DoPause<&ScanFetch::LookUp>(verdict.delayMs);
 }
 
 int ScanFetch::MoveOn(const ScanResponse& reply) {

@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
@@ -108,7 +107,6 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   TabletRef tablet_;
   TabletTries tries_;
   TabletVerdict verdict_;  // why it is tried again
-  Pause pause_;
   std::optional<LookupTabletOp> lookup_;
   ScanOp scan_;
 };
