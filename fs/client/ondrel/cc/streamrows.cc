@@ -1,7 +1,5 @@
 #include "fs/client/ondrel/cc/streamrows.h"
 
-#include <cstdlib>
-
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/common/tracepoint.h"
 
@@ -16,7 +14,7 @@ int ForEachRow(const OndrelStreamInfo& stream, const ScanArgs& range,
     ScannedRows rows;
     if (const int err = scanner.Next(kRows, &rows)) {
       TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d", err);
-      return std::abs(err);
+      return err;
     }
     if (rows.empty()) return 0;
     for (const FetchedRow& row : rows) {

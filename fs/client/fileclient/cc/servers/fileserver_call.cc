@@ -102,7 +102,8 @@ Verdict FileServerCall::NoServer() {
   TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
         server.err);
   client.cidCache().DumpCidInfo(route.fid.cid);
-  return {.error = route.negateLookupErr ? -server.err : server.err};
+  if (route.hasNoServer) *route.hasNoServer = true;
+  return {.error = server.err};
 }
 
 int FileServerCall::Aim() {

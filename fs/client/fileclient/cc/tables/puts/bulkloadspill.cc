@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/tables/puts/bulkloadspill.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -116,8 +115,8 @@ int BulkLoadSpill::Failed(const char* what, int err) const {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
           "Failed to %s with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u", what,
-          STRERROR(std::abs(err)), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq,
-          tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq);
+          STRERROR(err), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq, tabletFid_.cid,
+          tabletFid_.cinum, tabletFid_.uniq);
   }
   return err;
 }
@@ -133,7 +132,7 @@ int BulkLoadSpill::WriteToFile() {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
           "Failed to create dangling spill with error %s(%d) for tablet fid %u.%u.%u, incr=%d",
-          STRERROR(std::abs(err)), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
+          STRERROR(err), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
           load_->isIncremental);
     return err;
   }
