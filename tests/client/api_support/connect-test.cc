@@ -55,12 +55,14 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   // Who asks for traces sees them at once.
   const std::filesystem::path list = home / "conf/vexa-clusters.conf";
   std::filesystem::rename(list, home / "list");
-  setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
+  std::filesystem::rename(options, home / "options");
+  std::ofstream(options) << "<configuration><property><name>fs.vexa.trace</name>"
+                            "<value>DEBUG</value></property></configuration>";
   testing::internal::CaptureStderr();
   EXPECT_EQ(connectCluster("default", 0, {}, &err), nullptr);
   EXPECT_EQ(err, ENOENT);
   std::string traces = testing::internal::GetCapturedStderr();
-  unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
+  std::filesystem::rename(home / "options", options);
   SetTracing("DEFAULT");
   EXPECT_NE(traces.find("DEBUG"), std::string::npos) << traces;
 

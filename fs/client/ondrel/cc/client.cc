@@ -38,7 +38,7 @@ ClientRef ConnectDefaultCluster(const OndrelConfig& config, int* err) {
     MutexLock lock(clientInitMutex);
     SetDBClientOptions(kFlushers, 0, config.rpcTimeoutMs_ / 1000, &config.hardMount_, nullptr);
   }
-  ClientRef client = Share(connectVexaDBCluster("default", err));
+  ClientRef client = Share(connectVexaDBClusterDefault(nullptr, err));
   if (client) isDecided.store(true, std::memory_order_release);
   return client;
 }

@@ -148,6 +148,10 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   return Connect(cluster, {}, err);
 }
 
+VexClient* connectVexaDBClusterDefault(const char* hosts, int* err) {
+  return hosts ? connectVexaDBCluster(hosts, err) : connectCluster("default", 0, {}, err);
+}
+
 VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) {
   int ignored;
   if (!err) err = &ignored;

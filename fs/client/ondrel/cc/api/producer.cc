@@ -2,6 +2,7 @@
 #include "fs/client/ondrel/cc/producer/producer.h"
 
 #include <cerrno>
+#include <string>
 
 #include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
@@ -24,12 +25,13 @@ int RefuseRecord(streams_producer_record_t pr, std::initializer_list<StreamsFaul
 // ---- Producers
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
+  const CallTrace call(TraceModule::StreamsClient);
   if (RefuseStreams(
           {{!producer, "Producer is NULL\n"},
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
   if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
@@ -38,19 +40,22 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 }
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
+  const CallTrace call(TraceModule::StreamsClient);
   if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
     return err;
   }
-  return Hold<OndrelProducer>(producer)->Close();
+  return Result(Hold<OndrelProducer>(producer)->Close());
 }
 
 int32_t streams_producer_flush(streams_producer_t producer) {
+  const CallTrace call(TraceModule::StreamsClient);
   if (const int err = RefuseProducer(producer)) return err;
-  return Hold<OndrelProducer>(producer)->Flush();
+  return Result(Hold<OndrelProducer>(producer)->Flush());
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
+  const CallTrace call(TraceModule::StreamsClient, topic_name);
   if (const int err = RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
                                                 {!num_partitions, "num_partitions is NULL\n"}})) {
     return err;
@@ -58,7 +63,7 @@ int32_t streams_producer_get_num_partitions(streams_producer_t producer, const c
   *num_partitions = 0;
   const int err = Hold<OndrelProducer>(producer)->GetNumPartitions(topic_name, num_partitions);
   if (err) TRACE(Ondrel, ERROR, "fetching topic %s metadata failed (err %d)", topic_name, err);
-  return err;
+  return Result(err);
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
@@ -80,18 +85,23 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
            {!Is(OndrelMagic::kProducerRecord, record), "Invalid streams_producer_record_t\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
   if (RefuseStreams(
           {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {
     return EINVAL;
   }
+  // The callback may release the partition before this call returns.
+  const std::string topic(TraceOn(TraceModule::StreamsClient, TraceLevel::DEBUG)
+                              ? toSend->topicFeed()->originalTopicFullName()
+                              : "");
+  const CallTrace call(TraceModule::StreamsClient, topic.c_str());
   const int err = Hold<OndrelProducer>(producer)->Send(toSend, cb, cb_ctx, block);
   if (err) {
     toSend->ClearInUse();
     cb(err, record, -1, -1, cb_ctx);
   }
-  return err;
+  return Result(err);
 }
 
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
