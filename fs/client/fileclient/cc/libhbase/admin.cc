@@ -3,7 +3,6 @@
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <string>
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
@@ -58,7 +57,7 @@ struct TableCall {
   int Failed(const char* what, int err) const {
     if (err) {
       TRACE(LibHbaseApi, ERROR, "%s %s failed with error: %s(%d)", what, path.c_str(),
-            STRERROR(std::abs(err)), err);
+            STRERROR(err), err);
     }
     return err;
   }

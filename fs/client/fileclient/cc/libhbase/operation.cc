@@ -21,8 +21,7 @@ int populate_family_ids(Inode* table, VexaCRowConstraint* columns) {
     const TableSchema::Family* family = nullptr;
     if (const int err = schemas.GetFamily(column.family.view(), &schema, &family)) {
       TRACE(LibHbaseApi, ERROR, "Could not get column family id for %.*s, err = %s(%d)",
-            static_cast<int>(column.family.size()), column.family.data(), STRERROR(std::abs(err)),
-            err);
+            static_cast<int>(column.family.size()), column.family.data(), STRERROR(err), err);
       return err;
     }
     column.id = static_cast<int32_t>(family->id);

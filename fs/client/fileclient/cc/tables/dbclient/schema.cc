@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
@@ -188,7 +187,7 @@ int SchemaCache::FindFamily(const Key& key, SchemaRef* schema, const TableSchema
     *family = *schema ? (*schema)->FindFamily(key) : nullptr;
     if (*family) return 0;
     if (hasAsked) return ENOENT;
-    if (const int err = UpdateSchema()) return std::abs(err);
+    if (const int err = UpdateSchema()) return err;
   }
 }
 

@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
@@ -53,6 +52,11 @@ class SlowDecoding {
 
 }  // namespace
 
+// Programs know these errors by their sign.
+static int AsScansTell(int err) {
+  return err == EINVAL || err == EFBIG || err == EOPNOTSUPP || err == EACCES ? -err : err;
+}
+
 // What became of the rows, once the scanner has done its part.
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
@@ -60,9 +64,9 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
   const bool isJson = Table::Of(*table).schema().isJson();
   if (err) {
     // Callers who read documents try again then.
-    if (isJson && std::abs(err) == EINVAL) return EAGAIN;
+    if (isJson && err == EINVAL) return EAGAIN;
     TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
-    return err;
+    return AsScansTell(err);
   }
   *count = rows.size();
   const SlowDecoding slow(table, rows.size());
