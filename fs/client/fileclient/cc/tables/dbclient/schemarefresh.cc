@@ -21,7 +21,7 @@ int SchemaRefresh(VexClient& client, const Fid& tablet, uint64_t vn) {
       client, MasterFirst(SchemaRefreshProc, tablet, "SchemaRefreshProc"), &request, &reply);
   if (err < 0 && client.cidCache().IsSnapOrMirror(tablet.cid)) return 0;
   if (err) {
-    TRACE(Client, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
+    TRACE(DB, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
           tablet.cid, tablet.cinum, tablet.uniq);
   }
   return err;

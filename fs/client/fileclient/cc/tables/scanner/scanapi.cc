@@ -7,6 +7,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/throttle.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -61,7 +62,15 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
   if (err) {
     // Callers who read documents try again then.
     if (isJson && std::abs(err) == EINVAL) return EAGAIN;
-    TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+    if (std::abs(err) != EAGAIN) {
+      TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+      return err;
+    }
+    static Throttle throttle;  // a busy server
+    if (const int times = throttle.Count()) {
+      TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times", results.size(),
+            err, times);
+    }
     return err;
   }
   *count = rows.size();
