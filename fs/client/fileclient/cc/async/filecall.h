@@ -26,6 +26,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
@@ -40,7 +41,7 @@ class FileCall : public AsyncOp<Self> {
   // `user` null: the client's own.
   static Self* Take(VexClient& client, IdentityRef user, DispatchCallback cb, void* cbArg) {
     Self* const wa = Self::New();
-    wa->Begin(client, cb, cbArg, 0, std::move(user));
+    wa->Begin(&client, cb, cbArg, 0, std::move(user));
     return wa;
   }
 

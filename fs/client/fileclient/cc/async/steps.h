@@ -51,8 +51,8 @@
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
-#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
 #include "fs/rpc/dispatch.h"
 
@@ -77,12 +77,12 @@ class AsyncOp : public SlabWA {
   void Reset() {}
 
   void Start(VexClient& client, DispatchCallback cb, void* arg) {
-    Begin(client, cb, arg);
+    Begin(&client, cb, arg);
     self()->Run(0);
   }
   // The calling thread may wait. Returns what the completion would get.
   int Wait(VexClient& client) {
-    BeginWaiting(client);
+    BeginWaiting(&client);
     return RunSteps();
   }
 
@@ -110,6 +110,19 @@ class AsyncOp : public SlabWA {
     WorkerPool::Run(&Work, self(), 0, &link_.globWA);
   }
 
+  // For time to pass: kStep runs after so many milliseconds.
+  template <void (Self::*kStep)(int err)>
+  void DoPause(int64_t ms, CodeLine at = CodeLine::Here()) {
+    if (ms == 0) {
+      Post<kStep>(0, at);
+    } else if (waits_) {
+      clk::SleepMs(ms);
+      Then<kStep>(0);
+    } else {
+      GlobalDispatch::AddTimed(static_cast<uint64_t>(ms), Next<kStep>(at), self(), 0, &link_.globWA,
+                               at);
+    }
+  }
   // For an event: kStep runs after the list's next WakeAll, to test the condition again. `lock`
   // guards the list; it is held, also afterwards.
   template <void (Self::*kStep)(int err)>
@@ -135,10 +148,10 @@ class AsyncOp : public SlabWA {
 
   // ---- For those who are started in ways of their own
 
-  // `user` null: the client's own.
-  void Begin(VexClient& client, DispatchCallback cb, void* arg, int qid = MyCpuQid(),
+  // `user` null: the client's own. Without a client, `Do` can't be used.
+  void Begin(VexClient* client, DispatchCallback cb, void* arg, int qid = MyCpuQid(),
              IdentityRef user = ThreadUser()) {
-    client_ = &client;
+    client_ = client;
     cb_ = cb;
     cbarg = arg;
     qid_ = qid;
@@ -156,10 +169,17 @@ class AsyncOp : public SlabWA {
   // Runs kStep a little later.
   template <void (Self::*kStep)(int err)>
   void Post(int err = 0, CodeLine at = CodeLine::Here()) {
+    if (waits_) return Then<kStep>(err);
     PostTo(Next<kStep>(at), err, at);
   }
+  // The calling thread has waited: kStep gets the result.
+  template <void (Self::*kStep)(int err)>
+  void Then(int result) {
+    result_ = result;
+    nextStep_ = [](void* arg, int err) { (static_cast<Self*>(arg)->*kStep)(err); };
+  }
 
-  void BeginWaiting(VexClient& client) {
+  void BeginWaiting(VexClient* client) {
     Begin(client, nullptr, nullptr);
     waits_ = true;
   }
@@ -216,12 +236,6 @@ class AsyncOp : public SlabWA {
     void* const cbarg = op->cbarg;
     op->GiveBack();
     cb(cbarg, result);
-  }
-
-  template <void (Self::*kStep)(int err)>
-  void Then(int result) {
-    result_ = result;
-    nextStep_ = [](void* arg, int err) { (static_cast<Self*>(arg)->*kStep)(err); };
   }
 
   VexClient* client_ = nullptr;

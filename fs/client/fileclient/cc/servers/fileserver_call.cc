@@ -1,231 +1,326 @@
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 
+#include <google/protobuf/message_lite.h>
+
 #include <cerrno>
 #include <optional>
 
-#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/servers/fileserver_engine.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
+#include "fs/client/fileclient/cc/servers/server_steps.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver_procs.h"
-#include "fs/rpc/dispatch.h"
-#include "fs/rpc/rpcbinding.h"
-#include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
 
-namespace {
+// One request and its tries: Run, then for each try FindServer, Send, Judge, GoOn. An
+// operation keeps the object for its next calls.
+class FileServerCall : public ServerSteps<FileServerCall> {
+ public:
+  explicit FileServerCall(FileServerOp* op) : op_(op), route_(op->route) {}
+  FileServerCall(const CallRoute& route, const MessageLite& request, MessageLite* reply,
+                 int (*status)(const MessageLite&))
+      : op_(nullptr), route_(route), request_(&request), reply_(reply), status_(status) {}
+
+ private:
+  friend AsyncOp;
+
+  void Run(int);
+  int Prepare();
+  void Prepared(int err);
+  void FindServer(int);
+  void Send(int);
+  void Answered(int rpcError);
+  void Judge(int rpcError);
+  void GoOn(int);
+  void Done(int err);
+
+  int AskForServer();
+  bool IsServedByAny();
+  Verdict NoServer();
+  int Aim();
+  RpcCall Message();
+  RequestTrace Trace() const;
+  Verdict JudgeTry(int rpcError);
+  Verdict Mend();
+
+  FileServerOp* const op_;  // null: the messages are the caller's
+  const CallRoute& route_;
+  const MessageLite* request_ = nullptr;
+  MessageLite* reply_ = nullptr;
+  int (*status_)(const MessageLite&) = nullptr;
+
+  Tries tries_;
+  bool needsMaster_ = false;  // no other copy will do
+
+  // Of this try.
+  ServerChoice server_;
+  uint16_t procId_ = 0;
+  CallPayload payload_;
+  int64_t sentNs_ = 0;  // see RequestTrace
+  ServerReply outcome_;
+  Verdict verdict_;
+};
+
+// ---- The steps
+
+void FileServerCall::Run(int) {
+  SetSoft(false);
+  if (!op_) {
+    Prepared(0);
+  } else if (!waits() && !AsyncTaskExecutor::MayBlockHere() &&
+             client().MustAskForUser(user().get())) {
+    // Credentials take a question about the user.
+    DoAsk<&FileServerCall::Prepared>([this] { return Prepare(); });
+  } else {
+    Prepared(Prepare());
+  }
+}
+
+int FileServerCall::Prepare() {
+  op_->beganNs_ = clk::MonoNs();
+  op_->mayBeDone_ = false;
+  if (const int err = op_->Prepare(client())) return err;
+  request_ = op_->request_.get();
+  reply_ = op_->reply_.get();
+  status_ = op_->status_;
+  return 0;
+}
+
+void FileServerCall::Prepared(int err) {
+  if (err) return Post<&FileServerCall::Done>(err);
+  SetSoft(soft() || route_.IsSoft());
+  tries_ = {.hard = !soft() && client().mountMode().IsHard()};
+  needsMaster_ = route_.isUpdate || route_.masterFirst;
+  FindServer(0);
+}
+
+void FileServerCall::FindServer(int) {
+  CidCache& cidCache = client().cidCache();
+  const uint32_t cid = route_.fid.cid;
+  server_ = {.err = EINPROGRESS};
+  if (route_.replica < 0) {
+    server_ = cidCache.TryGetBinding(cid, needsMaster_);
+    if (server_.err == EINPROGRESS && needsMaster_ && IsServedByAny()) {
+      needsMaster_ = false;
+      server_ = cidCache.TryGetBinding(cid, false);
+    }
+  }
+  if (server_.err != EINPROGRESS) return Send(0);
+  DoAsk<&FileServerCall::Send>([this] { return AskForServer(); });
+}
+
+void FileServerCall::Send(int) {
+  if (!server_) {
+    verdict_ = NoServer();
+    return Post<&FileServerCall::GoOn>();
+  }
+  if (const int err = Aim()) return Post<&FileServerCall::Done>(err);
+  // One that is known to be down isn't asked.
+  if (server_.markedDown) return Post<&FileServerCall::Judge>(EAGAIN);
+  const RpcCall message = Message();
+  sentNs_ = Trace().Sent(server_.binding);
+  ClientStatsRpcStart(route_.progId, procId_);
+  DoSend<&FileServerCall::Answered>(server_.binding, message);
+}
+
+void FileServerCall::Answered(int rpcError) {
+  ClientStatsRpcEnd(route_.progId, procId_);
+  Judge(rpcError);
+}
+
+void FileServerCall::Judge(int rpcError) {
+  verdict_ = JudgeTry(rpcError);
+  const auto repair = [this] {
+    verdict_ = Mend();
+    return 0;
+  };
+  if (verdict_.repair == Repair::kReportServer || verdict_.repair == Repair::kRefreshTable) {
+    return DoAsk<&FileServerCall::GoOn>(repair);
+  }
+  GoOn(repair());
+}
+
+void FileServerCall::GoOn(int) {
+  if (!verdict_.again) return Done(verdict_.error);
+  DoPause<&FileServerCall::FindServer>(verdict_.delay.Draw());
+}
+
+void FileServerCall::Done(int err) { Complete(op_ ? op_->Finish(client(), err) : err); }
+
+// ---- What they do
+
+// Also without its master: what a snapshot or a mirror holds doesn't change.
+bool FileServerCall::IsServedByAny() {
+  return !route_.isUpdate && client().cidCache().IsSnapOrMirror(route_.fid.cid);
+}
+
+// What is known doesn't tell the server.
+int FileServerCall::AskForServer() {
+  CidCache& cidCache = client().cidCache();
+  const uint32_t cid = route_.fid.cid;
+  if (route_.replica >= 0) {
+    server_ = cidCache.GetReplica(cid, route_.replica);
+    return 0;
+  }
+  if (needsMaster_ && !route_.isUpdate) {
+    // Whoever has the container, its location tells what it is.
+    server_ = cidCache.GetBinding(cid, false, route_.forceSoftMount);
+    if (!server_) return 0;
+    needsMaster_ = !IsServedByAny();
+    if (!needsMaster_) return 0;
+  }
+  server_ = cidCache.GetBinding(cid, needsMaster_, route_.forceSoftMount);
+  return 0;
+}
+
+Verdict FileServerCall::NoServer() {
+  if (route_.hasOnlyCopy && IsOutOfRoom(server_.err)) {
+    return JudgeReply({.rpcError = server_.err, .hasOnlyCopy = true}, &tries_);
+  }
+  TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route_.name, route_.fid.cid,
+        server_.err);
+  client().cidCache().DumpCidInfo(route_.fid.cid);
+  return {.error = route_.negateLookupErr ? -server_.err : server_.err};
+}
 
 // The older form of the procedure while the servers don't know the newer one.
-uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
+static uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
   if (route.oldProcId == 0) return route.procId;
   const bool isReadWrite = route.procId == FileReadMCProc || route.procId == FileWriteMCProc;
   const bool known = isReadWrite ? client.UseMCProc() : client.useSUProc.load();
   return known ? route.procId : route.oldProcId;
 }
 
-int Send(FileServerCall* call) {
-  if (call->server.markedDown) return EAGAIN;  // one that is known to be down isn't asked
-  const RpcCall message = call->Message();
-  call->Sent();
-  const int err = RpcThr::SendRequest(call->server.binding, message);
-  ClientStatsRpcEnd(call->route.progId, call->procId);
-  return err;
-}
-
-// The waiting road, for a call whose messages are ready.
-int Run(FileServerCall call) {
-  const SoftTries soft(call.route.IsSoft());
-  call.tries.hard = call.client.mountMode().IsHard();
-  for (;;) {
-    Verdict verdict;
-    if (!call.FindServer()) {
-      verdict = call.NoServer();
-    } else if (const int err = call.Aim()) {
-      return err;
-    } else {
-      verdict = call.Repair(call.Judge(Send(&call)));
-    }
-    if (!verdict.again) return verdict.error;
-    if (!verdict.delay.IsZero()) clk::SleepMs(verdict.delay.Draw());
-  }
-}
-
-}  // namespace
-
-// ---- One try
-
-// Also without its master: what a snapshot or a mirror holds doesn't change.
-bool FileServerCall::IsServedByAny() const {
-  return !route.isUpdate && client.cidCache().IsSnapOrMirror(route.fid.cid);
-}
-
-bool FileServerCall::TryFindServer() {
-  CidCache& cidCache = client.cidCache();
-  if (route.replica >= 0) {
-    server = {.err = EINPROGRESS};
-    return false;
-  }
-  server = cidCache.TryGetBinding(route.fid.cid, needsMaster);
-  if (server.err == EINPROGRESS && needsMaster && IsServedByAny()) {
-    needsMaster = false;
-    server = cidCache.TryGetBinding(route.fid.cid, false);
-  }
-  return static_cast<bool>(server);
-}
-
-bool FileServerCall::FindServer() {
-  CidCache& cidCache = client.cidCache();
-  const uint32_t cid = route.fid.cid;
-  if (route.replica >= 0) {
-    server = cidCache.GetReplica(cid, route.replica);
-    return static_cast<bool>(server);
-  }
-  if (needsMaster && !route.isUpdate) {
-    if (TryFindServer()) return true;
-    // Whoever has the container, its location tells what it is.
-    server = cidCache.GetBinding(cid, false, route.forceSoftMount);
-    if (!server) return false;
-    needsMaster = !IsServedByAny();
-    if (!needsMaster) return true;
-  }
-  server = cidCache.GetBinding(cid, needsMaster, route.forceSoftMount);
-  return static_cast<bool>(server);
-}
-
-Verdict FileServerCall::NoServer() {
-  if (route.hasOnlyCopy && IsOutOfRoom(server.err)) {
-    return JudgeReply({.rpcError = server.err, .hasOnlyCopy = true}, &tries);
-  }
-  TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route.name, route.fid.cid,
-        server.err);
-  client.cidCache().DumpCidInfo(route.fid.cid);
-  return {.error = route.negateLookupErr ? -server.err : server.err};
-}
-
+// The server is chosen: prepares what goes there. An errno ends the call.
 int FileServerCall::Aim() {
-  procId = ProcedureFor(client, route);
-  payload = {.procId = procId};
-  sentNs = 0;
-  return op ? FileServerEngine::PrepareTry(op, client, server, &payload) : 0;
+  procId_ = ProcedureFor(client(), route_);
+  payload_ = {.procId = procId_};
+  sentNs_ = 0;
+  return op_ ? op_->PrepareTry(client(), server_, &payload_) : 0;
 }
 
 RpcCall FileServerCall::Message() {
-  reply->Clear();
+  reply_->Clear();
   RpcCall call;
-  call.program = route.progId;
-  call.procedure = payload.localTransfer ? procId | kNeverTimeOut : procId;
-  call.request = {.msg = &request,
-                  .iov = payload.out,
-                  .iovlen = payload.numOut,
-                  .encryptProtobuf = payload.encryptMessages,
-                  .hasRdmaPayload = payload.hasRdmaPayload};
-  call.reply = reply;
-  call.setupIov = payload.receive;
-  call.setupIovArg = payload.receiveArg;
-  call.lent = std::move(payload.lent);
-  call.timeoutMs = route.timeoutMs;
+  call.program = route_.progId;
+  call.procedure = payload_.localTransfer ? procId_ | kNeverTimeOut : procId_;
+  call.request = {.msg = request_,
+                  .iov = payload_.out,
+                  .iovlen = payload_.numOut,
+                  .encryptProtobuf = payload_.encryptMessages,
+                  .hasRdmaPayload = payload_.hasRdmaPayload};
+  call.reply = reply_;
+  call.setupIov = payload_.receive;
+  call.setupIovArg = payload_.receiveArg;
+  call.lent = std::move(payload_.lent);
+  call.timeoutMs = route_.timeoutMs;
   return call;
 }
 
 RequestTrace FileServerCall::Trace() const {
-  return {.name = route.name,
+  return {.name = route_.name,
           .service = "fileserver",
-          .progId = route.progId,
-          .procId = procId,
-          .fid = route.fid};
+          .progId = route_.progId,
+          .procId = procId_,
+          .fid = route_.fid};
 }
 
-void FileServerCall::Sent() {
-  sentNs = Trace().Sent(server.binding);
-  ClientStatsRpcStart(route.progId, procId);
-}
-
-Verdict FileServerCall::Judge(int rpcError) {
-  const int err = rpcError ? rpcError : status(*reply);
-  if (err && needsMaster) needsMaster = !IsServedByAny();
-  outcome = {.rpcError = rpcError,
-             .status = rpcError ? 0 : err,
-             .progId = route.progId,
-             .procId = procId,
-             .isUpdate = needsMaster,
-             .hasTableInode = route.refreshTable != nullptr,
-             .hasOnlyCopy = route.hasOnlyCopy,
-             .staleIsAnswer = route.staleIsAnswer};
-  Trace().Answered(server.binding, sentNs, err);
-  if (op) {
+Verdict FileServerCall::JudgeTry(int rpcError) {
+  const int err = rpcError ? rpcError : status_(*reply_);
+  if (err && needsMaster_) needsMaster_ = !IsServedByAny();
+  outcome_ = {.rpcError = rpcError,
+              .status = rpcError ? 0 : err,
+              .progId = route_.progId,
+              .procId = procId_,
+              .isUpdate = needsMaster_,
+              .hasTableInode = route_.refreshTable != nullptr,
+              .hasOnlyCopy = route_.hasOnlyCopy,
+              .staleIsAnswer = route_.staleIsAnswer};
+  Trace().Answered(server_.binding, sentNs_, err);
+  if (op_) {
+    op_->mayBeDone_ |= rpcError != 0;
     int result = err;
-    switch (FileServerEngine::Inspect(op, client, outcome, &result)) {
-      case FileServerEngine::Next::kAgain:
+    switch (op_->Inspect(client(), outcome_, &result)) {
+      case FileServerOp::Next::kAgain:
         return {.again = true, .error = result};
-      case FileServerEngine::Next::kDone:
+      case FileServerOp::Next::kDone:
         return {.error = result};
-      case FileServerEngine::Next::kJudge:
+      case FileServerOp::Next::kJudge:
         break;
     }
   }
-  if (rpcError && tries.count == 0 && !route.forceSoftMount) {
+  if (rpcError && tries_.count == 0 && !route_.forceSoftMount) {
     TRACE(Client, ERROR, "rpc to %s failed with err %s(%d), %u.%u fid %u.%u.%u upd %d",
-          server.binding->GetPeerSockAddr().c_str(), STRERROR(rpcError), rpcError, route.progId,
-          procId, route.fid.cid, route.fid.cinum, route.fid.uniq, route.isUpdate);
+          server_.binding->GetPeerSockAddr().c_str(), STRERROR(rpcError), rpcError, route_.progId,
+          procId_, route_.fid.cid, route_.fid.cinum, route_.fid.uniq, route_.isUpdate);
   }
   // Nobody may be left who wants to wait for ever.
-  if (!client.mountMode().IsHard()) tries.hard = false;
-  const Verdict verdict = JudgeReply(outcome, &tries);
+  if (!client().mountMode().IsHard()) tries_.hard = false;
+  const Verdict verdict = JudgeReply(outcome_, &tries_);
   switch (verdict.unsupported) {
     case Unsupported::kNothing:
       break;
     case Unsupported::kReadWriteMC:
-      client.ClearUseMCProc();
+      client().ClearUseMCProc();
       break;
     case Unsupported::kSuperUser:
-      client.useSUProc = false;
+      client().useSUProc = false;
       break;
     case Unsupported::kRdma:
-      client.supportRdmaTransport = false;
+      client().supportRdmaTransport = false;
       break;
   }
   return verdict;
 }
 
-Verdict FileServerCall::Repair(const Verdict& verdict) {
-  CidCache& cidCache = client.cidCache();
-  switch (verdict.repair) {
+Verdict FileServerCall::Mend() {
+  CidCache& cidCache = client().cidCache();
+  switch (verdict_.repair) {
     case Repair::kRemoveServer:
-      cidCache.RemoveServer(route.fid.cid, server.serverId, false);
+      cidCache.RemoveServer(route_.fid.cid, server_.serverId, false);
       break;
     case Repair::kMarkEnodev:
-      cidCache.HandleEnodevForCid(route.fid.cid, server.serverId, outcome.isUpdate);
+      cidCache.HandleEnodevForCid(route_.fid.cid, server_.serverId, outcome_.isUpdate);
       break;
     case Repair::kDropContainer:
-      cidCache.RemoveEntryForCid(route.fid.cid);
+      cidCache.RemoveEntryForCid(route_.fid.cid);
       break;
     case Repair::kReportServer:
-      return JudgeReport(outcome, cidCache.ReportNodeFailure(route.fid.cid, server), &tries);
+      return JudgeReport(outcome_, cidCache.ReportNodeFailure(route_.fid.cid, server_), &tries_);
     case Repair::kRefreshTable:
-      if (route.refreshTable(route.table) != 0) return {.error = verdict.error};
+      if (route_.refreshTable(route_.table) != 0) return {.error = verdict_.error};
       break;
     case Repair::kNone:
       break;
   }
-  return verdict;
+  return verdict_;
 }
 
-// ---- Calls that wait
+// ---- Who calls
 
 int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite& request,
                    MessageLite* reply, int (*status)(const MessageLite& reply)) {
-  return Run({client, route, request, reply, status});
+  return FileServerCall(route, request, reply, status).Wait(client);
 }
+
+FileServerOp::FileServerOp() = default;
+FileServerOp::~FileServerOp() = default;
 
 int FileServerOp::Wait(VexClient& client) {
   std::optional<ActAs> actAs;
   if (user) actAs.emplace(user);
-  int err = FileServerEngine::Prepare(this, client);
-  if (err == 0) err = Run(FileServerEngine::CallOf(this, client));
-  return FileServerEngine::Finish(this, client, err);
+  return FileServerCall(this).Wait(client);
+}
+
+void FileServerOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
+  if (!call_) call_ = std::make_unique<FileServerCall>(this);
+  std::optional<ActAs> actAs;
+  if (user) actAs.emplace(user);
+  call_->Start(client, cb, arg);
 }
 
 int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,
@@ -245,11 +340,6 @@ int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,
     if (!isBusy || tries == kTries) return err;
     clk::SleepMs(GatewayBackoffSecs(tries) * 1000);
   }
-}
-
-int GetBrennCpuQid(const Fid& fid) {
-  const uint32_t queues = VexaThreadPool::NumFileServerQueues();
-  return GlobalDispatch::CpuQ_DBHelper1 + static_cast<int>((fid.cid + fid.cinum) % queues);
 }
 
 }  // namespace vexa::fs

@@ -80,7 +80,7 @@ struct CallPayload {
   std::shared_ptr<void> lent = nullptr;  // that memory, in both cases: see RpcCall
 };
 
-struct CallWA;  // of an asynchronous call; private to the engine
+class FileServerCall;  // the engine
 
 // Used by one call at a time, then again if need be. The caller owns it and keeps it, and what it
 // points to, until the call has ended.
@@ -151,7 +151,7 @@ class FileServerOp {
   CallRoute route;
 
  private:
-  friend class FileServerEngine;
+  friend class FileServerCall;
 
   bool mayBeDone_ = false;
   int64_t beganNs_ = 0;
@@ -159,11 +159,8 @@ class FileServerOp {
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;
   int (*status_)(const MessageLite&) = nullptr;
-  std::unique_ptr<CallWA> wa_;
+  std::unique_ptr<FileServerCall> call_;  // of those who don't wait
 };
-
-// The queue on which the steps for a file run, so that they keep their order.
-int GetBrennCpuQid(const Fid& fid);
 
 // A request to one server in particular, tried three times while it is busy. Waits.
 int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,

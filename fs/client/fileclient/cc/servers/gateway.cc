@@ -3,19 +3,14 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
-#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
-#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
 
@@ -37,11 +32,39 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   return {.again = true, .error = err, .delayMs = atOnce ? 0 : kPauseMs};
 }
 
-// ---- What both roads do
+// ---- One request
 
-static RpcCall CallOf(const GatewayRequest& request) {
-  request.reply->Clear();
+void SendReqToSORNGwWA::Run(int) {
+  SetSoft(false);
+  tries_ = {.soft = soft()};
+  gateway_ = nullptr;
+  VolumeTier tier;
+  if (!TryGetVolumeTier(client(), request.fid, &tier)) return FindGateway(0);
+  gateway_ = tier.gateway;
+  Send(0);
+}
+
+void SendReqToSORNGwWA::FindGateway(int) {
+  DoAsk<&SendReqToSORNGwWA::Send>([this] { return AskForGateway(); });
+}
+
+int SendReqToSORNGwWA::AskForGateway() {
+  const Fid& fid = request.fid;
+  int err = 0;
+  VolumeTier tier;
+  const uint64_t volId = client().cidCache().GetVolIdForCid(fid.cid, &err);
+  if (!err) err = client().tiers().Replace(static_cast<uint32_t>(volId), gateway_, &tier);
+  if (err) {
+    TRACE(Client, ERROR, "No gateway for %u.%u.%u err:%d", fid.cid, fid.cinum, fid.uniq, err);
+  }
+  gateway_ = tier.gateway;
+  return err;
+}
+
+void SendReqToSORNGwWA::Send(int err) {
+  if (err) return Complete(err);
   const bool wantsData = request.iovlen > 0 || request.setupIov;
+  request.reply->Clear();
   RpcCall call;
   call.program = SORNGatewayServerProgramId;
   call.procedure = wantsData ? request.procId | kNeverTimeOut : request.procId;
@@ -51,10 +74,17 @@ static RpcCall CallOf(const GatewayRequest& request) {
   call.iovlen = request.iovlen;
   call.setupIov = request.setupIov;
   call.setupIovArg = request.setupIovArg;
-  return call;
+  tries_.sentNs = Trace().Sent(gateway_);
+  DoSend<&SendReqToSORNGwWA::Answered>(gateway_, call);
 }
 
-static RequestTrace TraceOf(const GatewayRequest& request) {
+void SendReqToSORNGwWA::Answered(int rpcError) {
+  const GatewayVerdict verdict = Judge(rpcError);
+  if (!verdict.again) return Complete(verdict.error);
+  DoPause<&SendReqToSORNGwWA::FindGateway>(verdict.delayMs);
+}
+
+RequestTrace SendReqToSORNGwWA::Trace() const {
   return {.name = "SornGWRPC",
           .service = "gateway",
           .progId = SORNGatewayServerProgramId,
@@ -62,99 +92,25 @@ static RequestTrace TraceOf(const GatewayRequest& request) {
           .fid = request.fid};
 }
 
-static GatewayVerdict Judge(const VexClient& client, const GatewayRequest& request,
-                            RpcBinding* gateway, int rpcError, GatewayTries* tries) {
-  if (client.closeInProgress()) tries->soft = true;  // it waits for this
+GatewayVerdict SendReqToSORNGwWA::Judge(int rpcError) {
+  if (client().closeInProgress()) tries_.soft = true;  // it waits for this
   const int status = rpcError ? 0 : request.status(*request.reply);
-  const GatewayVerdict verdict = JudgeGatewayReply(rpcError, status, tries);
-  TraceOf(request).Answered(gateway, tries->sentNs, verdict.error);
+  const GatewayVerdict verdict = JudgeGatewayReply(rpcError, status, &tries_);
+  Trace().Answered(gateway_, tries_.sentNs, verdict.error);
   if (verdict.error && !verdict.again) {
     TRACE(Client, ERROR, "Got response from gateway %s, procid %u cid %u err %d",
-          gateway->GetPeerSockAddr().c_str(), request.procId, request.fid.cid, verdict.error);
+          gateway_->GetPeerSockAddr().c_str(), request.procId, request.fid.cid, verdict.error);
   } else if (verdict.error) {
     TRACE(Client, DEBUG, "RPC to SORNGw %s failed with error%s(%d)",
-          gateway->GetPeerSockAddr().c_str(), STRERROR(verdict.error), verdict.error);
+          gateway_->GetPeerSockAddr().c_str(), STRERROR(verdict.error), verdict.error);
   }
   return verdict;
 }
 
-// `failed` may be null.
-static int FindGateway(VexClient& client, const Fid& fid, const RpcBinding* failed,
-                       RpcBinding** gateway) {
-  int err = 0;
-  VolumeTier tier;
-  const uint64_t volId = client.cidCache().GetVolIdForCid(fid.cid, &err);
-  if (!err) err = client.tiers().Replace(static_cast<uint32_t>(volId), failed, &tier);
-  if (err) {
-    TRACE(Client, ERROR, "No gateway for %u.%u.%u err:%d", fid.cid, fid.cinum, fid.uniq, err);
-  }
-  *gateway = tier.gateway;
-  return err;
-}
-
-// ---- The blocking road
-
 int SendReqToSORNGw(VexClient& client, const GatewayRequest& request) {
-  GatewayTries tries = {.soft = SoftTries::AreOn()};
-  RpcBinding* gateway = nullptr;
-  for (;;) {
-    if (const int err = FindGateway(client, request.fid, gateway, &gateway)) return err;
-    tries.sentNs = TraceOf(request).Sent(gateway);
-    const int rpcError = RpcThr::SendRequest(gateway, CallOf(request));
-    const GatewayVerdict verdict = Judge(client, request, gateway, rpcError, &tries);
-    if (!verdict.again) return verdict.error;
-    if (verdict.delayMs) clk::SleepMs(verdict.delayMs);
-  }
-}
-
-// ---- The asynchronous road
-
-void SendReqToSORNGwWA::Start(VexClient& client, DispatchCallback cb, void* arg) {
-  dbgInfo_.Stamp();
-  client_ = &client;
-  tries_ = {.soft = SoftTries::AreOn()};
-  user_ = ThreadUser();
-  qid_ = MyCpuQid();
-  cb_ = cb;
-  cbarg_ = arg;
-  VolumeTier tier;
-  if (TryGetVolumeTier(client, request.fid, &tier)) {
-    gateway_ = tier.gateway;
-    Send(this, 0);
-  } else {
-    gateway_ = nullptr;
-    WorkerPool::Run(&FindGateway, this, 0, &globWA_);
-  }
-}
-
-void SendReqToSORNGwWA::FindGateway(void* arg, int) {
-  auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  const ActAs user(wa->user_);
-  const int err = fs::FindGateway(*wa->client_, wa->request.fid, wa->gateway_, &wa->gateway_);
-  GlobalDispatch::ExecuteAt(wa->qid_, err ? wa->cb_ : &Send, err ? wa->cbarg_ : wa, err,
-                            &wa->globWA_);
-}
-
-void SendReqToSORNGwWA::Send(void* arg, int) {
-  auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  wa->dbgInfo_.Stamp();
-  wa->tries_.sentNs = TraceOf(wa->request).Sent(wa->gateway_);
-  wa->gateway_->SendRequest(CallOf(wa->request), &Replied, wa, &wa->rpcWA_);
-}
-
-void SendReqToSORNGwWA::Replied(void* arg, int rpcError) {
-  auto* const wa = static_cast<SendReqToSORNGwWA*>(arg);
-  wa->dbgInfo_.Stamp();
-  const GatewayVerdict verdict =
-      Judge(*wa->client_, wa->request, wa->gateway_, rpcError, &wa->tries_);
-  if (!verdict.again) {
-    wa->cb_(wa->cbarg_, verdict.error);
-    return;
-  }
-  wa->globWA_.cb = &FindGateway;
-  wa->globWA_.arg = wa;
-  wa->globWA_.err = 0;
-  WorkerPool::RunAfter(verdict.delayMs, &wa->globWA_);
+  SendReqToSORNGwWA call;
+  call.request = request;
+  return call.Wait(client);
 }
 
 // ---- Which gateways there are

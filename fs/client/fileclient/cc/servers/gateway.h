@@ -9,11 +9,10 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
+#include "fs/client/fileclient/cc/servers/server_steps.h"
 #include "fs/client/fileclient/cc/servers/volcache.h"
-#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/fid.h"
-#include "fs/common/workarea.h"
-#include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
 
@@ -66,34 +65,26 @@ int SendReqToSORNGw(VexClient& client, const Fid& fid, uint16_t procId, const Re
                                   }});
 }
 
-// A request for both roads. The caller owns it and keeps it, and what the request points to, until
-// the call has ended; then it serves the next one. In each state one thread or queue has it:
-//   Start → (worker: FindGateway) → Send → RPC layer → Replied → timer → (worker: FindGateway) →
-//   ...
-class SendReqToSORNGwWA {
+// The engine: one request and its tries, an operation, which waits or calls back (async/steps.h).
+// The caller owns it and keeps it, and what the request points to, until the call has ended; then
+// it serves the next one.
+class SendReqToSORNGwWA : public ServerSteps<SendReqToSORNGwWA> {
  public:
   GatewayRequest request;
 
-  int Wait(VexClient& client) { return SendReqToSORNGw(client, request); }
-  // The completion runs exactly once, with what Wait would return, on the queue of the calling
-  // thread (on a worker when that serves none), and not before this has returned.
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
-
  private:
-  static void FindGateway(void* arg, int err);  // on a worker
-  static void Send(void* arg, int err);
-  static void Replied(void* arg, int err);
+  friend AsyncOp;
+  void Run(int);
+  void FindGateway(int);
+  void Send(int err);
+  void Answered(int rpcError);
 
-  WADebugInfo dbgInfo_;
-  GlobalDispatchWA globWA_;
-  VexClient* client_ = nullptr;
+  int AskForGateway();
+  RequestTrace Trace() const;
+  GatewayVerdict Judge(int rpcError);
+
   RpcBinding* gateway_ = nullptr;
   GatewayTries tries_;
-  RpcWorkArea rpcWA_;
-  IdentityRef user_;
-  int qid_ = 0;
-  DispatchCallback cb_ = nullptr;
-  void* cbarg_ = nullptr;
 };
 
 // ---- Which gateways there are

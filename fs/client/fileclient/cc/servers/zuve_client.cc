@@ -7,8 +7,8 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/hoststats.h"
-#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/unreachable_zuves.h"
+#include "fs/client/fileclient/cc/servers/zuvecomms.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -111,68 +111,21 @@ std::string ZuveClient::DebugString() {
 
 // ---- Requests
 
-ZuveTries ZuveClient::FirstTry(const ZuveRequest& request) {
-  return {.toMaster = request.rules.needsMaster ||
-                      (request.progId == ZuveProgramId && zuve::NeedsMaster(request.procId)),
-          .beganMs = clk::MonoMs()};
-}
-
-RequestTrace ZuveClient::TraceOf(const ZuveRequest& request) {
-  return {.name = "RPC", .service = "ZUVE", .progId = request.progId, .procId = request.procId};
-}
-
 int ZuveClient::Call(const ZuveRequest& request, bool patient) {
-  ZuveTries tries = FirstTry(request);
-  for (;;) {
-    if (patient && ClusterListIsDue()) RereadZuveInfo(false);
-    RpcBinding* const zuve = GetZuveBinding(tries.toMaster);
-    request.reply->Clear();
-    if (zuve) tries.sentNs = TraceOf(request).Sent(zuve);
-    const int rpcError = zuve ? RpcThr::SendRequest(zuve, {.program = request.progId,
-                                                           .procedure = request.procId,
-                                                           .request = {.msg = request.request},
-                                                           .reply = request.reply})
-                              : EPIPE;
-    ZuveVerdict verdict = Judge(request, zuve, rpcError, patient, &tries);
-    if (verdict.step == ZuveStep::kNextZuve || verdict.step == ZuveStep::kNextMaster) {
-      bool allChecked = MoveToNextZuve(zuve, verdict, &tries);
-      if (allChecked && patient) allChecked = !RefreshZuves();
-      verdict =
-          AfterMove(verdict, allChecked, request.rules, patient && mountMode_->IsHard(), &tries);
-    }
-    if (verdict.step == ZuveStep::kDone) return verdict.error;
-    if (!verdict.delay.IsZero()) clk::SleepMs(verdict.delay.Draw());
-  }
+  ZuveCallWA call;
+  call.zuve_ = this;
+  call.request_ = request;
+  call.patient_ = patient;
+  call.BeginWaiting(client_);
+  return call.RunSteps();
 }
 
-ZuveVerdict ZuveClient::Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError,
-                              bool patient, ZuveTries* tries) {
-  const int status = rpcError ? 0 : request.status(*request.reply);
-  if (zuve) TraceOf(request).Answered(zuve, tries->sentNs, rpcError ? rpcError : status);
-  if (status == ESRCH) mountMode_->MakeHard();
-  const ZuveVerdict verdict =
-      JudgeZuveReply(rpcError, status, request.rules, patient && mountMode_->IsHard(), tries);
-
-  if (!rpcError && !status) return verdict;
-  const std::string peer = zuve ? zuve->GetPeerSockAddr() : "(none)";
-  if (rpcError == ErrTicketExpired || rpcError == ErrNoTicket || rpcError == ErrInvalidTicket) {
-    TRACE(
-        Cidcache, ERROR,
-        "RPC to ZUVE failed since there is %s to reach ZUVE. Use vexalogin to obtain a ticket and "
-        "retry. Procedure %d, zuve %s",
-        rpcError == ErrTicketExpired ? "expired ticket"
-        : rpcError == ErrNoTicket    ? "no ticket"
-                                     : "invalid ticket",
-        request.procId, peer.c_str());
-  } else if (verdict.step == ZuveStep::kDone && !rpcError) {
-    // An answer, which its asker may have expected.
-    TRACE(Cidcache, DEBUG, "RPC proc %d to ZUVE %s: status %d", request.procId, peer.c_str(),
-          status);
-  } else {
-    TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
-          request.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries->count);
-  }
-  return verdict;
+void ZuveClient::CallAsync(const ZuveRequest& request, DispatchCallback cb, void* arg,
+                           ZuveCallWA* wa) {
+  wa->zuve_ = this;
+  wa->request_ = request;
+  wa->Begin(client_, cb, arg);
+  wa->Run(0);
 }
 
 }  // namespace vexa::fs

@@ -91,7 +91,6 @@ struct ZuveRequest {
 };
 
 class HostStats;         // hoststats.h
-struct RequestTrace;     // request_trace.h
 class UnreachableZuves;  // unreachable_zuves.h
 struct ZuveCallWA;       // an asynchronous request; see zuvecomms.h
 
@@ -169,13 +168,7 @@ class ZuveClient {
     int64_t invalidSinceMs = 0;  // skipped for two minutes; 0: in order
   };
 
-  // Without `patient` it gives up once all nodes were tried, whatever the mount mode, and leaves
-  // the list alone.
   int Call(const ZuveRequest& request, bool patient);
-  ZuveVerdict Judge(const ZuveRequest& request, RpcBinding* zuve, int rpcError, bool patient,
-                    ZuveTries* tries);
-  static ZuveTries FirstTry(const ZuveRequest& request);
-  static RequestTrace TraceOf(const ZuveRequest& request);
 
   int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
   std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);

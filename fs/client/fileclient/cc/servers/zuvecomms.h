@@ -1,4 +1,4 @@
-// Requests to the ZUVE for both roads.
+// Requests to the ZUVE as operations, which wait or call back: async/steps.h.
 #pragma once
 
 #include <google/protobuf/message_lite.h>
@@ -6,37 +6,39 @@
 #include <memory>
 #include <utility>
 
+#include "fs/client/fileclient/cc/servers/request_trace.h"
+#include "fs/client/fileclient/cc/servers/server_steps.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
-#include "fs/client/fileclient/cc/users/identity.h"
-#include "fs/common/workarea.h"
-#include "fs/rpc/rpcworkarea.h"
 
 namespace vexa::fs {
 
-// The work area of ZuveClient::CallAsync. Its steps run on the queue of the thread that started the
-// request; a renewal of the list of nodes, which takes long, on a worker.
-struct ZuveCallWA {
-  WADebugInfo dbgInfo;
-  GlobalDispatchWA globWA;
-  ZuveClient* zuve = nullptr;
-  ZuveRequest request;
-  ZuveTries tries;
-  ZuveVerdict verdict;
-  RpcBinding* binding = nullptr;  // of the current try
-  RpcWorkArea rpcWA;
-  int qid = 0;
-  DispatchCallback cb = nullptr;
-  void* cbarg = nullptr;
-
+// The engine: one request and its tries. The work area of ZuveClient::CallAsync.
+struct ZuveCallWA : ServerSteps<ZuveCallWA> {
  private:
+  friend AsyncOp;
   friend class ZuveClient;
+  friend class ZuveOp;
 
-  static void RereadList(void* arg, int err);  // on a worker
-  static void Send(void* arg, int err);
-  static void Replied(void* arg, int rpcError);
-  static void RefreshList(void* arg, int err);  // on a worker
-  static void Moved(void* arg, int newNodes);
+  void Run(int);
+  void Begun(int err);
+  void FindZuve(int);
+  void Send(int);
+  void Answered(int rpcError);
+  void Moved(int newNodes);
   void GoOn();
+
+  RequestTrace Trace() const;
+  ZuveVerdict Judge(int rpcError);
+  bool IsHard() const;
+
+  ZuveClient* zuve_ = nullptr;
+  ZuveRequest request_;
+  CredentialsMsg* creds_ = nullptr;  // of the request, when they are still to be filled in
+  // Off: gives up once all nodes were tried, whatever the mount mode, and leaves the list alone.
+  bool patient_ = true;
+  ZuveTries tries_;
+  ZuveVerdict verdict_;
+  RpcBinding* node_ = nullptr;  // of the present try
 };
 
 // A request with its messages. The caller owns it and keeps it until the call has ended; then it
@@ -68,26 +70,21 @@ class ZuveOp {
 
   // Returns what ZuveClient::Call does, or why there are no credentials. Not on a scheduler queue
   // or an executor's thread.
-  int Wait(VexClient& client);
+  int Wait(VexClient& client) { return Prepared(client).Wait(client); }
   // The completion runs exactly once, with the same result, on the queue of the calling thread (on
   // a worker when that serves none), and not before this has returned.
-  void Start(VexClient& client, DispatchCallback cb, void* arg);
+  void Start(VexClient& client, DispatchCallback cb, void* arg) {
+    Prepared(client).Start(client, cb, arg);
+  }
 
  private:
-  static void AddCredentials(void* arg, int err);  // on a worker
-  static void Send(void* arg, int err);
+  ZuveCallWA& Prepared(VexClient& client);
 
   std::unique_ptr<MessageLite> request_;
   std::unique_ptr<MessageLite> reply_;
   CredentialsMsg* creds_ = nullptr;  // of the request
   ZuveRequest call_;
 
-  VexClient* client_ = nullptr;
-  IdentityRef user_;
-  int qid_ = 0;
-  DispatchCallback cb_ = nullptr;
-  void* cbarg_ = nullptr;
-  GlobalDispatchWA globWA_;
   ZuveCallWA wa_;
 };
 

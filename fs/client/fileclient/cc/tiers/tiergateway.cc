@@ -89,8 +89,7 @@ int TieredGatewayReadWA::Receive(void* arg, int length, bool hasRdmaPayload, int
 
 void TieredGatewayReadWA::Replied(int err) {
   if (err == EAGAIN && (++tries_ < kSoftTries || client().mountMode().IsHard())) {
-    pause_.ms = GatewayBackoffSecs(tries_) * int64_t{1000};
-    return Do<&TieredGatewayReadWA::Send>(&pause_);
+    return DoPause<&TieredGatewayReadWA::Send>(GatewayBackoffSecs(tries_) * int64_t{1000});
   }
   if (!err && to && reply_.isdataencrypted()) {
     int plain = 0;

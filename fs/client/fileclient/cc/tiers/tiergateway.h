@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 
-#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
@@ -41,7 +40,6 @@ class TieredGatewayReadWA : public AsyncOp<TieredGatewayReadWA> {
   std::unique_ptr<uint8_t[]> sealed_;
   iovec iov_ = {};
   SendReqToSORNGwWA gateway_;
-  Pause pause_;
 };
 
 }  // namespace vexa::fs

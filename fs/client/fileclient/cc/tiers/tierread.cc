@@ -5,7 +5,6 @@
 #include <memory>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -225,9 +224,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
       attrs_.forceSoftMount = true;
       return Do<&TieredReadWA::FetchTokens>(&attrs_);  // which updates the inode
     }
-    if (verdict.delayMs == 0) return Attempt(0);
-    pause_.ms = verdict.delayMs;
-    Do<&TieredReadWA::Attempt>(&pause_);
+    DoPause<&TieredReadWA::Attempt>(verdict.delayMs);
   }
 
   VolumeTier tier_;
@@ -238,7 +235,6 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   std::unique_ptr<uint8_t[]> stored_;  // the data of all clusters, as the tier has it
   Together<TierPartWA> parts_;         // of the present attempt
   GetAttrOp attrs_;
-  Pause pause_;
 };
 
 }  // namespace

@@ -206,8 +206,7 @@ void GetStripeletTokenWA::GatewayAnswered(int err) {
   constexpr int kTries = 5;
   constexpr int64_t kPauseMs = 300;
   if (err == EAGAIN && ++gatewayTries_ < kTries) {
-    pause_.ms = kPauseMs * gatewayTries_;
-    return Do<&GetStripeletTokenWA::AskGateway>(&pause_);
+    return DoPause<&GetStripeletTokenWA::AskGateway>(kPauseMs * gatewayTries_);
   }
   Located(err);
 }
@@ -266,8 +265,7 @@ void FetchTieredTokensWA::Next(int) {
 
 void FetchTieredTokensWA::GotRecord(int err) {
   if (err == EAGAIN && (++tries_ < kSoftTries || client().mountMode().IsHard())) {
-    pause_.ms = GatewayBackoffSecs(tries_) * int64_t{1000};
-    return Do<&FetchTieredTokensWA::Next>(&pause_);
+    return DoPause<&FetchTieredTokensWA::Next>(GatewayBackoffSecs(tries_) * int64_t{1000});
   }
   const uint64_t end = reqOff + reqLength;
   if (!err) {

@@ -8,9 +8,9 @@
 #include <set>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
 #include "fs/client/fileclient/cc/tiers/rastate.h"
@@ -146,7 +146,6 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   sorngateway::GetVcdLocationsRequest request_;
   sorngateway::GetVcdLocationsResponse locations_;
   SendReqToSORNGwWA gateway_;
-  Pause pause_;
 };
 
 // What a read of a range needs of each cluster.
@@ -173,7 +172,6 @@ class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
   uint64_t offset_ = 0;  // up to where there are tokens
   int tries_ = 0;
   GetStripeletTokenWA get_;
-  Pause pause_;
 };
 
 // After a server has refused the tokens of a range: the next fetch gets new ones. For the thread's

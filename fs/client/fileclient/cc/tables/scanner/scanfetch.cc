@@ -45,6 +45,7 @@ ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
   if (args.filter) *request_.mutable_filter() = *args.filter;
   request_.set_clientid(NewClientId());
   request_.set_consumerid(args.consumerId);
+  if (args.rowsAtATime) request_.set_maxrows(args.rowsAtATime);
   if (follower_) request_.set_streamsconsumer(true);
   if (args.isPrivilegedOp) request_.set_isprivilegedop(true);
   if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);
@@ -167,8 +168,7 @@ void ScanFetch::Answered(int err) {
 void ScanFetch::TryAgain(const TabletVerdict& verdict) {
   if (verdict.step == TabletStep::kDone) return Fail(verdict.error);
   verdict_ = verdict;
-  pause_.ms = verdict.delayMs;
-  Do<&ScanFetch::LookUp>(&pause_);
+  DoPause<&ScanFetch::LookUp>(verdict.delayMs);
 }
 
 int ScanFetch::MoveOn(const ScanResponse& reply) {

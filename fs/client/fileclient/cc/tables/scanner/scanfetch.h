@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/fileclient/cc/async/pause.h"
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
@@ -24,6 +23,7 @@ struct ScanArgs {
   StringRef stopKey = {};   // exclusive, unless it is the start key; empty: to the last row
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
+  int64_t rowsAtATime = 0;        // in a reply; 0: as many as fit
   bool shouldFlush = false;       // the client's buffered puts first
   bool shouldDecompress = false;  // a stream's documents
   bool isPrivilegedOp = false;
@@ -107,7 +107,6 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   TabletRef tablet_;
   TabletTries tries_;
   TabletVerdict verdict_;  // why it is tried again
-  Pause pause_;
   std::optional<LookupTabletOp> lookup_;
   ScanOp scan_;
 };

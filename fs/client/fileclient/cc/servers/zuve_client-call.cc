@@ -1,0 +1,113 @@
+// One request to the ZUVE: its steps, for callers who wait and for those who can't.
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/zuve_procs.h"
+
+namespace vexa::fs {
+
+void ZuveCallWA::Run(int) {
+  SetSoft(false);
+  const bool toMaster = request_.rules.needsMaster ||
+                        (request_.progId == ZuveProgramId && zuve::NeedsMaster(request_.procId));
+  tries_ = {.toMaster = toMaster, .beganMs = clk::MonoMs()};
+  if (!creds_) return FindZuve(0);
+  const auto addCredentials = [this] { return client().AddCredentials(creds_); };
+  // They can take a question about the user.
+  if (!waits() && !AsyncTaskExecutor::MayBlockHere() && client().MustAskForUser(user().get())) {
+    DoAsk<&ZuveCallWA::Begun>(addCredentials);
+  } else {
+    Begun(addCredentials());
+  }
+}
+
+void ZuveCallWA::Begun(int err) {
+  if (err) return Complete(err);
+  FindZuve(0);
+}
+
+void ZuveCallWA::FindZuve(int) {
+  if (!patient_ || !zuve_->ClusterListIsDue()) return Send(0);
+  DoAsk<&ZuveCallWA::Send>([this] {
+    zuve_->RereadZuveInfo(false);
+    return 0;
+  });
+}
+
+void ZuveCallWA::Send(int) {
+  node_ = zuve_->GetZuveBinding(tries_.toMaster);
+  request_.reply->Clear();
+  if (!node_) return Post<&ZuveCallWA::Answered>(EPIPE);
+  tries_.sentNs = Trace().Sent(node_);
+  DoSend<&ZuveCallWA::Answered>(node_, {.program = request_.progId,
+                                        .procedure = request_.procId,
+                                        .request = {.msg = request_.request},
+                                        .reply = request_.reply});
+}
+
+void ZuveCallWA::Answered(int rpcError) {
+  verdict_ = Judge(rpcError);
+  if (verdict_.step != ZuveStep::kNextZuve && verdict_.step != ZuveStep::kNextMaster) return GoOn();
+  const bool allChecked = zuve_->MoveToNextZuve(node_, verdict_, &tries_);
+  if (!allChecked || !patient_) return Moved(!allChecked);
+  DoAsk<&ZuveCallWA::Moved>([this] { return zuve_->RefreshZuves(); });
+}
+
+void ZuveCallWA::Moved(int newNodes) {
+  verdict_ = AfterMove(verdict_, !newNodes, request_.rules, IsHard(), &tries_);
+  GoOn();
+}
+
+void ZuveCallWA::GoOn() {
+  if (verdict_.step == ZuveStep::kDone) return Complete(verdict_.error);
+  DoPause<&ZuveCallWA::FindZuve>(verdict_.delay.Draw());
+}
+
+bool ZuveCallWA::IsHard() const { return patient_ && !soft() && zuve_->mountMode_->IsHard(); }
+
+RequestTrace ZuveCallWA::Trace() const {
+  return {.name = "RPC", .service = "ZUVE", .progId = request_.progId, .procId = request_.procId};
+}
+
+ZuveVerdict ZuveCallWA::Judge(int rpcError) {
+  const int status = rpcError ? 0 : request_.status(*request_.reply);
+  if (node_) Trace().Answered(node_, tries_.sentNs, rpcError ? rpcError : status);
+  if (status == ESRCH) zuve_->mountMode_->MakeHard();
+  const ZuveVerdict verdict = JudgeZuveReply(rpcError, status, request_.rules, IsHard(), &tries_);
+
+  if (!rpcError && !status) return verdict;
+  const std::string peer = node_ ? node_->GetPeerSockAddr() : "(none)";
+  if (rpcError == ErrTicketExpired || rpcError == ErrNoTicket || rpcError == ErrInvalidTicket) {
+    TRACE(
+        Cidcache, ERROR,
+        "RPC to ZUVE failed since there is %s to reach ZUVE. Use vexalogin to obtain a ticket and "
+        "retry. Procedure %d, zuve %s",
+        rpcError == ErrTicketExpired ? "expired ticket"
+        : rpcError == ErrNoTicket    ? "no ticket"
+                                     : "invalid ticket",
+        request_.procId, peer.c_str());
+  } else if (verdict.step == ZuveStep::kDone && !rpcError) {
+    // An answer, which its asker may have expected.
+    TRACE(Cidcache, DEBUG, "RPC proc %d to ZUVE %s: status %d", request_.procId, peer.c_str(),
+          status);
+  } else {
+    TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
+          request_.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries_.count);
+  }
+  return verdict;
+}
+
+ZuveCallWA& ZuveOp::Prepared(VexClient& client) {
+  wa_.zuve_ = &client.zuve();
+  wa_.request_ = call_;
+  wa_.creds_ = creds_;
+  return wa_;
+}
+
+}  // namespace vexa::fs
