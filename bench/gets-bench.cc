@@ -5,15 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "bench/baregets.h"
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
-#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
-#include "fs/proto/dbserver_procs.h"
-#include "fs/proto/security.pb.h"
-#include "fs/rpc/rpcthr.h"
 
 namespace vexa::fs {
 namespace {
@@ -33,46 +30,12 @@ void Get(Inode* table, size_t first, size_t count) {
   if (err || own.back().result->cells().empty()) printf("rows are missing, error %d\n", err);
 }
 
-struct Bare {
-  explicit Bare(VexClient& client, Inode* table) {
-    TabletRef found;
-    Table::Of(*table).tablets().GetTabletEntry("", &found);
-    tablet = found->fid_;
-    server = client.cidCache().GetBinding(tablet.cid, true).binding;
-    client.AddCredentials(&creds);
-  }
-  void Get(size_t first, size_t count) const {
-    GetRequest request;
-    tablet.CopyTo(request.mutable_tablet());
-    *request.mutable_creds() = creds;
-    for (size_t i = first; i < first + count; ++i) {
-      GetRequest_Row* const row = request.add_keys();
-      row->set_key(Keys()[i]);
-      row->mutable_constraint()->set_maxversions(1);
-    }
-    GetResponse reply;
-    thread_local std::vector<char> buffer(64 << 10);
-    iovec iov = {buffer.data(), buffer.size()};
-    const int err = RpcThr::SendRequest(server, {.program = DBServerProgramId,
-                                                 .procedure = GetProc,
-                                                 .request = {.msg = &request},
-                                                 .reply = &reply,
-                                                 .iov = &iov,
-                                                 .iovlen = 1});
-    if (err || reply.rows_size() != static_cast<int>(count)) printf("bare get: error %d\n", err);
-  }
-
-  Fid tablet;
-  RpcBinding* server;
-  CredentialsMsg creds;
-};
-
 void Run() {
   bench::OwnCluster cluster;
   VexClient* const client = cluster.client;
   const InodeRef table = bench::MakeTable(*client, Keys(), kRowSize);
   if (!table) return;
-  const Bare bare(*client, table.get());
+  const bench::BareGets bare(*client, table.get(), Keys());
   bench::Compare(
       "10,000 rows by one get", "bare requests", kRows * kRowSize,
       [&] { Get(table.get(), 0, kRows); },

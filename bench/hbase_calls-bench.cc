@@ -1,10 +1,12 @@
-// Rows through the C table API, beside the put buffers behind it.
+// Rows through the C table API, beside the put buffers behind it and bare requests.
 #include <cstdio>
 #include <future>
 #include <memory>
+#include <semaphore>
 #include <string>
 #include <vector>
 
+#include "bench/baregets.h"
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
@@ -61,6 +63,25 @@ void Put(Inode* table, int family, const std::vector<std::string>& keys, size_t 
   Check(puts.FlushPutBuffers());
 }
 
+// From one thread; so many are on their way.
+void GetByCalls(hb_client_t client, const std::vector<std::string>& keys, size_t onTheirWay) {
+  std::counting_semaphore<> room(static_cast<ptrdiff_t>(onTheirWay));
+  const auto done = [](int32_t err, hb_client_t, hb_get_t get, hb_result_t row, void* free) {
+    Check(err);
+    hb_result_destroy(row);
+    hb_get_destroy(get);
+    static_cast<std::counting_semaphore<>*>(free)->release();
+  };
+  for (const std::string& key : keys) {
+    room.acquire();
+    hb_get_t get;
+    Check(hb_get_create(Bytes(key), key.size(), &get));
+    hb_get_set_table(get, kTable.data(), kTable.size());
+    hb_get_send(client, get, done, &room);
+  }
+  for (size_t i = 0; i < onTheirWay; ++i) room.acquire();
+}
+
 void Run() {
   bench::OwnCluster cluster;
   const InodeRef table = bench::NewTable(*cluster.client, "t");
@@ -77,6 +98,12 @@ void Run() {
   };
   compare("C: 100 byte rows, one thread", 1);
   compare("C: 100 byte rows, 8 threads", 8);
+
+  constexpr size_t kOnTheirWay = 64;
+  const bench::BareGets bare(*cluster.client, table.get(), keys);
+  bench::Compare(
+      "C: single gets, 64 on their way", "bare requests", kRows,
+      [&] { GetByCalls(client, keys, kOnTheirWay); }, [&] { bare.GetAll(kOnTheirWay); }, "M/s");
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "fs/common/clusterconf.h"
 
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -47,6 +50,40 @@ ZUVEHost::ZUVEHost(std::string_view text) {
     }
     if (!name.empty()) host = name;
   }
+}
+
+void ZUVEHost::ResolveName(const char* name) {
+  uint8_t bytes[4];
+  int count = 0;
+  IpAddr ip;
+  if (ips.size() < kMaxIps && GetIpv4AddrByName(name, bytes, sizeof bytes, &count) == 0 &&
+      count > 0 && BytesToIpAddr(bytes, sizeof bytes, &ip)) {
+    ips.push_back(ip);
+  }
+}
+
+bool ConvertIP(const char* text, uint32_t* ip) {
+  *ip = 0;
+  in_addr addr;
+  if (inet_pton(AF_INET, text, &addr) != 1) return false;
+  *ip = ntohl(addr.s_addr);
+  return true;
+}
+
+int GetIpv4AddrByName(const char* name, void* buffer, size_t length, int* count) {
+  if (count) *count = 0;
+  if (!name || !buffer || length == 0) return 0;
+  addrinfo hints = {}, *found = nullptr;
+  hints.ai_family = AF_INET;
+  hints.ai_protocol = IPPROTO_TCP;
+  if (getaddrinfo(name, nullptr, &hints, &found) != 0) return -1;
+  auto* out = static_cast<uint8_t*>(buffer);
+  for (const addrinfo* a = found; a && length >= 4; a = a->ai_next, length -= 4, out += 4) {
+    memcpy(out, &reinterpret_cast<const sockaddr_in*>(a->ai_addr)->sin_addr, 4);
+    if (count) ++*count;
+  }
+  freeaddrinfo(found);
+  return 0;
 }
 
 bool ZUVEHost::Has(const IpAddr& ip, uint16_t p) const {

@@ -29,6 +29,8 @@ struct ZUVEHost {
   explicit ZUVEHost(std::string_view text);
 
   bool Has(const IpAddr& ip, uint16_t port) const;
+  // Adds the first IPv4 address of a host's name, if it has one.
+  void ResolveName(const char* name);
 
   std::string host;  // its name, when one is given
   std::vector<IpAddr> ips;
@@ -49,6 +51,12 @@ std::string_view ClusterNameOf(std::string_view line);
 
 // Names of clusters, whatever their case.
 bool SameCluster(std::string_view a, std::string_view b);
+
+// "10.1.2.3" as 0x0A010203. False, and 0, for anything but four numbers below 256.
+bool ConvertIP(const char* text, uint32_t* ip);
+// The IPv4 addresses of a host, 4 bytes each in network order, as many as there is room for. -1
+// when the name service knows none.
+int GetIpv4AddrByName(const char* name, void* buffer, size_t length, int* count);
 
 // Reads a list from its start to its end; for one thread. Results are valid until the next call.
 // A list that can't be read is empty.

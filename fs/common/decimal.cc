@@ -1,7 +1,9 @@
 #include "fs/common/decimal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <utility>
 
 #include "fs/common/rowfmt/docvalue.h"
 
@@ -57,29 +59,141 @@ const char* Decimal::AsCStr() {
   return strVal_.c_str();
 }
 
+// ---- Decimal digits -----------------------------------------------------------------------------
+// Long numbers become decimal in pieces, which are then put together: for twice the bytes that
+// takes little more than twice as long.
+
+// Five decimal digits in each place, lowest first.
+using Places = std::vector<uint64_t>;
+constexpr uint64_t kPlace = 100000;
+
+// Highest byte first. For short numbers, as the time grows with the square.
+static Places ToPlaces(const uint8_t* number, size_t size) {
+  Places places;
+  for (size_t i = 0; i < size; ++i) {
+    uint64_t carry = number[i];
+    for (uint64_t& place : places) {
+      carry += place << 8;
+      place = carry % kPlace;
+      carry /= kPlace;
+    }
+    if (carry) places.push_back(carry);
+  }
+  return places;
+}
+
+// Arithmetic modulo a prime that suits transforms of any length: 2^64 is 2^32 - 1 there.
+constexpr uint64_t kPrime = 0xffffffff00000001;
+
+static uint64_t Plus(uint64_t a, uint64_t b) { return a >= kPrime - b ? a - (kPrime - b) : a + b; }
+static uint64_t Minus(uint64_t a, uint64_t b) { return a >= b ? a - b : a + (kPrime - b); }
+static uint64_t Times(uint64_t a, uint64_t b) {
+  const auto product = static_cast<unsigned __int128>(a) * b;
+  const auto low = static_cast<uint64_t>(product), high = static_cast<uint64_t>(product >> 64);
+  const uint64_t upper = high >> 32, lower = high & 0xffffffff;
+  return Plus(Minus(low < kPrime ? low : low - kPrime, upper), lower * 0xffffffff);
+}
+static uint64_t Power(uint64_t base, uint64_t exponent) {
+  uint64_t power = 1;
+  for (; exponent; exponent >>= 1, base = Times(base, base)) {
+    if (exponent & 1) power = Times(power, base);
+  }
+  return power;
+}
+
+// The number-theoretic transform, whose result is in bit-reversed order, and the way back from
+// there. The size is a power of two.
+static void Transform(Places* values, bool isBack) {
+  constexpr uint64_t kGenerator = 7;
+  const size_t size = values->size();
+  const uint64_t turn = (kPrime - 1) / size;
+  const uint64_t root = Power(kGenerator, isBack ? kPrime - 1 - turn : turn);
+  Places roots(size / 2, 1);
+  for (size_t i = 1; i < roots.size(); ++i) roots[i] = Times(roots[i - 1], root);
+  for (size_t step = 1; step < size; step *= 2) {
+    const size_t half = isBack ? step : size / 2 / step;
+    for (size_t block = 0; block < size; block += 2 * half) {
+      for (size_t i = 0; i < half; ++i) {
+        uint64_t &a = (*values)[block + i], &b = (*values)[block + half + i];
+        const uint64_t factor = roots[i * (size / 2 / half)];
+        const uint64_t first = a, second = isBack ? Times(b, factor) : b;
+        a = Plus(first, second);
+        b = isBack ? Minus(first, second) : Times(Minus(first, second), factor);
+      }
+    }
+  }
+  if (!isBack) return;
+  const uint64_t share = Power(size, kPrime - 2);
+  for (uint64_t& value : *values) value = Times(value, share);
+}
+
+// `factor` is transformed, and long enough for the product. No sum of products reaches the prime.
+static Places Multiply(Places number, const Places& factor) {
+  number.resize(factor.size());
+  Transform(&number, false);
+  for (size_t i = 0; i < factor.size(); ++i) number[i] = Times(number[i], factor[i]);
+  Transform(&number, true);
+  return number;
+}
+
+static void Carry(Places* places) {
+  uint64_t carry = 0;
+  for (uint64_t& place : *places) {
+    carry += place;
+    place = carry % kPlace;
+    carry /= kPlace;
+  }
+  for (; carry; carry /= kPlace) places->push_back(carry % kPlace);
+  while (!places->empty() && places->back() == 0) places->pop_back();
+}
+
+// Highest byte first.
+static Places ToPlaces(const std::vector<uint8_t>& number) {
+  constexpr size_t kPiece = 256;
+  std::vector<Places> pieces;  // lowest first
+  for (size_t end = number.size(); end > 0;) {
+    const size_t size = std::min(end, kPiece);
+    end -= size;
+    pieces.push_back(ToPlaces(&number[end], size));
+  }
+  if (pieces.empty()) return {};
+  std::vector<uint8_t> one(kPiece + 1);
+  one[0] = 1;
+  for (Places weight = ToPlaces(one.data(), one.size());
+       pieces.size() > 1;) {  // of each second one
+    Places factor = weight;
+    factor.resize(std::bit_ceil(2 * weight.size()));
+    Transform(&factor, false);
+    for (size_t i = 0; i < pieces.size(); i += 2) {
+      Places sum = std::move(pieces[i]);
+      if (i + 1 < pieces.size()) {
+        Places high = Multiply(std::move(pieces[i + 1]), factor);
+        for (size_t at = 0; at < sum.size(); ++at) high[at] += sum[at];
+        Carry(&high);
+        sum = std::move(high);
+      }
+      pieces[i / 2] = std::move(sum);
+    }
+    pieces.resize((pieces.size() + 1) / 2);
+    if (pieces.size() == 1) break;
+    weight = Multiply(std::move(weight), factor);
+    Carry(&weight);
+  }
+  return std::move(pieces.front());
+}
+
 // Without zeros in front, but for zero itself.
 static std::string DecimalDigits(const std::vector<uint8_t>& number) {
-  // In pieces of 32 bits, lowest first, each division cuts nine digits off the end.
-  constexpr uint32_t kNineDigits = 1000000000;
-  std::vector<uint32_t> rest((number.size() + 3) / 4);
-  for (size_t i = 0; i < number.size(); ++i) {
-    rest[i / 4] |= static_cast<uint32_t>(number[number.size() - 1 - i]) << (i % 4 * 8);
-  }
-  std::string reversed;
-  while (!rest.empty()) {
-    uint64_t remainder = 0;
-    for (size_t i = rest.size(); i-- > 0;) {
-      remainder = remainder << 32 | rest[i];
-      rest[i] = static_cast<uint32_t>(remainder / kNineDigits);
-      remainder %= kNineDigits;
-    }
-    while (!rest.empty() && rest.back() == 0) rest.pop_back();
-    for (int i = 0; i < 9; ++i, remainder /= 10) {
-      reversed += static_cast<char>('0' + remainder % 10);
+  const Places places = ToPlaces(number);
+  std::string digits;
+  digits.reserve(5 * places.size() + 1);
+  for (size_t i = places.size(); i-- > 0;) {
+    for (uint64_t unit = kPlace / 10; unit; unit /= 10) {
+      digits += static_cast<char>('0' + places[i] / unit % 10);
     }
   }
-  reversed.resize(std::max<size_t>(reversed.find_last_not_of('0') + 1, 1), '0');
-  return {reversed.rbegin(), reversed.rend()};
+  digits.erase(0, std::min(digits.find_first_not_of('0'), digits.size()));
+  return digits.empty() ? "0" : digits;
 }
 
 std::string Decimal::ToString() const {

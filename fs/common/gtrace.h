@@ -148,6 +148,10 @@ class GTrace {
   int shmid_ = -1;
 };
 
+// For host programs that ask all their parts what they trace: this one has nothing to add, and
+// completes with 0 at once.
+inline void GetTracingInfo(void*, void (*cb)(void*, int), void* arg) { cb(arg, 0); }
+
 // Null until InitGT. Never destroyed.
 extern std::atomic<GTrace*> GT;
 

@@ -120,9 +120,11 @@ void GTraceProgram::RequestArrived(RpcBinding*, RpcCallContext* context, uint16_
   }
   auto reply = std::make_unique<GTraceResponse>();
   GTraceRequest request;
+  // The entries name other users' files, too.
+  const bool may = RpcThr::MayChangeThings(context);
   // Types that this process doesn't know change nothing, and tools don't take that for an error.
   const bool known = request.ParseFromArray(msg, static_cast<int>(msgLen)) && request.has_reqtype();
-  reply->set_status(known ? Serve(request, reply.get()) : 0);
+  reply->set_status(!may ? EPERM : known ? Serve(request, reply.get()) : 0);
   const auto sent = [](void* arg, int) { delete static_cast<GTraceResponse*>(arg); };
   const RpcMessage message = {.msg = reply.get()};
   RpcThr::SendReply(context, message, sent, reply.release());

@@ -1,5 +1,6 @@
 // The program by which operators change the trace of this process while it runs, and read what is
-// in the buffer. Served by the dispatch threads: RpcThr::ExportProgram(new GTraceProgram).
+// in the buffer. It serves those who may change the process (RpcThr::MayChangeThings), on the
+// dispatch threads: RpcThr::ExportProgram(new GTraceProgram).
 #pragma once
 
 #include "fs/proto/programs.h"

@@ -6,6 +6,7 @@
 #include "fs/common/socketaddr.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/zuve.pb.h"
 
 namespace vexa::fs {
 
@@ -37,6 +38,23 @@ void IpAddr::CopyFrom(const IPAddress& msg) {
   } else if (msg.has_virtualipaddr()) {
     CopyFrom(msg.virtualipaddr());
     setFlags(IPVIRTUAL);
+  }
+}
+
+void IpAddr::CopyFromAssignForTabletRequest(const zuve::AssignForTabletRequest& msg) {
+  Clear();
+  if (msg.has_clientip()) {
+    CopyFrom(msg.clientip());
+  } else if (msg.has_clientipaddr()) {
+    CopyFrom(msg.clientipaddr());
+  }
+}
+
+void IpAddr::toAssignForTabletRequest(zuve::AssignForTabletRequest* msg) const {
+  if (_ipfamily == IPV4) {
+    msg->set_clientip(_ipv4);
+  } else if (_ipfamily == IPV6) {
+    toIpAddrMsg(msg->mutable_clientipaddr());
   }
 }
 
@@ -137,6 +155,11 @@ bool GetHostIpStringFromProto(const IPAddress& msg, char* text, size_t len, int*
   addr.toString(text, len);
   if (port && msg.has_port()) *port = msg.port();
   return addr.valid();
+}
+
+bool GetHostIpStringFromServerProto(const Server& server, char* text, size_t len, int* port) {
+  const auto& ips = server.ips_size() > 0 ? server.ips() : server.ipv6addrs();
+  return !ips.empty() && GetHostIpStringFromProto(ips[0], text, len, port);
 }
 
 }  // namespace vexa::fs

@@ -11,6 +11,9 @@ namespace vexa::fs {
 
 class IPAddress;
 class IpAddrMsg;
+namespace zuve {
+class AssignForTabletRequest;
+}
 
 // The operating system's address families.
 enum IpFamily : int32_t { IPUNSPEC = 0, IPV4 = 2, IPV6 = 10 };
@@ -57,7 +60,11 @@ class IpAddr {
   // Prefers the plain address to a virtual one, which gets its flag.
   void CopyFrom(const IPAddress& msg);
 
+  // Empty without one, unlike the others.
+  void CopyFromAssignForTabletRequest(const zuve::AssignForTabletRequest& msg);
+
   void toIpAddrMsg(IpAddrMsg* msg) const;
+  void toAssignForTabletRequest(zuve::AssignForTabletRequest* msg) const;
   void toIPAddress(IPAddress* msg) const;
 
   // Equal addresses, whatever their flags. An empty one equals nothing, not even another.

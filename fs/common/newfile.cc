@@ -41,7 +41,7 @@ int NewFile::Write(std::string_view content) {
   return error_;
 }
 
-int NewFile::Replace() {
+int NewFile::Replace(int (*rename)(const char*, const char*)) {
   if (error_) return error_;
   if (rename(temporary_.c_str(), path_.c_str()) != 0) return errno;
   temporary_.clear();

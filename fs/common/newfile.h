@@ -6,6 +6,7 @@
 //   return file.Replace();
 #pragma once
 
+#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -25,7 +26,8 @@ class NewFile {
 
   // Both return an errno; the first one also that of the making.
   int Write(std::string_view content);
-  int Replace();
+  // `rename` is for files that have a lock of their own; it works like the system's.
+  int Replace(int (*rename)(const char* from, const char* to) = &::rename);
 
  private:
   const std::string path_;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdarg>
@@ -78,6 +79,23 @@ void SecurityLog(int level, const char* format, ...) {
   va_start(args, format);
   vfprintf(stderr, format, args);
   va_end(args);
+}
+
+static std::atomic<void (*)(const char*)> ticketLog{nullptr};
+
+void SetTicketLog(void (*log)(const char* line)) { ticketLog = log; }
+
+void TicketLog(const char* format, ...) {
+  char line[256];
+  va_list args;
+  va_start(args, format);
+  vsnprintf(line, sizeof line, format, args);
+  va_end(args);
+  if (const auto log = ticketLog.load()) {
+    log(line);
+  } else {
+    fputs(line, stderr);
+  }
 }
 
 // ---- Instances -------------------------------------------------------------------------------

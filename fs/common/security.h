@@ -43,6 +43,11 @@ enum ServerKeyType : int;
 // more when VEXA_SECURITY_LOGLEVEL is 1 or 2. Never keys.
 void SecurityLog(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
+// Refused tickets, for the operators of the server that refuses them: to the log of its RPC server
+// once that has handed it down, else to standard error.
+void TicketLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void SetTicketLog(void (*log)(const char* line));
+
 // Rights and limits of a ticket that is made; see Ticket for their meaning.
 struct TicketOptionalParams {
   bool canUserImpersonate = false;

@@ -10,7 +10,6 @@
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/throttle.h"
-#include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
@@ -76,6 +75,14 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
 
 }  // namespace
 
+// Strangers can cause these lines as often as they like. Each ends with how many there were.
+#define TICKET_LOG(format, ...)                                              \
+  do {                                                                       \
+    static Throttle throttle;                                                \
+    if (const int times = throttle.Count())                                  \
+      TicketLog(format " hit %d times\n" __VA_OPT__(, ) __VA_ARGS__, times); \
+  } while (false)
+
 // ---- Opening and checking --------------------------------------------------------------------
 
 int Security::GetTicketKeyType(const uint8_t* sealed, int len, ServerKeyType* type) {
@@ -91,20 +98,12 @@ int Security::DecryptTicket(const uint8_t* sealed, int len, Ticket* ticket, cons
   if (int err = GetTicketKeyType(sealed, len, &type)) return err;
   Key key;
   if (int err = GetKey(type, &key)) {
-    static Throttle throttle;
-    if (int n = throttle.Count()) {
-      TRACE(RPC, ERROR,
-            "Unable to decrypt the ticket of type %d as key is unavailable hit %d times", int{type},
-            n);
-    }
+    TICKET_LOG("Unable to decrypt the ticket of type %d as key is unavailable", int{type});
     return err;
   }
   const int clear = 1 + sealed[0];
   if (int err = OpenMessage(key, sealed + clear, len - clear, ticket)) {
-    static Throttle throttle;
-    if (int n = throttle.Count()) {
-      TRACE(RPC, ERROR, "Unable to decrypt the ticket of type %d hit %d times", int{type}, n);
-    }
+    TICKET_LOG("Unable to decrypt the ticket of type %d", int{type});
     return err;
   }
 
@@ -114,7 +113,7 @@ int Security::DecryptTicket(const uint8_t* sealed, int len, Ticket* ticket, cons
     return ETIME;
   }
   if (IsTicketBlacklisted(*ticket)) {
-    TRACE(RPC, WARN, "Blacklisted ticket from uid %u", uid);
+    TICKET_LOG("Blacklisted ticket from uid %u", uid);
     return EKEYREVOKED;
   }
   if (client && !MayBeUsedFrom(*ticket, *client)) {
@@ -129,12 +128,12 @@ int Security::DecryptImpersonationMsg(const std::string& sealed, ImpersonationMs
   if (!msg) return EINVAL;
   Key key;
   if (int err = GetKey(ServerKey, &key)) {
-    TRACE(RPC, ERROR, "Unable to decrypt impersonation message as server key is unavailable");
+    TICKET_LOG("Unable to decrypt impersonation message as server key  is unavailable");
     return err;
   }
   if (int err = OpenMessage(key, Bytes(sealed), static_cast<int>(sealed.size()), msg)) return err;
   if (msg->expirytime() < Now()) {
-    TRACE(RPC, WARN, "Expired impersonation message from uid %u", msg->targetuid());
+    TICKET_LOG("Expired impersonation message from uid %u", msg->targetuid());
     return ETIME;
   }
   return 0;

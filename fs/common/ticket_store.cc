@@ -101,6 +101,12 @@ class KeyFileKey {
   bool ok_;
 };
 
+// For messages about an entry that couldn't be opened.
+const char* KeyHint(int err) {
+  if (err == ENOKEY) return "";  // that has its own
+  return ": it is damaged, or VEXA_KEYFILE_KEY isn't the key that it was sealed with";
+}
+
 uint64_t ReadHandshakeAddend() {
   constexpr uint64_t kDefault = 0x5eed;
   const std::string text = DeploymentSetting("VEXA_HANDSHAKE_ADDEND", "handshakeaddend", 32);
@@ -209,8 +215,8 @@ int Security::SetKeyFile(ServerKeyType type, const char* path) {
     return E2BIG;
   }
   if (int err = DecodeDataFromKeyFile(encoded, &message)) {
-    SecurityLog(0, "Failed to parse (decode phase) the KeyFile entry for file %s err %u\n", path,
-                err);
+    SecurityLog(0, "Failed to parse (decode phase) the KeyFile entry for file %s err %u%s\n", path,
+                err, KeyHint(err));
     return EBADF;
   }
   if (!key.ParseFromString(message)) {
@@ -304,7 +310,8 @@ int ParseTicketEntry(std::string_view encoded, ServerKeyType* type, TicketAndKey
   }
   std::string message;
   if (int err = Security::DecodeDataFromKeyFile(encoded, &message)) {
-    SecurityLog(0, "Failed to parse (decode phase) the TicketAndKeyLine err: %d\n", err);
+    SecurityLog(0, "Failed to parse (decode phase) the TicketAndKeyLine err: %d%s\n", err,
+                KeyHint(err));
     return EBADF;
   }
   if (!ticket->ParseFromString(message)) {
@@ -346,7 +353,8 @@ int TicketAndKeyStore::Load(const std::string& path, bool watch) {
     ServerKeyType type;
     TicketAndKey ticket;
     if (int err = ParseTicketEntry(encoded, &type, &ticket)) {
-      SecurityLog(0, "Failed to SetTicketAndKeyWithEncodedString err %u\n", err);
+      SecurityLog(0, "Failed to SetTicketAndKeyWithEncodedString err %u, cluster %s in file %s\n",
+                  err, cluster.c_str(), path.c_str());
       return err;
     }
     SetTicketAndKey(type, cluster.c_str(), ticket);

@@ -11,6 +11,7 @@
 namespace vexa::fs {
 
 class IPAddress;
+class Server;
 class NodeProperties;
 
 // Where the platform is installed on this host: VEXA_HOME, or /opt/vexa.
@@ -51,6 +52,8 @@ bool GetNodeIsFips();
 // The address of a server as text, and its port when the message has one and `port` isn't null.
 // False, with "Invalid IP", when there is no address.
 bool GetHostIpStringFromProto(const IPAddress& msg, char* text, size_t len, int* port);
+// The first one of a server. False, without a text, when it has none.
+bool GetHostIpStringFromServerProto(const Server& server, char* text, size_t len, int* port);
 
 // Decimal text without allocation or locale. When `len` is too small, the low digits remain.
 // Returns the length written.

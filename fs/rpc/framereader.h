@@ -23,6 +23,8 @@
 
 namespace vexa::fs {
 
+class RpcContextInfo;
+
 class FrameReader {
  public:
   explicit FrameReader(RpcSocket& socket) : socket_(socket) {}
@@ -33,6 +35,9 @@ class FrameReader {
   // Whether it has stopped before the data of this call. Then one of these goes on.
   bool HoldsDataOf(const RpcCallContext* context) const { return waiting_ == context; }
   bool IsHeldUp() const { return waiting_ != nullptr; }
+  // Of a call only a part has arrived; what is known of it goes into the report.
+  bool IsInCall() const { return step_ == Body && hdr_.request(); }
+  void DescribeCall(RpcContextInfo* info) const;
   void ReadDataInto(RpcWorkArea* wa);  // wa->in has room for it
   void DropData();
 

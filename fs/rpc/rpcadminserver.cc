@@ -20,7 +20,7 @@ namespace {
 constexpr int kMaxConnectionsInReply = 1000;
 constexpr int kDefaultContextsInReply = 1000;
 constexpr int kMaxContextsInReply = 50000;  // a message has no room for more than twice as many
-constexpr int kMaxListingsAtOnce = 16;  // for one caller: each takes memory until he reads it
+constexpr int kMaxListingsAtOnce = 16;      // for one caller: each takes memory until he reads it
 constexpr uint64_t kHoldListingMs = 2000;
 constexpr size_t kMaxServiceName = 15;
 
@@ -80,30 +80,31 @@ class RpcAdminServer : public RpcProgram {
 
   void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedureId,
                       uint32_t msgLen, const void* msg) override {
-    const auto serve = [&]<typename Call>(void (RpcAdminServer::*handler)(Call*)) {
+    const auto serve = [&]<typename Call>(void (RpcAdminServer::*handler)(Call*),
+                                          const char* name) {
       auto* const call = new Call{.binding = binding, .context = context};
       if (call->request.ParseFromArray(msg, static_cast<int>(msgLen))) {
         (this->*handler)(call);
       } else {
-        RPCLOG(1, "rpcadmin: Unable to parse %s\n", call->request.GetTypeName().c_str());
+        RPCLOG(1, "rpcadmin: Unable to parse %s request\n", name);
         call->Reply(EINVAL);
       }
     };
     switch (procedureId) {
       case TraceLevelProc:
-        return serve(&RpcAdminServer::DoTraceLevelProc);
+        return serve(&RpcAdminServer::DoTraceLevelProc, "trace level proc");
       case QueryBindingProc:
-        return serve(&RpcAdminServer::QueryBindingsProc);
+        return serve(&RpcAdminServer::QueryBindingsProc, "query bindings proc");
       case RemoveIpFromBindingProc:
-        return serve(&RpcAdminServer::RemoveBindingProc);
+        return serve(&RpcAdminServer::RemoveBindingProc, "remove binding proc");
       case QueryContextProc:
-        return serve(&RpcAdminServer::QueryContextsServe);
+        return serve(&RpcAdminServer::QueryContextsServe, "query bindings proc");
       case RpcShutdownProc:
-        return serve(&RpcAdminServer::ShutdownServe);
+        return serve(&RpcAdminServer::ShutdownServe, "Shutdownproc");
       case RdmaDumpServerInfoProc:
-        return serve(&RpcAdminServer::RdmaDumpServerInfoServe);
+        return serve(&RpcAdminServer::RdmaDumpServerInfoServe, "rdma dump server info proc");
       case RdmaListEndPointProc:
-        return serve(&RpcAdminServer::RdmaListEndPointServe);
+        return serve(&RpcAdminServer::RdmaListEndPointServe, "rdma list end point proc");
       default:
         RPCLOG_RARELY("rpcadmin: Got a request for proc %d", procedureId);
         binding->RejectCall(context);
@@ -111,12 +112,9 @@ class RpcAdminServer : public RpcProgram {
   }
 
  private:
-  bool IsOnThisHost(const RpcCallContext& context) const;
-  bool MayChangeThings(const RpcCallContext& context) const;
-
   void DoTraceLevelProc(TraceCall* call) {
     const int32_t level = call->request.level();
-    const bool may = level < 0 || MayChangeThings(*call->context);
+    const bool may = level < 0 || server_.MayChangeThings(*call->context);
     if (level >= 0 && may) rpcLogLevel = static_cast<uint16_t>(level);
     call->response.set_level(rpcLogLevel);
     call->Reply(may ? 0 : EPERM);
@@ -131,7 +129,7 @@ class RpcAdminServer : public RpcProgram {
   }
 
   void RemoveBindingProc(RemoveCall* call) {
-    if (!MayChangeThings(*call->context)) return call->Reply(EPERM);
+    if (!server_.MayChangeThings(*call->context)) return call->Reply(EPERM);
     const IpAddr host = HostOf(call->request);
     RPCLOG(0, "rpcadmin: remove connection to %s \n", host.toString().c_str());
     RpcBinding::RemoveConnFromBinding(host, server_.moduleIdx(), &RemoveCall::Done, call,
@@ -176,22 +174,6 @@ class RpcAdminServer : public RpcProgram {
 };
 
 static bool OwnsProcess(uint32_t uid) { return uid == 0 || uid == geteuid(); }
-
-// Callers can declare any address. The socket's is where they are.
-bool RpcAdminServer::IsOnThisHost(const RpcCallContext& context) const {
-  if (context.localWA) return true;
-  const RpcSocket* const socket = context.conn->socket_;
-  IpAddr ip;
-  uint16_t port = 0;
-  return socket && GetPeer(socket->fd, &ip, &port) &&
-         (ip.isLoopBack() || server_.addresses().IsLocalIP(ip));
-}
-
-// Without security nobody can prove who he is.
-bool RpcAdminServer::MayChangeThings(const RpcCallContext& context) const {
-  if (!context.isSecure) return IsOnThisHost(context);
-  return context.validCreds && context.creds->has_uid() && OwnsProcess(context.creds->uid());
-}
 
 void RpcAdminServer::QueryBindingsProc(BindingsCall* call) {
   if (AsksTooMuch(*call->binding)) return call->Reply(EAGAIN);
@@ -265,7 +247,7 @@ int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
     RPCLOG_RARELY("rpcadmin failing shutdown: uid %u is not allowed", uid);
     return EPERM;
   }
-  if (!IsOnThisHost(context) || (call.binding->flags_ & kRpcExternal)) {
+  if (!server_.IsOnThisHost(context) || (call.binding->flags_ & kRpcExternal)) {
     const RpcSocket* const socket = context.conn->socket_;
     RPCLOG_RARELY("rpcadmin failing shutdown: non local request %s",
                   PeerText(socket ? socket->fd : -1).c_str());
@@ -275,6 +257,23 @@ int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
 }
 
 }  // namespace
+
+// Callers can declare any address. The socket's is where they are.
+bool RpcServer::IsOnThisHost(const RpcCallContext& context) const {
+  if (context.localWA) return true;
+  // The connection may have been closed meanwhile, and serve another caller.
+  if (context.conn->myConnId_ != context.myConnId) return false;
+  const RpcSocket* const socket = context.conn->socket_;
+  IpAddr ip;
+  uint16_t port = 0;
+  return socket && GetPeer(socket->fd, &ip, &port) && (ip.isLoopBack() || addresses_.IsLocalIP(ip));
+}
+
+// Without security nobody can prove who he is.
+bool RpcServer::MayChangeThings(const RpcCallContext& context) const {
+  if (!context.isSecure) return IsOnThisHost(context);
+  return context.validCreds && context.creds->has_uid() && OwnsProcess(context.creds->uid());
+}
 
 std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer& server) {
   return std::make_unique<RpcAdminServer>(server);

@@ -133,6 +133,8 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   const uint64_t now = era();
   self->wheelLate_ = !self->wheelLate_ && now > next + kLateTicks;
   if (self->wheelLate_) {
+    // An operator looks for this line when a host is overloaded, or was stopped for a while.
+    RPCLOG_RARELY("TimeKeeper thread is not scheduled for %lu ms", (now - next) * kTickMs);
     // Replies may have arrived in time and wait in the sockets: they are read first.
     GlobalDispatch::AddTimed(1, &RunCallTimer, self, 0, &self->callTimerWA_);
     return;

@@ -71,7 +71,8 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
   }
   if (err) {
     const bool tryAnyPort = err == EADDRNOTAVAIL && source.port() != 0;
-    RPCLOG(tryAnyPort ? 3 : 0, "Failed to %s %s error: %d\n", step, at->toString().c_str(), err);
+    RPCLOG(tryAnyPort ? 3 : 0, "Failed to %s %s %s error: %d sock: %d\n", step,
+           family == IPV6 ? "IPv6" : "IPv4", at->toString().c_str(), err, fd);
     close(fd);
     return err;
   }
@@ -108,8 +109,9 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
     // When this process has no room for a connection, neither path nor peer is to blame.
     if (err == 0 || IsOutOfRoom(err)) return err;
   }
-  RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d\n",
-         target.toString().c_str(), count);
+  RPCLOG(0, "ConnectTo: Failed to connect to server %s with clients: %d%s\n",
+         target.toString().c_str(), count,
+         count == 0 ? ".\nVerify IPv4(s) supported by VEXA_SUBNETS." : "");
   return EHOSTUNREACH;
 }
 
@@ -171,12 +173,13 @@ int RpcBinding::OpenConnections() {
   ForgiveBlackListed();
   handshake_ = false;
   peerCapabilities_ = 0;
-  bool connecting = false;
+  bool tried = false, connecting = false;
   err = ECONNRESET;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
     RpcConnection& c = *conn(i);
     if (!c.wellKnown_ || c.connectState_ == ConnectState::BlackList) continue;
     if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(&c);
+    tried = true;
     int sock = -1;
     err = ConnectTo(server(), c.ip_, port_, &sock);
     RpcSocket* const socket = err ? nullptr : server().AddSocket(sock, listenPort_, &c);
@@ -190,6 +193,12 @@ int RpcBinding::OpenConnections() {
     c.Attach(socket);
     c.connectState_ = ConnectState::Connecting;
     connecting = true;
+  }
+  if (!tried) {
+    RPCLOG_RARELY(
+        "Unable to connect to the peer %s as no well known connection is present in its binding, "
+        "err %d",
+        GetPeerSockAddr().c_str(), err);
   }
   if (connecting) {
     connectState_.store(ConnectState::Connecting, std::memory_order_relaxed);

@@ -23,6 +23,9 @@
 #include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
+
+std::atomic<bool> isSecurityEnabled{false};
+
 namespace {
 
 // Different addresses, in the order in which they came.
@@ -91,7 +94,8 @@ void VerifyBinding(const RpcBinding& binding, const Peer& peer) {
 
 bool IsSecure(const Peer& peer) {
   if (peer.isSecure) return true;
-  return peer.clusterName ? MyClusterOptions().IsSecurityEnabled(peer.clusterName)
+  return peer.clusterName ? isSecurityEnabled.load(std::memory_order_relaxed) ||
+                                MyClusterOptions().IsSecurityEnabled(peer.clusterName)
                           : RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
 }
 

@@ -109,6 +109,19 @@ void Describe(const RpcCallContext& context, RpcContextInfo* info) {
 
 }  // namespace
 
+void FrameReader::DescribeCall(RpcContextInfo* info) const {
+  info->set_context(NameOf(this));
+  info->set_conn(NameOf(socket_.conn));
+  info->set_sock(socket_.fd);
+  info->set_state(RpcCallContext::ReadingRequest);
+  info->set_proc(hdr_.program_proc() & 0xffff);
+  IpAddr ip;
+  uint16_t port = 0;
+  if (!GetPeer(socket_.fd, &ip, &port)) return;
+  ip.toIpAddrMsg(info->mutable_peeripaddr());
+  info->set_peerport(port);
+}
+
 void RpcBinding::QueryBindings(const ReportOptions& options, int serverIndex,
                                QueryBindingsResponse* response, DispatchCallback cb, void* arg,
                                RpcWorkArea* wa) {
@@ -154,17 +167,23 @@ void RpcCallContext::QueryContexts(int start, int count, int serverIndex,
     QueryContextsResponse& response = *query->response;
     int skipped = 0;
     response.set_hasmore(false);
-    ForEachActive(rbi.iid_, rbi.serverId_, [&](const RpcCallContext& context) {
+    // Room for the next one; null when that is skipped, or there is no more room.
+    const auto next = [&]() -> RpcContextInfo* {
       if (skipped < query->start) {
         ++skipped;
-        return true;
+        return nullptr;
       }
-      if (response.contexts_size() == query->count) {
-        response.set_hasmore(true);
-        return false;
-      }
-      Describe(context, response.add_contexts());
-      return true;
+      if (response.contexts_size() < query->count) return response.add_contexts();
+      response.set_hasmore(true);
+      return nullptr;
+    };
+    ForEachActive(rbi.iid_, rbi.serverId_, [&](const RpcCallContext& context) {
+      if (RpcContextInfo* const info = next()) Describe(context, info);
+      return !response.hasmore();
+    });
+    RpcServer::Get(rbi.iid_, rbi.serverId_)->ForEachSocket([&](const RpcSocket& socket) {
+      if (!socket.reader || !socket.reader->IsInCall()) return;
+      if (RpcContextInfo* const info = next()) socket.reader->DescribeCall(info);
     });
     response.set_start(response.contexts_size());
     rbi.CallAllCBs(query->wa, 0);

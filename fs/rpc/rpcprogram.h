@@ -112,6 +112,7 @@ class RpcCallContext : public RpcCallInfo {
  public:
   // Numbers as reports show them.
   enum States : uint8_t {
+    ReadingRequest = 9,  // only in reports: the message is still arriving
     HaveRequest = 10,
     WaitingForDataRead = 12,  // the data behind the message is still in the socket
     InitiatedDataRead = 13,

@@ -34,6 +34,9 @@ constexpr int64_t kPollNs = 50000;
 
 constexpr int kAcceptsPerTurn = 64;
 constexpr int kAcceptPauseMs = 100;
+constexpr int kEpollPauseMs = 10;
+
+constexpr uint32_t kEnd = EPOLLRDHUP | EPOLLHUP | EPOLLERR;
 
 // An event's data: generation and number of a descriptor, or one of these.
 constexpr uint64_t kWake = UINT64_MAX;
@@ -130,6 +133,11 @@ void RpcServer::Run() {
     const bool sleep = !busy && !PollOn(lastWorkNs + kPollNs) && GlobalDispatch::MarkIdle();
     const int timeoutMs = sleep ? clk::WaitSliceMs(GlobalDispatch::TimeTillFirstEvent()) : 0;
     const int count = epoll_wait(epollFd_, events, kMaxEvents, timeoutMs);
+    if (count < 0 && errno != EINTR) {
+      const int err = errno;
+      RPCLOG_RARELY("*** epoll failed %d, error %d %s", count, err, strerror(err));
+      clk::SleepMs(kEpollPauseMs);
+    }
     if (sleep) GlobalDispatch::MarkInDispatch();
 
     for (int i = 0; i < count; ++i) HandleEvent(events[i].data.u64, events[i].events);
@@ -141,8 +149,8 @@ void RpcServer::Run() {
 void RpcServer::HandleEvent(uint64_t word, uint32_t events) {
   if (word == kWake) return;
   if (word & kListener) {
-    AcceptConnections(listeners_[word & ~kListener]);
-    return;
+    const size_t index = word & ~kListener;
+    return events & kEnd ? ListenAgain(index) : AcceptConnections(listeners_[index]);
   }
   RpcSocket* const socket = LookupSocket(static_cast<int>(word & UINT32_MAX));
   const auto current = [socket, word] { return socket && socket->open && WordOf(*socket) == word; };
@@ -156,10 +164,23 @@ void RpcServer::HandleEvent(uint64_t word, uint32_t events) {
     }
   }
   // The end of a connection shows when it is read, behind replies that the peer sent before.
-  constexpr uint32_t kEnd = EPOLLRDHUP | EPOLLHUP | EPOLLERR;
   if (!current() || !(events & (EPOLLIN | kEnd))) return;
   if (events & kEnd) socket->hungUp = true;
   DataArrived(socket);
+}
+
+// Others know the port, so it stays the same. That for ONC calls isn't opened again.
+void RpcServer::ListenAgain(size_t index) {
+  Listener& listener = listeners_[index];
+  if (listener.fd >= 0) {
+    RPCLOG(0, "The socket that listened on port %d hung up\n", listener.port);
+    // A child process may still hold it.
+    epoll_ctl(epollFd_, EPOLL_CTL_DEL, listener.fd, nullptr);
+    close(std::exchange(listener.fd, -1));
+  }
+  if (listener.type == PT_ONC) return;
+  if (const int err = Open(&listener)) return PauseAccepting(err);
+  Register(epollFd_, listener.fd, acceptPaused_ ? 0u : uint32_t{EPOLLIN}, kListener | index);
 }
 
 void RpcServer::AcceptConnections(const Listener& listener) {
@@ -232,6 +253,9 @@ void RpcServer::AcceptAgain(void* server, int) {
   auto* const self = static_cast<RpcServer*>(server);
   self->acceptPaused_ = false;
   self->WatchListeners(EPOLLIN);
+  for (size_t i = 0; i < self->listeners_.size(); ++i) {
+    if (self->listeners_[i].fd < 0) self->ListenAgain(i);
+  }
 }
 
 void RpcServer::WatchListeners(uint32_t events) {

@@ -89,9 +89,12 @@ bool FrameReader::OpenTicket(const uint8_t* bytes) {
     reject_ = err == ENOENT ? RejectAuthRetry : RejectAuthFailed;
     return false;
   }
-  if (!ticket_->has_usercreds() || !ticket_->usercreds().has_uid() || !ticket_->has_userkey()) {
-    RPCLOG(1, "Ticket from %d does not have user credentials, uid or user key. Invalid ticket\n",
-           socket_.fd);
+  const char* const missing = !ticket_->has_usercreds()         ? "user credentials"
+                              : !ticket_->usercreds().has_uid() ? "uid"
+                              : !ticket_->has_userkey()         ? "user key"
+                                                                : nullptr;
+  if (missing) {
+    RPCLOG(1, "Ticket from %d does not have %s. Invalid ticket\n", socket_.fd, missing);
     reject_ = RejectAuthFailed;
     return false;
   }

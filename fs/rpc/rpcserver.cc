@@ -115,6 +115,7 @@ RpcServer::RpcServer(const RpcServerOptions& options)
   ExportProgram(rpcAdmin_.get(), qid);
   ExportProgram(secureProg_.get(), qid);
   GlobalDispatch::SetServerPoke(&PokeServer);
+  SetTicketLog([](const char* line) { RPCLOG(0, "%s", line); });
   g_Server[iid_][moduleIdx_].store(this, std::memory_order_release);
 }
 
@@ -130,23 +131,27 @@ RpcServer::~RpcServer() {
   }
 }
 
+int RpcServer::Open(Listener* listener) {
+  const int result = BoundSocket(listener->port, &listener->fd);
+  if (result < 0) {
+    RPCLOG_RARELY("bind: error %d port %d", -result, listener->port);
+    listener->fd = -1;
+    return -result;
+  }
+  listener->port = static_cast<uint16_t>(result);
+  if (listen(listener->fd, kBacklog) == 0) return 0;
+  const int err = errno;
+  RPCLOG_RARELY("listen: error %d", err);
+  close(std::exchange(listener->fd, -1));
+  return err;
+}
+
 int RpcServer::Listen(uint16_t port, RpcPortType type) {
   if (epollFd_ < 0 || wakeFd_ < 0) return -EMFILE;
-  Listener listener{.fd = -1, .port = 0, .type = type};
-  const int result = BoundSocket(port, &listener.fd);
-  if (result < 0) {
-    RPCLOG(0, "listen: error %d port %d\n", -result, port);
-    return result;
-  }
-  if (listen(listener.fd, kBacklog) != 0) {
-    const int err = errno;
-    RPCLOG(0, "listen: error %d\n", err);
-    close(listener.fd);
-    return -err;
-  }
-  listener.port = static_cast<uint16_t>(result);
+  Listener listener{.fd = -1, .port = port, .type = type};
+  if (const int err = Open(&listener)) return -err;
   listeners_.push_back(listener);
-  return result;
+  return listener.port;
 }
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {

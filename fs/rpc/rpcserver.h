@@ -83,6 +83,9 @@ static_assert(sizeof(IPStat) == 36);
 std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer& server);
 std::unique_ptr<RpcProgram> NewSecureServer(RpcServer& server);
 
+// A host program can set it: calls to all clusters are sealed then, whatever their options say.
+extern std::atomic<bool> isSecurityEnabled;
+
 class RpcServer {
  public:
   static constexpr int MaxPorts = 4;
@@ -167,10 +170,16 @@ class RpcServer {
   // Closes the socket, nothing more: neither the connection nor its calls learn of it.
   void RemoveSocket(RpcSocket* socket);
   template <typename F>
-  void ForEachConnection(F f) const {
+  void ForEachSocket(F f) const {
     for (const auto& socket : sockets_) {
-      if (socket && socket->conn) f(socket->conn);
+      if (socket && socket->open) f(*socket);
     }
+  }
+  template <typename F>
+  void ForEachConnection(F f) const {
+    ForEachSocket([&f](const RpcSocket& socket) {
+      if (socket.conn) f(socket.conn);
+    });
   }
 
   // ---- rpcserver-intake.cc
@@ -192,6 +201,12 @@ class RpcServer {
 
   // Gives a call to its program; `context->conn` is the caller.
   void DispatchNewCall(RpcCallContext* context);
+
+  // ---- rpcadminserver.cc: what a caller may do to this process; on the server thread
+
+  bool IsOnThisHost(const RpcCallContext& context) const;
+  // Root and the process's own user; without security, callers on this host.
+  bool MayChangeThings(const RpcCallContext& context) const;
 
   // ---- rpcserver-onc.cc
 
@@ -216,12 +231,15 @@ class RpcServer {
   static constexpr const char* kThisHost = "127.0.0.0/8,::1/128";
   static constexpr int kMaxEvents = 64;
 
+  static int Open(Listener* listener);  // on its port, any for 0; an errno
   int Listen(uint16_t port, RpcPortType type);
   void InitIPStats(void* mem, uint32_t size);
   void StartRdma(uint16_t port, uint16_t rdmaPort, RpcPortType type);
 
   void HandleEvent(uint64_t word, uint32_t events);
   void AcceptConnections(const Listener& listener);
+  // After its socket hung up.
+  void ListenAgain(size_t index);
   bool MayConnect(const Listener& listener, const IpAddr& peer);
   bool LeaveDescriptors(int64_t used);
   // New connections wait with the system for a moment, when there are no descriptors for them.

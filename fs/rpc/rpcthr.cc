@@ -72,44 +72,52 @@ int RunAndWait(RpcBinding* binding, Start start) {
   return step.waiter.Wait();
 }
 
-// An exchange that nobody waits for.
+// An exchange that nobody waits for. Each server has a pool of them.
 struct AsyncExchange {
   RpcWorkArea wa;
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
+  int serverIndex = 0;
   AsyncExchange* next = nullptr;
 
-  static AsyncExchange* Alloc(DispatchCallback cb, void* cbarg) {
-    MutexLock lock(mtx);
-    AsyncExchange* const exchange = slab.Allocate();
+  static AsyncExchange* Alloc(const RpcBinding& binding, DispatchCallback cb, void* cbarg) {
+    const int serverIndex = binding.moduleIdx();
+    Pool& pool = pools[serverIndex];
+    MutexLock lock(pool.mtx);
+    AsyncExchange* const exchange = pool.slab.Allocate();
     exchange->cb = cb;
     exchange->cbarg = cbarg;
+    exchange->serverIndex = serverIndex;
     return exchange;
   }
   static void Done(void* arg, int err) {
     auto* const exchange = static_cast<AsyncExchange*>(arg);
     const DispatchCallback cb = exchange->cb;
     void* const cbarg = exchange->cbarg;
+    Pool& pool = pools[exchange->serverIndex];
     {
-      MutexLock lock(mtx);
-      slab.Free(exchange);
+      MutexLock lock(pool.mtx);
+      pool.slab.Free(exchange);
     }
     cb(cbarg, err);
   }
-  static void CountSlab(int* active, int* avail) {
-    MutexLock lock(mtx);
-    *active = slab.activeCount();
-    *avail = slab.availCount();
+  static void CountSlab(int serverIndex, int* active, int* avail) {
+    Pool& pool = pools[serverIndex];
+    MutexLock lock(pool.mtx);
+    *active = pool.slab.activeCount();
+    *avail = pool.slab.availCount();
   }
 
  private:
-  static Mutex& mtx;
-  static Slab<AsyncExchange>& slab VEXA_GUARDED_BY(mtx);
+  struct Pool {
+    Mutex mtx;
+    Slab<AsyncExchange> slab VEXA_GUARDED_BY(mtx){"AsyncExchange"};
+  };
+  static Pool* const pools;
 };
 
 // Threads may still use them while the process exits.
-Mutex& AsyncExchange::mtx = *new Mutex;
-Slab<AsyncExchange>& AsyncExchange::slab = *new Slab<AsyncExchange>("AsyncExchange");
+AsyncExchange::Pool* const AsyncExchange::pools = new Pool[kServersPerInstance];
 
 // ---- Exported programs
 
@@ -148,8 +156,10 @@ void CountReply(const RpcCallContext& context) {
 
 void ServePrograms(int serverIndex, void* jvm) {
   void* env = nullptr;
-  if (jvm && static_cast<JavaVM*>(jvm)->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK) {
-    fprintf(stderr, "Cannot attach thread to JVM\n");
+  const int err =
+      jvm ? static_cast<JavaVM*>(jvm)->AttachCurrentThreadAsDaemon(&env, nullptr) : JNI_OK;
+  if (err != JNI_OK) {
+    fprintf(stderr, "****Cannot attach thread to JVM, error %d\n", err);
     exit(1);
   }
   for (;;) {
@@ -171,6 +181,12 @@ std::string ThreadName(int serverIndex, const char* kind, int number) {
   std::string name = RpcServer::GetProcessName();
   if (serverIndex > 0) name += std::to_string(serverIndex);
   return name + kind + std::to_string(number);
+}
+
+// Other processes may have all ports for a moment. Without one, connections take any port.
+void TakeSourcePort(RpcServer* server) {
+  constexpr int kTries = 20;
+  for (int i = 0; server->BindToEphemeralPort() != 0 && i + 1 < kTries; ++i) clk::SleepMs(1000);
 }
 
 }  // namespace
@@ -211,11 +227,12 @@ int RpcThr::InitializeServer(const Options& options, int serverIndex) {
   const int port = server->ListenOn(options.port);
   if (port < 0) return port;
   exportPrograms();
-  // Without one, connections take any port.
-  if (options.isClient) server->BindToEphemeralPort();
   RpcServer* const started = server.get();
-  int err =
-      StartThread(ThreadName(serverIndex, "RpcThr", 0).c_str(), [started] { started->Run(); });
+  int err = StartThread(ThreadName(serverIndex, "RpcThr", 0).c_str(),
+                        [started, isClient = options.isClient] {
+                          if (isClient) TakeSourcePort(started);
+                          started->Run();
+                        });
   if (err) return -err;
   server.release();
   numRpcThrServers_.fetch_add(1, std::memory_order_release);
@@ -259,7 +276,7 @@ int RpcThr::SendRequest(RpcBinding* binding, const RpcCall& call) {
 }
 
 void RpcThr::SendRequest(RpcBinding* binding, const RpcCall& call, DispatchCallback cb, void* arg) {
-  AsyncExchange* const exchange = AsyncExchange::Alloc(cb, arg);
+  AsyncExchange* const exchange = AsyncExchange::Alloc(*binding, cb, arg);
   Start(binding, call, &AsyncExchange::Done, exchange, &exchange->wa);
 }
 
@@ -334,8 +351,18 @@ int RpcThr::SendReply(RpcCallContext* context, const RpcMessage& reply) {
 void RpcThr::SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
                        void* arg) {
   CountReply(*context);
-  AsyncExchange* const exchange = AsyncExchange::Alloc(cb, arg);
-  BindingOf(context)->SendReply(context, reply, &AsyncExchange::Done, exchange, &exchange->wa);
+  RpcBinding* const binding = BindingOf(context);
+  AsyncExchange* const exchange = AsyncExchange::Alloc(*binding, cb, arg);
+  binding->SendReply(context, reply, &AsyncExchange::Done, exchange, &exchange->wa);
+}
+
+bool RpcThr::MayChangeThings(const RpcCallContext* context) {
+  bool may = false;
+  RunAndWait(BindingOf(context), [&](DispatchCallback cb, void* arg, RpcWorkArea*) {
+    may = RpcServer::Get(context->iid_, context->serverId_)->MayChangeThings(*context);
+    cb(arg, 0);
+  });
+  return may;
 }
 
 void RpcThr::CountBusy(const RpcCallContext* context) {
@@ -365,10 +392,9 @@ void RpcThr::CopyRpcSlabInfo() {
   for (int i = 0; i < kServersPerInstance; ++i) {
     RpcCallContext::CountSlab(0, i, &active, &avail);
     fill(&stats->slabs[0][i], active, avail, sizeof(RpcCallContext));
+    AsyncExchange::CountSlab(i, &active, &avail);
+    fill(&stats->slabs[1][i], active, avail, sizeof(AsyncExchange));
   }
-  // One pool serves all servers.
-  AsyncExchange::CountSlab(&active, &avail);
-  fill(&stats->slabs[1][0], active, avail, sizeof(AsyncExchange));
 }
 
 // ================ This host
@@ -376,6 +402,16 @@ void RpcThr::CopyRpcSlabInfo() {
 int RpcThr::GetLocalIpAddresses(IpAddr* out, int capacity) {
   const RpcServer* const server = RpcServer::Get(0, 0);
   return server ? server->addresses().GetLocalIpAddresses(out, capacity) : 0;
+}
+
+int RpcThr::GetExternalIPAddresses(IpAddr* out, int capacity) {
+  const RpcServer* const server = RpcServer::Get(0, 0);
+  return server ? server->addresses().GetExternalIPAddresses(out, capacity) : 0;
+}
+
+ExternalPorts RpcThr::GetExternalPorts() {
+  const RpcServer* const server = RpcServer::Get(0, 0);
+  return server ? server->addresses().externalPorts() : ExternalPorts();
 }
 
 std::vector<std::string> RpcThr::GetLocalHostnames() {

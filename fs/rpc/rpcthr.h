@@ -63,6 +63,8 @@ class RpcThr {
   static int SendReply(RpcCallContext* context, const RpcMessage& reply);
   static void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb,
                         void* arg);
+  // Whether the caller may look into this process and change it: RpcServer::MayChangeThings. Waits.
+  static bool MayChangeThings(const RpcCallContext* context);
   // Before a reply that only says that the host is busy.
   static void CountBusy(const RpcCallContext* context);
   static void RejectCall(RpcCallContext* context);
@@ -85,6 +87,8 @@ class RpcThr {
   // ---- Addresses of this host, as RpcAddresses has them
 
   static int GetLocalIpAddresses(IpAddr* out, int capacity);
+  static int GetExternalIPAddresses(IpAddr* out, int capacity);
+  static ExternalPorts GetExternalPorts();
   static std::vector<std::string> GetLocalHostnames();
 
  private:

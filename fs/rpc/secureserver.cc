@@ -138,7 +138,9 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
   Ticket ticket;
   ServerKeyType keyType = ServerKey;
   int err = EINVAL;
-  if (!request.ParseFromArray(msg, static_cast<int>(msgLen)) || !request.has_encryptedticket()) {
+  if (!request.ParseFromArray(msg, static_cast<int>(msgLen))) {
+    RPCLOG(1, "SecureServer: Unable to parse refreshTicket request\n");
+  } else if (!request.has_encryptedticket()) {
     RPCLOG(1, "SecureServer: missing ticket in refreshTicket request\n");
   } else if (const std::string& sealed = request.encryptedticket();
              Security::GetTicketKeyType(reinterpret_cast<const uint8_t*>(sealed.data()),

@@ -81,6 +81,24 @@ TEST(ClusterConf, EveryFormOfLine) {
   EXPECT_TRUE(MyClusterOptions().IsSecurityEnabled("c1"));
 }
 
+TEST(ClusterConf, NamesAndAddresses) {
+  uint32_t ip = 7;
+  EXPECT_TRUE(ConvertIP("10.1.2.3", &ip));
+  EXPECT_EQ(ip, 0x0A010203u);
+  for (const char* const text : {"10.1.2", "10.1.2.300", "host"}) {
+    EXPECT_FALSE(ConvertIP(text, &ip)) << text;
+    EXPECT_EQ(ip, 0u);
+  }
+  uint8_t bytes[9];
+  int count = 7;
+  EXPECT_EQ(GetIpv4AddrByName("no-such-host.invalid", bytes, sizeof bytes, &count), -1);
+  EXPECT_EQ(count, 0);
+  ZUVEHost host("no-such-host.invalid");
+  host.ResolveName("127.0.0.1");
+  ASSERT_EQ(host.ips.size(), 1u);
+  EXPECT_EQ(host.ips[0].ipv4(), 0x7f000001u);
+}
+
 TEST(ClusterConf, ListOfTheInstallation) {
   const std::string home = test::MakeHome();
   EXPECT_EQ(ClusterConfParser(nullptr).GetDefaultClusterName(), nullptr);

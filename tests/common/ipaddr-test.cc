@@ -8,7 +8,9 @@
 #include <string>
 
 #include "fs/common/socketaddr.h"
+#include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/zuve.pb.h"
 
 namespace vexa::fs {
 namespace {
@@ -57,6 +59,13 @@ TEST(IpAddr, TextToValueToMessageAndBack) {
     back.CopyFrom(plain);
     EXPECT_TRUE(back.Equals(ip));
 
+    zuve::AssignForTabletRequest forTablet;
+    ip.toAssignForTabletRequest(&forTablet);
+    back.CopyFromAssignForTabletRequest(forTablet);
+    EXPECT_TRUE(back.Equals(ip));
+    back.CopyFromAssignForTabletRequest({});
+    EXPECT_FALSE(back.valid());
+
     IPAddress server;
     SocketAddr(ip, 7222).toIPAddress(&server);
     SocketAddr peer;
@@ -79,6 +88,20 @@ TEST(IpAddr, TextToValueToMessageAndBack) {
     const bool mapped = std::string(f.text) == "::ffff:a00:1";
     EXPECT_EQ(fromSocket.toString(), mapped ? "10.0.0.1:7222" : peer.toString());
   }
+}
+
+TEST(IpAddr, FirstOfAServer) {
+  Server server;
+  char text[kIpTextSize];
+  int port = 0;
+  EXPECT_FALSE(GetHostIpStringFromServerProto(server, text, sizeof text, &port));
+  SocketAddr(Ip("::1"), 7223).toIPAddress(server.add_ipv6addrs());
+  EXPECT_TRUE(GetHostIpStringFromServerProto(server, text, sizeof text, &port));
+  EXPECT_STREQ(text, "::1");
+  EXPECT_EQ(port, 7223);
+  SocketAddr(Ip("10.0.0.1"), 7222).toIPAddress(server.add_ips());
+  EXPECT_TRUE(GetHostIpStringFromServerProto(server, text, sizeof text, nullptr));
+  EXPECT_STREQ(text, "10.0.0.1");
 }
 
 TEST(IpAddr, MessagesOfPeersMayBeOdd) {

@@ -1,6 +1,7 @@
 // Everyday programs on a mounted cluster: they give what they give in a local directory. The daemon
 // runs once with asynchronous calls and once with blocking ones.
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
@@ -238,24 +239,38 @@ TEST_P(MountTest, WritersWhoDoNotOwnTheFile) {
   ASSERT_GE(fd, 0);
   const timespec old[2] = {{1000, 0}, {1000, 0}};
   ASSERT_EQ(futimens(fd, old), 0);
-  ASSERT_EQ(fchmod(fd, 04777), 0);
-  const pid_t child = fork();
-  if (child == 0) {
-    if (setgid(1234) != 0 || setuid(1234) != 0) _exit(1);
-    if (futimens(fd, nullptr) != 0) _exit(2);
-    if (write(fd, "text", 4) != 4) _exit(3);
-    if (futimens(fd, old) == 0 || fchmod(fd, 0777) == 0) _exit(4);
-    _exit(0);
-  }
-  int status = 0;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
-  EXPECT_EQ(WEXITSTATUS(status), 0);
   struct stat st;
-  ASSERT_EQ(fstat(fd, &st), 0);
-  EXPECT_EQ(st.st_mode & 07777, 0777u);
+  for (const bool cuts : {false, true}) {
+    ASSERT_EQ(fchmod(fd, 04777), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      if (setgid(1234) != 0 || setuid(1234) != 0) _exit(1);
+      if (futimens(fd, nullptr) != 0) _exit(2);
+      if (cuts ? ftruncate(fd, 2) != 0 : write(fd, "text", 4) != 4) _exit(3);
+      if (futimens(fd, old) == 0 || fchmod(fd, 0777) == 0) _exit(4);
+      _exit(0);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(WEXITSTATUS(status), 0) << cuts;
+    ASSERT_EQ(fstat(fd, &st), 0);
+    EXPECT_EQ(st.st_mode & 07777, 0777u) << cuts;
+    EXPECT_EQ(st.st_size, cuts ? 2 : 4);
+  }
   EXPECT_GT(st.st_atim.tv_sec, 1000);
   EXPECT_GT(st.st_mtim.tv_sec, 1000);
   close(fd);
+}
+
+TEST_P(MountTest, RemovedDirectoriesAreEmpty) {
+  ASSERT_EQ(mkdir(Path("d").c_str(), 0755), 0);
+  DIR* const dir = opendir(Path("d").c_str());
+  ASSERT_NE(dir, nullptr);
+  ASSERT_EQ(rmdir(Path("d").c_str()), 0);
+  errno = 0;
+  EXPECT_EQ(readdir(dir), nullptr);
+  EXPECT_EQ(errno, 0);
+  closedir(dir);
 }
 
 TEST_P(MountTest, MemoryMaps) {

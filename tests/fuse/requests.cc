@@ -126,22 +126,37 @@ void Setattr(fuse_req_t req, fuse_ino_t ino, struct stat* attr, int toSet, fuse_
     mask |= kAtime;
   }
   task->attr.stbuf.st_mode &= 07777;
-  const auto change = [task, mask](const fuse_ctx* who) {
-    CallFor(who, setattr_ll, setattr_async_ll, ThenAttr(task), &task->fid, mask, &task->attr,
-            short{0}, &task->attr, false);
+  const auto change = [task](const fuse_ctx* who, int what, auto then) {
+    CallFor(who, setattr_ll, setattr_async_ll, then, &task->fid, what, &task->attr, short{0},
+            &task->attr, false);
   };
-  if (mask != kMode || fuse_req_ctx(req)->uid == 0) {
-    change(fuse_req_ctx(req));
+  if (!(mask & kMode) || fuse_req_ctx(req)->uid == 0) {
+    change(fuse_req_ctx(req), mask, ThenAttr(task));
     return;
   }
-  // When somebody writes to another's set-uid file, the kernel takes the bit away in his name. It
-  // has checked all other changes of modes itself.
+  // When somebody writes to another's set-uid file or cuts it, the kernel takes the bit away in his
+  // name. It has checked all other changes of modes itself.
   const TaskRef present = NewTask(req, ino);
-  const auto look = [present, task, change](int err) {
-    const fuse_ctx daemon = {};
-    const bool isKernels =
-        !err && OnlyClearsSetId(present->attr.stbuf.st_mode, task->attr.stbuf.st_mode);
-    change(isKernels ? &daemon : fuse_req_ctx(task->req));
+  const auto look = [present, task, change, mask](int err) {
+    const mode_t mode = task->attr.stbuf.st_mode;
+    if (err || !OnlyClearsSetId(present->attr.stbuf.st_mode, mode)) {
+      change(fuse_req_ctx(task->req), mask, ThenAttr(task));
+      return;
+    }
+    const auto clear = [task, change, mode](int error) {
+      if (error) {
+        fuse_reply_err(task->req, error);
+        return;
+      }
+      const fuse_ctx daemon = {};
+      task->attr.stbuf.st_mode = mode;
+      change(&daemon, kMode, ThenAttr(task));
+    };
+    if (mask == kMode) {
+      clear(0);
+    } else {
+      change(fuse_req_ctx(task->req), mask & ~kMode, clear);
+    }
   };
   Call(req, getattr_ll, getattr_async_ll, look, &present->fid, &present->attr,
        static_cast<int*>(nullptr), DEFAULT);

@@ -1,7 +1,9 @@
 // Master keys from a key store, as the security layer asks for them.
 #include "fs/hsm/src/common/vexa_hsm_client.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <p11-kit/pkcs11.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
@@ -9,12 +11,15 @@
 
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
 #include <fstream>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "fs/common/security.h"
+#include "fs/hsm/src/common/findslot.h"
+#include "fs/hsm/src/common/p11utils.h"
 #include "fs/proto/security.pb.h"
 #include "tests/support/keystore.h"
 #include "tests/support/tempdir.h"
@@ -170,11 +175,10 @@ TEST_F(HsmClientTest, Failures) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);
   struct Case {
     const char* fault;
-    int error;  // ENOTSUP: the feature is off
+    int error;
   } cases[] = {
-      {"C_Initialize=5", ENOTSUP},       {"C_GetSlotList=5", ENOTSUP},
-      {"C_GetTokenInfo=5", ENOTSUP},     {"C_OpenSession=0xB1", EIO},
-      {"C_Login=0xA4", EPERM},           {"C_FindObjects=0x30", EIO},
+      {"C_Initialize=5", EIO},           {"C_GetSlotList=5", EIO},     {"C_GetTokenInfo=5", EIO},
+      {"C_OpenSession=0xB1", EIO},       {"C_Login=0xA4", EPERM},      {"C_FindObjects=0x30", EIO},
       {"C_GetAttributeValue=0x11", EIO}, {"C_FindObjectsInit=5", EIO},
   };
   for (const Case& c : cases) {
@@ -191,8 +195,13 @@ TEST_F(HsmClientTest, Failures) {
   setenv("VEXAHSM_CONF", "/proc/version", 1);
   EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE),
             "error " + std::to_string(EIO));
-  setenv("VEXA_HSM_PASSPHRASE", "another phrase!!", 1);
-  EXPECT_FALSE(VexaHSMClient().isFeatureEnabled());
+}
+
+TEST_F(HsmClientTest, FindsItsTokenAmongOthers) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  const std::string tokens = test::ReadFile(store_.token);
+  std::ofstream(store_.token) << "token x53302d31 x61 x31 x31\n" << tokens;  // "S0-1"
+  EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), store_.zuveKey);
 }
 
 TEST_F(HsmClientTest, SecurityTakesItsKeyFromTheStore) {
@@ -257,6 +266,95 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   setUp.Finish();
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
   if (canFill) umount(folder.c_str());
+}
+
+// ---- With a module that programs really use ----------------------------------------------------
+
+class SoftHsmTest : public testing::Test {
+ protected:
+  test::KeyStore store_{true};
+};
+
+std::string ZuveKeyOf(VexaHSMClient&& client) { return Ask(&client, HSM_KEY_TYPE_ZUVE); }
+
+TEST_F(SoftHsmTest, EachKeyIsItsOwn) {
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  const std::string zuveKey = store_.zuveKey;
+  EXPECT_NE(zuveKey, store_.dareKey);
+  {
+    VexaHSMClient client;
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_ZUVE), zuveKey);
+    EXPECT_EQ(Ask(&client, HSM_KEY_TYPE_DARE), store_.dareKey);
+  }
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  EXPECT_EQ(store_.zuveKey, zuveKey);
+
+  const test::KeyStoreSession s("kmip");
+  const std::string known(32, 'k');
+  std::string uuid, value;
+  ASSERT_EQ(generateOrImportOrGetAESKeyAndGetKeyMaterial(
+                s.p11, s.session, false, "old", "prod", nullptr,
+                reinterpret_cast<const uint8_t*>(known.data()), &uuid, &value),
+            CKR_OK);
+  EXPECT_EQ(value, known);
+  ASSERT_EQ(getKeyMaterialByUUID(s.p11, s.session, uuid, &value), CKR_OK);
+  EXPECT_EQ(value, known);
+  EXPECT_NE(getKeyMaterialByUUID(s.p11, s.session, "", &value), CKR_OK);
+}
+
+TEST_F(SoftHsmTest, ManyClientsInSeveralProcesses) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  const std::string key = store_.zuveKey, ticket = SealTicket(key);
+  Child other([&] { return AskOften(key, ticket); });
+  other.Start();
+  EXPECT_EQ(AskOften(key, ticket), 0);
+  other.Finish();
+}
+
+// A program has the module in use before the first client and after the last one, and is logged in.
+TEST_F(SoftHsmTest, LeavesTheModuleToAProgramThatUsesIt) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  void* const library = dlopen("/usr/lib/softhsm/libsofthsm2.so", RTLD_NOW);
+  ASSERT_TRUE(library);
+  CK_FUNCTION_LIST* p11;
+  reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"))(&p11);
+  ASSERT_EQ(p11->C_Initialize(nullptr), CKR_OK);
+  CK_SLOT_ID slot;
+  ASSERT_EQ(findSlot(p11, nullptr, nullptr, "keys", slot), CKR_OK);
+  CK_SESSION_HANDLE session;
+  ASSERT_EQ(p11->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session), CKR_OK);
+  EXPECT_EQ(ZuveKeyOf({}), store_.zuveKey);
+  unsigned char pin[] = "1234";
+  ASSERT_EQ(p11->C_Login(session, CKU_USER, pin, 4), CKR_OK);
+  EXPECT_EQ(ZuveKeyOf({}), store_.zuveKey);
+  CK_SESSION_INFO info;
+  EXPECT_EQ(p11->C_GetSessionInfo(session, &info), CKR_OK);
+  EXPECT_EQ(info.state, CKS_RO_USER_FUNCTIONS);
+  EXPECT_EQ(p11->C_Finalize(nullptr), CKR_OK);
+  dlclose(library);
+}
+
+// The cluster's key was in a file before, which is still there.
+TEST_F(SoftHsmTest, AFailingStoreIsNotSwitchedOff) {
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  const std::string tokens = store_.home + "/softhsm", away = store_.home + "/away",
+                    oldKey = store_.home + "/zuve.key";
+  std::ofstream(oldKey) << "\n";  // which is taken for no key, and no failure
+  Security* const security = Security::GetSecurityInstance();
+  const auto fails = [&] {
+    VexaHSMClient client;
+    return client.isFeatureEnabled() && client.doesDareKeyExist() &&
+           Ask(&client, HSM_KEY_TYPE_ZUVE) == "error " + std::to_string(EIO) &&
+           security->SetKeyFile(ZuveKey, oldKey.c_str()) == EINVAL;
+  };
+  std::filesystem::rename(tokens, away);
+  std::filesystem::create_directory(tokens);
+  EXPECT_TRUE(fails());
+  std::filesystem::remove(tokens);
+  std::filesystem::rename(away, tokens);
+  EXPECT_EQ(ZuveKeyOf({}), store_.zuveKey);
+  setenv("VEXA_HSM_PASSPHRASE", "another phrase!!", 1);
+  EXPECT_TRUE(fails());
 }
 
 }  // namespace

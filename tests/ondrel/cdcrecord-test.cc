@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <clocale>
 #include <cmath>
 #include <cstring>
@@ -93,7 +94,7 @@ TEST_F(ChangeTest, Operations) {
     uint64_t created, updated, deleted;
     ChangeOp map, whole;
   } cases[] = {
-      {0, 0, 0, COP_NULL, COP_NULL},     {0, 5, 0, COP_MERGE, COP_MERGE},
+      {0, 0, 0, COP_MERGE, COP_MERGE},   {0, 5, 0, COP_MERGE, COP_MERGE},
       {5, 5, 0, COP_MERGE, COP_SET},     {4, 5, 0, COP_MERGE, COP_MERGE},
       {0, 5, 5, COP_DELETE, COP_DELETE}, {0, 5, 4, COP_MERGE, COP_MERGE},
       {5, 5, 5, COP_SET, COP_SET},       {4, 5, 5, COP_DELETE, COP_DELETE},
@@ -119,6 +120,13 @@ TEST_F(ChangeTest, Documents) {
             R"({"a":{"b":{"$numberLong":7}},"c":"x\"\\\b\f\n\r\t\u0001\u001f)"
             "\xc3\xa4\"}}");
 
+  // Nothing of it is left.
+  SetKey(static_cast<char>(FIELD_TYPE_UTF8) + string("k"), 9);
+  EXPECT_EQ(Text(), R"({"_id":{"$binary":"A2s="},"$opType":"$RECORD_UPDATE","$opTime":9,)"
+                    R"("$mutations":[]})");
+  change_.set_isjson(true);
+  EXPECT_EQ(Text(), R"({"_id":"k","$opType":"$RECORD_UPDATE","$opTime":9,"$mutations":[]})");
+
   // An update: it has no time of deletion as a whole.
   doc->Times().ResetDeleteTime();
   doc->setDelete("d.e");
@@ -140,6 +148,23 @@ TEST_F(ChangeTest, Documents) {
   EXPECT_EQ(Text(), R"({"_id":{"$binary":""},"$opType":"$RECORD_DELETE","$opTime":9})");
   bytes_[0] = FIELD_TYPE_INT8;
   EXPECT_EQ(Text(), "null");
+}
+
+// Whoever may write to the table could use up the memory of all who follow it.
+TEST_F(ChangeTest, FieldsRepeatALongName) {
+  Document* const doc = NewDocument();
+  std::vector<string> names;  // the document refers to them
+  for (int i = 0; i < 2000; ++i) names.push_back(string(20'000, 'n') + "." + std::to_string(i));
+  for (const string& name : names) doc->set(name, int8_t{0});
+  doc->Times().ResetDeleteTime();
+  SetDocument("k", doc, 5);
+  int err = 0;
+  EXPECT_FALSE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
+  EXPECT_EQ(err, E2BIG);
+  EXPECT_LT(arena_.blocksMemSz(), 30u << 20);
+  change_.set_initialcopy(true);
+  EXPECT_TRUE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
+  EXPECT_EQ(err, 0);
 }
 
 TEST_F(ChangeTest, Values) {

@@ -126,6 +126,16 @@ TEST_F(CommitTest, PositionsSurvive) {
   EXPECT_EQ(Position(2), 10);
 }
 
+// Other clients can commit -1.
+TEST_F(CommitTest, FromTheBeginning) {
+  Send("t", 0, 10);
+  ASSERT_EQ(PutCursor(*Stream(), feeds_[0], 1, "g", {.offset = -1}), 0);
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  Assign();
+  Expect(10);
+  EXPECT_EQ(Committed(0), 0);
+}
+
 // Whoever may not read what was committed hears of it, and can begin somewhere all the same.
 TEST_F(CommitTest, CursorsAreRefused) {
   Send("t", 0, 1);

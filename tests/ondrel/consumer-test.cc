@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -18,7 +19,9 @@
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/proto/dbfilters.pb.h"
 #include "fs/proto/dbserver.pb.h"
+#include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 
@@ -43,6 +46,15 @@ TEST_F(ConsumerTest, ReadsWhatIsThereAndWhatComes) {
     Send("t", i % 3, 2);
     Expect(2, 15'000);  // a server may hold a request back for longer
   }
+  // Requests for such news are numbered.
+  std::map<std::string, uint64_t> last;
+  for (const Request& request : cluster_->Requests(OndrelServerProgramId, MessageFetchProc)) {
+    const auto fetch = request.As<MessageFetchRequest>();
+    if (!fetch.isnotificationrpc()) continue;
+    EXPECT_GT(fetch.notificationrpcseq(), last[request.server]);
+    last[request.server] = fetch.notificationrpcseq();
+  }
+  EXPECT_FALSE(last.empty());
 }
 
 TEST_F(ConsumerTest, MemoryIsShort) {
@@ -151,6 +163,26 @@ TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
   Expect(400);
 }
 
+// A change of a row of documents, as a table's topic has it.
+static std::string MessageOf(Arena* arena, Document* doc) {
+  std::vector<SerFamInfo> families(1);
+  families[0].famId = 1;
+  std::vector<PerCFRowCol> shares;
+  EXPECT_EQ(JsonCoDec::encode(arena, &families, JsonRecord("k", arena, doc), &shares), 0);
+  std::string row = static_cast<char>(FIELD_TYPE_UTF8) + std::string("k");
+  RawChangeData change;
+  change.set_isjson(true);
+  change.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(row.size()));
+  change.mutable_crow()->set_timestamp(5);
+  FamilyValueIndex* const family = change.mutable_crow()->add_families();
+  family->set_id(1);
+  family->set_length(static_cast<uint32_t>(shares.front().cfRowCol.size()));
+  row += shares.front().cfRowCol.view();
+  const std::string description = change.SerializeAsString();
+  const auto sizes = {static_cast<uint32_t>(description.size()), static_cast<uint32_t>(row.size())};
+  return std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
+}
+
 // A topic with the changes of a table gets a new family, and then a message that is no change.
 TEST_F(ConsumerTest, ChangesOfTables) {
   CreateTopic("t");
@@ -175,24 +207,17 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   Arena arena(ArenaDbg::TagMisc);
   Document* const doc = Document::Alloc(&arena, true, false);
   doc->set("a", int64_t{7});
-  std::vector<SerFamInfo> families(1);
-  families[0].famId = 1;
-  std::vector<PerCFRowCol> shares;
-  ASSERT_EQ(JsonCoDec::encode(&arena, &families, JsonRecord("k", &arena, doc), &shares), 0);
-  std::string row = static_cast<char>(FIELD_TYPE_UTF8) + std::string("k");
-  RawChangeData change;
-  change.set_isjson(true);
-  change.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(row.size()));
-  change.mutable_crow()->set_timestamp(5);
-  FamilyValueIndex* const family = change.mutable_crow()->add_families();
-  family->set_id(1);
-  family->set_length(static_cast<uint32_t>(shares.front().cfRowCol.size()));
-  row += shares.front().cfRowCol.view();
-  const std::string description = change.SerializeAsString();
-  const auto sizes = {static_cast<uint32_t>(description.size()), static_cast<uint32_t>(row.size())};
-  const std::string message =
-      std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
+  const std::string message = MessageOf(&arena, doc);
+  // One whose text would take twenty megabytes.
+  Document* const huge = Document::Alloc(&arena, true, false);
+  std::vector<std::string> names;  // it refers to them
+  for (int i = 0; i < 2000; ++i) {
+    names.push_back(std::string(10'000, 'n') + "." + std::to_string(i));
+  }
+  for (const std::string& name : names) huge->set(name, int8_t{0});
+  huge->Times().ResetDeleteTime();
 
+  SendValue("t", 0, MessageOf(&arena, huge));
   SendValue("t", 0, message);
   SendValue("t", 0, "no change");
   const auto poll = [&](std::string* value) {
@@ -204,6 +229,7 @@ TEST_F(ConsumerTest, ChangesOfTables) {
     return feeds.front()->error();
   };
   std::string value;
+  EXPECT_EQ(poll(&value), E2BIG);
   EXPECT_EQ(poll(&value), 0);
   EXPECT_EQ(
       value,
@@ -217,7 +243,7 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   // Only a seek gets past it.
   SendValue("t", 0, message);
   OndrelTopicFeed feed(path_, "t", 0, false);
-  std::vector<int64_t> offsets{2};
+  std::vector<int64_t> offsets{3};
   EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
   value.clear();
   EXPECT_EQ(poll(&value), 0);
@@ -235,7 +261,22 @@ TEST_F(ConsumerTest, Patterns) {
   std::vector<std::string> topics;
   EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
   EXPECT_EQ(std::set(topics.begin(), topics.end()), (std::set{Topic("apple"), Topic("apricot")}));
+  cluster_->Log();
   ASSERT_EQ(consumer_->SubscribeRegex(Topic("a.*"), Topic("apr.*"), nullptr), 0);
+  int numPatterns = 0;
+  for (const Request& request : cluster_->Requests(DBServerProgramId, ScanProc)) {
+    FilterListProto list;
+    list.ParseFromString(request.As<ScanRequest>().filter().serializedstate());
+    for (const FilterMsg& filter : list.filters()) {
+      RowFilterProto row;
+      RegexStringComparatorProto pattern;
+      row.ParseFromString(filter.serializedstate());
+      pattern.ParseFromString(row.filtercomparator().comparator().serializedcomparator());
+      EXPECT_TRUE(pattern.isutf8());
+      ++numPatterns;
+    }
+  }
+  EXPECT_GE(numPatterns, 2);
   EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
   EXPECT_EQ(topics, Calls{Topic("apple")});
   // One kind at a time.
@@ -295,6 +336,7 @@ TEST_F(ConsumerTest, LatestBeginsAtTheEnd) {
     for (const ListenerResultSetFeed* const result : results.Reported()) {
       for (uint32_t i = 0; i < result->getMessageCount(); ++i) {
         if (result->GetMsgOffset(i) == -1001) {
+          EXPECT_EQ(result->GetMsgTimestampType(i), NoTimestampType);
           ++numMarks;
         } else {
           last = result->GetMsgOffset(i);

@@ -190,7 +190,7 @@ TEST_F(StreamClientTest, Listings) {
   PutAssignment(*stream, "apple", 1 << 20);
   PutAssignment(*stream, "banana", 1);
   ConsumerGroupList list;
-  EXPECT_EQ(GetConsumerGroupListFromStream(atHome, "", "g", 60'000, &list), 0);
+  EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&atHome), "", "g", 60'000, &list), 0);
   EXPECT_EQ(list.numGroups, 1U);
   ASSERT_EQ(list.entries.size(), 2U);
   const AssignInfo& info = list.entries.back();
@@ -198,13 +198,13 @@ TEST_F(StreamClientTest, Listings) {
   ASSERT_EQ(info.listeners.size(), 1U);
   EXPECT_EQ(info.listeners[0].clientId, "a");
   EXPECT_EQ(info.listeners[0].feedIds, (std::vector{0, 1}));
-  EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "", 60'000, &list), 0);
+  EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "", 60'000, &list), 0);
   EXPECT_EQ(list.numGroups, 2U);
   ASSERT_EQ(list.entries.size(), 4U);
   EXPECT_EQ(std::count_if(list.entries.begin(), list.entries.end(),
                           [](const AssignInfo& one) { return one.err == EIO; }),
             2);
-  EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "", 0, &list), 0);
+  EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "", 0, &list), 0);
   EXPECT_TRUE(list.entries.empty());
 }
 

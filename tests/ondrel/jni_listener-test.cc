@@ -76,7 +76,7 @@ TEST_F(JniListenerTest, JavaProgramsInAGroup) {
   // When it begins both have partitions: the first one gets enough to die of.
   ASSERT_TRUE(Eventually([this] {
     ConsumerGroupList groups;
-    EXPECT_EQ(GetConsumerGroupListFromStream(streams_, path_, "g", 20'000, &groups), 0);
+    EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "g", 20'000, &groups), 0);
     return groups.entries.size() == 1 && groups.entries[0].listeners.size() == 2;
   }));
   cluster_->Inject({.program = DBServerProgramId,

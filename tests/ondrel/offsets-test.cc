@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <limits>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
@@ -87,7 +89,11 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
                                 {.feed = &other, .time = 0},
                                 {.feed = &read, .time = 1}};
   AnswerMaxSeq(41);
-  ASSERT_EQ(OffsetsForTimes(streams_, 20'000, &feeds), 0);
+  cluster_->Log();
+  ASSERT_EQ(OffsetsForTimes(Shared(&streams_), 20'000, &feeds), 0);
+  for (const Request& request : cluster_->Requests(DBServerProgramId, ScanProc)) {
+    EXPECT_EQ(request.As<ScanRequest>().maxrows(), 1);
+  }
   const int64_t expected[][2] = {{8, 1020}, {9, 1030}, {7, 1010}, {42, kNever}};
   for (size_t i = 0; i < feeds.size(); ++i) {
     SCOPED_TRACE(i);
@@ -96,14 +102,14 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
   }
   cluster_->Inject({.program = DBServerProgramId, .procedure = ScanProc, .status = EACCES});
   feeds = {{.feed = &other, .time = 0}};
-  EXPECT_EQ(OffsetsForTimes(streams_, 20'000, &feeds), EACCES);
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 20'000, &feeds), EACCES);
   EXPECT_EQ(feeds[0].err, EACCES);
 
   clk::TestTime time;
   time.SkipSleeps();
   OndrelTopicFeed missing(path_, "t", 2, false);
   feeds = {{.feed = &missing, .time = 0}, {.feed = &other, .time = 0}};
-  EXPECT_EQ(OffsetsForTimes(streams_, 20'000, &feeds), ETIME);
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 20'000, &feeds), ETIME);
   EXPECT_EQ(feeds[0].err, ENOENT);
   EXPECT_EQ(feeds[1].outOffset, 7);
 }
@@ -114,19 +120,40 @@ TEST_F(OffsetsTest, Ends) {
   // What isn't known the first time is asked again.
   AnswerMaxSeq(kNever, 2);
   AnswerMaxSeq(-1, -1);
-  ASSERT_EQ(EndOffsetsSync(streams_, {&a, &b}, 20'000, &ends), 0);
+  ASSERT_EQ(EndOffsetsSync(Shared(&streams_), {&a, &b}, 20'000, &ends), 0);
   EXPECT_EQ(ends, (std::vector<int64_t>{0, 0}));
   cluster_->Heal();
   AnswerMaxSeq(41, -1);
-  ASSERT_EQ(EndOffsetsSync(streams_, {&b}, 20'000, &ends), 0);
+  ASSERT_EQ(EndOffsetsSync(Shared(&streams_), {&b}, 20'000, &ends), 0);
   EXPECT_EQ(ends, std::vector<int64_t>{42});
+  OndrelTopicFeed nowhere("/missing", "t", 0, false);
+  EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&nowhere}, 20'000, &ends), EINVAL);
 
   clk::TestTime time;
   time.SkipSleeps();
-  EXPECT_EQ(EndOffsetsSync(streams_, {&missing}, 1000, &ends), ETIME);
-  EXPECT_EQ(EndOffsetsSync(streams_, {&a}, 0, &ends), ETIME);
-  OndrelTopicFeed nowhere("/missing", "t", 0, false);
-  EXPECT_EQ(EndOffsetsSync(streams_, {&nowhere}, 1000, &ends), EINVAL);
+  EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&missing}, 1000, &ends), ETIME);
+  EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&a}, 0, &ends), ETIME);
+}
+
+// A hard mount waits for servers for ever, but the caller doesn't.
+TEST_F(OffsetsTest, ServersAreAway) {
+  Put(0, 7, {1010});
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  std::vector<FeedOffset> feeds{{.feed = &feed, .time = 0}};
+  std::vector<int64_t> ends;
+  ConsumerGroupList groups;
+  const bool wasHard = client_->mountMode().IsHard();
+  client_->mountMode().Set(true);
+  const int fault = cluster_->Inject(
+      {.program = DBServerProgramId, .times = -1, .apply = false, .reply = false, .close = true});
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 200, &feeds), ETIME);
+  EXPECT_EQ(feeds[0].err, ETIME);
+  EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&feed}, 200, &ends), ETIME);
+  EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "", 200, &groups), ETIME);
+  cluster_->Heal(fault);
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 60'000, &feeds), 0);
+  EXPECT_EQ(feeds[0].outOffset, 7);
+  client_->mountMode().Set(wasHard);
 }
 
 }  // namespace

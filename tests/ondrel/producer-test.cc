@@ -378,6 +378,7 @@ TEST_F(ProducerTest, ServersMayWantAnotherKeyFromNowOn) {
 TEST_F(ProducerTest, ClosesWhileOthersSend) {
   CreateStream(name_, 2);
   OndrelConfig config;
+  config.bufferMaxSize_ = 10240;  // some wait for memory meanwhile
   config.bufferMaxMillis_ = 20;
   OndrelProducer* const producer = Open(config);
   const std::shared_ptr<OndrelProducer> holds = producer->shared_from_this();
@@ -388,7 +389,7 @@ TEST_F(ProducerTest, ClosesWhileOthersSend) {
   for (std::deque<Sent>& mine : records) {
     threads.emplace_back([&] {
       for (;;) {
-        Sent& sent = mine.emplace_back(&feed, "", "v");
+        Sent& sent = mine.emplace_back(&feed, "", std::string(1000, 'v'));
         sent.then = [&] { ++numCalled; };
         if (sent.Send(producer) != 0) return;
         ++numAccepted;
@@ -397,16 +398,21 @@ TEST_F(ProducerTest, ClosesWhileOthersSend) {
   }
   ASSERT_TRUE(Eventually([&] { return numCalled > 1000; }));
   EXPECT_EQ(producer->Close(), 0);
+  const int numCalledByThen = numCalled;
   for (std::thread& t : threads) t.join();
-  EXPECT_TRUE(Eventually([&] { return numCalled == numAccepted; }));
+  EXPECT_EQ(numCalledByThen, numAccepted);
 }
 
 TEST_F(ProducerTest, ForgetsIdleTopics) {
   CreateStream(name_, 2);
   clk::TestTime time;
   std::atomic<int> numRead{0}, numForgotten{0};
+  OndrelConfig config;
+  ASSERT_EQ(config.SetConfigParam("metadata.max.age.ms", "1000"), 0);
   OndrelProducer* const producer = OndrelProducer::GetProducer(
-      {.isJava = true, .onTopics = [&](const std::vector<OndrelProducer::TopicNews>& news) {
+      {.config = &config,
+       .isJava = true,
+       .onTopics = [&](const std::vector<OndrelProducer::TopicNews>& news) {
          for (const auto& topic : news) {
            EXPECT_EQ(topic.topicFullName, path_ + ":t");
            ++(topic.numFeeds ? numRead : numForgotten);
@@ -414,10 +420,12 @@ TEST_F(ProducerTest, ForgetsIdleTopics) {
        }});
   int32_t numFeeds = 0;
   ASSERT_EQ(producer->GetNumPartitions(path_ + ":t", &numFeeds), 0);
+  const int64_t startMs = clk::MonoMs();
   EXPECT_TRUE(Eventually([&] {
-    time.Advance(500);
+    time.Advance(100);
     return numForgotten > 0;
   }));
+  EXPECT_GE(clk::MonoMs() - startMs, 59 * 5000);  // however often topics are read
   EXPECT_GE(numRead, 0);
   EXPECT_EQ(numForgotten, 1);
   EXPECT_EQ(producer->Close(), 0);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <limits>
 #include <memory>
 #include <string>
 #include <thread>
@@ -113,13 +114,14 @@ TEST(ProducerRules, BatchesThatLeave) {
 
 TEST(ProducerRules, EachBatchHasItsAnswer) {
   PutResponse reply;
-  for (const int status : {0, 11, 13, 34, 0, 5, 127}) {
+  for (const int status : {0, 11, 13, 34, 0, 5, 127, 0}) {
     reply.add_row_status(status);
     reply.add_ondrelseqnum(reply.row_status_size() * 100);
     reply.add_ondreltimestamp(7);
   }
-  std::vector<BatchResult> results(9);
-  std::vector<uint32_t> sent{1, 2, 3, 4, 6, 7, 8};  // the others have been answered before
+  reply.set_ondrelseqnum(7, std::numeric_limits<int64_t>::max());  // the batch's others follow it
+  std::vector<BatchResult> results(10);
+  std::vector<uint32_t> sent{1, 2, 3, 4, 6, 7, 8, 9};  // the others have been answered before
   int why = 0;
   ASSERT_EQ(JudgeStreamPut(reply, true, &sent, &results, &why), 0);
   EXPECT_EQ(sent, (std::vector<uint32_t>{2, 4}));
@@ -130,6 +132,7 @@ TEST(ProducerRules, EachBatchHasItsAnswer) {
   EXPECT_EQ(results[6].offset, 500);
   EXPECT_EQ(results[7].err, EINVAL);
   EXPECT_EQ(results[8].err, ErrTicketExpired);
+  EXPECT_EQ(results[9].err, EINVAL);
   EXPECT_EQ(JudgeStreamPut(reply, true, &sent, &results, &why), EINVAL);
 }
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <filesystem>
 
 #include "fs/client/ondrel/cc/client.h"
 #include "tests/support/streamtest.h"
@@ -10,6 +11,15 @@ namespace vexa::test {
 namespace {
 
 using namespace fs;
+
+class NewClientTest : public StreamTest {};
+
+// That file is for programs that use tables.
+TEST_F(NewClientTest, NeedsNoDbclientConf) {
+  EXPECT_TRUE(std::filesystem::remove(cluster_->home() + "/conf/dbclient.conf"));
+  OndrelClient streams(OndrelMagic::kNone, nullptr);
+  EXPECT_EQ(streams.Connect(nullptr, nullptr), 0);
+}
 
 TEST_F(StreamClientTest, OpensStreams) {
   const Fid fid = CreateStream(name_);

@@ -463,6 +463,46 @@ static void TestArguments(void) {
   fclose(told);
 }
 
+/* ---- Forked children */
+
+typedef struct {
+  streams_consumer_t consumer;
+  streams_producer_t producer;
+} Handles;
+
+/* They are told at once, and nothing calls back. */
+static void UseParentsHandles(void* handles) {
+  const Handles* const parents = handles;
+  streams_consumer_record_t* records = NULL;
+  streams_topic_partition_t partition = Partition("/s:t", 0);
+  streams_producer_t producer = NULL;
+  streams_consumer_t consumer = NULL;
+  uint32_t count = 0;
+  int64_t offset = 0;
+  Sent record = {0};
+  EXPECT_ERR(0, streams_producer_record_create(partition, NULL, 0, "v", 1, &record.record));
+  EXPECT_ERR(ESTALE, streams_producer_send(parents->producer, record.record, WhenWritten, &record));
+  EXPECT(record.calls == 0);
+  EXPECT_ERR(ESTALE, streams_producer_flush(parents->producer));
+  EXPECT_ERR(ESTALE, streams_get_end_offsets(parents->producer, &partition, 1, &offset, 10000));
+  EXPECT_ERR(ESTALE, streams_producer_destroy(parents->producer));
+  EXPECT_ERR(ESTALE, streams_consumer_poll(parents->consumer, 20000, &records, &count));
+  EXPECT_ERR(ESTALE, streams_consumer_commit_all_sync(parents->consumer));
+  EXPECT_ERR(ESTALE, streams_consumer_position(parents->consumer, partition, &offset));
+  EXPECT_ERR(ESTALE, streams_consumer_destroy(parents->consumer));
+  EXPECT_ERR(ESTALE, streams_producer_create(NULL, &producer));
+  EXPECT_ERR(ESTALE, streams_consumer_create(NULL, &consumer));
+}
+
+static void TestForking(void) {
+  Handles handles = {NULL, NULL};
+  EXPECT_ERR(0, streams_producer_create(NULL, &handles.producer));
+  EXPECT_ERR(0, streams_consumer_create(NULL, &handles.consumer));
+  InForkedChild(UseParentsHandles, &handles);
+  EXPECT_ERR(0, streams_consumer_destroy(handles.consumer));
+  EXPECT_ERR(0, streams_producer_destroy(handles.producer));
+}
+
 int main(void) {
   char* version = NULL;
   EXPECT_ERR(0, streams_vexa_build_version_get(&version));
@@ -474,6 +514,7 @@ int main(void) {
   TestSubscriptions();
   TestPositions();
   TestArguments();
+  TestForking();
   if (failures == 0) printf("all passed\n");
   return failures != 0;
 }

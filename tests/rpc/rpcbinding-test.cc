@@ -140,6 +140,13 @@ TEST(RpcBinding, WhoeverAsksMakesItKnown) {
   EXPECT_STREQ("blue", binding->clusterName());
 }
 
+TEST(RpcBinding, HostsCanDemandSecurity) {
+  EXPECT_FALSE(Get({.ips = {"10.2.0.2"}, .port = 30, .clusterName = "blue"})->secure_);
+  isSecurityEnabled = true;
+  EXPECT_TRUE(Get({.ips = {"10.2.0.3"}, .port = 30, .clusterName = "blue"})->secure_);
+  isSecurityEnabled = false;
+}
+
 TEST(RpcBinding, OwnPortIsThisProcess) {
   Request me{.ips = {"127.0.0.1"}, .port = MyServer().listenPort()};
   RpcBinding* const binding = Get(me);

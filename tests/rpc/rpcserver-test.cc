@@ -15,6 +15,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/security.pb.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -285,6 +286,30 @@ TEST(RpcServer, ServesQueueWhileConnectionsComeAndGo) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(kThreads * kRounds, steps);
+}
+
+// As when the host program shuts down descriptors that aren't its own.
+TEST(RpcServer, ListensAgainWhenItsSocketHangsUp) {
+  const auto& running = *new Running(1);
+  const auto listening = [&running](int fd) {
+    sockaddr_in6 addr = {};
+    socklen_t len = sizeof addr;
+    int listens = 0;
+    socklen_t size = sizeof listens;
+    // The port is at the same place for IPv4.
+    return getsockname(fd, reinterpret_cast<sockaddr*>(&addr), &len) == 0 &&
+           ntohs(addr.sin6_port) == running.port &&
+           getsockopt(fd, SOL_SOCKET, SO_ACCEPTCONN, &listens, &size) == 0 && listens;
+  };
+  int fd = 3;
+  while (!listening(fd)) ASSERT_LT(++fd, 1000);
+  ASSERT_EQ(0, shutdown(fd, SHUT_RDWR));
+  // The port refuses connections until the server has seen it.
+  ASSERT_TRUE(test::Eventually([&] { return listening(fd); }));
+  const int sock = Connect(running.port);
+  ASSERT_EQ(100, send(sock, std::string(100, '\xff').data(), 100, MSG_NOSIGNAL));
+  EXPECT_TRUE(EndsSoon(sock));
+  close(sock);
 }
 
 TEST(RpcServer, FiltersOncCallers) {

@@ -14,6 +14,9 @@
 #include <vector>
 
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/gtraceprogram.h"
+#include "fs/proto/gtrace.pb.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/rpcadmin.pb.h"
 #include "fs/proto/rpcheader.pb.h"
@@ -87,7 +90,7 @@ class RpcStrangers : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     hasNetwork = test::EnterPrivateNetwork("strange0", "10.9.0.1");
-    const int started = RpcThr::InitializeServer({.processName = "test"}, 0);
+    const int started = RpcThr::InitializeServer({.processName = "test", .numThreads = 1}, 0);
     ASSERT_LT(0, started);
     port = static_cast<uint16_t>(started);
     static Program program;
@@ -172,6 +175,22 @@ RpcHeader FirstRequest(uint16_t procedure) {
   header.set_callid(1);
   header.set_connid(1);
   return header;
+}
+
+TEST_F(RpcStrangers, CallsThatAreStillArrivingAreListed) {
+  const auto client = Connect();
+  ASSERT_TRUE(client->Write(Frame(FirstRequest(kNothing), 1000)));
+  const auto asker = Connect();
+  QueryContextsResponse response;
+  EXPECT_TRUE(Eventually([&] {
+    EXPECT_EQ(0, asker->Ask(RpcAdminServerProgramId, QueryContextProc, QueryContextsRequest(),
+                            &response));
+    return response.contexts_size() == 2;  // the asker's call is one
+  }));
+  const RpcContextInfo& part = response.contexts(1);
+  EXPECT_EQ(RpcCallContext::ReadingRequest, part.state());
+  EXPECT_EQ(kNothing, part.proc());
+  EXPECT_EQ(0x7f000001u, part.peeripaddr().ipv4().addr());
 }
 
 // That his call has no time limit is the caller's affair, but not how long others wait for him.
@@ -349,6 +368,27 @@ TEST_F(RpcStrangers, OthersHostsChangeNothing) {
             outside.Ask(RpcAdminServerProgramId, RemoveIpFromBindingProc, removal, &removed));
   EXPECT_EQ(ENOENT,
             inside.Ask(RpcAdminServerProgramId, RemoveIpFromBindingProc, removal, &removed));
+}
+
+TEST_F(RpcStrangers, OtherHostsNeitherReadNorSetTheTrace) {
+  if (!hasNetwork || system("ip addr add 10.9.0.3/24 dev strange0") != 0) GTEST_SKIP();
+  ASSERT_EQ(0, InitGT(nullptr, "/dev/null", 64));
+  RpcThr::ExportProgram(new GTraceProgram);
+  RawClient outside(port, "10.9.0.3"), inside(port);
+  const int before = GTrace::GetModuleLevel(0);
+  GTraceRequest request;
+  GTraceResponse response;
+  request.set_module("all");
+  request.set_level("DEBUG");
+  for (const auto type : {GTraceRequest::setLevel, GTraceRequest::print}) {
+    request.set_reqtype(type);
+    request.set_size(4);
+    EXPECT_EQ(EPERM, outside.Ask(GTraceProgramId, GTraceProc, request, &response));
+    EXPECT_FALSE(response.has_tracedata());
+  }
+  EXPECT_EQ(before, GTrace::GetModuleLevel(0));
+  EXPECT_EQ(0, inside.Ask(GTraceProgramId, GTraceProc, request, &response));
+  EXPECT_TRUE(response.has_tracedata());
 }
 
 TEST_F(RpcStrangers, BadFramesDoNotFillTheLog) {

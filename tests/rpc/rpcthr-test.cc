@@ -294,6 +294,7 @@ TEST_F(RpcThrTest, CountsServedCalls) {
   EXPECT_EQ(1u, stats.stats[0][Mirror::kReject].numRejects);
   RpcThr::CopyRpcSlabInfo();
   EXPECT_EQ(sizeof(RpcCallContext), stats.slabs[0][0].unitSize);
+  for (const auto& exchanges : stats.slabs[1]) EXPECT_LT(0u, exchanges.unitSize);
 }
 
 TEST_F(RpcThrTest, ServerThreadMustNotWaitForItself) {

@@ -4,6 +4,7 @@
 
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 static int failures;
@@ -30,6 +31,24 @@ static inline void Order(const char* order) {
   snprintf(command, sizeof command, "/proc/%d/exe --tell \"$VEXA_HOME\" %s >/dev/null",
            (int)getppid(), order);
   EXPECT_ERR(0, system(command));
+}
+
+/* Runs a test in a forked child, which has none of the library's threads. */
+static inline void InForkedChild(void (*test)(void*), void* arg) {
+  fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20); /* whatever waits for those threads waits for ever */
+    failures = 0;
+    test(arg);
+#ifdef __SANITIZE_ADDRESS__
+    fflush(stdout);
+    _exit(failures != 0); /* the leak checker misses what only the parent's threads know */
+#endif
+    exit(failures != 0);
+  }
+  int status = -1;
+  EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
 }
 
 #endif

@@ -35,16 +35,22 @@ static void Check(bool good, const char* what) {
   abort();
 }
 
-KeyStore::KeyStore() : home(MakeHome()), settings(home + "/vexahsm.conf"), token(home + "/token") {
+KeyStore::KeyStore(bool softHsm)
+    : home(MakeHome()), settings(home + "/vexahsm.conf"), token(home + "/token") {
   const stdfs::path folder = stdfs::read_symlink("/proc/self/exe").parent_path();
   const std::string module = home + "/conf/hsm/pkcs11/maker/1.0";
   stdfs::create_directories(module);
   stdfs::create_directories(home + "/conf/tokens");
   stdfs::create_directories(home + "/logs");
   // Benchmarks stand beside the folder of the tests.
-  const stdfs::path plugin = folder.parent_path() / "tests/pkcs11-plugin.so";
-  Check(stdfs::exists(plugin), "the module isn't built");
+  const stdfs::path plugin =
+      softHsm ? "/usr/lib/softhsm/libsofthsm2.so" : folder.parent_path() / "tests/pkcs11-plugin.so";
+  Check(stdfs::exists(plugin), softHsm ? "softhsm2 isn't installed" : "the module isn't built");
   stdfs::create_symlink(plugin, module + "/libtoken.so");
+  const std::string softTokens = home + "/softhsm", softSettings = home + "/softhsm2.conf";
+  stdfs::create_directory(softTokens);
+  std::ofstream(softSettings) << "directories.tokendir = " << softTokens << "\nlog.level = ERROR\n";
+  setenv("SOFTHSM2_CONF", softSettings.c_str(), 1);
   std::ofstream(settings) << "objectstore.backend = kmip\nobjectstore.usealtbackend = false\n"
                              "objectstore.altbackend = kmip\nlog.level = INFO\n";
   std::ofstream(token) << "token x53312d31 x x x\n";  // "S1-1"

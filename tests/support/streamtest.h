@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -49,6 +50,10 @@ class StreamTest : public TableTest {
       EXPECT_EQ(CreateColumnFamily(*client_, fid, path, family, nullptr), 0);
     }
     return fid;
+  }
+  // For calls that may go on without their caller; the test outlasts them.
+  static std::shared_ptr<fs::OndrelClient> Shared(fs::OndrelClient* client) {
+    return {std::shared_ptr<void>(), client};
   }
 };
 

@@ -58,6 +58,8 @@ void Answer(RpcCallContext* context, uint32_t msgLen, const void* msg,
   if (!call.request.ParseFromArray(msg, static_cast<int>(msgLen))) {
     TRACE(Client, ERROR, "ClientDebug: Unable to parse a request");
     call.status = EINVAL;
+  } else if (!RpcThr::MayChangeThings(context)) {
+    call.status = EPERM;
   } else {
     ClientRegistry::Get().WithAnyClient(
         [](VexClient& client, void* arg) {

@@ -1,5 +1,6 @@
 // A small program (779) by which an operator's tool looks into a client process: where containers
-// are, which ZUVE nodes it uses, what is under way. It works on one of the process's clients.
+// are, which ZUVE nodes it uses, what is under way. It works on one of the process's clients, and
+// serves those who may change the process (RpcThr::MayChangeThings).
 #pragma once
 
 #include "fs/proto/programs.h"

@@ -79,6 +79,7 @@ struct StreamMessage {
   BinaryValue key = {};    // null: none
   BinaryValue value = {};  // of a topic with changes: still the raw change
   std::span<const StreamsRecordHeader> headers = {};
+  int32_t err = 0;  // there is nothing else to hand out
 };
 struct MessageRow {
   StringRef topic = {};

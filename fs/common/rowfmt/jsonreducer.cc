@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "fs/common/arena.h"
+#include "fs/common/rowfmt/debug.h"
 #include "fs/common/rowfmt/docparser.h"
 #include "fs/common/rowfmt/documentmerge.h"
 #include "fs/common/rowfmt/rowcoltime.h"
@@ -55,7 +56,33 @@ TimeDescriptor MergeRowTimes(std::vector<Document*>* versions) {
   return times;
 }
 
+void PrintInput(const JsonReduceOptions& options, std::span<Document* const> versions) {
+  for (const StringRef& field : options.fields) {
+    printf("Reducer Projection Field #%td, %.*s\n", &field - options.fields.data(),
+           static_cast<int>(field.size()), field.data());
+  }
+  printf("Reduce keepDeletes_ %u\nReducer input numdocs %zu\n", options.keepDeletes,
+         versions.size());
+  for (size_t i = 0; i < versions.size(); ++i) {
+    versions[i]->EnsureFullyDecoded();
+    printf("Reducer DOC #%zu\n %s\n", i, versions[i]->ToString(true).c_str());
+  }
+  fflush(stdout);
+}
+
+void PrintOutput(const Document* merged) {
+  if (merged) {
+    printf("REDUCED DOC %s\n", merged->ToString(true).c_str());
+  } else {
+    printf("Reducer output is NULL\n");
+  }
+  fflush(stdout);
+}
+
 }  // namespace
+
+std::atomic<bool> printJsonDocs{false};
+std::atomic<bool> enableReducerTracesV2{false};
 
 JsonRCRV2::JsonRCRV2(JsonReduceOptions options) : options_(std::move(options)) {
   for (const StringRef& field : options_.fields) {
@@ -68,8 +95,10 @@ int JsonRCRV2::Reduce(Arena* arena, std::span<Document* const> versions, RowMeta
   *merged = nullptr;
   if (projectionErr_) return static_cast<int>(projectionErr_);
   if (versions.empty()) return 0;
+  if (printJsonDocs) PrintInput(options_, versions);
   const uint32_t err = MergeRow(arena, {versions.begin(), versions.end()}, merged);
   if (err) return static_cast<int>(err);
+  if (printJsonDocs) PrintOutput(*merged);
   for (const JsonRCRV2Callbacks& cb : callbacks_) {
     if (cb.docEndCB_) cb.docEndCB_(cb.ctx_, *merged);
   }
@@ -87,6 +116,11 @@ uint32_t JsonRCRV2::MergeRow(Arena* arena, std::vector<Document*> versions, Docu
   const TimeAndUniq& created = *times.GetCreateTime();
   const TimeAndUniq& deleted = *times.GetDeleteTime();
   if (options_.cellTSRange && !versions.empty()) {
+    if (enableReducerTracesV2) {
+      printf("REDUCER adding time to cellTSRange %llx-%llx\n",
+             static_cast<unsigned long long>(created.Time()),
+             static_cast<unsigned long long>(times.GetUpdateTime()->Time()));
+    }
     options_.cellTSRange->Add(static_cast<int64_t>(times.GetUpdateTime()->Time()));
     if (created.IsValid()) options_.cellTSRange->Add(static_cast<int64_t>(created.Time()));
   }

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "fs/common/rowfmt/debug.h"
 #include "fs/common/rowfmt/document.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/rowfmt/rowindex.h"
@@ -116,7 +117,9 @@ size_t RowColEncoder::JsonDocGetSerializedSize() const {
 
 int RowColEncoder::SerializeJsonDoc(RowIndexInfo* rowIdxInfo) {
   ByteWriter writer(printCB_, printCBArg_);
-  return static_cast<int>(jsonDoc_->RowColSerialize(&writer, storeFullTs_, rowIdxInfo));
+  const uint32_t err = jsonDoc_->RowColSerialize(&writer, storeFullTs_, rowIdxInfo);
+  if (traceRowIndex && rowIdxInfo) rowIdxInfo->printRowIdx();
+  return static_cast<int>(err);
 }
 
 }  // namespace vexa::fs

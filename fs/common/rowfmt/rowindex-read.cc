@@ -1,4 +1,7 @@
 // How documents are read with the help of their index.
+#include <cstdio>
+
+#include "fs/common/rowfmt/debug.h"
 #include "fs/common/rowfmt/docparser.h"
 #include "fs/common/rowfmt/jsonreducer.h"
 #include "fs/common/rowfmt/rowindex.h"
@@ -96,7 +99,12 @@ uint32_t DecodePartialJsonDocFromBuffer(Arena* arena, const RowIndexHeader& head
   std::vector<Document*> docs;
   for (const PartialReadInfo& piece : pieces) {
     docs.push_back(DecodeJsonDocFromRowIndexHeader(arena, header));
-    if (const uint32_t err = ParsePiece(piece, docs.back())) return err;
+    const uint32_t err = ParsePiece(piece, docs.back());
+    if (traceRowIndex) {
+      printf(" iter: %zu, %zu bytes at %u: err %u, doc %s\n", docs.size() - 1, piece.buf.size(),
+             piece.readOffset, err, docs.back()->ToString(true).c_str());
+    }
+    if (err) return err;
   }
   JsonReduceOptions options;
   options.fields = fields;

@@ -1,7 +1,9 @@
 #include "fs/common/rowfmt/rowindex.h"
 
 #include <algorithm>
+#include <cstdio>
 
+#include "fs/common/rowfmt/debug.h"
 #include "fs/common/rowfmt/fieldpath.h"
 
 namespace vexa::fs {
@@ -18,7 +20,19 @@ void SetTimes(RowIndexNodeInfo* out, const TimeDescriptor& times) {
   SetTime(out->mutable_updatetime(), *times.GetUpdateTime());
 }
 
+void PrintTimes(const RowIndexNodeInfo& info) {
+  const auto print = [](const char* name, const RowTime& t) {
+    printf("%s=%llx.%llx", name, static_cast<unsigned long long>(t.time()),
+           static_cast<unsigned long long>(t.uniq()));
+  };
+  print("u", info.updatetime());
+  print(", d", info.deletetime());
+  print(", c", info.createtime());
+}
+
 }  // namespace
+
+std::atomic<bool> traceRowIndex{false};
 
 void SetRowIndexHeader(const Document& root, RowIndexHeader* header) {
   SetTime(header->mutable_baserowtime(), root.RootTimes().timeStamp_);
@@ -47,6 +61,26 @@ void RowIndexInfo::PushAndSave(const DocKeyValue* element, uint32_t offset) {
     }
   }
   ancestors_.push_back(element);
+}
+
+void RowIndexInfo::printRowIdx() const {
+  for (size_t i = 0; i < rowIdx_.size(); ++i) {
+    const StringRef& key = rowIdxKeys_[i];
+    printf(" Entry %zu - key: ", i);
+    fwrite(key.data(), 1, key.size(), stdout);
+    printf(" (%zu) - offset %u", key.size(), static_cast<unsigned>(rowIdx_[i].offset()));
+    for (const RowIndexNodeInfo& info : rowIdx_[i].ancestorsinfo()) {
+      printf("(");
+      PrintTimes(info);
+      printf(") ");
+    }
+  }
+  printf("(root: basetime=%llx.%llx, hasDeletes=%u, ",
+         static_cast<unsigned long long>(rowIdxHeader.baserowtime().time()),
+         static_cast<unsigned long long>(rowIdxHeader.baserowtime().uniq()),
+         rowIdxHeader.rootinfo().hasdeletes());
+  PrintTimes(rowIdxHeader.rootinfo());
+  printf(", bs=%zu) \n", rowIdxHeader.ByteSizeLong());
 }
 
 }  // namespace vexa::fs

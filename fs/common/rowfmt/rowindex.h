@@ -24,6 +24,9 @@ class RowIndexInfo : public RowIndexBuilder {
   void PushAndSave(const DocKeyValue* element, uint32_t offset) override;
   void Pop() override { ancestors_.pop_back(); }
 
+  // For traceRowIndex.
+  void printRowIdx() const;
+
   // The names down to each entry's element, separated by NULs. Strictly ascending, never empty.
   std::vector<StringRef> rowIdxKeys_;
   std::vector<RowIndexEntry> rowIdx_;

@@ -149,7 +149,13 @@ void RdmaServer::RdmaEventHandler(const rdma_cm_event& event) {
     return;
   }
   RdmaConn* const conn = qp ? qp->conn : nullptr;
-  if (!conn) return;  // given up meanwhile
+  if (!conn) {
+    // Other events are for one that was given up meanwhile.
+    if (event.event == RDMA_CM_EVENT_DEVICE_REMOVAL) {
+      RDMATRACE(ERROR, "%sReceived unsupported event %d", onc ? "ONC " : "", event.event);
+    }
+    return;
+  }
   const bool connecting = conn->state == RdmaConnState::Connecting;
   switch (event.event) {
     case RDMA_CM_EVENT_ADDR_RESOLVED:
@@ -184,7 +190,7 @@ void RdmaServer::RdmaEventHandler(const rdma_cm_event& event) {
       }
       break;
     default:
-      RDMATRACE(ERROR, "Received unsupported event %d", event.event);
+      RDMATRACE(ERROR, "%sReceived unsupported event %d", onc ? "ONC " : "", event.event);
   }
 }
 

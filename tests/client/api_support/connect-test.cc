@@ -55,12 +55,14 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   // Who asks for traces sees them at once.
   const std::filesystem::path list = home / "conf/vexa-clusters.conf";
   std::filesystem::rename(list, home / "list");
-  setenv("VEXA_CLIENT_DEBUG_LEVEL", "DEBUG", 1);
+  std::filesystem::rename(options, home / "options");
+  std::ofstream(options) << "<configuration><property><name>fs.vexa.trace</name>"
+                            "<value>DEBUG</value></property></configuration>";
   testing::internal::CaptureStderr();
   EXPECT_EQ(connectCluster("default", 0, {}, &err), nullptr);
   EXPECT_EQ(err, ENOENT);
   std::string traces = testing::internal::GetCapturedStderr();
-  unsetenv("VEXA_CLIENT_DEBUG_LEVEL");
+  std::filesystem::rename(home / "options", options);
   SetTracing("DEFAULT");
   EXPECT_NE(traces.find("DEBUG"), std::string::npos) << traces;
 
@@ -133,6 +135,21 @@ TEST_F(ConnectTest, ThreadsShareWhatOneOfThemMakes) {
   EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerRootLookupProc).size(), 1u);
   for (int i = 0; i < 8; ++i) ReleaseClient(*clients.begin(), WhenUnused::kPurge);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+TEST(NoConnection, TellsWhatIsMissing) {
+  const auto told = [](int err) {
+    testing::internal::CaptureStderr();
+    TellNoConnection("c1", err);
+    return testing::internal::GetCapturedStderr();
+  };
+  const std::string home = getenv("VEXA_HOME") ? getenv("VEXA_HOME") : "";
+  setenv("VEXA_HOME", "/nowhere", 1);
+  EXPECT_EQ(told(ENOENT),
+            "Cannot connect to cluster c1: there is no platform at /nowhere; VEXA_HOME says where "
+            "to look (2)\n");
+  EXPECT_EQ(told(ECONNREFUSED), "Cannot connect to cluster c1: Connection refused (111)\n");
+  home.empty() ? unsetenv("VEXA_HOME") : setenv("VEXA_HOME", home.c_str(), 1);
 }
 
 TEST_F(ConnectTest, ClusterThatRefuses) {

@@ -51,7 +51,7 @@ TEST(Referrals, HelperLearnsTheFirstSixteen) {
 
   std::vector<Referral> referrals = {
       {"a", "10.0.0.1,10.0.0.2"}, {"b; rm x", "10.0.0.3"}, {"c", "10.0.0.4"}};
-  SetReferrals(referrals);
+  SetReferrals(std::make_unique<ReferralSet>(referrals));
   {
     VexClient client({.clusterName = "c"});
     StartReferralMonitor(client, "/tmp/extnfs1");
@@ -61,7 +61,7 @@ TEST(Referrals, HelperLearnsTheFirstSixteen) {
   std::string line, text;
   while (std::getline(out, line)) text += line + "\n";
   EXPECT_EQ(text, "3\n/tmp/extnfs1\n30\na,10.0.0.1,b; rm x,10.0.0.3,c,10.0.0.4\n");
-  SetReferrals({});
+  SetReferrals(nullptr);
   unsetenv("VEXA_HOME");
 
   referrals.resize(20, {"x", "1"});

@@ -297,6 +297,7 @@ TEST_P(FuseNamesTest, ExtendedAttributes) {
     EXPECT_EQ(value ? std::string(value, c.room) : "", c.expected);
     free(value);
   }
+  cluster_->Inject({.procedure = RemoveXAttrProc, .reply = false, .close = true});
   EXPECT_OUTCOME(CALL(removexattr, &file, "user.a"), 0, 0);
   EXPECT_OUTCOME(CALL(removexattr, &file, "user.a"), ENODATA, ENODATA);
   EXPECT_OUTCOME(CALL(getxattr, &file, "user.a", &value, &length, 0ul, false), ENODATA, ENODATA);
@@ -378,10 +379,23 @@ TEST_P(FuseNamesTest, ListingsInPages) {
   EXPECT_EQ(count, 0);
   EXPECT_TRUE(resp.eod);
 
+  // Who has a directory open that is removed here finds it empty. What somebody else has removed
+  // may have a successor.
+  FuseFid removed = MakeDir("sub", dir_);
+  EXPECT_OUTCOME(CALL(remove, &dir_, "sub", &removed, false, false), 0, 0);
+  resp.eod = false;
+  EXPECT_EQ(list(&removed, 0, &count), 0);
+  EXPECT_EQ(count, 0);
+  EXPECT_TRUE(resp.eod);
   FuseFid gone = {dir_.cid, dir_.cinum, dir_.uniq + 1};
   EXPECT_EQ(list(&gone, 0, &count), ESTALE);
   EXPECT_EQ(count, 0);
   EXPECT_EQ(list(nullptr, 0, &count), EINVAL);
+  SyncWrapper done;
+  readdir_async_ll(fs_, &dir_, false, false, false, nullptr, nullptr, 0, true,
+                   reinterpret_cast<char*>(entries), 65536, &resp, nullptr, &SyncWrapper::Signal,
+                   &done, nullptr);
+  EXPECT_EQ(done.Wait(), 0) << "only the directory's end is asked for";
 }
 
 // ---- Names that come and change --------------------------------------------------------------
@@ -604,6 +618,29 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
     EXPECT_EQ(cluster_->Requests().size(), 1u);
     EXPECT_OUTCOME(CALL(remove, &dir_, "file", nullptr, false, false), 0, 0);
   }
+  g_clientSettings.usePhantomFilesDir = false;
+}
+
+// The second rename moves the hidden link. When its answer is lost, it is found where it went.
+TEST_P(FuseNamesTest, RenameOverAnOpenFileWithALostAnswer) {
+  g_clientSettings.usePhantomFilesDir = true;
+  FuseFid old = {}, fresh = {};
+  FuseFileAttr attr;
+  for (const auto& [name, fid] : {std::pair("old", &old), std::pair("new", &fresh)}) {
+    EXPECT_OUTCOME(
+        CALL(create, &dir_, name, O_CREAT, mode_t{0}, mode_t{0644}, nullptr, nullptr, fid, &attr),
+        0, 0);
+  }
+  const hdfsFile reader =
+      open_ll(fs_, &old, O_RDONLY, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
+  ASSERT_NE(reader, nullptr);
+  cluster_->Inject({.procedure = RenameProc, .skip = 1, .reply = false, .close = true});
+  EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "old"), 0, 0);
+  EXPECT_OUTCOME(CALL(getattr, &old, &attr, nullptr, SERVER), 0, 0);
+  EXPECT_EQ(closefile_ll(fs_, reader, true), 0);
+  client().itab().WaitForUnlinks();
+  EXPECT_OUTCOME(CALL(getattr, &old, &attr, nullptr, SERVER), -1, ESTALE);
+  EXPECT_EQ(Names(dir_), std::set<std::string>{"old"});
   g_clientSettings.usePhantomFilesDir = false;
 }
 

@@ -230,6 +230,10 @@ static void TestGets(hb_client_t client) {
   hb_multiget_destroy(many);
   EXPECT(Has(answer.results[0], "number", "200") && Has(answer.results[2], "number", "3"));
   EXPECT(NumCells(answer.results[1]) == 0);
+  const hb_cell_t** cells = NULL;
+  size_t numCells = 1;
+  EXPECT_ERR(0, hb_result_get_cells(answer.results[1], &cells, &numCells));
+  EXPECT(cells != NULL && numCells == 0);
   for (int i = 0; i < 3; ++i) hb_result_destroy(answer.results[i]);
 
   /* What is refused calls back as well. */
@@ -315,6 +319,49 @@ static void TestOtherChanges(hb_client_t client) {
   hb_result_destroy(result);
 }
 
+/* ---- Forked children */
+
+typedef struct {
+  hb_connection_t connection;
+  hb_client_t client;
+  hb_admin_t admin;
+  hb_scanner_t scanner;
+} Handles;
+
+/* They are told at once, and nothing calls back: `answer` would count it. */
+static void UseParentsHandles(void* handles) {
+  const Handles* parents = handles;
+  Answer answer = NO_ANSWER;
+  hb_put_t put = NULL;
+  hb_connection_t another = NULL;
+  EXPECT_ERR(0, hb_put_create(TEXT("row"), &put));
+  EXPECT_ERR(0, hb_mutation_set_table(put, table, strlen(table)));
+  EXPECT_ERR(ESTALE, hb_mutation_send(parents->client, put, WhenChanged, &answer));
+  EXPECT_ERR(ESTALE, hb_get_send(parents->client, Get("row"), WhenRead, &answer));
+  EXPECT_ERR(ESTALE, hb_scanner_next(parents->scanner, WhenScanned, &answer));
+  EXPECT_ERR(ESTALE, hb_scanner_destroy(parents->scanner, WhenDone, &answer));
+  EXPECT_ERR(ESTALE, hb_client_flush(parents->client, WhenDone, &answer));
+  EXPECT_ERR(ESTALE, hb_client_destroy(parents->client, WhenDone, &answer));
+  EXPECT_ERR(ESTALE, hb_admin_table_exists(parents->admin, NULL, table));
+  EXPECT_ERR(ESTALE, hb_admin_repl_list_replica(parents->admin, table, false, NULL, NULL));
+  EXPECT_ERR(ESTALE, hb_admin_destroy(parents->admin, WhenDone, &answer));
+  EXPECT_ERR(ESTALE, hb_connection_destroy(parents->connection));
+  EXPECT_ERR(ESTALE, hb_connection_create(NULL, NULL, &another));
+  EXPECT(answer.calls == 0);
+}
+
+static void TestForking(hb_connection_t connection, hb_client_t client) {
+  Handles handles = {.connection = connection, .client = client};
+  EXPECT_ERR(0, hb_admin_create(connection, &handles.admin));
+  EXPECT_ERR(0, hb_scanner_create(client, &handles.scanner));
+  EXPECT_ERR(0, hb_scanner_set_table(handles.scanner, table, strlen(table)));
+  InForkedChild(UseParentsHandles, &handles);
+  Answer gone = NO_ANSWER;
+  EXPECT_ERR(0, hb_scanner_destroy(handles.scanner, WhenDone, &gone));
+  EXPECT_ERR(0, hb_admin_destroy(handles.admin, WhenDone, &gone));
+  EXPECT_ERR(0, Await(&gone, 2));
+}
+
 static void TestLog(void) {
   FILE* log = tmpfile(); /* stays open, for the library goes on writing */
   char text[1000] = "";
@@ -341,6 +388,7 @@ int main(void) {
   TestGets(client);
   TestScans(client);
   TestOtherChanges(client);
+  TestForking(connection, client);
 
   hb_result_t last = Read(client, Get("row042"));
   Answer gone = NO_ANSWER;

@@ -262,6 +262,43 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   Destroy(client);
 }
 
+// A row that can't be written down, among others that leave with it.
+TEST_F(TableApiTest, ABadRowFailsAlone) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"gone", "1", &ended, &failed});
+  Flush(client);
+  Put(client, new Change{"a", "1", &ended, &failed});
+  Put(client, new Change{"z", "1", &ended, &failed});
+
+  const auto send = [&](hb_mutation_t mutation) {
+    auto* const done = new std::promise<int>;
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t, void* promise) {
+      hb_mutation_destroy(m);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    EXPECT_EQ(hb_mutation_set_table(mutation, table_.data(), table_.size()), 0);
+    EXPECT_EQ(hb_mutation_send(client, mutation, cb, done), 0);
+    return std::unique_ptr<std::promise<int>>(done);
+  };
+  const string longName(65'536, 'q'), bad = "bad", gone = "gone";
+  hb_put_t put;
+  hb_put_create(Bytes(bad), bad.size(), &put);
+  hb_put_add_column(put, Bytes(family), 1, Bytes(longName), longName.size(), Bytes(bad), 3);
+  hb_delete_t twice;
+  hb_delete_create(Bytes(gone), gone.size(), &twice);
+  for (const size_t columnLength : {0, 1, 0}) {
+    hb_delete_add_column(twice, Bytes(family), 1, Bytes(column), columnLength, INT64_MAX);
+  }
+  const auto badDone = send(put), goneDone = send(twice);
+  Flush(client);
+  EXPECT_EQ(badDone->get_future().get(), EINVAL);
+  EXPECT_EQ(goneDone->get_future().get(), 0);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client), (Model{{"a", "1"}, {"z", "1"}}));
+  Destroy(client);
+}
+
 // That happens each hour, and whenever somebody changes it.
 TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   hb_client_t client = Client();

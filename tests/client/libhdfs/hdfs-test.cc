@@ -243,6 +243,15 @@ TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
   EXPECT_EQ(hdfsRead(fs_, file, text, 3), 3);
   EXPECT_STREQ(text, "new");
   EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+
+  // When that happens again and again, he who replaces it gets time to be done.
+  clk::TestTime time;
+  time.SkipSleeps();
+  const int64_t before = clk::MonoMs();
+  cluster_->Inject({.procedure = PermissionProc, .times = -1, .status = ESTALE});
+  EXPECT_EQ(hdfsOpenFile(fs_, "/replaced", O_RDONLY, 0, 0, 0), nullptr);
+  EXPECT_EQ(errno, ESTALE);
+  EXPECT_GE(clk::MonoMs() - before, 500);
   EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 

@@ -130,6 +130,7 @@ static void Forking(void) {
     char byte;
     EXPECT_ERROR(ESTALE, hdfsExists2(fs, "/"));
     EXPECT_ERROR(ESTALE, hdfsRead(fs, file, &byte, 1));
+    EXPECT_ERROR(ESTALE, hdfsTruncateFile(fs, "/forked", 0));
     EXPECT_NULL(ESTALE, hadoopReadZero(file, NULL, 1));
     EXPECT_ERROR(ESTALE, hdfsCloseFile(fs, file));
     EXPECT_ERROR(ESTALE, hdfsDisconnect(fs));
@@ -214,6 +215,11 @@ static void Opening(void) {
   EXPECT(InfoOf("/open/mode").mPermissions == 0755);
 
   EXPECT(getVexaAccessBits(O_RDONLY) == 1 && getVexaAccessBits(O_WRONLY) == 4);
+  file = hdfsOpenFile(fs, "/open/chunks", O_WRONLY | O_RDWR, 0, 0, 0);
+  char byte;
+  EXPECT(hdfsWrite(fs, file, "x", 1) == 1);
+  EXPECT_ERROR(EINVAL, hdfsPread(fs, file, 0, &byte, 1));
+  EXPECT(hdfsCloseFile(fs, file) == 0);
   EXPECT(getVexaAccessBits(O_RDWR) == 5 && getVexaAccessBits(O_RDWR | O_WRONLY) == 5);
   EXPECT_ERROR(EINVAL, hdfsCloseFile(fs, NULL));
 }
@@ -297,7 +303,7 @@ static void Writing(void) {
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, NULL, 1));
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, "x", -1));
   EXPECT_ERROR(EINVAL, hdfsPwrite(fs, file, -1, "x", 1));
-  EXPECT_ERROR(EINVAL, hdfsPwrite(fs, file, INT64_MAX, "x", 1)); /* no size could tell of it */
+  EXPECT_ERROR(EFBIG, hdfsPwrite(fs, file, INT64_MAX, "x", 1)); /* no size could tell of it */
   EXPECT_ERROR(EINVAL, hdfsFlush(fs, NULL));
   EXPECT_ERROR(EINVAL, hdfsRead(fs, file, buffer, 1));
   EXPECT_ERROR(EINVAL, hdfsPread(fs, file, 0, buffer, 1));
@@ -315,6 +321,21 @@ static void Writing(void) {
   EXPECT(hdfsWrite(fs, file, "!", 1) == 1 && hdfsSeek(fs, file, 9) == 0);
   EXPECT(hdfsRead(fs, file, buffer, 100) == 2 && memcmp(buffer, "j!", 2) == 0);
   EXPECT(hdfsCloseFile(fs, file) == 0);
+}
+
+/* No server keeps so much. */
+static void WritingFarBehind(void) {
+  const int32_t chunkSizes[] = {0, 65536};
+  const int64_t offsets[] = {INT64_MAX - 1, INT64_MAX - 70000, INT64_MAX / 2};
+  for (size_t i = 0; i < 6; ++i) {
+    hdfsFile file = hdfsOpenFile(fs, "/far", O_WRONLY, 0, 0, chunkSizes[i % 2]);
+    const int written = hdfsPwrite(fs, file, offsets[i / 2], "x", 1);
+    const int err = errno;
+    EXPECT(written == 1 || err == EFBIG);
+    if (written == 1) EXPECT_ERROR(EFBIG, hdfsFlush(fs, file));
+    hdfsCloseFile(fs, file);
+  }
+  EXPECT(hdfsDelete(fs, "/far", 0) == 0);
 }
 
 static void Truncating(void) {
@@ -438,7 +459,8 @@ static void WorkingDirectory(void) {
   EXPECT_ERROR(EINVAL, hdfsSetWorkingDirectory(fs, NULL));
   EXPECT_ERROR(ENAMETOOLONG, hdfsSetWorkingDirectory(fs, longPath));
   longPath[4090] = '\0';
-  EXPECT_ERROR(ENAMETOOLONG, hdfsSetWorkingDirectory(fs, longPath + 1)); /* with what is before it */
+  EXPECT_ERROR(ENAMETOOLONG,
+               hdfsSetWorkingDirectory(fs, longPath + 1)); /* with what is before it */
   longPath[4090] = 'a';
   Make("relative", "text");
   EXPECT(Holds("/work/here/relative", "text"));
@@ -591,6 +613,7 @@ int main(void) {
                {"Reading", Reading},
                {"ReadingWithoutBuffer", ReadingWithoutBuffer},
                {"Writing", Writing},
+               {"WritingFarBehind", WritingFarBehind},
                {"Truncating", Truncating},
                {"Directories", Directories},
                {"Existence", Existence},

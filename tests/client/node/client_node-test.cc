@@ -155,11 +155,13 @@ TEST_F(ClientNodeTest, Heartbeats) {
 }
 
 std::vector<std::string> referred;
+char** keptNames = nullptr;  // hosts may do that
 
 TEST_F(ClientNodeTest, NfsServer) {
   using nfsmon::VirtualIPMonitorRequest;
   cluster->Start("monitor");
   addReferralsCb = [](int count, char** names, char** ips) {
+    keptNames = names;
     for (int i = 0; i < count; ++i) referred.push_back(std::string(names[i]) + "=" + ips[i]);
     return 0;
   };
@@ -191,6 +193,7 @@ TEST_F(ClientNodeTest, NfsServer) {
   EXPECT_EQ(told.fileservercmds(0).vipinfo(0).state(), "up");
   EXPECT_EQ(told.serverkey().key(), "k");
   EXPECT_EQ(referred, std::vector<std::string>{"nas=10.0.0.9"});
+  EXPECT_STREQ(keptNames[0], "nas");
 
   // The monitor's failures and the helper's findings go out until a heartbeat arrives.
   zuve::GetNfsExportsResponse exports;

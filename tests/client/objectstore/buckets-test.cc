@@ -247,6 +247,27 @@ TEST_F(ObjectStoreTest, InlineErasureCoding) {
   EXPECT_TRUE(cluster_->Requests(ZuveProgramId, zuve::TierLookupProc).empty());
 }
 
+// Whoever makes a bucket need not have the right to make the list of the volume's buckets.
+TEST_F(ObjectStoreTest, TheListOfBucketsIsMadeOnce) {
+  const auto creations = [](int procedure) {
+    const std::vector<test::Request> all = cluster_->Requests(DBServerProgramId, procedure);
+    return all.size();
+  };
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = ColumnFamilyCreateProc,
+                    .status = EIO,
+                    .apply = false});
+  EXPECT_NE(MakeBucket({.name = "l1", .accountId = 71}), 0);
+  cluster_->Log();
+  EXPECT_EQ(MakeBucket({.name = "l1", .accountId = 71}), 0);
+  EXPECT_EQ(creations(TableCreateProc), 3u);
+  EXPECT_EQ(creations(ColumnFamilyCreateProc), 4u) << "the list had none yet";
+  cluster_->Log();
+  EXPECT_EQ(MakeBucket({.name = "l2", .accountId = 71}), 0);
+  EXPECT_EQ(creations(TableCreateProc), 3u);
+  EXPECT_EQ(creations(ColumnFamilyCreateProc), 3u);
+}
+
 // An answer without the account's id must not be taken for the default account.
 TEST_F(ObjectStoreTest, AnswersWithoutAnAccount) {
   test::Fault fault = {.program = ZuveS3ServerProgramId, .procedure = S3AccountRemoveInitProc};

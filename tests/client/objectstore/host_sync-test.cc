@@ -28,6 +28,7 @@ struct SyncCase {
   const char* what;
   std::vector<uint64_t> writtenAt;  // a byte at each of these offsets
   bool dataInPrimaryFid = true;
+  uint64_t chunkSize = kChunk;
   int64_t verifyBlocks = 0;
   Fault fault = {};
 
@@ -44,7 +45,7 @@ class SyncTest : public HostTest, public testing::WithParamInterface<SyncCase> {
 TEST_P(SyncTest, ChunksThenTheFile) {
   const SyncCase& c = GetParam();
   const fs::InodeRef file =
-      NewFile(client(), {.chunkSize = kChunk, .dataInPrimaryFid = c.dataInPrimaryFid});
+      NewFile(client(), {.chunkSize = c.chunkSize, .dataInPrimaryFid = c.dataInPrimaryFid});
   for (const uint64_t offset : c.writtenAt) Store(client(), file.get(), offset, "x");
   ::Fid fid = fs::HostFidOf(file->primaryFid());
 
@@ -87,6 +88,11 @@ INSTANTIATE_TEST_SUITE_P(
                  .writtenAt = kThreeChunks,
                  .requests = 4,
                  .size = kThreeChunksSize},
+        SyncCase{.what = "the first chunk in the file's own id",
+                 .writtenAt = {0, 65'536},
+                 .chunkSize = 65'536,
+                 .requests = 2,
+                 .size = 65'537},
         SyncCase{.what = "many chunks",
                  .writtenAt = {0, kChunk, 2 * kChunk, 3 * kChunk, 4 * kChunk, 5 * kChunk,
                                6 * kChunk, 7 * kChunk, 8 * kChunk},
@@ -237,13 +243,15 @@ TEST_F(ObjectsTest, PartsBecomeChunks) {
     Write(piece, part);
     EXPECT_EQ(Ask(files.fileClose, piece), 0);
   }
-  ASSERT_EQ(Ask(files.importFileChunks, whole, again.data(), 3, uint64_t{131072}), 0);
-  EXPECT_EQ(Read(whole, 1 << 20), parts[0] + parts[1] + parts[2]);
-
-  // Nobody knows how large the file is now.
-  ::Fid more = NewObject(fs::FTFilelet);
+  // Each answer is lost once, and what comes after the import is no part of it.
+  cluster_->Inject({.procedure = fs::ImportFileChunkProc,
+                    .every = 2,
+                    .times = 3,
+                    .reply = false,
+                    .close = true});
   cluster_->Inject({.procedure = fs::GetattrProc, .status = EIO});
-  EXPECT_EQ(Ask(files.importFileChunks, fh, &more, 1, uint64_t{131072}), EIO);
+  ASSERT_EQ(Ask(files.importFileChunks, whole, again.data(), 3, uint64_t{131072}), 0);
+  EXPECT_TRUE(Read(whole, 1 << 20) == parts[0] + parts[1] + parts[2]);
   EXPECT_EQ(Ask(files.fileClose, whole), 0);
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }

@@ -138,6 +138,44 @@ TEST_F(JsonCodecTest, TheLastChangeOfAFieldCounts) {
   EXPECT_EQ(mark->Times().GetDeleteTime()->Time(), 13u);
 }
 
+// The map got a family of its own later on. Searching it for each field would take a minute.
+TEST_F(JsonCodecTest, LargeMapsInTwoFamiliesAreJoined) {
+  constexpr int kFields = 200'000;
+  AddFamily(1, "");
+  // Fields from that number on.
+  const auto encode = [&](int first, int64_t value) {
+    JsonRecord rec = NewRecord();
+    rec.set("a.first", value);
+    Document* const map = rec.getDocument()->GetKeyValueAtPath("a")->GetDocument();
+    for (int i = first; i < first + kFields; ++i) {
+      StringRef name;
+      name.CopyMem(StringRef(std::to_string(i)), &arena_);
+      DocKeyValue* const field = DocKeyValue::Alloc(&arena_, false);
+      field->SetKey(name);
+      field->SetValue(DocValue::Alloc(&arena_));
+      field->GetValue()->SetInt64(value);
+      map->AppendElement(field, true);
+    }
+    return Encode(rec);
+  };
+  std::vector<PerCFRowCol> both = encode(0, 1);
+  AddFamily(2, "a");
+  both.push_back(encode(kFields / 2, 2).back());
+  ASSERT_EQ(both[1].cfid, 2u);
+
+  const JsonRecord joined = Decode(both, 5);
+  const DocKeyValue* const map = joined.getDocument()->GetKeyValueAtPath("a");
+  ASSERT_TRUE(map);
+  int64_t fields = 0, sum = 0;
+  for (const DocKeyValue* const field : *map->GetDocument()) {
+    if (!field) continue;
+    ++fields;
+    sum += field->GetValue()->INT64Value();
+  }
+  EXPECT_EQ(fields, kFields * 3 / 2 + 1);
+  EXPECT_EQ(sum, kFields / 2 + 2 * (kFields + 1));
+}
+
 TEST_F(JsonCodecTest, MapsAboveADeletedFamilyAreNotCreated) {
   AddFamily(1, "");
   AddFamily(2, "a.b");

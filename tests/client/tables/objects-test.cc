@@ -78,8 +78,8 @@ TEST(Put, CellsByType) {
     const char* expected;
   } const cases[] = {
       {TYPE_PUT_ROW_ASYNC, "1:@now= 1:q@5=new 1:q@4=old 1:r@3=delete"},
-      {TYPE_DELETE_CELLS, "error 22"},  // the family's deletion leaves no room for its columns
-      {TYPE_DELETE_COLUMN_ASYNC, "error 22"},
+      {TYPE_DELETE_CELLS, "1:@now=delete"},  // the family's deletion covers its columns
+      {TYPE_DELETE_COLUMN_ASYNC, "1:@now=delete"},
   };
   for (const auto& c : cases) {
     VexaCPut put("key", c.type);
@@ -108,6 +108,19 @@ TEST(Put, CellsByType) {
     put.addCell("f", c.qualifier, "", 5, c.deleteColumn);
     EXPECT_EQ(Sent(put), c.expected) << static_cast<int>(c.type) << c.qualifier;
   }
+
+  // A family that is deleted twice, and its columns as well.
+  const auto deletion = [](int64_t familyTs, int64_t columnTs) {
+    VexaCPut put("key", TYPE_DELETE_COLUMN_ASYNC);
+    put.rc.GetFamily("f").id = 1;
+    put.addCell("f", "", "", 5, true);
+    put.addCell("f", "q", "", columnTs, true);
+    put.addCell("f", "", "", familyTs, true);
+    return Sent(put);
+  };
+  EXPECT_EQ(deletion(7, 7), "1:@7=delete");
+  EXPECT_EQ(deletion(3, 4), "1:@5=delete");
+  EXPECT_EQ(deletion(7, 8), "error 22");  // there is no place for the later one
 }
 
 TEST(Put, RowMessage) {

@@ -254,7 +254,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   EXPECT_EQ(PutNow("a", "4"), EIO);
   EXPECT_EQ(PutNow("a", "5"), 0);
 
-  // He doesn't wait after all, or only for some of the rows.
+  // He doesn't wait after all.
   {
     refuse();
     PutBatch batch;
@@ -263,10 +263,15 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
     EXPECT_EQ(table.flushError(), 0);
   }
   EXPECT_EQ(table.TakeFlushError(), EACCES);
+  // The row of somebody else who shares the buffer, and doesn't wait.
+  refuse();
+  EXPECT_EQ(Put("a", "7"), 0);
+  EXPECT_EQ(PutNow("b", "7"), 0);
+  EXPECT_EQ(table.TakeFlushError(), EACCES);
   refuse();
   EXPECT_EQ(Put("b", "7"), 0);
   EXPECT_EQ(PutNow("a", "7"), EACCES);
-  EXPECT_EQ(table.TakeFlushError(), EACCES);
+  EXPECT_EQ(table.flushError(), 0);
 
   // A callback tells it.
   refuse();
@@ -286,6 +291,36 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   TestPut large("a", "x", TYPE_PUT_ROW);
   EXPECT_EQ(puts().PutRow(&large, INT32_MAX, nullptr), E2BIG);
   EXPECT_EQ(Stored(), (Model{{"a", "9"}, {"b", "7"}}));  // the servers took these all the same
+}
+
+// Rows that can't be encoded or that the server refuses, among those of others in one buffer.
+TEST_F(PutsTest, ABadRowFailsAlone) {
+  class BadPut : public TestPut {
+    using TestPut::TestPut;
+    int encodeRow(RowWriter* row) override {
+      TestPut::encodeRow(row);
+      return EINVAL;
+    }
+  };
+  std::map<string, int> told;
+  const auto done = [&told](const string& key) { return [&told, key](int s) { told[key] = s; }; };
+  for (const char* key : {"a", "b", "d", "f"}) {
+    EXPECT_EQ(Put(new TestPut(key, "1", TYPE_PUT_ROW_ASYNC, done(key))), 0);
+  }
+  EXPECT_EQ(Put(new BadPut("c", "1", TYPE_PUT_ROW_ASYNC, done("c"))), 0);
+  PutBatch good, bad;
+  EXPECT_EQ(Put("e", "1", &good), 0);
+  EXPECT_EQ(Put(new BadPut("g", "1", TYPE_PUT_ROW), &bad), 0);
+  cluster_->Order("rows 13 1 1");
+  cluster_->Log();
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&good, true), 0);
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&bad, true), EINVAL);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(told,
+            (std::map<string, int>{{"a", 0}, {"b", EACCES}, {"c", EINVAL}, {"d", 0}, {"f", 0}}));
+  // Once with all good rows, and once with those behind the refused one.
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 2u);
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"d", "1"}, {"e", "1"}, {"f", "1"}}));
 }
 
 // They run when nobody needs the buffer any more, so they may do what other threads do.

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/puts/putrequest.h"
 #include "fs/proto/dbserver.pb.h"
+#include "fs/proto/msicommon.pb.h"
 
 namespace vexa::fs {
 namespace {
@@ -30,8 +31,9 @@ struct Rows {
   }
 };
 
-// "1,2 again 11, 3 moved"
-string Judge(const string& keys, const std::vector<int>& statuses, const string& versioned = "") {
+// "0 refused 13, 3 behind, 12 again 11, 4 moved". `ids`: the rows that got a version's id.
+string Judge(const string& keys, const std::vector<int>& statuses, const string& versioned = "",
+             const string& ids = "") {
   Rows rows;
   static const char* const kKeys[] = {"a", "b", "c", "d", "e"};
   for (const char key : keys) rows.Add(kKeys[key - 'a']);
@@ -40,14 +42,24 @@ string Judge(const string& keys, const std::vector<int>& statuses, const string&
   std::iota(sent.begin(), sent.end(), 0u);
   PutResponse reply;
   for (const int status : statuses) reply.add_row_status(status);
+  for (size_t i = 0; !ids.empty() && i < keys.size(); ++i) {
+    MSIPutResponse* const response = reply.add_msiresponses();
+    if (ids.find(std::to_string(i)) != string::npos) response->set_versionid("id");
+  }
   const PutReplyVerdict verdict = JudgePutReply(rows.rows, sent, reply);
   if (verdict.err) return "error " + std::to_string(verdict.err);
   string text;
-  for (const uint32_t row : verdict.again) text += std::to_string(row);
-  if (!text.empty()) text += " again " + std::to_string(verdict.againStatus);
-  if (!verdict.moved.empty()) text += text.empty() ? "" : ", ";
-  for (const uint32_t row : verdict.moved) text += std::to_string(row);
-  return text + (verdict.moved.empty() ? "" : " moved");
+  for (const auto& [row, status] : verdict.refused) {
+    text += std::to_string(row) + " refused " + std::to_string(status) + ", ";
+  }
+  const auto add = [&text](const std::vector<uint32_t>& list, const string& what) {
+    for (const uint32_t row : list) text += std::to_string(row);
+    if (!list.empty()) text += what + ", ";
+  };
+  add(verdict.behind, " behind");
+  add(verdict.again, " again " + std::to_string(verdict.againStatus));
+  add(verdict.moved, " moved");
+  return text.substr(0, text.size() - std::min<size_t>(text.size(), 2));
 }
 
 TEST(PutReply, SaysWhatHasToBeSentAgain) {
@@ -60,8 +72,12 @@ TEST(PutReply, SaysWhatHasToBeSentAgain) {
   EXPECT_EQ(Judge("abbbc", {0, EAGAIN, 0, 0, 0}, "2"), "13 again 11");
   EXPECT_EQ(Judge("abbbc", {0, 0, EAGAIN, 0, 0}, "2"), "23 again 11");
 
-  EXPECT_EQ(Judge("abc", {0, EACCES, EAGAIN}), "error 13");
-  EXPECT_EQ(Judge("abc", {ERANGE, 0, EIO}), "error 22");
+  // Behind a refused row, success may only mean that the server hasn't got there.
+  EXPECT_EQ(Judge("abcde", {0, EACCES, 0, EAGAIN, EIO}),
+            "1 refused 13, 4 refused 5, 2 behind, 3 again 11");
+  EXPECT_EQ(Judge("abbbc", {0, EIO, 0, ERANGE, 0}), "1 refused 5, 4 behind, 23 moved");
+  EXPECT_EQ(Judge("abbbc", {0, EAGAIN, EIO, 0, 0}), "2 refused 5, 4 behind, 13 again 11");
+  EXPECT_EQ(Judge("abcd", {EIO, 0, 0, 0}, "123", "13"), "0 refused 5, 2 behind");
   EXPECT_EQ(Judge("abc", {0, 0}), "error -22");
 }
 

@@ -23,6 +23,7 @@
 #include "fs/proto/programs.h"
 #include "fs/proto/sorngateway.pb.h"
 #include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/storedfile.h"
 
@@ -297,6 +298,20 @@ TEST_F(TierToolsTest, LocalDataAsLongAsThereIsSome) {
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
   cluster_->Order("offload " + fid + " 0");
   EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA);
+  // Of a mirror a second scan tells what the gateway has to know, whatever an open with given
+  // servers has left in the cache.
+  const auto scans = [&] {
+    cluster_->Log();
+    EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA);
+    return cluster_->Requests(FileServerProgramId, FileClusterScanProc).size();
+  };
+  const size_t plain = scans();
+  zuve::VolumeLookupResponse mirror;
+  mirror.mutable_volinfo()->mutable_volproperties()->set_ismirrorvol(true);
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::VolumeLookupProc,
+                    .merge = mirror.SerializePartialAsString()});
+  EXPECT_EQ(scans(), 2 * plain);
   cluster_->Order("recall " + fid);
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
 }

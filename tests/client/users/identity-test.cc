@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/fileclient/cc/users/user_info.h"
@@ -228,6 +229,37 @@ TEST_F(IdentityTest, RightToActForOthersGoesWithTheTicket) {
   EXPECT_EQ(errno, EACCES);
   const std::unique_ptr<hdfs_internal> own(GetFSFromClient(&client, "user500", ~0u));
   EXPECT_TRUE(own);
+}
+
+// A service acts for others on its default cluster only. On another one, which they reach by its
+// name or a link, they mustn't get the service's rights.
+TEST_F(IdentityTest, RightToActForOthersOnTheDefaultClusterOnly) {
+  const std::string list = test::MakeTempDir() + "/clusters.conf";
+  std::ofstream(list) << "sealed secure=true 127.0.0.1:7222\nfar secure=true 127.0.0.1:7223\n";
+  FCClusterConfParser clusters(list.c_str(), false, nullptr);
+  FCClusterConfParser* const former = ccp.exchange(&clusters);
+  TicketAndKey ticket = Ticket(500, {50});
+  ASSERT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(ServerKey, "far", ticket), 0);
+  VexClient far({.clusterName = "far"});
+  ASSERT_EQ(far.UpdateCredentials(), 0);
+
+  UserRecord user;
+  user.uid = 600;
+  user.gids = {60};
+  CredentialsMsg creds;
+  const ActAs nobody(nullptr);
+  for (const bool maySomewhere : {true, false}) {
+    SCOPED_TRACE(maySomewhere);
+    ticket.set_canuserimpersonate(maySomewhere);
+    Install(ticket);
+    EXPECT_EQ(apiCommonSetThreadUser(&far, &user), 0);
+    EXPECT_EQ(far.AddCredentials(&creds), maySomewhere ? EACCES : 0);
+    EXPECT_EQ(apiCommonSetThreadUser(&far, nullptr), 0);
+    EXPECT_EQ(far.AddCredentials(&creds), 0);
+    const std::unique_ptr<hdfs_internal> fs(GetFSFromClient(&far, "daemon", ~0u));
+    EXPECT_EQ(fs == nullptr, maySomewhere);
+  }
+  ccp = former;
 }
 
 // Requests never see a mixture of two tickets.

@@ -14,6 +14,10 @@
 namespace vexa::cluster {
 namespace {
 
+// A chunk has a record for each block, also for those that were never written.
+constexpr uint64_t kMaxChunk = uint64_t{64} << 30;
+constexpr uint64_t kMaxFile = uint64_t{1} << 50;
+
 bool MayUse(const fs::CredentialsMsg& creds, Right right, const Access& access, bool checkOwner) {
   const User user(creds);
   return user.May(right, access) || (!checkOwner && user.uid == access.uid);
@@ -171,6 +175,7 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
   if (!place.chunk) return ESTALE;
   const File::State before = place.file->state();
   if (!MayUse(request.creds(), kWrite, before.access, request.checkpermsforowner())) return EACCES;
+  if (request.offset() >= kMaxChunk || place.start >= kMaxFile) return EFBIG;
   const uint64_t end = request.offset() + request.count();
   const uint64_t room = before.chunkSize == 0 ? UINT64_MAX
                         : place.primary       ? (before.firstInPrimary ? kFirstPart : 0)
@@ -240,6 +245,7 @@ int FileServer::AllocateFid(const Call&, const fs::AllocateFidRequest& request,
   const File::State state = place.file->state();
   if (!MayUse(request.creds(), kWrite, state.access, request.checkpermsforowner())) return EACCES;
   if (state.chunkSize == 0 && request.chunkindex() > 0) return EINVAL;
+  if (request.chunkindex() * state.chunkSize >= kMaxFile) return EFBIG;
   const fs::Fid fresh = tree_.NewFid(places_.NextForData(request.primaryfid().cid()));
   chunks_.Add(fresh, {std::make_shared<Chunk>(), place.file, request.chunkindex() * state.chunkSize,
                       false});

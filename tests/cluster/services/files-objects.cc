@@ -14,6 +14,7 @@ int FileServer::ImportChunk(const Call&, const fs::AllocateFidRequest& request,
   if (!file.file || !chunk.chunk) return ESTALE;
   const uint64_t chunkSize = file.file->state().chunkSize;
   const uint64_t start = request.chunkindex() * chunkSize;
+  if (chunk.file == file.file && !chunk.primary && chunk.start == start) return 0;  // sent again
   const uint64_t size = chunk.file->state().size;
   if (chunkSize == 0 || size > chunkSize) return EINVAL;
   if (file.file->AddChunk(request.chunkindex(), request.chunkfid()) != request.chunkfid()) {

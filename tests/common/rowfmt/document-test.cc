@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <random>
 
 #include "fs/common/arena.h"
 #include "fs/common/decimal.h"
@@ -379,6 +381,25 @@ TEST_F(ValueTest, DecimalText) {
   };
   for (const auto& [bytes, text] : cases) {
     EXPECT_STREQ(Decimal(Number(bytes, 1)->value.v_decimal).AsCStr(), text);
+  }
+}
+
+// The digits give the bytes again.
+TEST_F(ValueTest, LongDecimals) {
+  std::mt19937 random(13);
+  for (const size_t size : {1, 255, 256, 257, 512, 3000}) {
+    std::string bytes(size, '\xff');
+    if (random() % 2) std::generate(bytes.begin(), bytes.end(), random);
+    bytes[0] = 0x7f;
+    std::string back(size, '\0');
+    for (const char digit : Decimal(Number(bytes, 0)->value.v_decimal).ToString()) {
+      int carry = digit - '0';
+      for (size_t i = size; i-- > 0; carry >>= 8) {
+        carry += 10 * static_cast<uint8_t>(back[i]);
+        back[i] = static_cast<char>(carry);
+      }
+    }
+    EXPECT_TRUE(back == bytes) << size;
   }
 }
 

@@ -38,7 +38,7 @@ ClientRef ConnectDefaultCluster(const OndrelConfig& config, int* err) {
     MutexLock lock(clientInitMutex);
     SetDBClientOptions(kFlushers, 0, config.rpcTimeoutMs_ / 1000, &config.hardMount_, nullptr);
   }
-  ClientRef client = Share(connectVexaDBCluster("default", err));
+  ClientRef client = Share(connectVexaDBClusterDefault(nullptr, err));
   if (client) isDecided.store(true, std::memory_order_release);
   return client;
 }
@@ -66,7 +66,11 @@ OndrelClient::~OndrelClient() = default;
 int OndrelClient::Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds) {
   int err = 0;
   defaultClient_ = ConnectDefaultCluster(config_, &err);
-  if (!defaultClient_) return err ? err : EIO;
+  if (!defaultClient_) {
+    if (!err) err = EIO;
+    TellNoConnection(nullptr, err);
+    return err;
+  }
   if ((err = FindUser(userInfo, creds))) return err;
   if (!config_.clientId().empty()) return 0;
   const ActAs self(user_);

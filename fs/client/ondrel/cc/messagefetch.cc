@@ -122,8 +122,9 @@ int MessageFetch::Call::Open() {
                                     static_cast<int>(payloads.size()), &opened);
   if (err == 0 && opened == length) return 0;
   TRACE(Ondrel, ERROR,
-        "OndrelMessageFetchRPC: Decryption failed with error %d; expected %d bytes, received %d",
-        err, length, opened);
+        "OndrelMessageFetchRPC: Decryption failed with error %d; iovec length %zu, buffer length "
+        "%d, returned length %d for binding %p",
+        err, sealedIov.iov_len, length, opened, static_cast<void*>(server));
   return err ? err : EINVAL;
 }
 

@@ -5,12 +5,14 @@
 #include <cstdlib>
 #include <limits>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/timelimit.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
@@ -29,6 +31,7 @@ class Pauses {
   explicit Pauses(int64_t timeoutMs)
       : deadline_(clk::MonoMs() + std::min(timeoutMs, int64_t{1} << 50)) {}
 
+  int64_t deadlineMs() const { return deadline_; }
   bool IsOver() const { return clk::MonoMs() >= deadline_; }
   void Wait() {
     constexpr int64_t kLongestMs = 120'000;
@@ -64,6 +67,7 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
   ScanArgs args{.startKey = keys.EncodeMsgKey(topic, feedId, topicUniq, 0, false),
                 .stopKey = keys.EncodeMsgKey(topic, feedId, topicUniq)};
   args.constraint.set_mintimestamp(wanted->time);
+  args.rowsAtATime = 1;
   Scanner scanner(stream.inode_.get(), args);
   for (;;) {
     ScannedRows rows;
@@ -135,7 +139,7 @@ bool FindOffsetIn(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffs
   return wanted->err == 0;
 }
 
-bool FindOffset(OndrelClient& client, FeedOffset* wanted) {
+bool AskForOffset(OndrelClient& client, FeedOffset* wanted) {
   const std::string streamName(wanted->feed->streamName());
   OndrelStreamRef stream;
   wanted->err = client.OpenStreamAndCache(streamName, &stream);
@@ -148,6 +152,31 @@ bool FindOffset(OndrelClient& client, FeedOffset* wanted) {
   return isFinal;
 }
 
+// Without an answer in time the error is that of the try before.
+bool FindOffset(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
+                FeedOffset* wanted) {
+  struct Answer {
+    FeedOffset offset;
+    bool isFinal;
+  };
+  OndrelTopicFeed& feed = *wanted->feed;
+  const auto own = std::make_shared<OndrelTopicFeed>(feed.streamName(), feed.topicName(),
+                                                     feed.topicFeedID(), false);
+  own->Normalize({});
+  const auto answer = AskUntil(deadlineMs, [client, own, time = wanted->time] {
+    Answer found{.offset = {.feed = own.get(), .time = time}, .isFinal = false};
+    found.isFinal = AskForOffset(*client, &found.offset);
+    return found;
+  });
+  if (answer) {
+    *wanted = answer->offset;
+    wanted->feed = &feed;
+  } else if (wanted->err == 0) {
+    wanted->err = ETIME;
+  }
+  return answer && answer->isFinal;
+}
+
 // ---- Ends
 
 struct WantedFeed {
@@ -157,13 +186,14 @@ struct WantedFeed {
 using WantedTopics = std::map<std::string_view, std::vector<WantedFeed>>;
 
 // False when a partition isn't there.
-bool TakeEnds(const TopicLookup& topic, const std::vector<WantedFeed>& wanted) {
-  const OndrelTopicMetaEntry& entry = topic.entry;
+bool TakeEnds(const std::string& streamName, const std::string& topicName,
+              const OndrelTopicMetaEntry& entry, const std::vector<WantedFeed>& wanted) {
   return std::all_of(wanted.begin(), wanted.end(), [&](const WantedFeed& feed) {
     const auto it = std::find(entry.feedids().begin(), entry.feedids().end(), feed.id);
     if (it == entry.feedids().end()) {
-      TRACE(Ondrel, ERROR, "EndOffsetsSync hit error. Topic %s : partition %d doesn't exist.",
-            std::string(topic.topicName).c_str(), feed.id);
+      TRACE(Ondrel, ERROR,
+            "EndOffsetsSync for stream %s hit error. Topic %s : partition %d doesn't exist.",
+            streamName.c_str(), topicName.c_str(), feed.id);
       return false;
     }
     *feed.offset = entry.perfeedmaxseqnum(static_cast<int>(it - entry.feedids().begin())) + 1;
@@ -171,36 +201,59 @@ bool TakeEnds(const TopicLookup& topic, const std::vector<WantedFeed>& wanted) {
   });
 }
 
-// One try. Takes out the topics whose partitions are all known.
-int FindEnds(const OndrelStreamInfo& stream, WantedTopics* wanted) {
-  std::vector<TopicLookup> topics;
-  for (const auto& [name, feeds] : *wanted) topics.push_back({.topicName = name});
-  const int err = LookupTopicMetaEntries(stream, true, &topics);
-  if (err) {
-    TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s hit error %d", stream.streamName_.c_str(),
-          err);
-    return err;
+struct ReadTopics {
+  int openErr = 0;
+  std::vector<TopicLookup> topics = {};  // none after an error
+};
+
+ReadTopics AskForEnds(OndrelClient& client, const std::string& streamName,
+                      const std::vector<std::string>& names) {
+  OndrelStreamRef stream;
+  if (const int err = client.OpenStreamAndCache(streamName, &stream)) {
+    TRACE(Ondrel, ERROR, "EndOffsetsSync: error opening stream %s (%d)", streamName.c_str(), err);
+    return {.openErr = err};
   }
-  for (const TopicLookup& topic : topics) {
-    const int topicErr = topic.err ? topic.err : topic.lastErr;
-    if (topicErr || topic.entry.isdeleted()) {
-      TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s topic %s hit error %d",
-            stream.streamName_.c_str(), std::string(topic.topicName).c_str(),
-            topicErr ? topicErr : ENOENT);
-    } else if (TakeEnds(topic, wanted->at(topic.topicName))) {
-      wanted->erase(topic.topicName);
+  ReadTopics read;
+  for (const std::string& name : names) read.topics.push_back({.topicName = name});
+  const int err = LookupTopicMetaEntries(*stream, true, &read.topics);
+  client.CloseStream(stream, err);
+  if (err) {
+    TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s hit error %d", streamName.c_str(), err);
+    read.topics.clear();
+  }
+  return read;
+}
+
+// One try. Takes out the topics whose partitions are all known. EINVAL: there is no such stream.
+int FindEnds(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
+             const std::string& streamName, WantedTopics* wanted) {
+  std::vector<std::string> names;
+  for (const auto& [name, feeds] : *wanted) names.emplace_back(name);
+  const auto read = AskUntil(
+      deadlineMs, [client, streamName, names] { return AskForEnds(*client, streamName, names); });
+  if (!read) return 0;
+  for (size_t i = 0; i < read->topics.size(); ++i) {
+    const TopicLookup& topic = read->topics[i];
+    const int err = topic.err ? topic.err : topic.lastErr;
+    if (err || topic.entry.isdeleted()) {
+      TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s topic %s hit error %d", streamName.c_str(),
+            names[i].c_str(), err ? err : ENOENT);
+    } else if (TakeEnds(streamName, names[i], topic.entry, wanted->at(names[i]))) {
+      wanted->erase(names[i]);
     }
   }
-  return 0;
+  return read->openErr;
 }
 
 }  // namespace
 
-int OffsetsForTimes(OndrelClient& client, int64_t timeoutMs, std::vector<FeedOffset>* feeds) {
+int OffsetsForTimes(const std::shared_ptr<OndrelClient>& client, int64_t timeoutMs,
+                    std::vector<FeedOffset>* feeds) {
   std::vector<FeedOffset*> open;
   for (FeedOffset& feed : *feeds) open.push_back(&feed);
+  const int64_t deadlineMs = FirstDeadlineMs(timeoutMs);
   for (Pauses pauses(timeoutMs);; pauses.Wait()) {
-    std::erase_if(open, [&](FeedOffset* feed) { return FindOffset(client, feed); });
+    std::erase_if(open, [&](FeedOffset* feed) { return FindOffset(client, deadlineMs, feed); });
     if (open.empty()) break;
     if (pauses.IsOver()) return ETIME;
   }
@@ -209,8 +262,9 @@ int OffsetsForTimes(OndrelClient& client, int64_t timeoutMs, std::vector<FeedOff
   return failed == feeds->end() ? 0 : failed->err;
 }
 
-int EndOffsetsSync(OndrelClient& client, const std::vector<OndrelTopicFeed*>& feeds,
-                   int64_t timeoutMs, std::vector<int64_t>* offsets) {
+int EndOffsetsSync(const std::shared_ptr<OndrelClient>& client,
+                   const std::vector<OndrelTopicFeed*>& feeds, int64_t timeoutMs,
+                   std::vector<int64_t>* offsets) {
   offsets->resize(feeds.size());
   std::map<std::string_view, WantedTopics> streams;
   for (size_t i = 0; i < feeds.size(); ++i) {
@@ -221,19 +275,12 @@ int EndOffsetsSync(OndrelClient& client, const std::vector<OndrelTopicFeed*>& fe
   for (auto& [name, topics] : streams) {
     const std::string streamName(name);
     while (!topics.empty()) {
-      OndrelStreamRef stream;
-      if (const int err = client.OpenStreamAndCache(name, &stream)) {
-        TRACE(Ondrel, ERROR, "EndOffsetsSync: error opening stream %s (%d)", streamName.c_str(),
-              err);
-        return err;
-      }
       if (pauses.IsOver()) {
         TRACE(Ondrel, ERROR, "EndOffsetsSync: Timeoout while processing EndOffsetsSync %s (%d)",
               streamName.c_str(), ETIME);
         return ETIME;
       }
-      const int err = FindEnds(*stream, &topics);
-      client.CloseStream(stream, err);
+      if (const int err = FindEnds(client, pauses.deadlineMs(), streamName, &topics)) return err;
       if (!topics.empty()) pauses.Wait();
     }
   }

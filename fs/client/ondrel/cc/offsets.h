@@ -1,8 +1,9 @@
 // Where partitions end, and where a time begins in them. The functions wait, and ask again, after
-// ever longer pauses, until all is known or the time is over.
+// ever longer pauses, until all is known or the time is over, also while servers are away.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "fs/client/ondrel/cc/topicfeed.h"
@@ -22,11 +23,13 @@ struct FeedOffset {
   int err = 0;
 };
 // 0, the first error in the list, or ETIME: what has no answer then has the reason as its error.
-int OffsetsForTimes(OndrelClient& client, int64_t timeoutMs, std::vector<FeedOffset>* feeds);
+int OffsetsForTimes(const std::shared_ptr<OndrelClient>& client, int64_t timeoutMs,
+                    std::vector<FeedOffset>* feeds);
 
 // The offsets that the next messages will get, as many as feeds. 0; EINVAL when a stream can't be
 // opened; ETIME.
-int EndOffsetsSync(OndrelClient& client, const std::vector<OndrelTopicFeed*>& feeds,
-                   int64_t timeoutMs, std::vector<int64_t>* offsets);
+int EndOffsetsSync(const std::shared_ptr<OndrelClient>& client,
+                   const std::vector<OndrelTopicFeed*>& feeds, int64_t timeoutMs,
+                   std::vector<int64_t>* offsets);
 
 }  // namespace vexa::fs

@@ -15,7 +15,8 @@ int ForEachRow(const OndrelStreamInfo& stream, const ScanArgs& range,
   for (;;) {
     ScannedRows rows;
     if (const int err = scanner.Next(kRows, &rows)) {
-      TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d", err);
+      TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d, stream %s", err,
+            stream.streamName_.c_str());
       return std::abs(err);
     }
     if (rows.empty()) return 0;

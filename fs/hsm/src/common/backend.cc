@@ -20,6 +20,11 @@ static void SetModuleBackend(const std::string& backend) {
   ModuleBackend() = backend;
 }
 
+static bool IsOurs() {
+  MutexLock l(backendMtx);
+  return !ModuleBackend().empty();
+}
+
 std::string getModuleBackend() {
   {
     MutexLock l(backendMtx);
@@ -46,8 +51,11 @@ CK_RV startModule(CK_FUNCTION_LIST* p11) {
   for (int i = 0; i < kMaxStarts; ++i) {
     if (!ReloadSettings()) return CKR_GENERAL_ERROR;
     const std::string backend = getConfiguredBackend();
-    if (const CK_RV rv = p11->C_Initialize(nullptr)) {
-      HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu", rv);
+    const CK_RV rv = p11->C_Initialize(nullptr);
+    if (rv == CKR_CRYPTOKI_ALREADY_INITIALIZED) return CKR_OK;
+    if (rv != CKR_OK) {
+      HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu (%s)", rv,
+              get_p11_error_string(rv));
       return rv;
     }
     // The module has read them in between.
@@ -61,6 +69,7 @@ CK_RV startModule(CK_FUNCTION_LIST* p11) {
 }
 
 void stopModule(CK_FUNCTION_LIST* p11) {
+  if (!IsOurs()) return;
   p11->C_Finalize(nullptr);
   SetModuleBackend("");
 }
@@ -81,7 +90,7 @@ static bool SetBackend(const std::string& newBackend, bool* changed) {
 
 CK_RV changeConfiguredBackendIfNeeded(CK_FUNCTION_LIST* p11, const std::string& newBackend,
                                       bool* hsm_config_changed) {
-  if (getModuleBackend() == newBackend) return CKR_OK;
+  if (!IsOurs() || getModuleBackend() == newBackend) return CKR_OK;
   for (int i = 0; i < kMaxStarts; ++i) {
     stopModule(p11);
     if (!ReloadSettings() || !SetBackend(newBackend, hsm_config_changed)) return CKR_GENERAL_ERROR;

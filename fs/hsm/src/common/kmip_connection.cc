@@ -1,6 +1,7 @@
 #include "fs/hsm/src/common/kmip_connection.h"
 
 #define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
@@ -91,6 +92,15 @@ static bool ExpectHost(SSL* ssl, const char* name) {
                   const_cast<char*>(name)) == 1;
 }
 
+// Why the last call failed: what OpenSSL says first, or the system.
+static std::string Reason() {
+  const int err = errno;
+  const unsigned long first = ERR_get_error();
+  if (!first) return strerror(err);
+  char text[256];
+  return ERR_error_string(first, text);
+}
+
 int connect_to_KMIP_server(ssl_ctx_st* ctx, bio_st** pBio, const char* address, const char* port) {
   *pBio = nullptr;
   Stream stream(BIO_new_ssl_connect(ctx), BIO_free_all);
@@ -107,10 +117,12 @@ int connect_to_KMIP_server(ssl_ctx_st* ctx, bio_st** pBio, const char* address, 
       isAddress && strchr(address, ':') ? "[" + std::string(address) + "]" : address;
   const NoSigPipe noSignal;
   errno = 0;
+  while (ERR_get_error()) {  // of earlier calls
+  }
   if ((!isAddress && !ExpectHost(ssl, address)) ||
       BIO_set_conn_hostname(stream.get(), host.c_str()) != 1 ||
       BIO_set_conn_port(stream.get(), port) != 1 || BIO_do_connect(stream.get()) != 1) {
-    HSM_LOG(kHsmError, "BIO_do_connect failed, error %s", strerror(errno));
+    HSM_LOG(kHsmError, "BIO_do_connect failed, error %s", Reason().c_str());
     return -1;
   }
   HSM_LOG(kHsmInfo, "Connection to KMIP server %s:%s is successful", address, port);

@@ -35,9 +35,15 @@ static bool IsLibrary(const stdfs::path& path) {
          stdfs::is_regular_file(path, ignored);
 }
 
+static std::string VendorDirectory() { return VexaHome() + "/conf/hsm/pkcs11"; }
+static std::string DefaultLibrary() { return VexaHome() + "/lib/libVexaPkcs11_kmip.so"; }
+
+std::string searchedPlaces() {
+  return VendorDirectory() + "/VENDOR/VERSION/lib*.so nor " + DefaultLibrary();
+}
+
 std::string find_pkcs11_library() {
-  const std::string home = VexaHome();
-  for (const stdfs::path& vendor : Entries(home + "/conf/hsm/pkcs11")) {
+  for (const stdfs::path& vendor : Entries(VendorDirectory())) {
     for (const stdfs::path& version : Entries(vendor)) {
       for (const stdfs::path& file : Entries(version)) {
         if (!IsLibrary(file)) continue;
@@ -46,7 +52,7 @@ std::string find_pkcs11_library() {
       }
     }
   }
-  const std::string byDefault = home + "/lib/libVexaPkcs11_kmip.so";
+  const std::string byDefault = DefaultLibrary();
   const bool readable = access(byDefault.c_str(), R_OK) == 0;
   HSM_LOG(kHsmDebug, "No vendor library. The default library is %s%s", byDefault.c_str(),
           readable ? "" : ", which can't be read");

@@ -11,22 +11,24 @@ Module* Module::i() {
   return instance;
 }
 
-bool Module::Load() {
+void Module::Load() {
   std::string error;
   const CK_C_GetFunctionList getFunctions = loadLibrary(nullptr, &handle_, &error);
   if (!getFunctions) {
+    if (error.empty()) error = "there is neither " + searchedPlaces();
     HSM_LOG(kHsmError, "Error loading PKCS#11 library: %s", error.c_str());
-    return false;
+    return;
   }
   CK_FUNCTION_LIST* functions = nullptr;
   const CK_RV rv = getFunctions(&functions);
   if (rv != CKR_OK || !functions) {
-    HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu", rv);
-    return false;
+    HSM_LOG(kHsmError, "Error initializing PKCS#11 library: %lu (%s)", rv,
+            get_p11_error_string(rv));
+  } else if (startModule(functions) == CKR_OK) {
+    p11_ = functions;
+    return;
   }
-  if (startModule(functions) != CKR_OK) return false;
-  p11_ = functions;
-  return true;
+  Unload();
 }
 
 void Module::Unload() {
@@ -38,7 +40,15 @@ void Module::Unload() {
 void Module::Acquire() {
   MutexLock l(mtx_);
   ++users_;
-  if (!p11_ && !Load()) Unload();
+  if (!p11_) Load();
+}
+
+void Module::Restart() {
+  MutexLock l(mtx_);
+  HSM_LOG(kHsmInfo, "Starting the PKCS#11 library anew");
+  if (p11_) stopModule(p11_);
+  Unload();
+  Load();
 }
 
 void Module::Release() {

@@ -23,11 +23,13 @@ class Module {
 
   // Null when it isn't running.
   _CK_FUNCTION_LIST* p11() VEXA_REQUIRES(mtx_) { return p11_; }
-  // Starts it anew if it has another back end. No sessions may be open.
+  // Starts it anew, as some modules fail from one failure on until then.
+  void Restart() VEXA_EXCLUDES(mtx_);
+  // Does that if it has another back end. No sessions may be open.
   bool UseBackend(const std::string& backend) VEXA_REQUIRES(mtx_);
 
  private:
-  bool Load() VEXA_REQUIRES(mtx_);
+  void Load() VEXA_REQUIRES(mtx_);
   void Unload() VEXA_REQUIRES(mtx_);
 
   Mutex mtx_;

@@ -28,38 +28,47 @@ class KeyTemplate {
     attributes_.push_back({type, const_cast<void*>(value), length});
   }
 
-  // Makes the key and tells the UUID that it got.
+  // Both make the key and tell the UUID that it got.
   CK_RV Generate(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, std::string* uuid) {
     CK_MECHANISM mechanism = {CKM_AES_KEY_GEN, nullptr, 0};
     CK_OBJECT_HANDLE key;
-    if (const CK_RV rv =
-            p11->C_GenerateKey(session, &mechanism, attributes_.data(), attributes_.size(), &key)) {
-      HSM_LOG(kHsmError, "Failed to generate secret key on token, rv=0x%08lX. Error: %s", rv,
-              get_p11_error_string(rv));
-      // Which says that there is no such key.
-      return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_TEMPLATE_INCONSISTENT : rv;
-    }
-    const CK_RV rv = readAttribute(p11, session, key, CKA_ID, uuid);
-    if (rv != CKR_OK) {
-      HSM_LOG(kHsmError, "Failed to retrieve CKA_ID for generated AES key, rv=0x%08lX. Error: %s",
-              rv, get_p11_error_string(rv));
-    }
-    return rv;
+    const CK_RV rv =
+        p11->C_GenerateKey(session, &mechanism, attributes_.data(), attributes_.size(), &key);
+    return rv ? Refused("generate", rv) : readOrGiveUUID(p11, session, key, uuid);
+  }
+  CK_RV Create(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, std::string* uuid) {
+    CK_OBJECT_HANDLE key;
+    const CK_RV rv = p11->C_CreateObject(session, attributes_.data(), attributes_.size(), &key);
+    return rv ? Refused("create", rv) : readOrGiveUUID(p11, session, key, uuid);
   }
 
  private:
+  static CK_RV Refused(const char* what, CK_RV rv) {
+    HSM_LOG(kHsmError, "Failed to %s secret key on token, rv=0x%08lX. Error: %s", what, rv,
+            get_p11_error_string(rv));
+    // Which says that there is no such key.
+    return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_TEMPLATE_INCONSISTENT : rv;
+  }
+
   static constexpr CK_BBOOL kTrue = CK_TRUE, kFalse = CK_FALSE;
   std::vector<CK_ATTRIBUTE> attributes_;
 };
 
 // What all keys have, behind their names.
-void AddCommon(KeyTemplate* key) {
+void AddLength(KeyTemplate* key) {
   static constexpr CK_ULONG kLength = kKeyLength;
   key->Add(CKA_VALUE_LEN, &kLength, sizeof kLength);
+}
+void AddUses(KeyTemplate* key) {
   key->AddTrue(CKA_ENCRYPT);
   key->AddTrue(CKA_DECRYPT);
   key->AddFalse(CKA_SENSITIVE);
   key->AddTrue(CKA_EXTRACTABLE);
+}
+
+bool IsRefusedTemplate(CK_RV rv) {
+  return rv == CKR_ATTRIBUTE_READ_ONLY || rv == CKR_ATTRIBUTE_TYPE_INVALID ||
+         rv == CKR_TEMPLATE_INCONSISTENT || rv == CKR_TEMPLATE_INCOMPLETE;
 }
 
 }  // namespace
@@ -87,7 +96,8 @@ CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const ch
     if (!IsEmpty(inUUID)) key.Add(CKA_ID, inUUID);
     key.Add(CKA_LABEL, label.c_str());
   }
-  AddCommon(&key);
+  AddLength(&key);
+  AddUses(&key);
   if (getModuleBackend() == "file") {
     key.AddTrue(CKA_PRIVATE);
   } else {
@@ -134,14 +144,28 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
   }
   std::string label;
   if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
-  KeyTemplate key;
-  key.AddTrue(CKA_TOKEN);
-  if (!IsEmpty(inUUID)) key.Add(CKA_ID, inUUID);
-  key.Add(CKA_LABEL, label.c_str());
-  AddCommon(&key);
-  key.AddFalse(CKA_PRIVATE);
-  key.Add(CKA_VALUE, inKey, kKeyLength);
-  const CK_RV rv = key.Generate(p11, hSession, outUUID);
+  const auto describe = [&](KeyTemplate* key, bool generated) {
+    key->AddTrue(CKA_TOKEN);
+    if (!IsEmpty(inUUID)) key->Add(CKA_ID, inUUID);
+    key->Add(CKA_LABEL, label.c_str());
+    if (generated) AddLength(key);
+    AddUses(key);
+    key->AddFalse(CKA_PRIVATE);
+    key->Add(CKA_VALUE, inKey, kKeyLength);
+  };
+  KeyTemplate generated;
+  describe(&generated, true);
+  CK_RV rv = generated.Generate(p11, hSession, outUUID);
+  if (IsRefusedTemplate(rv)) {
+    // The module for KMIP generates a key with a given value. By the standard, that is refused.
+    static constexpr CK_OBJECT_CLASS kClass = CKO_SECRET_KEY;
+    static constexpr CK_KEY_TYPE kType = CKK_AES;
+    KeyTemplate created;
+    created.Add(CKA_CLASS, &kClass, sizeof kClass);
+    created.Add(CKA_KEY_TYPE, &kType, sizeof kType);
+    describe(&created, false);
+    rv = created.Create(p11, hSession, outUUID);
+  }
   return rv ? rv : getKeyMaterialByUUID(p11, hSession, *outUUID, keyMaterial);
 }
 

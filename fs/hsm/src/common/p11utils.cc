@@ -3,8 +3,10 @@
 #include <string.h>
 
 #include <cerrno>
+#include <string_view>
 #include <vector>
 
+#include "fs/common/guid.h"
 #include "fs/hsm/src/common/findslot.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
@@ -16,7 +18,26 @@ static CK_RV Fail(int level, const char* what, CK_RV rv) {
   return rv;
 }
 
-// ---- The token in the first slot ---------------------------------------------------------------
+// ---- Tokens ------------------------------------------------------------------------------------
+
+static std::string SerialOf(const CK_TOKEN_INFO& token) {
+  return {reinterpret_cast<const char*>(token.serialNumber), sizeof token.serialNumber};
+}
+
+CK_RV getTokenSerials(CK_FUNCTION_LIST* p11, std::vector<std::string>* serials) {
+  serials->clear();
+  std::vector<CK_SLOT_ID> slots;
+  if (const CK_RV rv = getSlots(p11, true, &slots)) return rv;
+  for (const CK_SLOT_ID slot : slots) {
+    CK_TOKEN_INFO token;
+    if (const CK_RV rv = p11->C_GetTokenInfo(slot, &token)) {
+      Fail(kHsmError, "Unable to obtain token information", rv);
+    } else if (token.flags & CKF_TOKEN_INITIALIZED) {
+      serials->push_back(SerialOf(token));
+    }
+  }
+  return CKR_OK;
+}
 
 static CK_RV GetFirstToken(CK_FUNCTION_LIST* p11, CK_TOKEN_INFO* token) {
   std::vector<CK_SLOT_ID> slots;
@@ -51,13 +72,13 @@ CK_RV getTokenSerialForSlot0(CK_FUNCTION_LIST* p11, std::string* tokenSerial) {
     HSM_LOG(kHsmInfo, "Token is not initialized. Error: CKR_CRYPTOKI_NOT_INITIALIZED");
     return CKR_CRYPTOKI_NOT_INITIALIZED;
   }
-  tokenSerial->assign(reinterpret_cast<const char*>(token.serialNumber), sizeof token.serialNumber);
+  *tokenSerial = SerialOf(token);
   return CKR_OK;
 }
 
 // ---- Looking for keys --------------------------------------------------------------------------
 
-static CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, const std::string& text) {
+static CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, std::string_view text) {
   return {type, const_cast<char*>(text.data()), text.size()};
 }
 
@@ -79,8 +100,8 @@ static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUT
   return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
 }
 
-CK_RV readAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE object,
-                    CK_ATTRIBUTE_TYPE type, std::string* value) {
+static CK_RV ReadAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
+                           CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string* value) {
   constexpr CK_ULONG kMaxLength = 65536;
   value->clear();
   CK_ATTRIBUTE attribute = {type, nullptr, 0};
@@ -95,8 +116,27 @@ CK_RV readAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT
   return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
 }
 
+CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
+                     std::string* outUUID) {
+  if (const CK_RV rv = ReadAttribute(p11, hSession, key, CKA_ID, outUUID)) {
+    return Fail(kHsmError, "Failed to retrieve CKA_ID of an AES key", rv);
+  }
+  if (!outUUID->empty()) return CKR_OK;
+  char guid[37];
+  GenerateGuidAsString(guid);
+  CK_ATTRIBUTE id = Attribute(CKA_ID, guid);
+  if (const CK_RV rv = p11->C_SetAttributeValue(hSession, key, &id, 1)) {
+    Fail(kHsmError, "The token gave an AES key no CKA_ID, and doesn't take one", rv);
+    return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
+  }
+  *outUUID = guid;
+  return CKR_OK;
+}
+
 CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                            const std::string& UUID, std::string* keyMaterial) {
+  // A search for an empty one finds any key.
+  if (UUID.empty()) return Fail(kHsmError, "A key without a UUID can't be read", CKR_ARGUMENTS_BAD);
   CK_OBJECT_HANDLE key;
   if (const CK_RV rv = Find(p11, hSession, Attribute(CKA_ID, UUID), &key)) {
     if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
@@ -105,7 +145,7 @@ CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
     }
     return rv;
   }
-  if (const CK_RV rv = readAttribute(p11, hSession, key, CKA_VALUE, keyMaterial)) {
+  if (const CK_RV rv = ReadAttribute(p11, hSession, key, CKA_VALUE, keyMaterial)) {
     return Fail(kHsmInfo, "Failed read key from token", rv);
   }
   if (keyMaterial->size() == kKeyLength) return CKR_OK;
@@ -126,8 +166,7 @@ CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                           const std::string& label, std::string* outUUID) {
   CK_OBJECT_HANDLE key;
   if (const CK_RV rv = Find(p11, hSession, Attribute(CKA_LABEL, label), &key)) return rv;
-  const CK_RV rv = readAttribute(p11, hSession, key, CKA_ID, outUUID);
-  return rv ? Fail(kHsmError, "Failed to retrieve CKA_ID of an AES key", rv) : CKR_OK;
+  return readOrGiveUUID(p11, hSession, key, outUUID);
 }
 
 CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,

@@ -9,13 +9,18 @@
 #include <p11-kit/pkcs11.h>
 
 #include <string>
+#include <vector>
 
 namespace vexa::fs::hsm {
 
-// ---- The token in the first slot
+// ---- Tokens
 
+// The serial numbers of all that are initialised: 16 characters, with blanks at the end. One that
+// doesn't answer is left out.
+CK_RV getTokenSerials(CK_FUNCTION_LIST* p11, std::vector<std::string>* serials);
+
+// Of the token in the first slot.
 bool isTokenInitialized(CK_FUNCTION_LIST* p11);
-// 16 characters, with blanks at the end.
 CK_RV getTokenSerialForSlot0(CK_FUNCTION_LIST* p11, std::string* tokenSerial);
 
 // ---- Keys
@@ -58,9 +63,10 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
                                     const uint8_t* inKey, const char* inUUID, std::string* outUUID,
                                     std::string* keyMaterial);
 
-// Of an object on the token.
-CK_RV readAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE object,
-                    CK_ATTRIBUTE_TYPE type, std::string* value);
+// The UUID of a key. Some tokens leave it empty, and then nobody finds the key by it: such a key
+// gets one here.
+CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
+                     std::string* outUUID);
 
 // ---- For the set-up
 

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "fs/common/cipher.h"
 #include "fs/common/newfile.h"
 #include "fs/common/util.h"
 #include "fs/hsm/src/common/administrator.h"
@@ -110,6 +111,15 @@ int OpenBlock(const Secret& key, std::string_view sealed, Secret* plain) {
   plain->resize(length);
   return gcm_decrypt(Bytes(sealed), static_cast<uint32_t>(sealed.size()), Bytes(key), Bytes(plain),
                      &length);
+}
+
+// The same without a message when the key is another one.
+bool Opens(const Secret& key, std::string_view sealed, Secret* plain) {
+  auto length = gcm_get_plaintext_buffer_length(static_cast<uint32_t>(sealed.size()));
+  if (sealed.size() < gcm_get_encrypted_buffer_length(0)) return false;
+  plain->resize(length);
+  return gcmDecrypt(Bytes(sealed), static_cast<uint32_t>(sealed.size()), Bytes(key), Bytes(plain),
+                    &length) == 0;
 }
 
 }  // namespace
@@ -217,7 +227,7 @@ int StoreConfiguration::serializeToArray(std::string* out) const {
   return err;
 }
 
-int StoreConfiguration::parseFromArray(std::string_view data) {
+int StoreConfiguration::parseFromArray(std::string_view data, std::vector<std::string> serials) {
   const size_t least = kHeaderSize + kEntryHeaderSize * fields().size();
   if (data.size() < least) {
     HSM_LOG(kHsmError, "Invalid configuration length, expected minimum %zu, obtained %zu", least,
@@ -229,15 +239,23 @@ int StoreConfiguration::parseFromArray(std::string_view data) {
     HSM_LOG(kHsmError, "Corrupted configuration file");
     return EIO;
   }
-  Secret key, pin, payload;
-  if (const int err = DerivePinKey(_serial, &key)) {
+  Secret phrase, key, pin, payload;
+  if (!GetPassPhrase(&phrase)) {
     HSM_LOG(kHsmError, "Cannot derive AES user pin key");
-    return err;
+    return ENOKEY;
   }
-  if (const int err = OpenBlock(key, sealedPin, &pin)) {
-    HSM_LOG(kHsmError, "Cannot decrypt user PIN");
-    return err;
+  if (serials.empty()) serials = {_serial};
+  const auto owner = std::find_if(serials.begin(), serials.end(), [&](const std::string& serial) {
+    return DeriveKey(phrase, serial, &key) == 0 && Opens(key, sealedPin, &pin);
+  });
+  if (owner == serials.end()) {
+    HSM_LOG(
+        kHsmError,
+        "Cannot decrypt user PIN: its token is missing, or VEXA_HSM_PASSPHRASE isn't the phrase "
+        "that it was sealed with");
+    return EIO;
   }
+  _serial = *owner;
   _userPin = pin.c_str();  // up to a zero byte
   if (const int err = DeriveKey(pin, _serial, &key)) {
     HSM_LOG(kHsmError, "Cannot get payload key");
@@ -261,13 +279,17 @@ std::string StoreConfiguration::endLine() const {
   return std::string("-----END ENCRYPTED ") + kind() + " CONFIGURATION-----";
 }
 
-int StoreConfiguration::readConfigFile() {
-  const std::string path = configFilePath();
+bool StoreConfiguration::exists() const {
   struct stat unused;
-  if (stat(path.c_str(), &unused) != 0) return -1;
+  return stat(configFilePath().c_str(), &unused) == 0 || (errno != ENOENT && errno != ENOTDIR);
+}
+
+int StoreConfiguration::readConfigFile(const std::vector<std::string>& serials) {
+  const std::string path = configFilePath();
+  if (!exists()) return -1;
   std::string content, data;
-  if (ReadFileHead(path, kMaxFile, &content) != 0) {
-    HSM_LOG(kHsmError, "Unable to open configuration file");
+  if (const int err = ReadFileHead(path, kMaxFile, &content)) {
+    HSM_LOG(kHsmError, "Unable to open configuration file %s: %s", path.c_str(), strerror(err));
     return -1;
   }
   bool begun = false;
@@ -284,17 +306,18 @@ int StoreConfiguration::readConfigFile() {
     uint8_t bytes[kBytesInLine];
     uint32_t length = sizeof bytes;
     if (hexadecimalToBinary(line, bytes, &length) != 0) {
-      HSM_LOG(kHsmError, "Unable to convert hex to binary. Configurations may be corrupted");
+      HSM_LOG(kHsmError, "Unable to convert hex to binary. Configurations may be corrupted: %s",
+              path.c_str());
       return -1;
     }
     data.append(reinterpret_cast<const char*>(bytes), length);
   }
   if (!begun) {
-    HSM_LOG(kHsmError, "Corrupted configuration file");
+    HSM_LOG(kHsmError, "Corrupted configuration file %s", path.c_str());
     return -1;
   }
-  if (parseFromArray(data) != 0) {
-    HSM_LOG(kHsmError, "Error parsing configuration file");
+  if (parseFromArray(data, serials) != 0) {
+    HSM_LOG(kHsmError, "Error parsing configuration file %s", path.c_str());
     return -1;
   }
   return 0;

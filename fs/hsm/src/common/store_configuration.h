@@ -45,8 +45,11 @@ class StoreConfiguration {
   StoreConfiguration(const StoreConfiguration&) = delete;
   StoreConfiguration& operator=(const StoreConfiguration&) = delete;
 
-  // 0 or -1. The token's serial number must be set before; the PIN comes from the file.
-  int readConfigFile();
+  // 0 or -1. The file belongs to the token with one of these serial numbers; none: with the one
+  // that is set. That is set, and the PIN.
+  int readConfigFile(const std::vector<std::string>& serials = {});
+  // False only when there surely is no file.
+  bool exists() const;
   // 0 or -1. The old file stays until the new one is complete. The file is for the cluster's
   // administrator alone; where it can't be given to him, it is written all the same, for -1.
   int writeConfigFile();
@@ -54,7 +57,7 @@ class StoreConfiguration {
   // What stands between the first and the last line, as bytes.
   int serializeToArray(std::string* out) const;
   // EINVAL for too few bytes; EIO for damaged ones, another token's, or another kind's.
-  int parseFromArray(std::string_view data);
+  int parseFromArray(std::string_view data, std::vector<std::string> serials = {});
 
   std::string configFilePath() const;
   // Nothing can be stored or opened without both.

@@ -4,7 +4,9 @@
 #include <string.h>
 
 #include <cerrno>
+#include <vector>
 
+#include "fs/common/clock.h"
 #include "fs/common/ossl_dyn.h"
 #include "fs/common/security.h"
 #include "fs/hsm/src/common/file_configuration.h"
@@ -31,60 +33,68 @@ static bool FindSlotOf(CK_FUNCTION_LIST* p11, const std::string& serial, CK_SLOT
   return false;
 }
 
-VexaHSMClient::VexaHSMClient() {
-  std::string log, serial;
+// Until it is started anew, a module may go on failing. Tokens in files fail often for a moment,
+// when another process logs in; a server that is away takes long to fail, and gets fewer tries.
+template <typename F>
+static int TryAgain(F f) {
+  constexpr int kFurtherTries = 20;
+  constexpr int64_t kFurtherTriesMs = 5000;
+  const int64_t end = clk::MonoMs() + kFurtherTriesMs;
+  int err = f();
+  for (int i = 0; err == EIO && i < kFurtherTries && (i == 0 || clk::MonoMs() < end); ++i) {
+    Module::i()->Restart();
+    err = f();
+  }
+  return err;
+}
+
+VexaHSMClient::VexaHSMClient()
+    : usesModule_(KMIPConfiguration().exists() || FileConfiguration().exists()) {
+  if (!usesModule_) return;
+  std::string log;
   // First: the module may use the same library, which has to be told before its first use that
   // nothing is cleaned up at exit.
   const int err = OsslDyn::getInstance()->init(&log);
   Module::i()->Acquire();
-  if (err != 0) {
-    HSM_LOG(kHsmError, "%s", log.c_str());
-  } else if (findToken(&serial)) {
-    initStoreConfiguration(serial);
-  }
+  if (err != 0) HSM_LOG(kHsmError, "%s", log.c_str());
+  error_ = err ? EIO : TryAgain([this] { return initStoreConfiguration(); });
 }
 
-VexaHSMClient::~VexaHSMClient() { Module::i()->Release(); }
-
-bool VexaHSMClient::findToken(std::string* serial) {
-  Module* const module = Module::i();
-  MutexLock l(module->mtx());
-  CK_FUNCTION_LIST* const p11 = module->p11();
-  if (!p11) return false;
-  if (!isTokenInitialized(p11)) {
-    HSM_LOG(kHsmDebug, "PKCS#11 token is not yet initialized. Skipping store configuration");
-    return false;
-  }
-  if (getTokenSerialForSlot0(p11, serial) != CKR_OK) {
-    HSM_LOG(kHsmInfo, "Unable to obtain token serial number");
-    return false;
-  }
-  CK_SLOT_ID slot;
-  return FindSlotOf(p11, *serial, &slot);
+VexaHSMClient::~VexaHSMClient() {
+  if (usesModule_) Module::i()->Release();
 }
 
-static std::unique_ptr<StoreConfiguration> ReadEnabled(std::unique_ptr<StoreConfiguration> config,
-                                                       const std::string& serial) {
-  config->_serial = serial;
-  if (config->readConfigFile() != 0) {
-    HSM_LOG(kHsmInfo, "Invalid or corrupted store configuration");
-    return nullptr;
+// Takes the one that is enabled, that for KMIP before the other. EIO when there is none, but one
+// that can't be read.
+int VexaHSMClient::initStoreConfiguration() {
+  std::vector<std::string> serials;
+  {
+    Module* const module = Module::i();
+    MutexLock l(module->mtx());
+    if (module->p11()) getTokenSerials(module->p11(), &serials);
   }
-  return config->_enabled ? std::move(config) : nullptr;
-}
-
-void VexaHSMClient::initStoreConfiguration(const std::string& serial) {
-  config_ = ReadEnabled(std::make_unique<KMIPConfiguration>(), serial);
-  if (!config_) {
-    source_ = HSM_KEY_SRC_FILE;
-    config_ = ReadEnabled(std::make_unique<FileConfiguration>(), serial);
+  std::unique_ptr<StoreConfiguration> configs[] = {std::make_unique<KMIPConfiguration>(),
+                                                   std::make_unique<FileConfiguration>()};
+  int err = 0;
+  for (const hsm_key_src source : {HSM_KEY_SRC_KMIP, HSM_KEY_SRC_FILE}) {
+    std::unique_ptr<StoreConfiguration>& config = configs[source - HSM_KEY_SRC_KMIP];
+    if (!config->exists()) continue;
+    if (serials.empty() || config->readConfigFile(serials) != 0) {
+      HSM_LOG(kHsmInfo, "Invalid or corrupted store configuration");
+      err = EIO;
+    } else if (config->_enabled) {
+      config_ = std::move(config);
+      source_ = source;
+      return 0;
+    }
   }
+  return err;
 }
 
 // ---- Keys --------------------------------------------------------------------------------------
 
 bool VexaHSMClient::doesDareKeyExist() const {
-  return config_ && !config_->_encryptedDareKey.empty();
+  return config_ ? !config_->_encryptedDareKey.empty() : error_ != 0;
 }
 
 std::string VexaHSMClient::getHSMKeyTypeString(int type) {
@@ -97,6 +107,11 @@ int VexaHSMClient::getZuveKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm
 }
 int VexaHSMClient::getDareKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source) {
   return getKey(HSM_KEY_TYPE_DARE, keyBuffer, keyBufferLength, source);
+}
+
+// Trying such a PIN again could lock the token.
+static bool IsPinRefused(CK_RV rv) {
+  return (rv >= CKR_PIN_INCORRECT && rv <= CKR_PIN_LOCKED) || rv == CKR_USER_PIN_NOT_INITIALIZED;
 }
 
 // Reads the key that seals the others from the token.
@@ -112,18 +127,24 @@ int VexaHSMClient::getCoreKek(std::string* kek) {
   CK_RV rv =
       p11->C_OpenSession(slot, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session);
   if (rv != CKR_OK) {
-    HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx)", slot, rv);
+    HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx, %s)", slot, rv,
+            get_p11_error_string(rv));
     return EIO;
   }
   std::string& pin = config_->_userPin;
   rv = p11->C_Login(session, CKU_USER, reinterpret_cast<unsigned char*>(pin.data()), pin.size());
-  if (rv != CKR_OK) {
-    HSM_LOG(kHsmError, "Unable to log in to token. Store configuration may be corrupted");
+  // The program may use the token, too.
+  const bool wasLoggedIn = rv == CKR_USER_ALREADY_LOGGED_IN;
+  if (rv != CKR_OK && !wasLoggedIn) {
+    HSM_LOG(
+        kHsmError,
+        "Unable to log in to token. Store configuration may be corrupted, rv=0x%08lX. Error: %s",
+        rv, get_p11_error_string(rv));
     p11->C_CloseSession(session);
-    return EPERM;
+    return IsPinRefused(rv) ? EPERM : EIO;
   }
   rv = getKeyMaterialByUUID(p11, session, config_->_coreKekUUID, kek);
-  p11->C_Logout(session);
+  if (!wasLoggedIn) p11->C_Logout(session);
   p11->C_CloseSession(session);
   if (rv == CKR_OK) return 0;
   HSM_LOG(kHsmError, "Error obtaining Core KEK from HSM, rv=0x%08lX. Error: %s", rv,
@@ -134,11 +155,11 @@ int VexaHSMClient::getCoreKek(std::string* kek) {
 int VexaHSMClient::getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBufferLength,
                           hsm_key_src* source) {
   if (!keyBuffer || !keyBufferLength || *keyBufferLength < kKeyLength || !source) return EINVAL;
-  if (!config_) return ENOTSUP;
+  if (!config_) return error_ ? error_ : ENOTSUP;
   HSM_LOG(kHsmInfo, "Obtained core KEK UUID %s from %s store configuration",
           config_->_coreKekUUID.c_str(), source_ == HSM_KEY_SRC_KMIP ? "KMIP" : "file");
   Secret kek;
-  if (const int err = getCoreKek(&kek)) return err;
+  if (const int err = TryAgain([&] { return getCoreKek(&kek); })) return err;
 
   const std::string name = getHSMKeyTypeString(type);
   const std::string& sealed =

@@ -21,14 +21,15 @@ enum hsm_key_src { HSM_KEY_SRC_KMIP = 1, HSM_KEY_SRC_FILE = 2 };
 
 class VexaHSMClient {
  public:
-  // Never fails: without a usable key store the feature is off.
+  // The feature is off where no configuration enables it. Where there is one that can't be read, or
+  // whose token is gone, it is on, and asking for keys gives the error.
   VexaHSMClient();
   ~VexaHSMClient();
   VexaHSMClient(const VexaHSMClient&) = delete;
   VexaHSMClient& operator=(const VexaHSMClient&) = delete;
 
-  bool isFeatureEnabled() const { return config_ != nullptr; }
-  bool doesDareKeyExist() const;
+  bool isFeatureEnabled() const { return config_ || error_; }
+  bool doesDareKeyExist() const;  // also when that isn't known: asking for it then tells why
 
   // `keyBufferLength` is the room, at least 32, and becomes the length. ENOENT: the store has no
   // such key; EPERM: the token doesn't take the PIN; EIO: the token or the configuration fails;
@@ -39,13 +40,14 @@ class VexaHSMClient {
   static std::string getHSMKeyTypeString(int type);
 
  private:
-  bool findToken(std::string* serial);
-  void initStoreConfiguration(const std::string& serial);
+  int initStoreConfiguration();
   int getCoreKek(std::string* kek);
   int getKey(hsm_key_type type, uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm_key_src* source);
 
-  std::unique_ptr<StoreConfiguration> config_;  // null: off
-  hsm_key_src source_ = HSM_KEY_SRC_KMIP;       // whose configuration that is
+  const bool usesModule_;
+  std::unique_ptr<StoreConfiguration> config_;  // null: off, unless there is an error
+  int error_ = 0;
+  hsm_key_src source_ = HSM_KEY_SRC_KMIP;  // whose configuration that is
 };
 
 }  // namespace vexa::fs::hsm

@@ -1,15 +1,19 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 
 #include <strings.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/config/conf_paths.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/util.h"
 #include "fs/proto/zuve.pb.h"
 
 namespace vexa::fs {
@@ -144,6 +148,10 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   return Connect(cluster, {}, err);
 }
 
+VexClient* connectVexaDBClusterDefault(const char* hosts, int* err) {
+  return hosts ? connectVexaDBCluster(hosts, err) : connectCluster("default", 0, {}, err);
+}
+
 VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) {
   int ignored;
   if (!err) err = &ignored;
@@ -167,6 +175,22 @@ VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) 
 VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath) {
   const InitArgs library = {.coreSitePath = zelkCoreSitePath, .numAsyncWorkThreads = 64};
   return connectCluster(cluster, {.library = library}, nullptr);
+}
+
+void TellNoConnection(const char* cluster, int err) {
+  std::string why = STRERROR(err);
+  if (err == ENOENT) {
+    const std::string home = VexaHome(), list = ClusterConfFileInUse();
+    if (access(home.c_str(), X_OK) != 0) {
+      why = "there is no platform at " + home + "; VEXA_HOME says where to look";
+    } else if (access(list.c_str(), R_OK) != 0) {
+      why = "its list of clusters, " + list + ", can't be read";
+    } else {
+      why = "a configuration file is missing in " + home + ", or " + list + " lacks the cluster";
+    }
+  }
+  fprintf(stderr, "Cannot connect to cluster %s: %s (%d)\n", cluster ? cluster : "default",
+          why.c_str(), err);
 }
 
 void ReleaseClient(VexClient* client, WhenUnused what) {

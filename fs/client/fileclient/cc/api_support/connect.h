@@ -48,6 +48,12 @@ VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args =
 VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath);
 // For tables: "host:port,host,...", or "default".
 VexClient* connectVexaDBCluster(const char* hosts, int* err);
+// The same, but for null, which is the default cluster: that needs no conf/dbclient.conf.
+VexClient* connectVexaDBClusterDefault(const char* hosts, int* err);
+
+// For the C APIs, when one of these has failed: one line on standard error that says why. Most
+// programs end then.
+void TellNoConnection(const char* cluster, int err);
 
 // One user less. When he was the last, the client is destroyed, or kept for the next connect until
 // it has been idle for an hour.

@@ -245,8 +245,9 @@ int init(const InitArgs& given) {
       setWorkingDirectory("/user/$USERNAME");
     }
     SetTracing(clientInitParams->allTrace.c_str());
-    // Who asks for traces here, and names no file, is watching: they come at once, not each minute.
-    if (getenv("VEXA_CLIENT_DEBUG_LEVEL") && !getenv("VEXA_GTRACE_DEFAULT_PATH") &&
+    // Whoever asks for traces, and names no file, is watching: they come at once, not each minute.
+    // A short program would end before.
+    if (!clientInitParams->allTrace.empty() && !getenv("VEXA_GTRACE_DEFAULT_PATH") &&
         !given.logFile) {
       GT.load(std::memory_order_acquire)->GetMyGT().SetMode(GTraceSingleThread::kPrint);
     }

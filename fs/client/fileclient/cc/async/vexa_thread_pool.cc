@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/rpc/dispatch.h"
 
@@ -23,7 +24,7 @@ constexpr uint32_t kMaxAsyncWorkers = 16;
 constexpr int kFirstZuveQid = GlobalDispatch::CpuQ_IOMgr;
 constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 
-thread_local bool runsCallbacks = false;
+thread_local RunsCallbacks* runsCallbacks = nullptr;
 
 // One of the two pools. Both last as long as the process.
 class Pool {
@@ -49,6 +50,14 @@ class Pool {
     (clientStats.load()->*queued_).fetch_add(1, std::memory_order_relaxed);
     handleAvailable_.NotifyOne();
     return true;
+  }
+
+  // Doesn't wait for room.
+  void Enqueue(const std::vector<ClientAsyncHandle*>& handles) {
+    MutexLock lock(mtx_);
+    queue_.insert(queue_.end(), handles.begin(), handles.end());
+    (clientStats.load()->*queued_).fetch_add(handles.size(), std::memory_order_relaxed);
+    handleAvailable_.NotifyOne();  // who wakes others if there is more
   }
 
   bool HasRoom(bool failIfQueueFull) {
@@ -136,22 +145,34 @@ int ServeAllQueues(const char* asyncPrefix) {
 
 }  // namespace
 
-RunsCallbacks::RunsCallbacks() { runsCallbacks = true; }
-RunsCallbacks::~RunsCallbacks() { runsCallbacks = false; }
-bool RunsCallbacks::Here() { return runsCallbacks; }
+RunsCallbacks::RunsCallbacks() { runsCallbacks = this; }
+RunsCallbacks::~RunsCallbacks() {
+  runsCallbacks = nullptr;
+  if (!deferred_.empty()) VexaThreadPool::EnqueueHighPriHandles(deferred_);
+}
+bool RunsCallbacks::Here() { return runsCallbacks != nullptr; }
+void RunsCallbacks::Defer(ClientAsyncHandle* handle) {
+  if (runsCallbacks) return runsCallbacks->deferred_.push_back(handle);
+  VexaThreadPool::EnqueueHighPriHandle(handle);
+}
 
 int VexaThreadPool::Init() {
   const VexClientInitParams& params = *clientInitParams;
   // Without a thread no request would ever end.
   const auto atLeastOne = [](auto threads) { return std::max(static_cast<int>(threads), 1); };
+  const char* what = "thread pool";
   int err = NormalPool().Start(atLeastOne(params.numThreadPoolThreads),
                                params.maxThreadPoolQueueSize, params.maxThreadPoolBatchSize);
   if (!err) {
+    what = "high Pri thread pool";
     err = HighPriPool().Start(atLeastOne(params.highPriThreadPoolThreads), 0,
                               params.maxThreadPoolBatchSize);
   }
-  if (!err) err = ServeAllQueues("DBAsyncWork");
-  if (err) TRACE(Client, ERROR, "Error initializing the thread pools: %d", err);
+  if (!err) {
+    what = "threads for requests";
+    err = ServeAllQueues("DBAsyncWork");
+  }
+  if (err) TRACE(Client, ERROR, "Error initializing the %s: %s(%d)", what, STRERROR(err), err);
   return err;
 }
 
@@ -161,7 +182,7 @@ uint32_t VexaThreadPool::NumFileServerQueues() {
   static const uint32_t number = [] {
     const uint32_t wanted = clientInitParams->dbAsyncWorkThreads;
     if (wanted > kMaxAsyncWorkers) {
-      TRACE(Client, ERROR, "Capping the asynchronous work threads to %u", kMaxAsyncWorkers);
+      TRACE(Client, ERROR, "Capping the Db Async Work Threads to %u", kMaxAsyncWorkers);
     }
     return std::clamp(wanted, 1u, kMaxAsyncWorkers);
   }();
@@ -179,6 +200,10 @@ bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 
 void VexaThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
   HighPriPool().Enqueue(handle, false);
+}
+
+void VexaThreadPool::EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles) {
+  HighPriPool().Enqueue(handles);
 }
 
 bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {

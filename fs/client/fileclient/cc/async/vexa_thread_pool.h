@@ -2,6 +2,7 @@
 // queues for requests, and two pools that run the work items of the table API.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -30,6 +31,11 @@ class RunsCallbacks {
   RunsCallbacks& operator=(const RunsCallbacks&) = delete;
 
   static bool Here();
+  // For the high-priority pool, which gets all of them together when the thread's scope ends.
+  static void Defer(ClientAsyncHandle* handle);
+
+ private:
+  std::vector<ClientAsyncHandle*> deferred_;
 };
 
 class VexaThreadPool {
@@ -47,6 +53,7 @@ class VexaThreadPool {
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
   // For completions that call the user: never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
+  static void EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles);
   // Waits for room as EnqueueHandle does, without taking it.
   static bool enqueueOrWait(bool failIfQueueFull);
 };
@@ -60,12 +67,15 @@ class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_
  public:
   // As VexaThreadPool::EnqueueHandle; but only the first one may wait.
   bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull);
+  // All that the thread knows to have come has been worked on.
+  bool IsIdle() const { return !isScheduled_.load(std::memory_order_acquire); }
   void doWork() override;
 
  private:
   Mutex mtx_;
   std::vector<ClientAsyncHandle*> waiting_ VEXA_GUARDED_BY(mtx_);
-  bool isScheduled_ VEXA_GUARDED_BY(mtx_) = false;  // the pool has the line, or works on it
+  // The pool has the line, or works on it. Changed under the lock.
+  std::atomic<bool> isScheduled_{false};
 };
 
 }  // namespace vexa::fs

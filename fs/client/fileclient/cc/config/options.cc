@@ -227,7 +227,7 @@ int getDbClientConf() {
     const int err = errno;
     fprintf(stderr,
             "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
-            "recorded into DB",
+            "recorded into DB\n",
             path.c_str(), strerror(err), err);
     return -1;
   }
@@ -310,7 +310,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_CLIENT_RASHARE` | percentage of that memory for reading ahead |
 | `VEXA_CLIENT_ADDITIONAL_SHMEM` | bytes of shared memory besides, in pieces of 128 KiB |
 | `VEXA_CIDCACHE_EXPIRE_SECS` | seconds for which the places of containers are trusted |
-| `VEXA_CLIENT_DEBUG_LEVEL` | instead of `fs.vexa.trace`, and traces come at once, not each minute |
+| `VEXA_CLIENT_DEBUG_LEVEL` | instead of `fs.vexa.trace` |
 | `VEXA_GTRACE_DEFAULT_PATH` | the trace file; otherwise standard error |
 | `VEXA_RPCTRACE`, `VEXA_SECURITY_LOGLEVEL` | a number: more lines on standard error about connections, or tickets |
 | `VEXA_ENABLE_CLIENT_DEBUG_TOOL` | 1: the process answers the client debug tool |

@@ -48,7 +48,8 @@ namespace vexa::fs {
     "never use RDMA")                                                                              \
   /* Finding servers */                                                                            \
   X(bool, hardMount, true, "fs.vexa.hardmount", OnlyFalse,                                         \
-    "retry without end while servers are away")                                                    \
+    "retry without end while servers are away; but reads of tiered data give up after 30 s when "  \
+    "the gateway of the volume was never known")                                                   \
   X(int, rpcServerSelectFuncType, 0, "fs.vexa.rpc.server.select.func", Between(0, 2),              \
     "how to choose among the servers of a container")                                              \
   X(bool, shuffleZuveBindings, true, "shuffle.zuve.bindings", OnlyFalse,                           \
@@ -59,7 +60,8 @@ namespace vexa::fs {
     "share of the machine's memory above which a registered client ends itself; 0 for never")      \
   /* Trace */                                                                                      \
   X(std::string, allTrace, "", "fs.vexa.trace", Text,                                              \
-    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT")          \
+    "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT; without " \
+    "a trace file, traces then come at once, not each minute")                                     \
   X(int, slowOpsThreshold, 0, "fs.vexa.slowops.threshold", AtLeast(1),                             \
     "milliseconds from which an operation is traced as slow; 0 for never")                         \
   /* File data */                                                                                  \

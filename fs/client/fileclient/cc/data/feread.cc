@@ -114,10 +114,13 @@ class FileReadWA : public AsyncOp<FileReadWA> {
 
   void Failed(int err) {
     const Fid& fid = op_.fid;
-    TRACE_FAILURE(Client, err, "Read failed, error %s(%d), off %lu len %u for fid %u.%u.%u",
-                  STRERROR(err), err, op_.buffers.startOff, op_.buffers.length, fid.cid, fid.cinum,
-                  fid.uniq);
-    if (err != ESTALE || !walk_->LookAgain(fid)) return Complete(-err);
+    if (err != ESTALE || !walk_->LookAgain(fid)) {
+      TRACE_FAILURE(Client, err,
+                    "Read: Failed for file %s, fid %u.%u.%u off %lu len %u, error %s(%d)",
+                    FileName(args()).c_str(), fid.cid, fid.cinum, fid.uniq, op_.buffers.startOff,
+                    op_.buffers.length, STRERROR(err), err);
+      return Complete(-err);
+    }
     client().fidmap().ClearEntryForOffset(read->args.inode, walk_->offset());
     GoOn();
   }

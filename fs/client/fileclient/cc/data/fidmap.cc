@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
@@ -42,6 +43,12 @@ ChunkSlice SliceAt(const FileLayout& layout, uint64_t start, uint64_t length) {
 
 // ---- Requests
 
+// For traces; empty unless this process has the file open.
+static std::string FileName(VexClient& client, const Fid& fid) {
+  const InodeRef inode = client.itab().Lookup(fid);
+  return inode ? *inode->name() : "";
+}
+
 int FetchFidsOp::Prepare(VexClient& client) {
   route = {.procId = GetFidMapProc, .fid = primaryFid, .name = "GetFidMapProc"};
   found = 0;
@@ -54,8 +61,9 @@ int FetchFidsOp::Prepare(VexClient& client) {
 
 int FetchFidsOp::Finish(VexClient& client, int err) {
   if (err) {
-    TRACE_FAILURE(Client, err, "Getfidmap failed, rpc error %s(%d) for fid %u.%u.%u", STRERROR(err),
-                  err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "Getfidmap failed for file %s, rpc error %s(%d) fid %u.%u.%u",
+                  FileName(client, primaryFid).c_str(), STRERROR(err), err, primaryFid.cid,
+                  primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   const auto& reply = Reply<GetFidMapResponse>();
@@ -87,8 +95,9 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
   if (err == 0 && !reply.has_fid()) err = ENOENT;
   if (err == 0 && reply.fid().cid() == 0) err = EPROTO;
   if (err) {
-    TRACE_FAILURE(Client, err, "AllocateFid failed, error %s(%d), primaryFid %u.%u.%u",
-                  STRERROR(err), err, primaryFid.cid, primaryFid.cinum, primaryFid.uniq);
+    TRACE_FAILURE(Client, err, "AllocateFid failed, File %s, error %s(%d), primaryFid %u.%u.%u",
+                  FileName(client, primaryFid).c_str(), STRERROR(err), err, primaryFid.cid,
+                  primaryFid.cinum, primaryFid.uniq);
     return err;
   }
   newFid = reply.fid();

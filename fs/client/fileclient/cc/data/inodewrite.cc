@@ -73,8 +73,9 @@ int64_t InodeWrites::WriteBuffered(const WriteArgs& args) {
 int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) {
   size_t given = 0;
   for (int i = 0; i < args.numIov; ++i) given += args.iov[i].iov_len;
-  if (given < args.length || args.startOff > uint64_t{INT64_MAX} - args.length) return EINVAL;
+  if (given < args.length || args.startOff > INT64_MAX) return EINVAL;
   if (args.length == 0) return 0;
+  if (args.startOff > uint64_t{INT64_MAX} - args.length) return EFBIG;
   const bool isInline = args.flushInline || clientInitParams->flushInline;
   if (isInline && !mayWait) return EINPROGRESS;
   const bool byReference = isInline && !g_clientSettings.fastLocalDirectIO;

@@ -1,7 +1,9 @@
 #include "fs/client/fileclient/cc/data/readreply.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
+#include <string>
 
 #include "fs/common/compressor.h"
 #include "fs/common/security.h"
@@ -184,8 +186,7 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
                                       blocks, numOut, &length);
     plan->sealed.Free();
     if (err) {
-      TRACE(Client, DEBUG, "ReadRPC: Decrypt err %d keySize %zu", err,
-            reply.datakey().key().size());
+      plan->damage = "Decrypt failed";
       return EIO;
     }
   }
@@ -198,8 +199,10 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     if (!skipCRCCheck) {
       const uint32_t crc = XorCrc32::Compute(from.iov_base, from.iov_len, start);
       if (crc != block.crc()) {
-        TRACE(Client, ERROR, "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x len(%u)",
-              block.iscompressed() ? " Compressed" : "", i, crc, block.crc(), block.length());
+        char text[100];
+        snprintf(text, sizeof text, "CRC FAILURE on%s block %d, bad crc %x, expect %x len(%u)",
+                 block.iscompressed() ? " Compressed" : "", i, crc, block.crc(), block.length());
+        plan->damage = text;
         return ErrServerRetry;
       }
     }
@@ -207,7 +210,10 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     if (block.iscompressed()) {
       const uint32_t type =
           block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
-      if (const int err = UnpackBlock(type, from, start, buffers.LengthIn(i), to)) return err;
+      if (const int err = UnpackBlock(type, from, start, buffers.LengthIn(i), to)) {
+        plan->damage = "Decompress failed on block " + std::to_string(i);
+        return err;
+      }
     } else if (keepsPages && from.iov_base == static_cast<uint8_t*>(offered[i].iov_base) + start) {
       offered[i].iov_base = nullptr;
       buffers.pages[i].iov_base = from.iov_base;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/pagepool.h"
@@ -48,6 +49,8 @@ struct ReceivePlan {
   std::vector<iovec> blocks;
   StagingPages packed;
   StagingPages sealed;
+
+  std::string damage;  // what was wrong with the data
 };
 
 // Called when the reply has been read and its data, if any, is about to come.

@@ -18,6 +18,8 @@
 
 namespace vexa::fs {
 
+std::string FileName(const ReadArgs& args) { return args.inode ? *args.inode->name() : args.name; }
+
 // ---- One request
 
 int ReadChunkOp::Prepare(VexClient& client) {
@@ -136,8 +138,9 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   local = plan_.offered.size() > 0 && !reply.isremote();
   const int result = TakeReadData(reply, buffers, args->skipCRCCheck, &plan_);
   if (result == 0) return Next::kJudge;
-  TRACE(Client, ERROR, "Read: bad data of fid %u.%u.%u off %lu len %u, error %d", fid.cid,
-        fid.cinum, fid.uniq, buffers.startOff, buffers.length, result);
+  TRACE(Client, ERROR, "*** Read: File %s, %s, fid %u.%u.%u off %lu len %u",
+        FileName(*args).c_str(), plan_.damage.c_str(), fid.cid, fid.cinum, fid.uniq,
+        buffers.startOff, buffers.length);
   constexpr int kDecryptRetries = 3;
   const bool again =
       result == EIO ? ++decryptFailures_ <= kDecryptRetries : ++checksumFailures_ <= 1;

@@ -37,6 +37,9 @@ struct ReadArgs {
   bool forceSealed = false;  // encrypted on its way, for the other file's sake
 };
 
+// As far as it is known, for traces.
+std::string FileName(const ReadArgs& args);
+
 struct ReadOutcome {
   bool eof = false;             // fewer bytes than asked for
   uint32_t localBytesRead = 0;  // through this host's shared memory

@@ -12,8 +12,6 @@
 #include "fs/client/fileclient/cc/data/settled_read.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
-#include "fs/common/trace.h"
-#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
@@ -68,10 +66,6 @@ void InodePlus::Fill(PageRun& run, int numKept) {
                     .pages = iov};
   const int bytes = fill.Wait(client_);
   run.TakeBack(iov);
-  if (bytes < 0) {
-    TRACE_FAILURE(LibHdfsApi, -bytes, "StartOff %lu readSize %u error %d", run.start(),
-                  run.length(), bytes);
-  }
   cache().Filled(run, {bytes, fill.read.outcome.localBytesRead}, fill.before, numKept);
 }
 
@@ -185,11 +179,7 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     MutexLock lock(cache().lock());
     cache().Drop(page);
   }
-  if (err) {
-    TRACE_FAILURE(LibHdfsApi, err, "Read on file %s for page %lu failed with error %d",
-                  inode_->name()->c_str(), PageOf(pos + done), err);
-    return -err;
-  }
+  if (err) return -err;
   CountRead(done, local);
   return done;
 }
@@ -254,13 +244,7 @@ class PReadWA : public AsyncOp<PReadWA> {
     GoOn();
   }
   void End(int err) {
-    if (err) {
-      TRACE_FAILURE(LibHdfsApi, -err,
-                    "Read failed for file %s, error: %s(%d), startOff: %lu, length: %u",
-                    stream->inode()->name()->c_str(), STRERROR(-err), -err, pos, length);
-    } else {
-      stream->CountRead(done_, local_);
-    }
+    if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }

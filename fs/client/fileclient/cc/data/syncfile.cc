@@ -178,6 +178,7 @@ void SyncFileWA::FirstFound(int err) {
 void SyncFileWA::SyncChunks() {
   if (layout_.chunkSize == 0 && layout_.dataInPrimaryFid) return Confirm();
   next_ = layout_.dataInPrimaryFid ? kFirstPiece : 0;
+  firstIsOwn_ = layout_.dataInPrimaryFid && layout_.chunkSize == kFirstPiece;
   end_ = confirmOwnId ? std::max<uint64_t>(inode->fileSize(), 1) : kNoEnd;
   err_ = 0;
   // On a queue they run one at a time.
@@ -214,6 +215,7 @@ void SyncFileWA::Confirmed(int err) {
     client().fidmap().ClearEntryForOffset(inode, 0);
     return FindFirst();
   }
+  if (!err && totals.size && firstIsOwn_) *totals.size += kFirstPiece;
   if (!err && confirm_.attr) totals.Add(*confirm_.attr, true);
   Complete(err);
 }

@@ -86,7 +86,8 @@ class SyncFileWA : public AsyncOp<SyncFileWA> {
   void Confirmed(int err);
 
   FileLayout layout_;
-  Fid last_;  // confirms the file
+  bool firstIsOwn_ = false;  // the first chunk lies in the file's own id, which isn't asked for it
+  Fid last_;                 // confirms the file
   Fid gone_;
   uint64_t next_ = 0;  // offset of the next chunk
   uint64_t end_ = 0;   // there are none from here on

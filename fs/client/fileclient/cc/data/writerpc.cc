@@ -213,7 +213,7 @@ bool WriteBlocks::DescribeShared(WriteFileRequest* request) const {
   return true;
 }
 
-bool WriteBlocks::VerifyCRCWriteReq() const {
+bool WriteBlocks::VerifyCRCWriteReq(const Inode& file, const Fid& chunk) const {
   IovReader data(pieces_.data());
   uint32_t start = OffsetInPage(offset_);
   bool intact = true;
@@ -226,10 +226,12 @@ bool WriteBlocks::VerifyCRCWriteReq() const {
     }
     if (crc == blocks_[i].crc) continue;
     intact = false;
-    TRACE(Client, ERROR,
-          "Write : CRC mismatch in req at offset %lu count %u for block %zu, expected %u computed "
-          "%u",
-          offset_, fileBytes_, i, blocks_[i].crc, crc);
+    TRACE(
+        Client, ERROR,
+        "Write : CRC mismatch in req for file %s, fid %u.%u.%u offset %lu count %u for block %zu, "
+        "expected %u computed %u",
+        file.name()->c_str(), chunk.cid, chunk.cinum, chunk.uniq, offset_, fileBytes_, i,
+        blocks_[i].crc, crc);
   }
   return intact;
 }
@@ -354,9 +356,7 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
     return Next::kJudge;
   }
   // The server found data that isn't what its checksum says: damaged on the way, or before?
-  if (outcome.status == ErrServerRetry && !blocks->VerifyCRCWriteReq()) {
-    TRACE(Client, ERROR, "<DoWriteRPC: CRC mismatch detected for file %s, fid %u.%u.%u",
-          inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq);
+  if (outcome.status == ErrServerRetry && !blocks->VerifyCRCWriteReq(*inode, fid)) {
     *err = EIO;
     return Next::kDone;
   }

@@ -49,7 +49,7 @@ class WriteBlocks {
   // Tells a server that reaches the segment where the data lies. False when it isn't all there.
   bool DescribeShared(WriteFileRequest* request) const;
   // Whether the data is still what the checksums say, after a server said otherwise.
-  bool VerifyCRCWriteReq() const;
+  bool VerifyCRCWriteReq(const Inode& file, const Fid& chunk) const;
 
   const std::vector<iovec>& pieces() const { return pieces_; }
   uint32_t wireLen() const { return wireLen_; }

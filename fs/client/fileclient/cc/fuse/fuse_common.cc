@@ -51,19 +51,38 @@ static void TraceCall(bool waits, TraceLevel level, const char* fmt, const Args&
   TracePoint(source, module, level, fmt, args...);
 }
 
-void TraceBegin(const char* call, bool waits, const Fid& file) {
-  TraceCall(waits, TraceLevel::DEBUG, " -- Enter FUSE support %s -- %u.%u.%u", call, file.cid,
-            file.cinum, file.uniq);
+// Operators know the calls without their "ll".
+static int LengthOf(const char* call) {
+  const size_t length = strlen(call);
+  return static_cast<int>(length -
+                          (length > 2 && strcasecmp(call + length - 2, "ll") == 0 ? 2 : 0));
 }
 
-void TraceEnd(const char* call, bool waits, const Fid& file, int err) {
+void TraceBegin(const char* call, bool waits, const CallSubject& subject) {
+  const Fid& fid = subject.fid;
+  TraceCall(waits, TraceLevel::DEBUG, " -- Enter FUSE support %.*s -- %s in %u.%u.%u",
+            LengthOf(call), call, subject.entry ? subject.entry : "", fid.cid, fid.cinum, fid.uniq);
+}
+
+void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err) {
+  const Fid& fid = subject.fid;
   // That something isn't there is nothing special.
   if (err == 0 || err == ENOENT || err == ESTALE || err == ENODATA) {
-    TraceCall(waits, TraceLevel::DEBUG, " -- Exit FUSE support %s -- %u.%u.%u error %d", call,
-              file.cid, file.cinum, file.uniq, err);
+    TraceCall(waits, TraceLevel::DEBUG, " -- Exit FUSE support %.*s -- %s in %u.%u.%u error %d",
+              LengthOf(call), call, subject.entry ? subject.entry : "", fid.cid, fid.cinum,
+              fid.uniq, err);
+  } else if (subject.newName) {
+    TraceCall(waits, FailureLevel(err),
+              "%.*s failed for file %s, new name %s, error %s(%d) in parent %u.%u.%u",
+              LengthOf(call), call, subject.entry, subject.newName, STRERROR(err), err, fid.cid,
+              fid.cinum, fid.uniq);
+  } else if (subject.entry) {
+    TraceCall(waits, FailureLevel(err), "%.*s failed for file %s, error %s(%d) in parent %u.%u.%u",
+              LengthOf(call), call, subject.entry, STRERROR(err), err, fid.cid, fid.cinum,
+              fid.uniq);
   } else {
-    TraceCall(waits, FailureLevel(err), "%s failed: rpc error %s(%d) for file %u.%u.%u", call,
-              STRERROR(err), err, file.cid, file.cinum, file.uniq);
+    TraceCall(waits, FailureLevel(err), "%.*s failed: rpc error %s(%d) for file %u.%u.%u",
+              LengthOf(call), call, STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
   }
 }
 

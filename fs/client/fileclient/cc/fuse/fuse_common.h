@@ -27,6 +27,7 @@
 #pragma once
 
 #include <cerrno>
+#include <string>
 
 #include "fs/client/fileclient/cc/async/filecall.h"
 #include "fs/client/fileclient/cc/file_attr.h"
@@ -43,9 +44,16 @@ VexClient* FuseClient(hdfsFS fs);
 // What get_client_creds made. Null for null.
 IdentityRef FuseUser(const void* creds);
 
-// The trace of a call on a file or directory, in either form.
-void TraceBegin(const char* call, bool waits, const Fid& file);
-void TraceEnd(const char* call, bool waits, const Fid& file, int err);
+// What a call is about: a file or directory, or an entry of a directory.
+struct CallSubject {
+  Fid fid;
+  const char* entry = nullptr;    // in the directory `fid`
+  const char* newName = nullptr;  // that it is to get
+};
+
+// The trace of a call, in either form.
+void TraceBegin(const char* call, bool waits, const CallSubject& subject);
+void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err);
 
 // ---- Asynchronous calls ----------------------------------------------------------------------
 
@@ -68,7 +76,7 @@ class FuseCall : public FileCall<Self> {
   }
 
   void Start(const Fid& file, CodeLine at = CodeLine::Here()) {
-    TraceBegin(Self::kName, false, file);
+    TraceBegin(Self::kName, false, subject(file));
     FileCall<Self>::Start(file, at);
   }
 
@@ -78,7 +86,7 @@ class FuseCall : public FileCall<Self> {
   void Finish(int err, int failure = 0) { Tell(err && failure ? failure : err, err); }
   // The same for callbacks that get a number of bytes.
   void Tell(int result, int err) {
-    TraceEnd(Self::kName, false, home, err);
+    TraceEnd(Self::kName, false, subject(home), err);
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
     this->GiveBack();
@@ -87,7 +95,16 @@ class FuseCall : public FileCall<Self> {
     cb(arg, result);
   }
 
+  // For calls on an entry of a directory; the names last as long as the call.
+  void IsAbout(const Fid& dir, const std::string& entry, const std::string* newName = nullptr) {
+    entry_ = {dir, entry.c_str(), newName ? newName->c_str() : nullptr};
+  }
+  CallSubject subject(const Fid& file) const { return entry_.entry ? entry_ : CallSubject{file}; }
+
   using FileCall<Self>::home;
+
+ private:
+  CallSubject entry_;
 };
 
 // ---- Records ---------------------------------------------------------------------------------

@@ -93,6 +93,7 @@ struct LookupCall : FuseTwin<LookupCall> {
     if (!pFid || !name || !retFid) return EINVAL;
     home = FidOf(*pFid);
     lookup.path = name;
+    IsAbout(home, lookup.path);
     child = retFid;
     attr = out;
     return 0;

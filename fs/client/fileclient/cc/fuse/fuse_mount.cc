@@ -375,7 +375,7 @@ uint64_t getNameContainerSize_ll(hdfsFS fs, FuseFid* f) {
   uint64_t bytes = 0;
   const Fid file = f ? FidOf(*f) : Fid();
   const int err = client ? GetNameContainerSize(*client, file, &bytes) : EINVAL;
-  TraceEnd("getNameContainerSize", true, file, err);
+  TraceEnd("getNameContainerSize", true, {file}, err);
   if (!err) return bytes;
   errno = err;
   return ~0ull;

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -34,7 +35,7 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
   int Set(const ReaddirArgs& a, int64_t maxEntries) {
     if (a.numEntries) *a.numEntries = 0;
     args = a;
-    if (!a.dir || !a.numEntries || !a.buf || !a.resp || maxEntries <= 0 ||
+    if (!a.dir || !a.buf || !a.resp || maxEntries <= 0 ||
         (a.needsChildAttrs && (!a.resp->cFid || !a.resp->hasAce))) {
       return EINVAL;
     }
@@ -51,7 +52,13 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
     return 0;
   }
 
-  void Run(int) { Do<&ReaddirCall::Listed>(&list); }
+  void Run(int) {
+    if (client().names().removedDirs().Has(home)) {
+      args.resp->eod = true;
+      return Finish(0);
+    }
+    Do<&ReaddirCall::Listed>(&list);
+  }
 
   void Listed(int err) {
     if (err) return Finish(err);
@@ -76,7 +83,7 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
     }
     // No entries would mean that the directory ends here.
     if (count == 0 && !list.op.eod) return Run(0);
-    *args.numEntries = static_cast<int>(count);
+    if (args.numEntries) *args.numEntries = static_cast<int>(count);
     args.resp->eod = list.op.eod && allFit;
     Finish(0);
   }

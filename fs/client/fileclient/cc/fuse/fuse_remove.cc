@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/proto/common.pb.h"
@@ -35,6 +36,7 @@ struct RemoveCall : FuseTwin<RemoveCall> {
     if (!dir || !entry || !*entry) return EINVAL;
     home = FidOf(*dir);
     name = entry;
+    IsAbout(home, name);
     isKnown = childFid != nullptr;
     if (childFid) child = FidOf(*childFid);
     recursive = withAll;
@@ -85,7 +87,10 @@ struct RemoveCall : FuseTwin<RemoveCall> {
 
   // Nothing can be moved into it or out of it any more.
   void DirectoryGone(int err) {
-    if (!err) client().itab().MarkDelete(child);
+    if (!err) {
+      client().itab().MarkDelete(child);
+      if (isKnown) client().names().removedDirs().Put(child);
+    }
     Gone(err);
   }
   void FileGone(int err) {

@@ -65,10 +65,10 @@ class FuseTwin : public FuseCall<Self> {
     if (const int err = call.Set(args...)) {
       call.Finish(err, Self::kRefusal);
     } else {
-      TraceBegin(Self::kName, true, call.home);
+      TraceBegin(Self::kName, true, call.subject(call.home));
       call.RunSteps();
     }
-    TraceEnd(Self::kName, true, call.home, call.err_);
+    TraceEnd(Self::kName, true, call.subject(call.home), call.err_);
     errno = call.err_;
     return call.told_;
   }

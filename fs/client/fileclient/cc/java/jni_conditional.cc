@@ -27,7 +27,8 @@ VEXA_TABLE_NATIVE(jint, CheckAndPutOrDeleteRPC)
   std::string key, column, value;
   VexaJniPut put(env, putObj);
   if (!putObj || !FromJava(env, jkey, &key) || (jcolumn && !FromJava(env, jcolumn, &column)) ||
-      (jvalue && !FromJava(env, jvalue, &value)) || put.Encode(false) != 0) {
+      (jvalue && !FromJava(env, jvalue, &value)) || put.Encode(false) != 0 ||
+      put.getKey().view() != key) {
     TRACE(JniCommon, ERROR, "Invalid CheckAndPutOrDelete request for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
@@ -68,6 +69,11 @@ VEXA_TABLE_NATIVE(jint, UpdateAndGetRPC)
   if (const int err = puts.Read(env, putArray, call.isJson(), true)) {
     TRACE(JniCommon, ERROR, "UpdateAndGet failed for table %s, error: %d", call.tableName(), err);
     return call.Fail(err);
+  }
+  if (!puts.AreAllOf(key)) {
+    TRACE(JniCommon, ERROR, "Invalid UpdateAndGet request for table %s, a put has another row key",
+          call.tableName());
+    return call.Fail(-EINVAL);
   }
   if (!call.ActFor(userInfo)) return call.err();
   const RowCondition condition{.key = key,

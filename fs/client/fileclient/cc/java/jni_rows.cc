@@ -68,6 +68,11 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
     TRACE(JniCommon, ERROR, "PutRowMut failed for table %s, error: %d", call.tableName(), err);
     return call.Fail(err);
   }
+  if (isRowMut && !puts.AreAllOf(puts.list[0]->getKey())) {
+    TRACE(JniCommon, ERROR, "PutRowMut failed for table %s, its puts have different row keys",
+          call.tableName());
+    return call.Fail(EINVAL);
+  }
   const int err = call.Run("PutOrDelete", {}, [&] {
     return apiCommonPutOrDelete(&puts.list, call.inode(),
                                 {.shouldFlush = shouldFlush != JNI_FALSE,

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <utility>
@@ -262,6 +263,11 @@ int VexaJniPuts::Read(JNIEnv* env, jobjectArray puts, bool isJson, bool hearsSta
     list.push_back(put.release());
   }
   return 0;
+}
+
+bool VexaJniPuts::AreAllOf(const StringRef& key) const {
+  return std::all_of(list.begin(), list.end(),
+                     [&](ApiCommonPut* put) { return put->getKey().view() == key.view(); });
 }
 
 }  // namespace vexa::fs

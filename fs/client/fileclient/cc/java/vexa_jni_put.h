@@ -80,6 +80,8 @@ class VexaJniPuts {
   // Encodes them. With `hearsStatus` setStatus of the first one is going to be called. As Encode,
   // and EINVAL for null.
   int Read(JNIEnv* env, jobjectArray puts, bool isJson, bool hearsStatus);
+  // Requests for one row name it once: its tablet would store the others under that key, too.
+  bool AreAllOf(const StringRef& key) const;
 
   std::vector<ApiCommonPut*> list;  // null: taken over
 };

@@ -39,6 +39,7 @@ struct TableCall {
   std::string path;
 
   int Begin(hb_admin_t admin, const char* tableName) {
+    if (const int err = RefuseRequest()) return err;
     if (const int err =
             Refuse({{!admin, "admin handle is NULL"}, {!tableName, "tableName is NULL"}})) {
       return err;
@@ -152,6 +153,7 @@ int32_t vexa::db::vdb_admin_create(hb_connection_t connection, hb_admin_t* admin
 }
 
 int32_t vexa::db::vdb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra) {
+  if (const int err = RefuseRequest()) return err;
   if (const int err = Refuse({{!admin, "admin handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
     return 0;

@@ -23,17 +23,20 @@ VexaDBClientHandle::FlushCallRecord* VexaDBClientHandle::BeginMutation() {
   ++numOutstanding_;
   FlushCallRecord& record = flushCalls_.back();
   ++record.numMutations;
-  ++record.numEnqueuedMutations;
   return &record;
+}
+
+void VexaDBClientHandle::EnqueueMutation(FlushCallRecord* record) {
+  MutexLock lock(mtx_);
+  ++record->numEnqueuedMutations;
 }
 
 void VexaDBClientHandle::dequeueMutation(FlushCallRecord* record) {
   {
     MutexLock lock(mtx_);
-    if (--record->numEnqueuedMutations > 0 || (!record->flushCb && !disconnectCb_)) return;
+    if (--record->numEnqueuedMutations > 0) return;
   }
-  // Somebody waits for rows that would lie in the buffers for a while.
-  vdbConn->tables.flushInodes();
+  MutationBuffered(*record);
 }
 
 void VexaDBClientHandle::operationFlushed(FlushCallRecord* record) {
@@ -43,6 +46,10 @@ void VexaDBClientHandle::operationFlushed(FlushCallRecord* record) {
     --record->numMutations;
     auto end = flushCalls_.begin();
     while (end->flushCb && end->numMutations == 0) ++end;
+    if (end == flushCalls_.begin() && numOutstanding_ > 1) {
+      --numOutstanding_;
+      return;
+    }
     flushed.splice(flushed.begin(), flushCalls_, flushCalls_.begin(), end);
   }
   for (const FlushCallRecord& call : flushed) call.flushCb(0, this, call.userContext);
@@ -59,7 +66,8 @@ void VexaDBClientHandle::Flush(hb_client_flush_cb cb, void* userContext) {
     if (!isIdle) {
       last.flushCb = cb;
       last.userContext = userContext;
-      flushCalls_.emplace_back();
+      last.isAwaited = true;
+      flushCalls_.emplace_back().isAwaited = disconnectCb_ != nullptr;
     }
   }
   if (isIdle) {
@@ -75,6 +83,7 @@ void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContex
     MutexLock lock(mtx_);
     disconnectCb_ = cb;
     disconnectContext_ = userContext;
+    flushCalls_.back().isAwaited = true;
   }
   vdbConn->tables.flushInodes();
   End();
@@ -108,7 +117,7 @@ int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* cli
 }
 
 int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
@@ -119,7 +128,7 @@ int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, vo
 
 int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
                                      void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {

@@ -6,10 +6,12 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -26,6 +28,10 @@ int Refuse(std::initializer_list<Fault> faults) {
   return 0;
 }
 
+int RefuseRequest(bool hasCallback) {
+  return IsForkedCopy() ? ESTALE : Refuse({{!hasCallback, "callback is NULL"}});
+}
+
 AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
     : scope_(ThreadUser()), err_(apiCommonSetThreadUser(client, connection.vexaUserInfo.get())) {
   if (err_) {
@@ -35,7 +41,7 @@ AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
 }
 
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
-  if (client->identity()->impersonation == ClientIdentity::Impersonation::kNever) {
+  if (ServesOthersAsItself(*client)) {
     TRACE(LibHbaseApi, WARN,
           "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
@@ -62,13 +68,15 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
                                         hb_connection_t* conn_ptr, const char* user) {
   if (const int err = Refuse({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
   *conn_ptr = nullptr;
-  int err = 0;
+  int err = RefuseRequest();
+  if (err) return err;
   const std::shared_ptr<VexClient> client(connectVexaDBCluster(hosts ? hosts : "default", &err),
                                           [](VexClient* c) {
                                             if (c) ReleaseClient(c);
                                           });
   if (!client) {
     TRACE(LibHbaseApi, ERROR, "Failed to connect to VexaDB");
+    TellNoConnection(hosts, err);
     return 1;
   }
   std::unique_ptr<VexaCUserInfo> info;
@@ -89,6 +97,7 @@ uint64_t vexa::db::vdb_connection_get_client(hb_connection_t connection) {
 
 int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
   if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
+  if (const int err = RefuseRequest()) return err;
   const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));
   VexaDBConnectionHandle& conn = **handle;
   if (const int clients = conn.numClients) {

@@ -24,6 +24,9 @@ struct Fault {
 };
 // Traces the first fault: then EINVAL, else 0.
 int Refuse(std::initializer_list<Fault> faults);
+// For calls that ask servers, wait, or call back later. ESTALE in a forked child, which has none of
+// the threads that would do the work; EINVAL without the callback that such a call needs.
+int RefuseRequest(bool hasCallback = true);
 
 inline fs::StringRef Ref(const void* data, size_t size) {
   return {static_cast<const char*>(data), size};
@@ -72,15 +75,21 @@ class VexaDBClientHandle {
   // Mutations between two flushes.
   struct FlushCallRecord {
     size_t numMutations = 0;               // that haven't ended
-    size_t numEnqueuedMutations = 0;       // of those, not yet with the put buffers
+    size_t numEnqueuedMutations = 0;       // of those, that wait for a worker
+    std::atomic<bool> isAwaited{false};    // their rows mustn't lie in the buffers for a while
     hb_client_flush_cb flushCb = nullptr;  // null for the last record, which takes new ones
     void* userContext = nullptr;
   };
 
-  // Each request begins and ends once; between that, a mutation reaches the buffers.
+  // Each request begins and ends once. Between that, a mutation may wait for a worker, and then its
+  // row reaches the buffers.
   void BeginOperation();
   FlushCallRecord* BeginMutation();
+  void EnqueueMutation(FlushCallRecord* record);
   void dequeueMutation(FlushCallRecord* record);
+  void MutationBuffered(const FlushCallRecord& record) {
+    if (record.isAwaited.load(std::memory_order_acquire)) vdbConn->tables.flushInodes();
+  }
   void operationFlushed(FlushCallRecord* record);  // after its callback; null for reads
 
   void Flush(hb_client_flush_cb cb, void* userContext);

@@ -12,7 +12,9 @@
  * Calls return 0 or an error: EINVAL for a null handle or an empty argument. The calls that take a
  * callback return EINVAL only when that is missing. Everything else the callback tells: it runs
  * once, on a thread of the library or, when the request is refused, before the call returns.
- * ENOBUFS: too many requests wait; try again later.
+ * ENOBUFS: too many requests wait; try again later. Errors of gets and scans have either sign: a
+ * get brings EACCES when its whole request was refused, and -EACCES when only its row was. Compare
+ * the absolute value.
  *
  * Who owns what:
  * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the
@@ -25,6 +27,10 @@
  *
  * A callback may make any call, but must not wait for another callback: that may be the next one of
  * its thread.
+ *
+ * After fork(), only the parent may go on: in the child, whatever would ask a server or wait returns
+ * ESTALE, and nothing calls back. A child that wants to use tables is forked before the library is
+ * used, or runs a program of its own.
  *
  * A table is named by its path; other names need mapping rules. Name spaces don't matter. That a
  * table was deleted, and another one made in its place, is noticed at once. But one that was
@@ -136,11 +142,15 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 
 /* ---- Changes of rows */
 
-/* Puts and deletes of a row that a connection sends one after the other take effect in this order,
+/* A put or delete waits for others, some 4 seconds, before it leaves and calls back. Whoever waits
+ * for it calls hb_client_flush, or hb_mutation_set_bufferable with false.
+ *
+ * Puts and deletes of a row that a connection sends one after the other take effect in this order,
  * also without waiting; only those that are on their way while the table is deleted and made again
  * may reach the new one in another order. All other requests may overtake each other.
  *
- * `result`: the new cells after an append or increment, else null. Counters are an int64_t there;
+ * `result`: the new cells after an append or increment, else null. It has to be destroyed, also when
+ * it comes with an error, as a failed increment can bring one. Counters are an int64_t there;
  * reads give their bytes as they are stored, the highest first.
  *
  * When an answer is lost the request is sent again: an append or increment may count twice then. */
@@ -183,6 +193,33 @@ int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
 int32_t hb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
                          void* extra);
 
+/* ---- Filters
+ *
+ * A filter is a text. Gets and scans leave out what it doesn't let pass. For instance:
+ *
+ *   PrefixFilter('user:')                                      rows by the beginning of their keys
+ *   RowFilter(>=, 'binary:m')                                  rows by their keys
+ *   QualifierFilter(=, 'binaryprefix:tel')                     cells by their qualifiers
+ *   ValueFilter(!=, 'substring:test')                          cells by their values
+ *   SingleColumnValueFilter('f', 'city', =, 'binary:Rome')     rows by the value of one column
+ *   ColumnRangeFilter('a', true, 'f', false)                   qualifiers from a up to f, without f
+ *   PrefixFilter('u') AND (ValueFilter(=, 'binary:1') OR ColumnCountGetFilter(3))
+ *
+ * - Names and operators are written exactly so. SKIP and WHILE bind tighter than AND, and that
+ *   tighter than OR: SKIP leaves out a row when one of its cells doesn't pass, WHILE ends the scan
+ *   there. Spaces separate operators; a line end isn't one.
+ * - Texts stand in single quotes; a quote in them is written twice.
+ * - Comparisons are < <= = != >= >, with a value that says how it is compared: binary (bytes in
+ *   their order), binaryprefix, substring or regexstring.
+ * - Others are ColumnPaginationFilter(limit, offset), ColumnPrefixFilter('p'), FamilyFilter(=, ...),
+ *   DependentColumnFilter('f', 'q'), FirstKeyOnlyFilter(), FirstKeyValueMatchingQualifiersFilter('q',
+ *   ...), FuzzyRowFilter('key', 'mask', ...), InclusiveStopFilter('row'), KeyOnlyFilter(),
+ *   MultipleColumnPrefixFilter('p', ...), PageFilter(rows), RandomRowFilter(chance),
+ *   SingleColumnValueExcludeFilter, TimestampsFilter(ms, ...) and UniquePrefixLenFilter(length).
+ *
+ * EINVAL for a text that isn't a filter. The get or scan has none then, not even its former one:
+ * sent all the same, it brings everything. */
+
 /* ---- Reading rows by their keys. Without columns: all of the row; one version of each cell. */
 
 /* A row that isn't there is a result without cells. */
@@ -194,6 +231,7 @@ int32_t hb_get_destroy(hb_get_t get);
 int32_t hb_get_set_table(hb_get_t get, const char* table_name, size_t table_name_len);
 int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
 int32_t hb_get_set_row(hb_get_t get, const byte_t* rk, size_t rk_len);
+/* A null qualifier stands for the whole family; for scans and deletes, too. */
 int32_t hb_get_add_column(hb_get_t get, const byte_t* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len);
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filterLen);
@@ -258,7 +296,7 @@ int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
 int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* start_row,
                                  size_t start_row_length);
 int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* end_row,
-                               size_t end_row_length); /* isn't returned itself */
+                               size_t end_row_length); /* isn't returned, unless it starts, too */
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
 int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, size_t cache_size); /* at a time */
 int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filterLen);

@@ -1,7 +1,10 @@
 // Puts, deletes, appends and increments of the C table API.
 //
-// A row that the put buffers have taken ends twice: when the worker has handed it over, and when
-// the buffers call back, in any order. The later one completes the request.
+// A put or delete goes into its table's buffers on the caller's thread. When it would have to wait
+// there, or behind an older one of its row, a worker hands it over.
+//
+// A row that the put buffers have taken ends twice: when it has been handed over, and when the
+// buffers call back, in any order. The later one completes the request.
 
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
 
@@ -44,9 +47,12 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 
  private:
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &row->rc); }
+  // False: it has to wait, and nothing has happened.
+  bool HandOverNow();
   bool Enqueue(bool failIfQueueFull);
   // False: the buffers have the row, and will call back.
   bool HandOver(int* err);
+  void ExpectCallBack();
   static void PutOrDeleteCallBack(int err, void* handle);
   void Complete(int err);
 
@@ -77,16 +83,40 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
   userContext_ = userContext;
   isRetry_ = isFlushed_ = false;
   int err = OpenTable(*client, row->tableName);
-  if (!err && !Enqueue(true)) err = ENOBUFS;
-  if (!err) return;
-  client->dequeueMutation(record_);
+  if (!err) {
+    if (IsBuffered() && HandOverNow()) return;
+    client->EnqueueMutation(record_);
+    if (Enqueue(true)) return;
+    err = ENOBUFS;
+    client->dequeueMutation(record_);
+  }
   Complete(err);
+}
+
+bool VexaDBMutationHandle::HandOverNow() {
+  if (!vdbInode_->LineOf(row->rowKey.view()).IsIdle()) return false;
+  const AsUserOf user(*vdbClient_->vdbConn);
+  if (user.err()) return false;
+  ExpectCallBack();
+  if (!apiCommonTryPutOrDelete(put, vdbInode_->inode.get(), !bufferable)) return false;
+  vdbClient_->MutationBuffered(*record_);
+  if (++numEvents_ == 2) {
+    // The callback isn't for this thread, which may hold locks that it needs.
+    isFlushed_ = true;
+    VexaThreadPool::EnqueueHighPriHandle(this);
+  }
+  return true;
+}
+
+void VexaDBMutationHandle::ExpectCallBack() {
+  numEvents_ = 0;
+  put->vdbCb = &PutOrDeleteCallBack;
+  put->cbParam = this;
 }
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
   int err = 0;
-  numEvents_ = 0;
   const bool isRetry = isRetry_;
   VexaDBClientHandle* const client = vdbClient_;
   const TableRef table = vdbInode_;
@@ -112,8 +142,7 @@ bool VexaDBMutationHandle::HandOver(int* err) {
     *err = apiCommonAppend(put, table, false, true);
     return true;
   }
-  put->vdbCb = &PutOrDeleteCallBack;
-  put->cbParam = this;
+  ExpectCallBack();
   std::vector<ApiCommonPut*> puts = {put};
   *err = apiCommonPutOrDelete(&puts, table, {.shouldFlush = !bufferable});
   return puts[0] != nullptr;  // refused, or there was nothing to put
@@ -125,7 +154,7 @@ void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
   if (++mutation->numEvents_ < 2) return;
   // Flushes wait for this thread, and the program's callback may wait for flushes.
   mutation->isFlushed_ = true;
-  VexaThreadPool::EnqueueHighPriHandle(mutation);
+  RunsCallbacks::Defer(mutation);
 }
 
 void VexaDBMutationHandle::Complete(int err) {
@@ -414,7 +443,7 @@ int32_t vexa::db::vdb_increment_add_column(hb_increment_t incr, const hb_cell_t*
 
 int32_t vexa::db::vdb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
                                     void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err =
           Refuse({{!client, "client handle is NULL"}, {!mutation, "mutation handle is NULL"}})) {
     cb(err, client, mutation, nullptr, extra);

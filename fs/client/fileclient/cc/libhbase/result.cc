@@ -192,6 +192,7 @@ int32_t vexa::db::vdb_result_get_cells(hb_result_t result, const hb_cell_t*** ce
   }
   std::vector<const hb_cell_t*>& pointers = Of(result)->cellPointers;
   if (pointers.empty()) {
+    pointers.reserve(Of(result)->Cells().size() + 1);  // never null, also for a row without cells
     for (const hb_cell_t& cell : Of(result)->Cells()) pointers.push_back(&cell);
   }
   *cells_ptr = pointers.data();

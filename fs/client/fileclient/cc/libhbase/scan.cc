@@ -220,7 +220,7 @@ int32_t vexa::db::vdb_scanner_create(hb_client_t client, hb_scanner_t* scanner_p
 }
 
 int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra) {
-  if (const int err = Refuse({{!cb, "callback is NULL"}})) return err;
+  if (const int err = RefuseRequest(cb != nullptr)) return err;
   if (const int err = Refuse({{!scanner, "scanner handle is NULL"}})) {
     cb(err, nullptr, nullptr, 0, extra);
   } else {
@@ -230,6 +230,7 @@ int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void*
 }
 
 int32_t vexa::db::vdb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra) {
+  if (const int err = RefuseRequest()) return err;
   if (const int err = Refuse({{!scanner, "scanner handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
   } else {

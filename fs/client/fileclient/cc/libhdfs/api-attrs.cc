@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
@@ -201,7 +202,7 @@ VexClient* vexa::fs::ClientOrEbadf(hdfsFS fs) {
   VexClient* const client = GetVexClntFromFS(fs);
   if (!client) {
     TRACE(LibHdfsApi, ERROR, "Invalid VexClient object");
-    Fail(EBADF);
+    Fail(IsForkedCopy() ? ESTALE : EBADF);
   }
   return client;
 }

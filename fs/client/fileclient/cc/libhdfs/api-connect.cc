@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
+#include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
@@ -48,7 +49,7 @@ static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef*
   if (!self->impersonationEnabled()) {
     // For nobody else: then each cluster's ticket says who it is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
-    return isOwn || self->impersonation == ClientIdentity::Impersonation::kNever ? 0 : EACCES;
+    return isOwn || ServesOthersAsItself(client) ? 0 : EACCES;
   }
   if (name) {
     if (uid != kNoUid) return EINVAL;
@@ -107,6 +108,7 @@ static hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uid_
     TRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
           host ? host : "(nil)", port);
     WriteTraces();
+    TellNoConnection(host, err);
     return Fail(err), nullptr;
   }
   const hdfsFS fs = GetFSFromClient(client, user, uid);

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;
@@ -20,7 +21,13 @@ using namespace vexa::fs;
 namespace {
 
 constexpr int kBlockSizeUnit = 65536;
-constexpr int kOpenTries = 10;
+constexpr int kOpenTries = 10;  // within half a second
+
+// O_WRONLY | O_RDWR only writes.
+hdfsStreamType StreamTypeOf(int flags) {
+  if (flags & O_WRONLY) return OUTPUT_STREAM;
+  return flags & O_RDWR ? READ_WRITE_STREAM : INPUT_STREAM;
+}
 
 using Stream = std::unique_ptr<InodePlus>;
 
@@ -96,7 +103,7 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
   if (FromUri(path, &full) != 0) return nullptr;
 
   uint64_t nameSize = 0;
-  CreateArgs args = {.type = getFileTypeFromFlags(flags),
+  CreateArgs args = {.type = StreamTypeOf(flags),
                      .nameSizeInBytes = nameSizeInBytes ? &nameSize : nullptr};
   args.attr.mode = getModeBits(0777);
   args.attr.replication = replication;
@@ -107,6 +114,7 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
   int err = ESTALE;
   Stream stream;
   for (int tries = 0; err == ESTALE && tries < kOpenTries; ++tries) {
+    if (tries > 0) clk::SleepMs(1 << (tries - 1));
     stream = OpenWithRights(client, full, flags, args, &err);
   }
   if (nameSizeInBytes && args.type != INPUT_STREAM) *nameSizeInBytes = static_cast<tSize>(nameSize);
@@ -232,8 +240,8 @@ int hdfsFlush(hdfsFS fs, hdfsFile file) {
 
 int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
   const CallTrace call(TraceModule::LibHdfsApi, path);
-  VexClient* const client = GetVexClntFromFS(fs);
-  if (!client) return Fail(EBADF);
+  VexClient* const client = ClientOrEbadf(fs);
+  if (!client) return -1;
   if (newlength < 0) return Refuse("length cannot be negative");
   std::string full;
   if (FromUri(path, &full) != 0) return -1;

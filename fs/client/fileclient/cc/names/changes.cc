@@ -224,7 +224,7 @@ void RenameWA::KeepOrUndo(bool mayBeReplaced) {
 void RenameWA::Undone(int) { Complete(result_); }
 
 void RenameWA::DirFound(int err) {
-  if (err) return Moved(err);
+  if (err) return Hidden(link_.parent);
   move_.srcParent = link_.parent;
   move_.srcName = move_.dstName = link_.name;
   move_.dstParent = phantomDir_.dir;
@@ -233,8 +233,20 @@ void RenameWA::DirFound(int err) {
 }
 
 void RenameWA::Moved(int err) {
-  client().itab().SetHiddenName(
-      {replaced, err ? link_.parent : phantomDir_.dir, link_.name, user()});
+  if (err != ENOENT) return Hidden(err ? link_.parent : phantomDir_.dir);
+  // The answer to an earlier try was lost.
+  lookup_.path = link_.name;
+  lookup_.options = {.startFid = &phantomDir_.dir, .resolveLast = false, .skipCache = true};
+  Do<&RenameWA::FoundMoved>(&lookup_);
+}
+
+void RenameWA::FoundMoved(int err) {
+  const bool isThere = !err && lookup_.result.fid == replaced;
+  Hidden(isThere ? phantomDir_.dir : link_.parent);
+}
+
+void RenameWA::Hidden(const Fid& dir) {
+  client().itab().SetHiddenName({replaced, dir, link_.name, user()});
   Complete(result_);
 }
 

@@ -123,6 +123,8 @@ class RenameWA : public AsyncOp<RenameWA> {
   void KeepOrUndo(bool mayBeReplaced);
   void DirFound(int err);
   void Moved(int err);
+  void FoundMoved(int err);
+  void Hidden(const Fid& dir);
   void Undone(int);
 
   HardLinkOp link_;

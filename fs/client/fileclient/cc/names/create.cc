@@ -90,8 +90,9 @@ int CreateOp::Finish(VexClient& client, int err) {
     }
   }
   if (err && err != EEXIST) {
-    TRACE_FAILURE(Client, err, "Create failed for file %s, error %s(%d) fid %u.%u.%u", name.c_str(),
-                  STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "%s failed for file %s, error %s(%d) fid %u.%u.%u",
+                  isDevice ? "CreateDevice" : "Create", name.c_str(), STRERROR(err), err,
+                  parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }
@@ -193,8 +194,10 @@ int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& o
   if (err == EEXIST) err = op.attr.isDirectory() ? 0 : ENOTDIR;
   if (err) {
     if (trailPath) *trailPath = std::move(mkdir.trailPath);
-    TRACE_FAILURE(Client, err, "TraverseAndCreateDirs failed, could not create %s in Fid %u.%u.%u",
-                  op.name.c_str(), dir->cid, dir->cinum, dir->uniq);
+    TRACE_FAILURE(Client, err,
+                  "TraverseAndCreateDirs failed, could not create %s, error %s(%d), parentFid "
+                  "%u.%u.%u",
+                  op.name.c_str(), STRERROR(err), err, dir->cid, dir->cinum, dir->uniq);
     return err;
   }
   if (options.containerBytes) *options.containerBytes = op.containerBytes;

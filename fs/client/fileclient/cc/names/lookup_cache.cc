@@ -124,4 +124,14 @@ bool ShownFiles::Find(const Fid& dir, std::string_view name, Fid* file) {
   return found;
 }
 
+void RemovedDirs::Put(const Fid& dir) {
+  MutexLock lock(mutex_);
+  table_.Put(dir, true);
+}
+
+bool RemovedDirs::Has(const Fid& dir) {
+  MutexLock lock(mutex_);
+  return table_.Find(dir);
+}
+
 }  // namespace vexa::fs

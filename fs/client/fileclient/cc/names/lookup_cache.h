@@ -115,4 +115,16 @@ class ShownFiles {
       16384};
 };
 
+// Directories that a mount has removed: whoever still has one open finds it empty. Where somebody
+// else removed one, the listing has to fail, for a new one may have its name.
+class RemovedDirs {
+ public:
+  void Put(const Fid& dir);
+  bool Has(const Fid& dir);
+
+ private:
+  Mutex mutex_;
+  AgingMap<Fid, bool, Fid::Hash> table_ VEXA_GUARDED_BY(mutex_){4096};
+};
+
 }  // namespace vexa::fs

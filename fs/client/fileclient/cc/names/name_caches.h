@@ -55,6 +55,7 @@ class NameCaches {
   void RemoveEntry(const Fid& dir, std::string_view name);
 
   ShownFiles& shownFiles() { return shownFiles_; }
+  RemovedDirs& removedDirs() { return removedDirs_; }
 
   // ---- Paths and entries
 
@@ -79,6 +80,7 @@ class NameCaches {
   FidCache linkedPaths_;  // all others
   LookupCache direntCache_;
   ShownFiles shownFiles_;
+  RemovedDirs removedDirs_;
 };
 
 }  // namespace vexa::fs

@@ -38,12 +38,10 @@ int RemoveOp::Finish(VexClient& client, int err) {
   client.names().RemoveEntry(parent, name);
   if (!err) {
     client.itab().Invalidate(parent, true);
-  } else if (isDirectory) {
-    TRACE_FAILURE(Client, err, "Rmdir failed for dir %s, error %s(%d)", name.c_str(), STRERROR(err),
-                  err);
   } else {
-    TRACE_FAILURE(Client, err, "Unlink failed for file %s, error %s(%d)", name.c_str(),
-                  STRERROR(err), err);
+    TRACE_FAILURE(Client, err, "%s %s, error %s(%d) in parent %u.%u.%u",
+                  isDirectory ? "Rmdir failed for dir" : "Unlink failed for file", name.c_str(),
+                  STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }

@@ -79,6 +79,7 @@ int XAttrOp::Prepare(VexClient& client) {
 }
 
 int XAttrOp::Finish(VexClient& client, int err) {
+  if (kind == kRemove && (err == ENOENT || err == ENODATA) && mayBeDone()) err = 0;
   if (err) {
     TRACE(Client, DEBUG, "%s failed, error %s(%d), Fid %u.%u.%u", route.name, STRERROR(err), err,
           fid.cid, fid.cinum, fid.uniq);

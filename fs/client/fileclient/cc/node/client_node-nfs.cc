@@ -131,15 +131,11 @@ void ClientNode::UpdateReferrals(const Referrals& referrals) {
   for (const zuve::ExternalNfsServer& server : referrals) {
     list.push_back({server.name(), server.ips()});
   }
-  if (!list.empty()) {
-    std::vector<char*> names, ips;
-    for (Referral& referral : list) {
-      names.push_back(referral.name.data());
-      ips.push_back(referral.ips.data());
-    }
-    addReferralsCb(static_cast<int>(list.size()), names.data(), ips.data());
+  auto fresh = std::make_unique<ReferralSet>(std::move(list));
+  if (!fresh->list.empty()) {
+    addReferralsCb(static_cast<int>(fresh->list.size()), fresh->names.data(), fresh->ips.data());
   }
-  SetReferrals(std::move(list));
+  SetReferrals(std::move(fresh));
 }
 
 }  // namespace vexa::fs

@@ -26,7 +26,8 @@ class FileServerHeartbeatRequest;
 }  // namespace zuve
 
 // Of an NFS server that has the library loaded: takes the servers to refer to, and forgets the
-// former ones. Both null or both set, before the first registration.
+// former ones. Both null or both set, before the first registration. The arrays stay until newer
+// ones have been handed over.
 extern int (*addReferralsCb)(int count, char** names, char** ips);
 extern int (*clearReferralsCb)();
 

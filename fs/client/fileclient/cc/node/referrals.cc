@@ -19,12 +19,19 @@ namespace vexa::fs {
 static constexpr int kFetchExportsSec = 600;
 
 static Mutex referralMtx;
-static std::vector<Referral>& Current() VEXA_REQUIRES(referralMtx) {
-  static auto* referrals = new std::vector<Referral>;
+static std::unique_ptr<ReferralSet>& Current() VEXA_REQUIRES(referralMtx) {
+  static auto* referrals = new std::unique_ptr<ReferralSet>;
   return *referrals;
 }
 
-void SetReferrals(std::vector<Referral> referrals) {
+ReferralSet::ReferralSet(std::vector<Referral> servers) : list(std::move(servers)) {
+  for (Referral& server : list) {
+    names.push_back(server.name.data());
+    ips.push_back(server.ips.data());
+  }
+}
+
+void SetReferrals(std::unique_ptr<ReferralSet> referrals) {
   MutexLock lock(referralMtx);
   Current().swap(referrals);
 }
@@ -65,7 +72,7 @@ void StartReferralMonitor(VexClient& client, const std::string& extnfsInfoPath) 
     std::vector<Referral> referrals;
     {
       MutexLock lock(referralMtx);
-      referrals = Current();
+      if (Current()) referrals = Current()->list;
     }
     if (referrals.empty()) return;
     const std::string program = VexaHome() + "/server/getexportsinfo";

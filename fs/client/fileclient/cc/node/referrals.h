@@ -2,6 +2,7 @@
 // what those export. A helper program of the platform finds that out.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -14,8 +15,17 @@ struct Referral {
   std::string ips;  // between commas
 };
 
+// A list with its names and addresses as the host is given them. He may keep these arrays until a
+// newer list has taken their place.
+struct ReferralSet {
+  explicit ReferralSet(std::vector<Referral> servers);
+
+  std::vector<Referral> list;
+  std::vector<char*> names, ips;
+};
+
 // The servers to ask from now on; any thread may call it.
-void SetReferrals(std::vector<Referral> referrals);
+void SetReferrals(std::unique_ptr<ReferralSet> referrals);
 
 // Runs the helper every ten minutes while there are any, until the client closes. It writes what it
 // learns to the file.

@@ -13,9 +13,14 @@
  *
  * Handles are numbers: `fs` is the client of a cluster, `fh` an open file.
  *
+ * After fork(), only the parent may call: a child has none of the threads that complete a call.
+ *
  * What may surprise:
  * - Opening by id with O_CREAT asks for no permission.
  * - A sync that confirms a file which is divided into chunks syncs the file's own id only.
+ * - Files that become chunks of another (importFileChunks) are made with chunk size 0. Of others
+ *   only the first 64 KiB get there, and zeros follow.
+ * - Confirming such an object leaves the numbers of its sync as they were.
  * - Of several buffers for a read or write only the first is used.
  * - Properties of an account that can't be read don't keep it from being created.
  * - What a failed creation has made stays, and the next one of that name takes it over.

@@ -51,6 +51,7 @@ struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
   SetAttrOp attr;
   ImportChunkOp import;
   GetAttrOp refresh;
+  int refreshes = 0;
   int result = 0;
 
   void Run(int) {
@@ -91,9 +92,11 @@ struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
     refresh.fid = home;
     Do<&ImportFileChunksWA::Refreshed>(&refresh);
   }
+  // The import is what it is; but without its size the open file would seem empty.
   void Refreshed(int err) {
+    if (err && refreshes++ < 3) return Do<&ImportFileChunksWA::Refreshed>(&refresh);
     inode->incrVersion(0);
-    Complete(result ? result : err);
+    Complete(result);
   }
 };
 

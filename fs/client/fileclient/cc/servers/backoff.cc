@@ -7,15 +7,24 @@
 
 namespace vexa::fs {
 
-static thread_local bool softTries = false;
+static constinit const SoftTries::Switch kOn{true};
+static thread_local const SoftTries::Switch* softTries = nullptr;
 
-SoftTries::SoftTries(bool on) : former_(softTries) { softTries = softTries || on; }
+SoftTries::SoftTries(bool on) : SoftTries(on ? &kOn : nullptr) {}
+
+SoftTries::SoftTries(const Switch* on) : former_(softTries) {
+  if (on && !AreOn()) softTries = on;
+}
 
 SoftTries::~SoftTries() { softTries = former_; }
 
-bool SoftTries::AreOn() { return softTries; }
+bool SoftTries::AreOn() { return softTries && softTries->load(std::memory_order_relaxed); }
 
-bool MountMode::IsHard() const { return hard_.load(std::memory_order_relaxed) && !softTries; }
+const SoftTries::Switch* SoftTries::Current() { return softTries; }
+
+bool MountMode::IsHard() const {
+  return hard_.load(std::memory_order_relaxed) && !SoftTries::AreOn();
+}
 
 void MountMode::MakeHard() {
   if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);

@@ -26,14 +26,20 @@ class MountMode {
 // While it lives, requests of this thread are tried a few times only, whatever the mount mode.
 class SoftTries {
  public:
+  // Another thread may turn it on later.
+  using Switch = std::atomic<bool>;
+
   explicit SoftTries(bool on = true);
+  explicit SoftTries(const Switch* on);  // null: as before
   ~SoftTries();
   static bool AreOn();
+  // The thread's, for others that work for it.
+  static const Switch* Current();
   SoftTries(const SoftTries&) = delete;
   SoftTries& operator=(const SoftTries&) = delete;
 
  private:
-  const bool former_;
+  const Switch* const former_;
 };
 
 // Tries of one request.

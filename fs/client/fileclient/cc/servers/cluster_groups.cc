@@ -1,14 +1,13 @@
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
 
-#include <fcntl.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <sstream>
 #include <vector>
 
@@ -17,6 +16,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/ipaddr.h"
+#include "fs/common/newfile.h"
 #include "fs/common/security.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -120,51 +120,31 @@ std::string GlobalClusterList(const ClusterGroup& group, const std::string& defa
 
 namespace {
 
-// Becomes `path` as a whole, or nothing. Each has a name of its own, so writers don't meet.
-class NewFile {
- public:
-  explicit NewFile(std::string path) : path_(std::move(path)), temporary_(path_ + ".tmp.XXXXXX") {
-    const int fd = mkostemp(temporary_.data(), O_CLOEXEC);
-    if (fd < 0 || fchmod(fd, 0644) != 0 || !(file_ = fdopen(fd, "w"))) {
-      TRACE(Cidcache, ERROR, "Failed Opening %s errno %d", temporary_.c_str(), errno);
-      if (fd >= 0) close(fd);
-    }
-  }
-  ~NewFile() {
-    if (file_) fclose(file_);
-    unlink(temporary_.c_str());
-  }
-  NewFile(const NewFile&) = delete;
-  NewFile& operator=(const NewFile&) = delete;
-
-  FILE* file() { return file_; }
-  bool Install() {
-    if (!file_) return false;
-    const bool isGood = !ferror(file_) && fflush(file_) == 0;
-    return isGood &&
-           ccp.load()->RenameGlobalClusterConfFile(temporary_.c_str(), path_.c_str()) == 0;
-  }
-
- private:
-  const std::string path_;
-  std::string temporary_;
-  FILE* file_ = nullptr;
-};
+// Becomes `path`, for all to read. False after a message.
+bool Install(const std::string& path, std::string_view content) {
+  NewFile file(path);
+  int err = file.Write(content);
+  // Threads may be reading the list.
+  const auto rename = [](const char* from, const char* to) {
+    return ccp.load()->RenameGlobalClusterConfFile(from, to);
+  };
+  if (!err) err = file.Replace(rename);
+  if (err) TRACE(Cidcache, ERROR, "Failed to write to file:%s err: %d", path.c_str(), err);
+  return !err;
+}
 
 // Appends the first certificate of the text.
-bool SaveClusterCert(const std::string& text, FILE* truststore) {
-  if (text.empty() || !truststore) return false;
+void SaveClusterCert(const std::string& text, FILE* truststore) {
+  if (text.empty() || !truststore) return;
   FILE* const in = fmemopen(const_cast<char*>(text.data()), text.size(), "r");
-  if (!in) return false;
+  if (!in) return;
   X509* const certificate = PEM_read_X509(in, nullptr, nullptr, nullptr);
-  const bool saved = certificate && PEM_write_X509(truststore, certificate) == 1;
-  if (!saved) {
+  if (!certificate || PEM_write_X509(truststore, certificate) != 1) {
     TRACE(Cidcache, ERROR, "%s: err=%lu", certificate ? "PEM_write_X509" : "PEM_read_X509",
           ERR_get_error());
   }
   if (certificate) X509_free(certificate);
   fclose(in);
-  return saved;
 }
 
 std::string GlobalListPath() { return VexaHome() + "/conf/global-vexa-clusters.conf"; }
@@ -184,23 +164,23 @@ void UpdateGlobalNsClusters(const ClusterGroup& group, bool isNfs4Server) {
   if (const int err = ReadFileHead(localPath, kMaxList, &localList)) {
     TRACE(Cidcache, ERROR, "Failed to open %s err: %d", localPath.c_str(), err);
   }
-  NewFile list(GlobalListPath());
-  if (!list.file()) return;
-  fputs(GlobalClusterList(group, defaultCluster, localList).c_str(), list.file());
-
-  NewFile truststore(TruststorePath());
-  bool hasCertificates = false;
+  char* certificates = nullptr;
+  size_t length = 0;
+  FILE* const truststore = open_memstream(&certificates, &length);
   for (const zuve::ClusterGroupConf* cluster : InOrder(group, defaultCluster)) {
     if (isNfs4Server && cluster->has_serverticket()) {
       Security::GetSecurityInstance()->SetTicketAndKeyWithEncodedString(
           cluster->clustername().c_str(), cluster->serverticket().c_str());
-    } else if (SaveClusterCert(cluster->rootcacontent(), truststore.file())) {
-      hasCertificates = true;
+    } else {
+      SaveClusterCert(cluster->rootcacontent(), truststore);
     }
   }
-  if (!list.Install()) return;
-  clusters->SetNewClusterConfFile(GlobalListPath().c_str());
-  if (hasCertificates) truststore.Install();
+  if (truststore) fclose(truststore);
+  if (Install(GlobalListPath(), GlobalClusterList(group, defaultCluster, localList))) {
+    clusters->SetNewClusterConfFile(GlobalListPath().c_str());
+    if (length > 0) Install(TruststorePath(), {certificates, length});
+  }
+  free(certificates);
 }
 
 void RemoveGlobalNsClusters() {

@@ -10,8 +10,8 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
-#include <random>
 
+#include "fs/common/newfile.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -169,33 +169,11 @@ int UnreachableZuves::Write(const Record& record) const {
   memcpy(mine->clusterName, clusterName_.c_str(), clusterName_.size());
   Pack(record, &mine->zuveIpPortInfo);
 
-  // Others may have put anything into the folder: the name has to be new.
-  std::random_device random;
-  std::string temporary;
-  int fd = -1;
-  for (int tries = 0; fd < 0 && tries < 10; ++tries) {
-    temporary = file_ + "." + std::to_string(getpid()) + "." + std::to_string(random());
-    fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0644);
-    if (fd < 0 && errno != EEXIST) break;
-  }
-  if (fd < 0) {
-    const int err = errno;
-    TRACE(Cidcache, ERROR, "Failed to open file: %s err:%d", temporary.c_str(), err);
-    return err;
-  }
-  int err = 0;
-  const ssize_t written = write(fd, image.get(), sizeof(Image));
-  if (written != static_cast<ssize_t>(sizeof(Image))) {
-    err = written < 0 ? errno : ENOSPC;
-    TRACE(Cidcache, ERROR, "Failed to write to file:%s err: %d", temporary.c_str(), err);
-  }
-  if (!err && fchmod(fd, 0644)) err = errno;  // readable for all, whatever the umask
-  if (close(fd) && !err) err = errno;
-  if (!err && rename(temporary.c_str(), file_.c_str())) {
-    err = errno;
-    TRACE(Cidcache, ERROR, "Failed to rename: %s to: %s", temporary.c_str(), file_.c_str());
-  }
-  if (err) unlink(temporary.c_str());
+  NewFile file(file_);
+  int err = file.Write({reinterpret_cast<const char*>(image.get()), sizeof(Image)});
+  if (!err && fchmod(file.fd(), 0644) != 0) err = errno;  // readable for all, whatever the umask
+  if (!err) err = file.Replace();
+  if (err) TRACE(Cidcache, ERROR, "Failed to write to file:%s err: %d", file_.c_str(), err);
   return err;
 }
 

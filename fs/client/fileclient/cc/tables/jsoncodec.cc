@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
+#include <unordered_map>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
@@ -38,18 +40,36 @@ bool Replaces(const DocKeyValue& element, const DocKeyValue& old) {
   return later == 0 ? rank(element) >= rank(old) : later > 0;
 }
 
-void Join(Document* doc, DocKeyValue* element) {
-  const int slot = doc->FindElement(element->Key());
-  if (slot < 0) return doc->AppendElement(element, true);
-  DocKeyValue* const old = doc->GetChild(static_cast<uint32_t>(slot));
-  if (element->GetType() == FIELD_TYPE_DOCUMENT && old->GetType() == FIELD_TYPE_DOCUMENT) {
-    for (DocKeyValue* const child : *element->GetDocument()) {
-      if (child) Join(old->GetDocument(), child);
+void JoinMaps(Document* doc, const Document& other);
+
+// `slot`: where the document has a field of that name, or -1. Returns where it is afterwards.
+int Join(Document* doc, int slot, DocKeyValue* element) {
+  if (slot >= 0) {
+    DocKeyValue* const old = doc->GetChild(static_cast<uint32_t>(slot));
+    if (element->GetType() == FIELD_TYPE_DOCUMENT && old->GetType() == FIELD_TYPE_DOCUMENT) {
+      JoinMaps(old->GetDocument(), *element->GetDocument());
+      RaiseUpdateTime(&old->Times(), *element->Times().GetUpdateTime());
+      return slot;
     }
-    RaiseUpdateTime(&old->Times(), *element->Times().GetUpdateTime());
-  } else if (Replaces(*element, *old)) {
+    if (!Replaces(*element, *old)) return slot;
     doc->RemoveChild(static_cast<uint32_t>(slot));
-    doc->AppendElement(element, true);
+  }
+  doc->AppendElement(element, true);
+  return static_cast<int>(doc->NumChild()) - 1;
+}
+
+// A search for each field would cost the square of their number.
+void JoinMaps(Document* doc, const Document& other) {
+  std::unordered_map<std::string_view, int> slots;
+  slots.reserve(doc->NumChild());
+  for (uint32_t slot = 0; slot < doc->NumChild(); ++slot) {
+    const DocKeyValue* const child = doc->GetChild(slot);
+    if (child) slots.try_emplace(child->Key().view(), static_cast<int>(slot));
+  }
+  for (DocKeyValue* const child : other) {
+    if (!child) continue;
+    int& slot = slots.try_emplace(child->Key().view(), -1).first->second;
+    slot = Join(doc, slot, child);
   }
 }
 
@@ -84,7 +104,7 @@ uint32_t appendCFKV(Arena* arena, Document* doc, const StringRef& path, DocKeyVa
     if (const uint32_t err = parser.GetNextField(&name, &type)) return err;
     if (type == JsonFieldTypeScalar) {
       element->SetKey(name);
-      Join(doc, element);
+      Join(doc, doc->FindElement(name), element);
       return 0;
     }
     const int slot = doc->FindElement(name);

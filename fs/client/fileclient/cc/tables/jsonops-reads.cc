@@ -100,6 +100,7 @@ class JsonGet final : public ApiCommonGet, public ApiCommonRowConstraint {
   const FilterMsg* getFilterMsg() override { return nullptr; }
   int setResult(const iovec& payload, const GetResponse_Row& row, bool, uint64_t, Arena*,
                 ParsedRow*) override {
+    if (row.offset() > payload.iov_len) return EPROTO;
     parts = PartsOf(static_cast<const char*>(payload.iov_base) + row.offset(), row.values());
     return 0;
   }

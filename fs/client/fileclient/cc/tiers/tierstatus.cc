@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -146,7 +147,8 @@ TierOpResult TierStatus(VexClient& client, const TierOpArgs& args) {
     return End(zuve::INVALID_FILE, "Tiered status can be determined only for regular files.");
   }
   if (file->fileSize() == 0) return End(zuve::FILE_EMPTY, "File empty.");
-  const bool isMirror = client.cidCache().IsMirror(file->primaryFid().cid, &err);
+  bool isMirror = false;
+  err = IsMirrorVolume(client, file->primaryFid().cid, &isMirror);
   if (err) return End(zuve::OP_FAIL, "Unable to get volume properties");
 
   if (args.verbose) printf("\tFID\tHas Local Data\n");

@@ -53,8 +53,8 @@ struct ClientIdentity {
   IdentityRef user;
   uint32_t gid = Identity::kNoId;  // what it creates belongs to this group
   std::string ticketUserName;      // empty without a ticket
-  // Whether it may act for others. Who never could does what he is asked to do for them as his own
-  // user; who has lost the right refuses it.
+  // Whether it may act for others. A client that never could may do what they ask as its own user
+  // (ServesOthersAsItself); one that has lost the right refuses it.
   enum class Impersonation : uint8_t { kNever, kEnabled, kRevoked };
   Impersonation impersonation = Impersonation::kNever;
   // The right to act for others hangs on this machine's settings: VexClient::UserValidForOperation.

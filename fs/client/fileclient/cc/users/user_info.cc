@@ -4,8 +4,10 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
@@ -25,13 +27,33 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
   return identity;
 }
 
+// What the ticket says, or this machine's settings. The process needn't have connected to it.
+static bool ActsForOthersOnDefaultCluster() {
+  FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
+  const char* const name = clusters ? clusters->GetDefaultClusterName() : nullptr;
+  if (!name) return false;
+  Security& security = *Security::GetSecurityInstance();
+  if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {
+    TicketAndKey ticket;
+    return security.GetTicketAndKeyForCluster(ServerKey, name, &ticket) == 0 &&
+           ticket.canuserimpersonate();
+  }
+  const std::shared_ptr<ClientIdentity> self = ProcessIdentity();
+  CheckImpersonation(self.get());
+  return self->impersonationEnabled();
+}
+
+bool ServesOthersAsItself(VexClient& client) {
+  return client.identity()->impersonation == ClientIdentity::Impersonation::kNever &&
+         !ActsForOthersOnDefaultCluster();
+}
+
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
-  const ClientIdentityRef self = client->identity();
-  const bool actsForOthers = self->impersonation != ClientIdentity::Impersonation::kNever;
-  if (!userInfo || !userInfo->isImpersonatedUser() || !actsForOthers) {
+  if (!userInfo || !userInfo->isImpersonatedUser() || ServesOthersAsItself(*client)) {
     SetThreadUser(nullptr);
     return 0;
   }
+  const ClientIdentityRef self = client->identity();
   const uid_t uid = userInfo->getUserID();
   if (self->performImpersonationCheck &&
       !client->UserValidForOperation(uid, apiCommonGetUserName(uid))) {

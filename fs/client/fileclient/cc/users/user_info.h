@@ -31,9 +31,15 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;  // the long form, tried when the short is refused
 };
 
+// Whether the client does as its own user what others ask for: it never could act for anybody else,
+// and the process can't do so on its default cluster either. Where it can, there are users whom it
+// serves, and on other clusters they mustn't get its rights.
+bool ServesOthersAsItself(VexClient& client);
+
 // From now on the calling thread acts for the user; for the client's own when `userInfo` is null or
-// not impersonated, or when the client acts for nobody else at all. 0; or -EACCES, and the thread's
-// user stays, when the client may not act for this one.
+// not impersonated, or when the client serves others as itself. 0; or -EACCES, and the thread's
+// user stays, when the client may not act for this one. Where its ticket doesn't allow it, requests
+// give EACCES.
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
 
 // Looks up the user whom the record names, and puts uid, groups and impersonation message into it.

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
@@ -19,12 +20,16 @@ constexpr char kNegativeId[] = "Partition id is negative\n";
 
 template <typename Op>
 int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_t* tps,
-                     uint32_t count, const char* noId, Op op) {
-  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) return EINVAL;
+                     uint32_t count, const char* noId, Op op,
+                     const char* name = __builtin_FUNCTION()) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, count), name);
+  if (const int err =
+          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}}))
+    return err;
   const auto listener = Hold<ListenerImpl>(consumer);
   TopicFeeds feeds;
   if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
-  return op(*listener, feeds);
+  return Result(op(*listener, feeds));
 }
 
 }  // namespace
@@ -33,11 +38,13 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
 
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer) {
+  const CallTrace call(TraceModule::StreamsClient);
   if (RefuseStreams(
           {{!consumer, "consumer is NULL\n"},
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return ESTALE;
   ListenerImpl::Args args{.config = config ? ObjectOf<OndrelConfig>(config) : nullptr};
   if (commit_cb) {
     args.autoCommitCb = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
@@ -51,13 +58,15 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 }
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
-  if (RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n"))
+    return err;
   const auto listener = Hold<ListenerImpl>(consumer);
-  return listener->Close(listener->config().rpcTimeoutMs_);
+  return Result(listener->Close(listener->config().rpcTimeoutMs_));
 }
 
 int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
-  if (RefuseConsumer(consumer)) return EINVAL;
+  if (const int err = RefuseConsumer(consumer)) return err;
   return Hold<ListenerImpl>(consumer)->Wakeup();
 }
 
@@ -66,29 +75,35 @@ int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx) {
-  if (RefuseConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}}) ||
-      RefuseStreams(
+  const CallTrace call(TraceModule::StreamsClient, topics && topics_size ? topics[0] : nullptr);
+  if (const int err =
+          RefuseConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}})) {
+    return err;
+  }
+  if (RefuseStreams(
           {{std::count(topics, topics + topics_size, nullptr) != 0, "topic name is NULL\n"}})) {
     return EINVAL;
   }
-  return Hold<ListenerImpl>(consumer)->SubscribeTopics(
+  return Result(Hold<ListenerImpl>(consumer)->SubscribeTopics(
       {topics, topics + topics_size},
-      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
+      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx)));
 }
 
 int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
                                          const char* topic_blacklist,
                                          streams_rebalance_cb assign_cb,
                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
-  if (RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) return EINVAL;
-  return Hold<ListenerImpl>(consumer)->SubscribeRegex(
+  const CallTrace call(TraceModule::StreamsClient, regex);
+  if (const int err = RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) return err;
+  return Result(Hold<ListenerImpl>(consumer)->SubscribeRegex(
       regex, TextOf(topic_blacklist),
-      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
+      std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx)));
 }
 
 int32_t streams_consumer_unsubscribe(streams_consumer_t consumer) {
-  if (RefuseConsumer(consumer)) return EINVAL;
-  return Hold<ListenerImpl>(consumer)->Unsubscribe();
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseConsumer(consumer)) return err;
+  return Result(Hold<ListenerImpl>(consumer)->Unsubscribe());
 }
 
 int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
@@ -117,9 +132,9 @@ int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
                                         streams_topic_partition_t** tps, uint32_t* tps_size) {
-  if (RefuseConsumer(consumer,
-                     {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(
+          consumer, {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
+    return err;
   }
   std::vector<TopicFeedRef> feeds;
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -137,9 +152,9 @@ int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
                                           uint32_t* topic_size) {
-  if (RefuseConsumer(consumer, {{!topic_names, "NULL input variable\n"},
-                                {!topic_size, "NULL input variable\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!topic_names, "NULL input variable\n"},
+                                                {!topic_size, "NULL input variable\n"}})) {
+    return err;
   }
   std::vector<std::string> names;
   Hold<ListenerImpl>(consumer)->GetSubscriptionList(&names);
@@ -151,7 +166,10 @@ int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** t
 
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group) {
-  if (RefuseConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) return EINVAL;
+  if (const int err =
+          RefuseConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) {
+    return err;
+  }
   *is_part_of_group = !Hold<ListenerImpl>(consumer)->config().groupId_.empty();
   return 0;
 }
@@ -175,9 +193,9 @@ namespace {
 // What a call is to commit. `feeds` stays empty when there is nothing.
 int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
-  if (RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
-                                {!cursors && count, "cursor array is NULL\n"}})) {
-    return EINVAL;
+  if (const int err = RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
+                                                {!cursors && count, "cursor array is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   for (uint32_t i = 0; i < count; ++i) {
@@ -193,46 +211,52 @@ int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   TopicFeeds feeds;
-  if (TakeCommit(consumer, tps, cursors, tps_size, &feeds)) return EINVAL;
+  if (const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds)) return err;
   if (feeds.empty()) return 0;
-  return Hold<ListenerImpl>(consumer)->CommitFeeds(feeds, {cursors, cursors + tps_size}, {}, true,
-                                                   nullptr);
+  return Result(Hold<ListenerImpl>(consumer)->CommitFeeds(feeds, {cursors, cursors + tps_size}, {},
+                                                          true, nullptr));
 }
 
 int32_t streams_consumer_commit_async(streams_consumer_t consumer,
                                       const streams_topic_partition_t* tps, const int64_t* cursors,
                                       uint32_t tps_size, streams_commit_cb commit_cb,
                                       void* cb_ctx) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   TopicFeeds feeds;
   const int err = TakeCommit(consumer, tps, cursors, tps_size, &feeds);
-  if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}}) || err) return EINVAL;
-  return Hold<ListenerImpl>(consumer)->CommitFeeds(
+  if (RefuseStreams({{!commit_cb, "consumer commit callback is NULL\n"}})) return EINVAL;
+  if (err) return err;
+  return Result(Hold<ListenerImpl>(consumer)->CommitFeeds(
       feeds, {cursors, cursors + tps_size}, {}, false,
-      std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx));
+      std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx)));
 }
 
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer) {
-  if (RefuseConsumer(consumer)) return EINVAL;
-  return Hold<ListenerImpl>(consumer)->CommitAll(true, nullptr);
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseConsumer(consumer)) return err;
+  return Result(Hold<ListenerImpl>(consumer)->CommitAll(true, nullptr));
 }
 
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx) {
-  if (RefuseConsumer(consumer)) return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseConsumer(consumer)) return err;
   std::shared_ptr<ListenerCommitCallback> callback;
   if (commit_cb) callback = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
-  return Hold<ListenerImpl>(consumer)->CommitAll(false, std::move(callback));
+  return Result(Hold<ListenerImpl>(consumer)->CommitAll(false, std::move(callback)));
 }
 
 // ---- Positions
 
 static int32_t SeekAll(streams_consumer_t consumer, const streams_topic_partition_t* tps,
-                       uint32_t count, int64_t offset) {
-  return OnPartitions(consumer, tps, count, kBadId, [&](ListenerImpl& listener, auto& feeds) {
+                       uint32_t count, int64_t offset, const char* name = __builtin_FUNCTION()) {
+  const auto seek = [&](ListenerImpl& listener, auto& feeds) {
     std::vector<int64_t> offsets(feeds.size(), offset);
     return listener.Seek(feeds, &offsets);
-  });
+  };
+  return OnPartitions(consumer, tps, count, kBadId, seek, name);
 }
 
 int32_t streams_consumer_seek_to_beginning(streams_consumer_t consumer,
@@ -247,23 +271,25 @@ int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
 
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
                               int64_t offset) {
-  if (RefuseConsumer(consumer, {{!partition, "topic partition is NULL\n"},
-                                {offset < 0, "offset is negative\n"}})) {
-    return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(partition));
+  if (const int err = RefuseConsumer(consumer, {{!partition, "topic partition is NULL\n"},
+                                                {offset < 0, "offset is negative\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, partition, kNegativeId);
   if (!feed) return EINVAL;
   std::vector<int64_t> offsets{offset};
-  return listener->Seek({feed}, &offsets);
+  return Result(listener->Seek({feed}, &offsets));
 }
 
 template <typename Query>
 static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
-                           int64_t* offset, Query query) {
-  if (RefuseConsumer(consumer,
-                     {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
-    return EINVAL;
+                           int64_t* offset, Query query, const char* name = __builtin_FUNCTION()) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tp), name);
+  if (const int err = RefuseConsumer(
+          consumer, {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadId);
@@ -271,7 +297,7 @@ static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_
   int64_t found = 0;  // queries write it whether they succeed or not
   const int32_t err = query(*listener, feed, &found);
   if (err == 0) *offset = found;
-  return err;
+  return Result(err);
 }
 
 int32_t streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
@@ -292,17 +318,18 @@ int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_par
 
 int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
                                             uint32_t* num_partitions) {
+  const CallTrace call(TraceModule::StreamsClient, topic_name);
   if (RefuseStreams(
-          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}}) ||
-      RefuseConsumer(consumer)) {
+          {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}})) {
     return EINVAL;
   }
+  if (const int err = RefuseConsumer(consumer)) return err;
   *num_partitions = 0;
   const int32_t count = FeedCount(*Hold<ListenerImpl>(consumer), topic_name);
   if (count < 0) {
     const int err = count == -1 ? EINVAL : -count;
     TRACE(Ondrel, ERROR, "fetching topic %s metadata failed (err %d)", topic_name, err);
-    return err;
+    return Result(err);
   }
   *num_partitions = static_cast<uint32_t>(count);
   return 0;
@@ -311,16 +338,17 @@ int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const c
 int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* stream_name,
                                      char*** topic_names, int32_t** num_partitions,
                                      uint32_t* num_topics) {
+  const CallTrace call(TraceModule::StreamsClient, stream_name);
   if (RefuseStreams({{!topic_names, "topic_names is NULL\n"},
                      {!num_partitions, "num_partitions is NULL\n"},
-                     {!num_topics, "num_topics is NULL\n"}}) ||
-      RefuseConsumer(consumer)) {
+                     {!num_topics, "num_topics is NULL\n"}})) {
     return EINVAL;
   }
+  if (const int err = RefuseConsumer(consumer)) return err;
   *num_topics = 0;
   std::vector<ListedTopic> topics;
   const int err = GetTopicsFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name), &topics);
-  if (err) return err;
+  if (err) return Result(err);
   *topic_names = NewArray<char*>(topics.size());
   *num_partitions = NewArray<int32_t>(topics.size());
   for (size_t i = 0; i < topics.size(); ++i) {

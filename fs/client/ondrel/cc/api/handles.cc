@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/client/ondrel/cc/topicname.h"
@@ -15,9 +16,14 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults) {
   for (const StreamsFault& fault : faults) {
     if (!fault.isFault) continue;
     fputs(fault.text, stderr);
-    return EINVAL;
+    return Result(EINVAL);
   }
   return 0;
+}
+
+const char* TopicOf(streams_topic_partition_t tp) {
+  if (!Is(OndrelMagic::kTopicPartition, tp)) return nullptr;
+  return ObjectOf<OndrelTopicFeed>(tp)->originalTopicFullName().data();  // the end of a string
 }
 
 static const char* WrongText(OndrelMagic::Tag tag) {
@@ -43,7 +49,9 @@ static const char* WrongText(OndrelMagic::Tag tag) {
 int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
                  std::initializer_list<StreamsFault> others) {
   if (RefuseStreams({{!handle, missing}}) || RefuseStreams(others)) return EINVAL;
-  return Is(tag, handle) ? 0 : RefuseStreams({{true, WrongText(tag)}});
+  if (!Is(tag, handle)) return RefuseStreams({{true, WrongText(tag)}});
+  const bool needsThreads = tag == OndrelMagic::kConsumer || tag == OndrelMagic::kProducer;
+  return needsThreads && IsForkedCopy() ? ESTALE : 0;
 }
 
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,

@@ -12,11 +12,28 @@
 #include "fs/client/ondrel/cc/api/streams.h"
 #include "fs/client/ondrel/cc/listener/callbacks.h"
 #include "fs/client/ondrel/cc/magic.h"
+#include "fs/common/calltrace.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
 
 class OndrelClient;
+
+// ---- The frame of a call, for calls that do more than tell what a handle holds
+//
+//   const CallTrace call(TraceModule::StreamsClient, TopicOf(tp));
+//   ...
+//   return Result(err);
+
+// Null for what is no partition.
+const char* TopicOf(streams_topic_partition_t tp);
+inline const char* TopicOf(const streams_topic_partition_t* tps, uint32_t count) {
+  return tps && count ? TopicOf(tps[0]) : nullptr;
+}
+inline int32_t Result(int32_t err) {
+  if (err) CallTrace::Failed(err);
+  return err;
+}
 
 // ---- Arguments
 
@@ -31,7 +48,8 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults);
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
   return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
 }
-// Null comes before the other faults of a call, and a handle of another kind after them.
+// Null comes before the other faults of a call, and a handle of another kind after them. ESTALE for
+// consumers and producers in a forked child, which has none of their threads.
 int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
                  std::initializer_list<StreamsFault> others = {});
 inline int RefuseConsumer(streams_consumer_t consumer,

@@ -2,7 +2,9 @@
 #include "fs/client/ondrel/cc/producer/producer.h"
 
 #include <cerrno>
+#include <string>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/producer/producerrecord.h"
 #include "fs/common/tracepoint.h"
@@ -23,42 +25,48 @@ int RefuseRecord(streams_producer_record_t pr, std::initializer_list<StreamsFaul
 // ---- Producers
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
+  const CallTrace call(TraceModule::StreamsClient);
   if (RefuseStreams(
           {{!producer, "Producer is NULL\n"},
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return ESTALE;
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
-  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL"}})) return EINVAL;
+  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
   *producer = ToHandle(made);
   return 0;
 }
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
-  if (RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) return EINVAL;
-  return Hold<OndrelProducer>(producer)->Close();
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n"))
+    return err;
+  return Result(Hold<OndrelProducer>(producer)->Close());
 }
 
 int32_t streams_producer_flush(streams_producer_t producer) {
-  if (RefuseProducer(producer)) return EINVAL;
-  return Hold<OndrelProducer>(producer)->Flush();
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseProducer(producer)) return err;
+  return Result(Hold<OndrelProducer>(producer)->Flush());
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
-  if (RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
-                                {!num_partitions, "num_partitions is NULL\n"}})) {
-    return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient, topic_name);
+  if (const int err = RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
+                                                {!num_partitions, "num_partitions is NULL\n"}})) {
+    return err;
   }
   *num_partitions = 0;
   const int err = Hold<OndrelProducer>(producer)->GetNumPartitions(topic_name, num_partitions);
   if (err) TRACE(Ondrel, ERROR, "fetching topic %s metadata failed (err %d)", topic_name, err);
-  return err;
+  return Result(err);
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
-  if (RefuseProducer(producer, {{!count, "count is NULL\n"}})) return EINVAL;
+  if (const int err = RefuseProducer(producer, {{!count, "count is NULL\n"}})) return err;
   *count = 0;
   Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
   return 0;
@@ -76,17 +84,23 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
            {!Is(OndrelMagic::kProducerRecord, record), "Invalid streams_producer_record_t\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return ESTALE;
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
   if (RefuseStreams(
           {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {
     return EINVAL;
   }
+  // The callback may release the partition before this call returns.
+  const std::string topic(TraceOn(TraceModule::StreamsClient, TraceLevel::DEBUG)
+                              ? toSend->topicFeed()->originalTopicFullName()
+                              : "");
+  const CallTrace call(TraceModule::StreamsClient, topic.c_str());
   const int err = Hold<OndrelProducer>(producer)->Send(toSend, cb, cb_ctx, block);
   if (err) {
     toSend->ClearInUse();
     cb(err, record, -1, -1, cb_ctx);
   }
-  return err;
+  return Result(err);
 }
 
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/ondrel/cc/api/handles.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
@@ -18,16 +19,17 @@ using namespace vexa::fs;
 
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size) {
-  if (RefuseConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
-                                {!records_size, "records_size is NULL\n"}})) {
-    return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient);
+  if (const int err = RefuseConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
+                                                {!records_size, "records_size is NULL\n"}})) {
+    return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
   auto* const results = new OneMessageListenerResultSet(listener->config());
   const int32_t err = listener->Poll(results, timeout);
   *rec_array = results->EncodeCResultSet();
   *records_size = *rec_array ? 1 : 0;
-  return err;
+  return Result(err);
 }
 
 // ---- Records
@@ -164,15 +166,16 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
                                      const char* group_name, int timeout_ms, uint32_t* num_groups,
                                      uint32_t* assignmentSize,
                                      streams_assign_list_t* assignVector) {
-  if (RefuseConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
-                                {!assignmentSize, "assignmentSize is NULL\n"},
-                                {!assignVector, "assignVector is NULL\n"}})) {
-    return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient, stream_name);
+  if (const int err = RefuseConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
+                                                {!assignmentSize, "assignmentSize is NULL\n"},
+                                                {!assignVector, "assignVector is NULL\n"}})) {
+    return err;
   }
   ConsumerGroupList found;
-  const int err = GetConsumerGroupListFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name),
+  const int err = GetConsumerGroupListFromStream(Hold<ListenerImpl>(consumer), TextOf(stream_name),
                                                  TextOf(group_name), timeout_ms, &found);
-  if (err) return err;
+  if (err) return Result(err);
   auto* const list = new AssignmentList();
   for (AssignInfo& info : found.entries) {
     list->push_back(std::make_unique<Assignment>(std::move(info)));
@@ -281,11 +284,11 @@ std::shared_ptr<OndrelClient> HoldClient(streams_client_t client) {
 }
 
 // `times`: null: the first message of each. The other arrays may be null, too.
-int32_t FindOffsets(OndrelClient& client, const streams_topic_partition_t* tps, uint32_t count,
-                    int timeoutMs, const int64_t* times, int64_t* offsets, int64_t* outTimes,
-                    int* errors) {
+int32_t FindOffsets(const std::shared_ptr<OndrelClient>& client,
+                    const streams_topic_partition_t* tps, uint32_t count, int timeoutMs,
+                    const int64_t* times, int64_t* offsets, int64_t* outTimes, int* errors) {
   TopicFeeds feeds;
-  if (TakePartitions(client, tps, count, kBadId, &feeds)) return EINVAL;
+  if (TakePartitions(*client, tps, count, kBadId, &feeds)) return EINVAL;
   std::vector<FeedOffset> asked(count);
   for (uint32_t i = 0; i < count; ++i) {
     asked[i].feed = feeds[i];
@@ -297,7 +300,7 @@ int32_t FindOffsets(OndrelClient& client, const streams_topic_partition_t* tps, 
     if (outTimes) outTimes[i] = asked[i].outTime;
     errors[i] = asked[i].err;
   }
-  return err;
+  return Result(err);
 }
 
 }  // namespace
@@ -307,40 +310,45 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
                                                uint32_t tps_size, int timeout_ms,
                                                const int64_t* times, int64_t* out_offsets,
                                                int64_t* out_times, int* out_errors) {
-  if (RefuseConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
-                                {!out_offsets, "output offsets array is NULL\n"},
-                                {!out_errors, "output errors array is NULL\n"},
-                                {!times, "times array is NULL\n"}})) {
-    return EINVAL;
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
+  if (const int err = RefuseConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
+                                                {!out_offsets, "output offsets array is NULL\n"},
+                                                {!out_errors, "output errors array is NULL\n"},
+                                                {!times, "times array is NULL\n"}})) {
+    return err;
   }
-  return FindOffsets(*Hold<ListenerImpl>(consumer), tps, tps_size, timeout_ms, times, out_offsets,
+  return FindOffsets(Hold<ListenerImpl>(consumer), tps, tps_size, timeout_ms, times, out_offsets,
                      out_times, out_errors);
 }
 
 int32_t streams_get_begin_offsets(streams_client_t client, const streams_topic_partition_t* tps,
                                   uint32_t tps_size, int64_t* out_offsets, int* out_errors,
                                   int timeout_ms) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   if (RefuseStreams({{!tps, "topic partition array is NULL\n"},
                      {!out_offsets, "output offsets array is NULL\n"},
                      {!out_errors, "output errors array is NULL\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return ESTALE;
   const auto held = HoldClient(client);
   if (!held) return EINVAL;
-  return FindOffsets(*held, tps, tps_size, timeout_ms, nullptr, out_offsets, nullptr, out_errors);
+  return FindOffsets(held, tps, tps_size, timeout_ms, nullptr, out_offsets, nullptr, out_errors);
 }
 
 int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_partition_t* tps,
                                 uint32_t tps_size, int64_t* out_offsets, int timeout_ms) {
+  const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
   if (RefuseStreams({{!tps, "topic partition array is NULL\n"},
                      {!out_offsets, "output offsets array is NULL\n"}})) {
     return EINVAL;
   }
+  if (IsForkedCopy()) return ESTALE;
   const auto held = HoldClient(client);
   TopicFeeds feeds;
   if (!held || TakePartitions(*held, tps, tps_size, kBadId, &feeds)) return EINVAL;
   std::vector<int64_t> offsets;
-  const int err = EndOffsetsSync(*held, feeds, timeout_ms, &offsets);
+  const int err = EndOffsetsSync(held, feeds, timeout_ms, &offsets);
   if (err == 0) std::copy(offsets.begin(), offsets.end(), out_offsets);
-  return err;
+  return Result(err);
 }

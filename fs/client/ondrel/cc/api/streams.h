@@ -36,6 +36,10 @@
  * time. A call that waits while another thread destroys its producer or consumer returns EINVAL; no
  * call may begin once the handle has been destroyed.
  *
+ * After fork(), only the parent may go on: in the child, calls for producers and consumers return
+ * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
+ * used, or runs a program of its own.
+ *
  * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
  * rebalances also run within the calls that bring them: subscribing, polling, destroying. They may
  * call everything, but flushing or destroying the producer from a producer's callback, and changing
@@ -72,7 +76,7 @@ typedef void* streams_assign_list_t;     /* how groups share out their topics */
  *   streams.buffer.max.time.ms               3000      how long they may
  *   streams.parallel.flushers.per.partition  true      faster, but records may change their order
  *   message.max.bytes                        1048576   of a value
- *   streams.producer.default.stream          ""
+ *   streams.producer.default.stream          ""        of no effect: topics are named with theirs
  * Consumers:
  *   group.id                                 ""        whose committed positions it goes on from
  *   enable.auto.commit                       true
@@ -81,9 +85,10 @@ typedef void* streams_assign_list_t;     /* how groups share out their topics */
  *   fetch.min.bytes                          1
  *   fetch.max.bytes                          52428800
  *   max.partition.fetch.bytes                1048576
- *   max.poll.records                         -1        no limit; polls of this API return one
+ *   max.poll.records                         -1        no limit, which can't be set; polls of this
+ *                                                      API return one
  *   streams.negativeoffset.record.on.eof     false     a message with offset -1001 marks the end
- *   streams.consumer.default.stream          ""        of topics that are named without a stream
+ *   streams.consumer.default.stream          ""        for listings of topics and groups only
  */
 int32_t streams_config_create(streams_config_t* config);
 int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value);
@@ -139,9 +144,11 @@ int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr
                                                     streams_topic_partition_t* tp);
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp);
 
-/* Calls back exactly once, unless it returns EINVAL for a wrong handle or for a record that is on
- * its way. Waits when "buffer.memory" is used up. E2BIG: the value is too long. EINVAL, with a
- * callback: there is no such stream. */
+/* Calls back exactly once, unless it returns EINVAL for a wrong handle, for a record that is on its
+ * way, or for a null callback. Waits when "buffer.memory" is used up. E2BIG: the value is too long.
+ * EINVAL, with a callback: there is no such stream.
+ *
+ * When a server's answer is lost, the record is sent again, so the topic may get it twice. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
 /* Without `block`: ENOMEM instead of waiting for memory. */
@@ -173,10 +180,12 @@ int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb c
  * the rebalance callback: what is left then goes on by itself. */
 int32_t streams_consumer_destroy(streams_consumer_t consumer);
 
-/* What to read: topics, a pattern or single partitions, only one of them at a time. Names without a
- * stream are those of "streams.consumer.default.stream". What doesn't exist yet is found later on,
- * within "metadata.max.age.ms". Callbacks may be null: `assign_cb` gets all partitions that a topic
- * has now, `revoke_cb` those about to be taken away. */
+/* What to read: topics, a pattern or single partitions, only one of them at a time. Names that
+ * aren't valid, as without a stream, are left out, and the call returns 0 all the same. Topics that
+ * don't exist yet are looked for later on: those that are named after each tenth of
+ * "metadata.max.age.ms" (but after 10 s at least, if it isn't shorter itself), those of a pattern
+ * after all of it. Callbacks may be null: `assign_cb` gets all partitions that a topic has now,
+ * `revoke_cb` those about to be taken away. */
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx);
@@ -209,7 +218,13 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
                                 uint32_t tps_size);
 
 /* The next message, or the error of a partition: an array of one record, which goes with it, or
- * null and 0 after `timeout` ms. EINTR after a wake-up. Outputs are also written after errors. */
+ * null and 0 after `timeout` ms. EINTR after a wake-up. Outputs are also written after errors.
+ *
+ * With "enable.auto.commit" a message counts as read once a poll has returned it: whoever may still
+ * fail to process it commits himself.
+ *
+ * A partition with an error stays where it is until a seek, but for E2BIG: it goes on behind a
+ * change of a table whose text would have been too long. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
 /* Ends the poll that another thread waits in, or else the next one. */
@@ -217,7 +232,8 @@ int32_t streams_consumer_wakeup(streams_consumer_t consumer);
 
 /* Positions are the offsets of the next messages to read. Commits of a partition happen in the
  * order of the calls. Each asynchronous one that is accepted calls back once; `commit_cb` may be
- * null only where all is committed. */
+ * null only where all is committed. EPERM: a partition has gone to another member of the group,
+ * which begins at an earlier commit; those of the other partitions hold. */
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);
@@ -263,7 +279,8 @@ int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, co
 int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, const void** value,
                               uint32_t* value_size);
 int32_t streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index, int64_t* offset);
-/* In ms. `ts_type`, which may be null: 2: the producer's time; 3: the server's. */
+/* In ms. `ts_type`, which may be null: 1: none, as at a partition's end; 2: the producer's time; 3:
+ * the server's. */
 int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index,
                                   int64_t* timestamp, int* ts_type);
 /* Null: polls of this API don't collect the names of producers. */
@@ -273,7 +290,8 @@ int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_inde
 /* ---- Consumer groups of a stream */
 
 /* `group_name` may be null: all groups. `assignmentSize`: the number of entries, one for each group
- * and topic. After `timeout_ms` the list has what was found until then. */
+ * and topic. After `timeout_ms` the list has what was found until then. ETIME: that is nothing, as
+ * while servers are away. */
 int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* stream_name,
                                      const char* group_name, int timeout_ms, uint32_t* num_groups,
                                      uint32_t* assignmentSize, streams_assign_list_t* assignVector);

@@ -88,6 +88,7 @@ bool AddCellChanges(const CDCRow& row, CDCText* text) {
     }
     CellWriter writer(*name, rowTime, text);
     for (uint32_t i = 0; i < family.numCells; ++i) {
+      if (text->IsTooLong()) return false;
       if (!isFirst) text->Add(',');
       isFirst = false;
       writer.Add(result.cells()[family.firstCell + i]);

@@ -11,7 +11,7 @@ namespace vexa::fs {
 
 ChangeOp getOpInfo(const TimeDescriptor& times, bool isWhole) {
   const TimeAndUniq& updated = *times.GetUpdateTime();
-  if (!updated.IsValid()) return COP_NULL;
+  if (!updated.IsValid()) return COP_MERGE;
   const bool created = times.GetCreateTime()->Equals(&updated);
   if (times.GetDeleteTime()->Equals(&updated)) return created ? COP_SET : COP_DELETE;
   return created && isWhole ? COP_SET : COP_MERGE;
@@ -56,9 +56,8 @@ bool ChangeWriter::AddDocument(const Document& doc) {
   bool isFirst = true;
   for (const DocKeyValue* const element : doc) {
     if (!element) continue;
-    const ChangeOp op = OpOf(*element);
-    if (op == COP_NULL) return false;
-    if (op == COP_DELETE) continue;
+    if (text_.IsTooLong()) return false;
+    if (OpOf(*element) == COP_DELETE) continue;
     if (!isFirst) text_.Add(',');
     isFirst = false;
     if (!doc.IsArray()) {
@@ -92,9 +91,9 @@ bool ChangeWriter::AddMutation(const DocKeyValue& element, const Place& place, b
 bool ChangeWriter::AddMutationsOf(const Document& doc, const Place* outer) {
   for (const DocKeyValue* const element : doc) {
     if (!element) continue;
+    if (text_.IsTooLong()) return false;
     const Place place = {outer, element->Key()};
     const ChangeOp op = OpOf(*element);
-    if (op == COP_NULL) return false;
     const bool isMerged = op == COP_MERGE && element->GetType() == FIELD_TYPE_DOCUMENT;
     if (isMerged ? !AddMutationsOf(*element->GetDocument(), &place)
                  : !AddMutation(*element, place, op == COP_DELETE)) {
@@ -125,7 +124,6 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   const Document& doc = *record.getDocument();
   const TimeDescriptor& times = doc.Times();
   const ChangeOp op = row.initialCopy ? COP_SET : getOpInfo(times, false);
-  if (op == COP_NULL) return false;
   // A document that takes the place of another one, but has nothing for the default family, only
   // deletes that.
   const bool isInsert = op == COP_SET || op == COP_DELETE;

@@ -1,8 +1,12 @@
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
 
+#include <algorithm>
+#include <cerrno>
+
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"
 #include "fs/common/rowfmt/docvalue.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -53,14 +57,29 @@ static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
 }
 
+// What no honest change reaches: whoever may write to a table decides on the memory of all who
+// follow it.
+static size_t MostText(size_t rowSize) {
+  constexpr size_t kGrowth = 64, kAlways = 4 << 20, kEver = 1 << 30;
+  return std::min(kGrowth * rowSize + kAlways, kEver);
+}
+
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
-                          const StringRef& row) {
-  CDCText text(arena, 3 * row.size() + 256);  // enough for most
+                          const StringRef& row, int* err) {
+  CDCText text(arena, 3 * row.size() + 256, MostText(row.size()));  // enough for most
   text.Add('{');
-  if (!AddChange({arena, families, change.crow(), row, change.initialcopy()}, change.isjson(),
-                 &text)) {
-    TRACE(StreamsListener, ERROR, "A change of %d families and %d bytes can't be decoded",
-          change.crow().families_size(), static_cast<int>(row.size()));
+  const bool isWhole = AddChange({arena, families, change.crow(), row, change.initialcopy()},
+                                 change.isjson(), &text);
+  const int result = text.IsTooLong() ? E2BIG : isWhole ? 0 : EIO;
+  if (err) *err = result;
+  if (result) {
+    char key[64];
+    DumpPrintableString(row.data(),
+                        std::min<size_t>(row.size(), change.crow().compressedkeylength()), key,
+                        sizeof key);
+    TRACE(StreamsListener, ERROR, "Fail to decode record %s, err %d: %s, %d families in %zu bytes",
+          key, result, result == E2BIG ? "its text would be too long" : "damaged, or not known yet",
+          change.crow().families_size(), row.size());
     return {};
   }
   text.Add('}');

@@ -18,9 +18,12 @@ class RawChangeData;
 
 // `row` is what the message carries behind `change`: the row's key and its families. `families` has
 // their paths, or names, by the change log's topic. The text lies in the arena and ends with a NUL
-// that its length doesn't count. Null when the row is damaged or has a family that isn't known; the
-// log says why.
+// that its length doesn't count.
+//
+// Null for what has no text, and then the reason in `err`, which may be null. EIO: the row is
+// damaged or has a family that isn't known; the log says why. E2BIG: the text would be far longer
+// than the row, as when the fields of a map repeat its long name.
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
-                          const StringRef& row);
+                          const StringRef& row, int* err = nullptr);
 
 }  // namespace vexa::fs

@@ -1,4 +1,5 @@
-// How the parts of a change become text. Functions return false for what can't be told.
+// How the parts of a change become text. Functions return false for what can't be told, or once the
+// text is too long.
 #pragma once
 
 #include <cstdint>
@@ -25,8 +26,7 @@ struct CDCRow {
 
 // What a change did to an element of a document.
 enum ChangeOp {
-  COP_NULL,  // can't be told
-  COP_SET,   // gave it a value, whatever was there before
+  COP_SET,  // gave it a value, whatever was there before
   COP_MERGE,
   COP_DELETE,
 };

@@ -18,8 +18,8 @@ constexpr int64_t kMsInDay = 86400000;
 
 // ---- The text -----------------------------------------------------------------------------------
 
-CDCText::CDCText(Arena* arena, size_t expectedSize)
-    : arena_(arena), data_(arena->Allocate(expectedSize)), limit_(expectedSize) {}
+CDCText::CDCText(Arena* arena, size_t expectedSize, size_t most)
+    : arena_(arena), most_(most), data_(arena->Allocate(expectedSize)), limit_(expectedSize) {}
 
 void CDCText::Grow(size_t n) {
   limit_ = std::max(2 * limit_, size_ + n);

@@ -16,7 +16,8 @@ class DocValue;
 // Grows in the arena. What is added goes to the end.
 class CDCText {
  public:
-  CDCText(Arena* arena, size_t expectedSize);
+  // `most` is for IsTooLong.
+  CDCText(Arena* arena, size_t expectedSize, size_t most);
 
   void Add(std::string_view text) {
     if (text.empty()) return;
@@ -46,6 +47,7 @@ class CDCText {
   }
 
   size_t size() const { return size_; }
+  bool IsTooLong() const { return size_ > most_; }
   void CutTo(size_t size) { size_ = size; }
   StringRef Finish();
 
@@ -65,6 +67,7 @@ class CDCText {
   void AddInterval(int64_t ms);
 
   Arena* const arena_;
+  const size_t most_;
   char* data_;
   size_t size_ = 0;
   size_t limit_;

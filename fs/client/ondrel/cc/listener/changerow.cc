@@ -35,9 +35,9 @@ bool ReadLayout(const StringRef& message, Layout* layout) {
          message.size() == layout->header + static_cast<size_t>(layout->description) + layout->row;
 }
 
-// Null for one that can't be read.
-StringRef TextOf(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
-                 const StringRef& message) {
+// 0, EIO for one that can't be read, or E2BIG.
+int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
+            const StringRef& message, StringRef* text) {
   const std::string stream(feed.streamName()), topic(feed.topicName());
   Layout layout;
   if (!ReadLayout(message, &layout)) {
@@ -46,33 +46,34 @@ StringRef TextOf(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& 
           "%u totalSize %zu",
           stream.c_str(), topic.c_str(), feed.topicFeedID(), layout.header, layout.description,
           layout.row, message.size());
-    return {};
+    return EIO;
   }
   RawChangeData change;
   if (!change.ParseFromArray(message.data() + layout.header, layout.description)) {
     TRACE(Ondrel, ERROR, "Failed to parse RawChangeData, Feed Stream [%s] Topic: [%s] feedid %d",
           stream.c_str(), topic.c_str(), feed.topicFeedID());
-    return {};
+    return EIO;
   }
   const StringRef row(message.data() + message.size() - layout.row, layout.row);
-  const StringRef text =
-      recAsJsonString(arena, change.isjson() ? table.jsonPaths : table.cfNames, change, row);
-  if (!text.data()) {
+  int err;
+  *text =
+      recAsJsonString(arena, change.isjson() ? table.jsonPaths : table.cfNames, change, row, &err);
+  if (err) {
     TRACE(Ondrel, DEBUG, "Fetched a NULL cdc record, Feed Stream [%s] Topic: [%s] feedid %d",
           stream.c_str(), topic.c_str(), feed.topicFeedID());
   }
-  return text;
+  return err;
 }
 
 }  // namespace
 
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
                     MessageRow* row) {
-  std::vector<StringRef> texts;
-  texts.reserve(row->messages.size());
-  for (const StreamMessage& message : row->messages) {
-    texts.push_back(TextOf(arena, feed, table, message.value.Ref()));
-    if (!texts.back().data()) return EIO;
+  std::vector<StringRef> texts(row->messages.size());
+  for (size_t i = 0; i < texts.size(); ++i) {
+    StreamMessage& message = row->messages[i];
+    message.err = GetText(arena, feed, table, message.value.Ref(), &texts[i]);
+    if (message.err == EIO) return EIO;
   }
   for (size_t i = 0; i < texts.size(); ++i) {
     row->messages[i].value = {.data = reinterpret_cast<const uint8_t*>(texts[i].data()),

@@ -1,5 +1,6 @@
 #include "fs/client/ondrel/cc/listener/cursor.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <span>
 #include <vector>
@@ -23,7 +24,8 @@ static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::de
 static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metadata,
                       int64_t* assignSeqNum) {
   const std::string family = Names().cfcursors() + ".";
-  if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < 0) return EINVAL;
+  if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < -1) return EINVAL;
+  *offset = std::max<int64_t>(*offset, 0);  // -1 is how other clients say that
   const StringValue* const text = row.getString(family + Names().fmetadata());
   if (metadata) *metadata = text ? text->Ref().view() : "";
   if (assignSeqNum && row.getLong(family + Names().fassignseqnum(), assignSeqNum) != 0) {

@@ -158,7 +158,7 @@ VEXA_LISTENER_NATIVE(jint, EndOffsets)
       !TakeNumbers(env, &call, outOffsets, &offsets)) {
     return call.err();
   }
-  call.Fail(EndOffsetsSync(call.listener(), call.feeds(), timeoutMs, &offsets));
+  call.Fail(EndOffsetsSync(call.listener().shared_from_this(), call.feeds(), timeoutMs, &offsets));
   GiveNumbers(env, offsets, outOffsets);
   return call.err();
 }
@@ -178,7 +178,7 @@ VEXA_LISTENER_NATIVE(jint, OffsetsForTimes)
   for (size_t i = 0; i < times.size(); ++i) {
     asked.push_back({.feed = call.feeds()[i], .time = times[i]});
   }
-  call.Fail(OffsetsForTimes(call.listener(), timeoutMs, &asked));
+  call.Fail(OffsetsForTimes(call.listener().shared_from_this(), timeoutMs, &asked));
   for (size_t i = 0; i < asked.size(); ++i) {
     foundOffsets[i] = asked[i].outOffset;
     foundTimes[i] = asked[i].outTime;

@@ -48,7 +48,7 @@ struct ListenerImpl::Commit {
 
 void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::string* metadata,
                                bool isAssigned) {
-  TRACE(Ondrel, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
+  TRACE(Ondrel, DEBUG, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
         feed->parentTopic_->streamTopicName().c_str(), feed->parentTopic_->updateSeqNum_,
         feed->lastReadOff_, offset);
   // Without an assignment the topic's number is that of its changes, which would lock the group

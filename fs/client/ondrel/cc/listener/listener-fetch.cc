@@ -341,6 +341,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   if (err == 0 && !cycle->IsParked()) cycle->HandOut();
   MutexLock lock(listenerMtx_);
   if (cycle->IsParked()) {
+    ++fetcher.seq_;
     EndNotification(*cycle);
   } else {
     --fetcher.numFetches_;
@@ -356,8 +357,9 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
       continue;
     }
     // The tablet may have moved, or the server may have trouble: its own scan will find out.
-    TRACE(Ondrel, DEBUG, "Fetch from %s failed with err %d", feed->feedInfo_->topicName().data(),
-          err ? err : part.err);
+    TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
+          err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
+          feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
     feed->state_ = FeedBuffer::kIdle;
     feed->fetcher_ = nullptr;
     Activate(feed);

@@ -45,7 +45,9 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
     PollErrors(results);
     PollFeeds(results, &retired);
     const int64_t nowMs = clk::MonoMs();
-    if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs) || nowMs >= deadlineMs) return 0;
+    if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs)) return 0;
+    if (results->IsEmpty() && !feedWithErrorList_.empty()) continue;  // it has just come up
+    if (nowMs >= deadlineMs) return 0;
     listenerFetchDataCv_.WaitUntil(listenerMtx_,
                                    nowMs < enoughMs ? std::min(enoughMs, deadlineMs) : deadlineMs);
   }
@@ -65,8 +67,7 @@ int32_t ListenerImpl::Wakeup() {
 // ---- Errors and ends of partitions
 
 void ListenerImpl::AddFeedWithError(TopicFeedRef feed, int err) {
-  constexpr size_t kMost = 100;
-  if (feedWithErrorList_.size() >= kMost) return;
+  if (feedWithErrorList_.size() >= kMostFeedsWithError) return;
   feedWithErrorList_.push_back({std::move(feed), err});
   listenerFetchDataCv_.NotifyAll();
 }
@@ -86,7 +87,7 @@ void ListenerImpl::PollErrors(ListenerResultSet* results) {
     bool isFull = false;
     if (first.err != kEndMark) {
       result->set_error(first.err);
-    } else if (results->AddMessage(result, {.timestampType = CreateTime}, {.offset = kEndOffset},
+    } else if (results->AddMessage(result, {.timestampType = NoTimestampType}, {.offset = kEndOffset},
                                    &isFull)) {
       return;
     }
@@ -172,10 +173,16 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
     const auto& messages = *static_cast<const MessageRow*>(row->decoded);
     for (const StreamMessage& message : messages.messages) {
       if (message.offset < feed->startOff_ || message.offset <= feed->lastReadOff_) continue;
-      if (!result) result = results->LookupOrCreateFeed(feed->feedInfo_);
-      if (results->AddMessage(result, messages, message, isFull)) return Rest::kMore;
+      if (message.err) {
+        if (feedWithErrorList_.size() >= kMostFeedsWithError) return Rest::kMore;
+        AddFeedWithError(feed->feedInfo_, message.err);
+      } else {
+        if (!result) result = results->LookupOrCreateFeed(feed->feedInfo_);
+        if (results->AddMessage(result, messages, message, isFull)) return Rest::kMore;
+      }
       feed->lastReadOff_ = message.offset;
       feed->lastReadOffTS_ = messages.timestamp;
+      if (message.err) return Rest::kMore;  // it comes before the messages behind it
     }
     feed->scanner_->Advance();
   }

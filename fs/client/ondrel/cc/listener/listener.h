@@ -354,6 +354,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // What polls are to report besides, oldest first. kEndMark: there is nothing more at present.
   static constexpr int kEndMark = -1;
+  static constexpr size_t kMostFeedsWithError = 100;
   struct FeedWithError {
     TopicFeedRef feed;
     int err;

@@ -12,6 +12,7 @@
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
 #include "fs/client/ondrel/cc/streamrows.h"
+#include "fs/client/ondrel/cc/timelimit.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/arena.h"
@@ -148,13 +149,65 @@ int32_t FeedCount(OndrelClient& client, std::string_view topicFullName) {
 
 // ----
 
-int GetConsumerGroupListFromStream(OndrelClient& client, std::string_view streamName,
-                                   std::string_view groupId, int32_t timeoutMs,
-                                   ConsumerGroupList* list) {
+namespace {
+
+// Grows while somebody may look at it.
+class GroupListing {
+ public:
+  void Add(AssignInfo info) {
+    MutexLock lock(mtx_);
+    groups_.insert(info.groupId);
+    list_.entries.push_back(std::move(info));
+    list_.numGroups = static_cast<uint32_t>(groups_.size());
+  }
+  ConsumerGroupList Get() {
+    MutexLock lock(mtx_);
+    return list_;
+  }
+
+ private:
+  Mutex mtx_;
+  ConsumerGroupList list_ VEXA_GUARDED_BY(mtx_);
+  std::set<std::string> groups_ VEXA_GUARDED_BY(mtx_);
+};
+
+int ListGroups(OndrelClient& client, const std::string& name, const std::string& groupId,
+               int32_t timeoutMs, GroupListing* listing) {
   constexpr int kEnough = -1;
   const int64_t startMs = clk::MonoMs();
+  OndrelStreamRef stream;
+  if (const int err = Open(client, name, &stream)) return err;
+  if (timeoutMs == 0) return 0;
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  ScanArgs range;
+  keys.EncodeTopicAssignBoundaries(&range.startKey, &range.stopKey);
+  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+    StringRef topic, uniq, group;
+    if (!keys.DecodeTopicAssignKey({row.data, row.keyLength}, &topic, &uniq, &group) ||
+        (!groupId.empty() && group.view() != groupId)) {
+      return 0;
+    }
+    AssignInfo info;
+    info.stream = name;
+    info.topic = topic.view();
+    info.groupId = group.view();
+    ReadAssignment(stream->inode_.get(), row, &info);
+    const bool isEnough = info.err == 0 && clk::MonoMs() - startMs >= timeoutMs;
+    listing->Add(std::move(info));
+    return isEnough ? kEnough : 0;
+  });
+  client.CloseStream(stream, err);
+  return err == kEnough ? 0 : err;
+}
+
+}  // namespace
+
+int GetConsumerGroupListFromStream(const std::shared_ptr<OndrelClient>& client,
+                                   std::string_view streamName, std::string_view groupId,
+                                   int32_t timeoutMs, ConsumerGroupList* list) {
   *list = {};
-  const std::string name = ResolveStream(client, streamName);
+  const std::string name = ResolveStream(*client, streamName);
   if (name.empty()) {
     if (streamName.empty()) {
       TRACE(Ondrel, ERROR, "GetCursorListFromStream failed: stream name cannot be NULL");
@@ -164,31 +217,14 @@ int GetConsumerGroupListFromStream(OndrelClient& client, std::string_view stream
     }
     return EINVAL;
   }
-  OndrelStreamRef stream;
-  if (const int err = Open(client, name, &stream)) return err;
-  if (timeoutMs == 0) return 0;
-  Arena arena(ArenaDbg::TagOndrel);
-  const OndrelKeyFormat keys(&arena);
-  ScanArgs range;
-  keys.EncodeTopicAssignBoundaries(&range.startKey, &range.stopKey);
-  std::set<std::string> groups;
-  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
-    StringRef topic, uniq, group;
-    if (!keys.DecodeTopicAssignKey({row.data, row.keyLength}, &topic, &uniq, &group) ||
-        (!groupId.empty() && group.view() != groupId)) {
-      return 0;
-    }
-    AssignInfo& info = list->entries.emplace_back();
-    info.stream = name;
-    info.topic = topic.view();
-    info.groupId = group.view();
-    groups.insert(info.groupId);
-    ReadAssignment(stream->inode_.get(), row, &info);
-    return info.err == 0 && clk::MonoMs() - startMs >= timeoutMs ? kEnough : 0;
-  });
-  list->numGroups = static_cast<uint32_t>(groups.size());
-  client.CloseStream(stream, err);
-  return err == kEnough ? 0 : err;
+  const auto listing = std::make_shared<GroupListing>();
+  const auto err = AskUntil(FirstDeadlineMs(timeoutMs),
+                            [client, name, group = std::string(groupId), timeoutMs, listing] {
+                              return ListGroups(*client, name, group, timeoutMs, listing.get());
+                            });
+  *list = listing->Get();
+  if (err) return *err;
+  return list->entries.empty() ? ETIME : 0;
 }
 
 }  // namespace vexa::fs

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,11 +28,12 @@ struct ConsumerGroupList {
   uint32_t numGroups = 0;
   std::vector<AssignInfo> entries;  // one for each group and topic
 };
-// `groupId`: empty for all groups. Ends after the time with what it has found; without any time it
-// finds nothing. What was found before an error is there, too.
-int GetConsumerGroupListFromStream(OndrelClient& client, std::string_view streamName,
-                                   std::string_view groupId, int32_t timeoutMs,
-                                   ConsumerGroupList* list);
+// `groupId`: empty for all groups. Ends after the time with what it has found, or with ETIME when
+// no server has answered; without any time it finds nothing. What was found before an error is
+// there, too.
+int GetConsumerGroupListFromStream(const std::shared_ptr<OndrelClient>& client,
+                                   std::string_view streamName, std::string_view groupId,
+                                   int32_t timeoutMs, ConsumerGroupList* list);
 
 // The topic's number of partitions, or a negative error; -1 for a name that isn't valid.
 int32_t FeedCount(OndrelClient& client, std::string_view topicFullName);

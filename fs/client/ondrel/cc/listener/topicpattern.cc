@@ -34,6 +34,7 @@ void PopulateFilterMsgWithRegex(const std::string& expression, CompareOpProto op
                                 FilterMsg* filter) {
   RegexStringComparatorProto comparator;
   comparator.set_pattern(expression);
+  comparator.set_isutf8(true);
   RowFilterProto row;
   FilterComparatorProto& compare = *row.mutable_filtercomparator();
   compare.set_compareop(op);

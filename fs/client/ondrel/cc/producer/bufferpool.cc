@@ -17,7 +17,7 @@ BufferPool::BufferPool(int64_t bufferMemory)
       forceFlushThreshSz_(static_cast<uint64_t>(static_cast<double>(maxSz_) * 0.7)),
       maxGrantSz_(LargestGrant(maxSz_, forceFlushThreshSz_)) {}
 
-bool BufferPool::TryGrant(uint32_t claim) {
+bool BufferPool::TryGrant(uint64_t claim) {
   // Threads that come at the same time may exceed the limit by a record each.
   if (poolSz_.load() + claim > maxSz_) return false;
   poolSz_ += claim;
@@ -36,13 +36,22 @@ int BufferPool::GetClaimForRecord(size_t size, WhenFull whenFull, uint32_t* clai
     *claim = 0;
     return ENOMEM;
   }
-  Waiter waiter{.claim = wanted};
+  WaitForGrant(wanted);
+  return 0;
+}
+
+void BufferPool::WaitForGrant(uint64_t claim) {
+  Waiter waiter{.claim = claim};
   MutexLock lock(poolMutex_);
   ++numWaiters_;  // whoever releases bytes from now on sees it, and what came before counts below
   waiters_.PushBack(&waiter);
   WakeWaiters();
   while (!waiter.isGranted) waiter.cv.Wait(poolMutex_);
-  return 0;
+}
+
+void BufferPool::WaitUntilEmpty() {
+  WaitForGrant(maxSz_);
+  ReleaseClaim(maxSz_);
 }
 
 void BufferPool::WakeWaiters() {

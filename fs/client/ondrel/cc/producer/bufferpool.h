@@ -26,6 +26,8 @@ class BufferPool {
   // the pool.
   int GetClaimForRecord(size_t size, WhenFull whenFull, uint32_t* claim);
   void ReleaseClaim(uint64_t claim);
+  // Until all claims have come back. Those who want one meanwhile wait behind the caller.
+  void WaitUntilEmpty();
 
   uint64_t BytesUsed() const { return poolSz_.load(); }
   uint64_t MaxPoolSz() const { return maxSz_; }
@@ -34,13 +36,14 @@ class BufferPool {
 
  private:
   struct Waiter {
-    uint32_t claim;
+    uint64_t claim;
     bool isGranted = false;
     CondVar cv = {};
     ListLink<Waiter> link = {};
   };
 
-  bool TryGrant(uint32_t claim);
+  bool TryGrant(uint64_t claim);
+  void WaitForGrant(uint64_t claim);
   void WakeWaiters() VEXA_REQUIRES(poolMutex_);
 
   const uint64_t maxSz_;

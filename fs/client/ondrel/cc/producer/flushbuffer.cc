@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -28,6 +29,9 @@ namespace vexa::fs {
 
 int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uint32_t>* sent,
                    std::vector<BatchResult>* results, int* againStatus) {
+  // The batch's other records follow it.
+  constexpr int64_t kLastOffset =
+      std::numeric_limits<int64_t>::max() - MessageRowWriter::kMaxMessages;
   const int numRows = static_cast<int>(sent->size());
   if (reply.row_status_size() != numRows || reply.ondrelseqnum_size() != numRows) {
     TRACE(Ondrel, ERROR,
@@ -41,6 +45,10 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
     BatchResult& result = (*results)[index];
     switch (const int status = reply.row_status(i)) {
       case 0:
+        if (reply.ondrelseqnum(i) > kLastOffset) {
+          result.err = EINVAL;
+          break;
+        }
         result.offset = reply.ondrelseqnum(i);
         if (hasServerTime && i < reply.ondreltimestamp_size()) {
           result.timestamp = reply.ondreltimestamp(i);
@@ -147,7 +155,8 @@ int OndrelFlushBuffer::Prepare() {
   OndrelProducer& producer = buffer_->producer();
   const SendTarget& target = buffer_->target();
   if (const int err = producer.OpenStreamAndCache(target.streamName(), &stream_)) {
-    TRACE(Ondrel, ERROR, "OpenStream in OndrelFlushBuffer constructor failed: %d", err);
+    TRACE(Ondrel, ERROR, "OpenStream in OndrelFlushBuffer constructor failed: %d, topic %s", err,
+          target.topicFullName.c_str());
     return err;
   }
   if (stream_->fid() != target.streamFid) return ESTALE;  // another one has taken its name
@@ -156,7 +165,8 @@ int OndrelFlushBuffer::Prepare() {
   const TableSchema::Family* family = nullptr;
   const std::string& name = OndrelInternalDefaults::default_instance().cfmessages();
   if (const int err = Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family)) {
-    TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d", err);
+    TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d, topic %s", err,
+          target.topicFullName.c_str());
     return err;
   }
   family_ = static_cast<int32_t>(family->id);
@@ -171,8 +181,8 @@ int OndrelFlushBuffer::Prepare() {
       result.timestamp = rows_.back().timestamp;
     }
     if (result.err) {
-      TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu", result.err, rows_.size(),
-            results_.size());
+      TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu, topic %s", result.err,
+            rows_.size(), results_.size(), target.topicFullName.c_str());
     }
   }
   std::erase_if(unsent_, [this](uint32_t i) { return results_[i].err != 0; });
@@ -227,7 +237,8 @@ int64_t OndrelFlushBuffer::Send() {
   TabletRef tablet;
   int err = std::abs(Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet));
   if (err) {
-    TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d", err);
+    TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d, topic %s",
+          err, buffer_->target().topicFullName.c_str());
   } else if (why_.IsFinal(staleTablet_, tablet->fid_)) {
     err = why_.error;
   }
@@ -266,7 +277,8 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
   PutRequest request;
   PutResponse reply;
   if (const int err = client.AddCredentials(request.mutable_creds())) {
-    TRACE(Ondrel, ERROR, "Failed to get credentials for OndrelFlushBuffer: %d", err);
+    TRACE(Ondrel, ERROR, "Failed to get credentials for OndrelFlushBuffer: %d, topic %s", err,
+          buffer_->target().topicFullName.c_str());
     FailRest(err);
     return 0;
   }
@@ -294,7 +306,9 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
             "stream %s, tablet %u.%u.%u",
             stream_->streamName_.c_str(), tablet.fid_.cid, tablet.fid_.cinum, tablet.fid_.uniq);
     } else {
-      TRACE(Ondrel, ERROR, "FlushWrite: DBPutRPC failed with error %d: calling callbacks", err);
+      TRACE(Ondrel, ERROR,
+            "FlushWrite: DBPutRPC failed with error %d: calling callbacks, topic %s, partition %d",
+            err, buffer_->target().topicFullName.c_str(), buffer_->target().feedIndex);
     }
     FailRest(err);
     return 0;

@@ -22,9 +22,12 @@ void OndrelProducer::ScheduleRefresher(int64_t ms) {
 
 void OndrelProducer::TopicMetadataRefresher() {
   if (shuttingDown_) return;
-  PruneIdleTopics();
   const int64_t maxAgeMs = config_.metadataMaxAgeMillis();
   int64_t nowMs = clk::MonoMs();
+  if (nowMs - lastPruneMs_ >= kPruneIntervalMs) {
+    lastPruneMs_ = nowMs;
+    PruneIdleTopics();
+  }
   if (nowMs - lastRefreshMs_ >= maxAgeMs) {
     lastRefreshMs_ = nowMs;
     std::vector<TopicEntryRef> all;
@@ -36,7 +39,8 @@ void OndrelProducer::TopicMetadataRefresher() {
     nowMs = clk::MonoMs();
   }
   constexpr int64_t kLeastMs = 1000;
-  ScheduleRefresher(std::clamp(maxAgeMs - (nowMs - lastRefreshMs_), kLeastMs, kPruneIntervalMs));
+  ScheduleRefresher(std::max(kLeastMs, std::min(kPruneIntervalMs - (nowMs - lastPruneMs_),
+                                                maxAgeMs - (nowMs - lastRefreshMs_))));
 }
 
 // ---- On request

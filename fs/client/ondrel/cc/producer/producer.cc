@@ -50,10 +50,10 @@ int OndrelProducer::Close() {
   if (RunsCallbacks::Here()) return EDEADLK;
   if (shuttingDown_.exchange(true)) return 0;
   InvalidateMagic();
-  FlushAll();
+  Drain();
   if (config_.isIdempotentProducer_) {
     ExpireAllProducerIDs();
-    FlushAll();
+    Drain();
   }
   decltype(topicHashMap_) topics;
   {
@@ -70,7 +70,7 @@ int OndrelProducer::Close() {
 // ---- Records
 
 int OndrelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx, bool block) {
-  if (!record || (!cb && !isJava_) || (shuttingDown_ && !record->isProducerExpiryMsg())) {
+  if (!record || (!cb && !isJava_) || Refuses(record)) {
     TRACE(Ondrel, ERROR, "Send:  invalid inputs record (%p), cb (%d), shuttingDown_ (%d)", record,
           cb != nullptr, shuttingDown_.load());
     return EINVAL;
@@ -99,6 +99,7 @@ int OndrelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void
     return err;
   }
   // The record belongs to others now.
+  if (shuttingDown_) StartFlushes();  // those of Close may have come before it
   ActivateTimeBasedFlusher();
   if (schedule_.NeedsForceFlush()) schedule_.CheckAndForceFlush();
   if (g_WriteQueue.IsFull() && !RunsCallbacks::Here()) g_WriteQueue.Wait();
@@ -113,6 +114,12 @@ int OndrelProducer::AddToFeed(ProducerRecordCommon* record, uint32_t claim) {
     buffer = feed->GetCachedSendBufferWithRefCount(id_);
   }
   for (;;) {
+    // Close waits for all claims, so either it sees this one, or the sender sees here that it has
+    // begun.
+    if (Refuses(record)) {
+      TRACE(Ondrel, ERROR, "AddRecord: producer shutting down.  Cannot add record");
+      return EINVAL;
+    }
     int err = 0;
     if (!buffer) {
       err = LookupOrPopulateSendBuffer(record, &buffer);
@@ -121,10 +128,12 @@ int OndrelProducer::AddToFeed(ProducerRecordCommon* record, uint32_t claim) {
     if (err == 0) err = buffer->AddRecord(record->cbCtx(), claim);
     // The topic has changed meanwhile, and is known anew or will be looked up.
     if (err != ESTALE) {
-      if (err) TRACE(Ondrel, ERROR, "AddRecord failed. %d", err);
+      if (err) {
+        TRACE(Ondrel, ERROR, "AddRecord failed. %d, topic %s", err,
+              std::string(record->topicFullName()).c_str());
+      }
       return err;
     }
-    if (shuttingDown_ && !record->isProducerExpiryMsg()) return EINVAL;
     buffer.reset();
   }
 }
@@ -139,7 +148,8 @@ int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
           name.data());
     const int err = FetchTopicMetadataAndPossiblyCreateTopic(name, true, nullptr, &entry);
     if (err) {
-      TRACE(Ondrel, ERROR, "Send: fetch topic metadata and create failed, err %d", err);
+      TRACE(Ondrel, ERROR, "Send: fetch topic metadata and create failed, err %d, topic %.*s", err,
+            static_cast<int>(name.size()), name.data());
       return err;
     }
   }
@@ -153,7 +163,10 @@ int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
   } else {
     err = entry->GetSendBufferForKey(CalculateTopicFeedHashFromKey(key), buffer);
   }
-  if (err == EINVAL) TRACE(Ondrel, ERROR, "Send: invalid partition id received.");
+  if (err == EINVAL) {
+    TRACE(Ondrel, ERROR, "Send: invalid partition id received. Partition %d, topic %.*s", feedId,
+          static_cast<int>(name.size()), name.data());
+  }
   return err == ENOENT ? ESTALE : err;  // deleted just now: it can be created again
 }
 
@@ -173,10 +186,15 @@ void OndrelProducer::TimeBasedFlusher() {
   if (pool_.BytesUsed() > 0) ActivateTimeBasedFlusher();
 }
 
-void OndrelProducer::FlushAll() {
-  std::vector<std::pair<std::shared_ptr<OndrelSendBuffer>, int64_t>> flushes;
-  for (const auto& buffer : schedule_.Busy()) flushes.emplace_back(buffer, buffer->StartFlush());
-  for (const auto& [buffer, upTo] : flushes) buffer->WaitForFlush(upTo);
+std::vector<OndrelProducer::StartedFlush> OndrelProducer::StartFlushes() {
+  std::vector<StartedFlush> flushes;
+  for (const auto& buffer : schedule_.Busy()) flushes.push_back({buffer, buffer->StartFlush()});
+  return flushes;
+}
+
+void OndrelProducer::Drain() {
+  StartFlushes();
+  pool_.WaitUntilEmpty();
 }
 
 int OndrelProducer::Flush() {
@@ -185,7 +203,7 @@ int OndrelProducer::Flush() {
     TRACE(Ondrel, ERROR, "Flush:  shutting down producer, cannot flush anymore.");
     return EINVAL;
   }
-  FlushAll();
+  for (const StartedFlush& flush : StartFlushes()) flush.buffer->WaitForFlush(flush.upTo);
   return 0;
 }
 

@@ -63,11 +63,12 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
   ~OndrelProducer() override;
 
   // 0, and the callback will run exactly once; or an errno, and it won't. `block`: may wait for
-  // memory, else ENOMEM. Waits for servers when the topic isn't known.
+  // memory, else ENOMEM. Waits for servers when the topic isn't known. EINVAL once it is closing.
   int Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx, bool block);
   // Until the callbacks of all records sent before have run.
   int Flush();
-  // Flushes, then lets the producer go: the pointer is of no use afterwards.
+  // Flushes, then lets the producer go: the pointer is of no use afterwards. All callbacks have
+  // run, also those of records that other threads were sending.
   int Close();
 
   // Creates the topic if the stream allows that.
@@ -100,12 +101,22 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
   explicit OndrelProducer(const Args& args);
 
   // producer.cc
+  bool Refuses(ProducerRecordCommon* record) const {
+    return shuttingDown_ && !record->isProducerExpiryMsg();
+  }
   int AddToFeed(ProducerRecordCommon* record, uint32_t claim);
   int LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
                                  std::shared_ptr<OndrelSendBuffer>* buffer);
   void ActivateTimeBasedFlusher();
   void TimeBasedFlusher();
-  void FlushAll();
+  // All that is there leaves; `upTo`: see OndrelSendBuffer::StartFlush.
+  struct StartedFlush {
+    std::shared_ptr<OndrelSendBuffer> buffer;
+    int64_t upTo;
+  };
+  std::vector<StartedFlush> StartFlushes();
+  // Until all callbacks have run, also those of records that other threads are just sending.
+  void Drain();
   void ExpireAllProducerIDs();  // idempotent.cc
 
   // producer-topics.cc
@@ -147,7 +158,9 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
       VEXA_GUARDED_BY(topicHashMapMtx_);
   bool isClosed_ VEXA_GUARDED_BY(topicHashMapMtx_) = false;  // the table stays empty
 
-  int64_t lastRefreshMs_ = 0;        // of all topics; the refresher's alone
+  // The refresher's alone.
+  int64_t lastRefreshMs_ = 0;  // of all topics
+  int64_t lastPruneMs_ = 0;
   Mutex topicMetadataRefresherMtx_;  // innermost
   std::set<std::string> topicMetadataRefreshTopicList_ VEXA_GUARDED_BY(topicMetadataRefresherMtx_);
 };

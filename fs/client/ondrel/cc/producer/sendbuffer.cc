@@ -183,7 +183,10 @@ void OndrelSendBuffer::InitPID(int64_t beganMs, int numTries) {
   auto info = std::make_unique<ProducerInfo>();
   bool isFinal = false;
   const int err = producer_->InitProducerID(target_, beganMs, info.get(), &isFinal);
-  if (err) TRACE(Ondrel, ERROR, "InitProducerID failed, error = %d", err);
+  if (err) {
+    TRACE(Ondrel, ERROR, "InitProducerID failed, error = %d, topic %s", err,
+          target_.topicFullName.c_str());
+  }
   if (err && !isFinal) {
     RunLater(
         std::min((numTries + 1) * kPauseMs, kLongestPauseMs),

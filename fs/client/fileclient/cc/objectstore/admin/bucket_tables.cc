@@ -15,6 +15,16 @@
 
 namespace vexa::fs {
 
+static int AddFamily(VexClient& client, const std::string& path, const Fid& table,
+                     const std::string& family) {
+  ColumnFamilyAttr attr;
+  attr.mutable_schfamily()->set_compression(FCT_OFF);
+  const int err = std::abs(CreateColumnFamily(client, table, family, attr, nullptr));
+  if (err == 0 || err == EEXIST) return 0;
+  TRACE(Client, ERROR, "failure while creating colummn family, path:%s, err:%d", path.c_str(), err);
+  return err;
+}
+
 int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
                   const std::string& family, Fid* fid) {
   // Errors of tables have either sign; a negative one would be taken for that of a volume command.
@@ -30,12 +40,7 @@ int createDBTable(VexClient& client, const std::string& path, const TableAttr& a
     TRACE(Client, ERROR, "table create failed, path:%s, err:%d", path.c_str(), err);
     return err;
   }
-  ColumnFamilyAttr familyAttr;
-  familyAttr.mutable_schfamily()->set_compression(FCT_OFF);
-  err = std::abs(CreateColumnFamily(client, *fid, family, familyAttr, nullptr));
-  if (err == 0 || err == EEXIST) return 0;
-  TRACE(Client, ERROR, "failure while creating colummn family, path:%s, err:%d", path.c_str(), err);
-  return err;
+  return AddFamily(client, path, *fid, family);
 }
 
 int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTables* tables) {
@@ -63,12 +68,22 @@ int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTa
 }
 
 int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountPath) {
-  TableAttr attr;
-  attr.set_enablesyncput(true);
-  Fid fid;
-  return createDBTable(
-      client, volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable(), attr,
-      S3ServerDefaults::default_instance().defaultcfname(), &fid);
+  const std::string path =
+      volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable();
+  const std::string& family = S3ServerDefaults::default_instance().defaultcfname();
+  // Most gateways may use the table, but not make one.
+  WalkResult found;
+  int err = LookupFid(client, path, {.skipCache = true}, &found);
+  if (err == ENOENT) {
+    TableAttr attr;
+    attr.set_enablesyncput(true);
+    return createDBTable(client, path, attr, family, &found.fid);
+  }
+  if (err) return err;
+  // A creation that failed halfway has left it without its family.
+  ColumnFamilyScanResponse families;
+  err = std::abs(ListColumnFamily(client, found.fid, false, false, &families));
+  return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, found.fid, family);
 }
 
 }  // namespace vexa::fs

@@ -120,4 +120,13 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>* puts, Inode* table,
   return err;
 }
 
+bool apiCommonTryPutOrDelete(ApiCommonPut* put, Inode* table, bool shouldFlush) {
+  if (HasNothingToWrite(put)) return false;
+  TablePuts& buffers = Table::Of(*table).puts();
+  PutBatch batch;
+  if (!buffers.TryPutRow(put, put->getRowSize(), shouldFlush ? &batch : nullptr)) return false;
+  if (shouldFlush) buffers.FlushSpecificPutBuffers(&batch, false);
+  return true;
+}
+
 }  // namespace vexa::fs

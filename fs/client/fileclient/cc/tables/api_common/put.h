@@ -25,4 +25,8 @@ struct PutOptions {
 // 0 or an errno; E2BIG for a row of 2 GiB.
 int apiCommonPutOrDelete(std::vector<ApiCommonPut*>* puts, Inode* table, const PutOptions& options);
 
+// The same for one put, without waiting. True when the buffers have taken it. Otherwise nothing has
+// happened, and apiCommonPutOrDelete tells why.
+bool apiCommonTryPutOrDelete(ApiCommonPut* put, Inode* table, bool shouldFlush);
+
 }  // namespace vexa::fs

@@ -7,11 +7,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 
 namespace vexa::fs {
 
-// Calls `ask` for each item, as the thread's user: here, and at the same time on other threads that
-// may wait. Returns when all are done.
+// Calls `ask` for each item, as the thread's user and as patiently: here, and at the same time on
+// other threads that may wait. Returns when all are done.
 template <typename Item, typename F>
 void AllAtOnce(std::vector<Item>* items, F ask) {
   constexpr size_t kMostAtATime = 16;
@@ -21,9 +22,13 @@ void AllAtOnce(std::vector<Item>* items, F ask) {
       ask((*items)[i]);
     }
   };
+  const auto help = [&work, patience = SoftTries::Current()](JNIEnv_*) {
+    const SoftTries soft(patience);
+    work();
+  };
   std::vector<std::shared_ptr<WriteQueue::Job>> helpers;
   for (size_t i = 1; i < std::min(items->size(), kMostAtATime); ++i) {
-    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest([&work](JNIEnv_*) { work(); }));
+    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest(help));
   }
   work();
   for (const auto& helper : helpers) helper->WaitOnCompletion();

@@ -24,7 +24,6 @@ int EncodeValue(RowColEncoder* encoder, const VexaCKeyValue& kv, bool first, boo
 }
 
 int EncodeDelete(RowColEncoder* encoder, const VexaCKeyValue& kv, bool exact) {
-  if (!exact && kv.qualifier.empty()) return encoder->BuildRowDelete(kv.ts);
   int err = encoder->PutColumn(kv.qualifier.data(), kv.qualifier.size());
   if (!err) err = encoder->PutValue(kv.ts, true);
   if (err) return err;
@@ -36,17 +35,44 @@ bool Continues(const VexaCKeyValue& before, const VexaCKeyValue& kv) {
   return kv.qualifier.equals(before.qualifier) && kv.ts <= before.ts;
 }
 
+// Whether only the version of the cell goes; else all up to it.
+bool IsExact(const VexaCKeyValue& kv, PutType type) {
+  return kv.deleteColumn && type != TYPE_DELETE_COLUMN_ASYNC;
+}
+
+// The latest deletion of the whole family; null without one.
+const VexaCKeyValue* FamilyDeletion(const std::vector<VexaCKeyValue>& kvs, PutType type) {
+  const VexaCKeyValue* latest = nullptr;
+  for (const VexaCKeyValue& kv : kvs) {
+    if (!kv.qualifier.empty() || IsExact(kv, type)) continue;
+    if (!latest || kv.ts > latest->ts) latest = &kv;
+  }
+  return latest;
+}
+
+int EncodeDeletes(const std::vector<VexaCKeyValue>& kvs, PutType type, RowWriter* row) {
+  if (const VexaCKeyValue* const family = FamilyDeletion(kvs, type)) {
+    // It covers the columns' own deletions; later ones have no place beside it.
+    for (const VexaCKeyValue& kv : kvs) {
+      if (kv.ts > family->ts) return EINVAL;
+    }
+    row->AddVersion(family->ts);
+    return row->encoder.BuildRowDelete(family->ts);
+  }
+  for (const VexaCKeyValue& kv : kvs) {
+    row->AddVersion(kv.ts);
+    if (const int err = EncodeDelete(&row->encoder, kv, IsExact(kv, type))) return err;
+  }
+  return 0;
+}
+
 int EncodeCells(const std::vector<VexaCKeyValue>& kvs, PutType type, RowWriter* row) {
+  if (IsDelete(type)) return EncodeDeletes(kvs, type, row);
   for (size_t i = 0; i < kvs.size(); ++i) {
     const VexaCKeyValue& kv = kvs[i];
     row->AddVersion(kv.ts);
-    int err = 0;
-    if (!IsDelete(type)) {
-      err = EncodeValue(&row->encoder, kv, i == 0 || !Continues(kvs[i - 1], kv),
-                        i + 1 == kvs.size() || !Continues(kv, kvs[i + 1]));
-    } else if (!IsRowDelete(type)) {
-      err = EncodeDelete(&row->encoder, kv, kv.deleteColumn && type != TYPE_DELETE_COLUMN_ASYNC);
-    }
+    const int err = EncodeValue(&row->encoder, kv, i == 0 || !Continues(kvs[i - 1], kv),
+                                i + 1 == kvs.size() || !Continues(kv, kvs[i + 1]));
     if (err) return err;
   }
   return 0;

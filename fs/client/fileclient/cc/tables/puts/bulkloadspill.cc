@@ -78,8 +78,11 @@ int BulkLoadSpill::AppendRow(const BulkLoadRow& row) {
   for (const BulkLoadRow::FamilyInfo& family : row.famInfos) {
     const int err = spill_.AddData(family.id, family.data, family.timeRange, nullptr);
     if (err) {
-      TRACE(BulkLoadClient, ERROR, "Row with a wrong column family %d for table %s", family.id,
-            load_->table->name()->c_str());
+      const Fid& fid = load_->table->primaryFid();
+      TRACE(BulkLoadClient, ERROR,
+            "GetSchemaFamily failed to get entry for table %s, error %d for familyid %d fid "
+            "%u.%u.%u",
+            load_->table->name()->c_str(), err, family.id, fid.cid, fid.cinum, fid.uniq);
       return err;
     }
   }
@@ -115,9 +118,9 @@ int BulkLoadSpill::Split(const StringRef& key, Halves* halves) const {
 int BulkLoadSpill::Failed(const char* what, int err) const {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
-          "Failed to %s with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u", what,
-          STRERROR(std::abs(err)), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq,
-          tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq);
+          "Failed to %s for table %s, with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u",
+          what, load_->table->name()->c_str(), STRERROR(std::abs(err)), err, spillFid_.cid,
+          spillFid_.cinum, spillFid_.uniq, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq);
   }
   return err;
 }
@@ -147,7 +150,7 @@ int BulkLoadSpill::WriteToFile() {
   if (err) return Failed("open dangling spill", err);
   totalNumLogicalBlocks_ = 0;
   for (const auto regions : {writer.families(), writer.index()}) {
-    if ((err = WriteRegions(regions))) return Failed("write to spillfile", err);
+    if ((err = WriteRegions(regions))) return Failed("write spillfile", err);
   }
   spillInode_->writes().FlushBuffersNoWait();
   *mapEntry_ = writer.GetSpillMapEntry(totalNumLogicalBlocks_);

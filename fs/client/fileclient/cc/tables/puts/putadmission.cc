@@ -1,6 +1,7 @@
 // How rows come into the buffers.
 #include <algorithm>
 #include <cerrno>
+#include <cinttypes>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -11,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
@@ -65,27 +67,54 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
   MutexLock lock(mtx_);
   DbClntPutBuffer* buffer = SearchPutBuffer(rows, uid, size);
   if (!buffer) {
-    CheckMemoryLimits();
+    LimitUnflushedBytes();
+    AwaitMemory();
     lock.Unlock();
     if (canWaitForFlush) g_WriteQueue.Wait();
     if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
     lock.Lock();
     buffer = SearchPutBuffer(rows, uid, size);  // another thread's
-    if (!buffer) {
-      buffer = fresh.get();
-      Enter(std::move(fresh), key);
-    }
+    if (!buffer) buffer = Enter(std::move(fresh), key);
   }
+  AddRows(buffer, rows, size, batch);
+  return 0;
+}
 
+bool TablePutsImpl::TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) {
+  uint32_t uid = 0;
+  if (size > IovBuffer::kMaxBytes || Table::Of(*inode_).flushError() ||
+      inode_->client()->GetCallerUid(&uid)) {
+    return false;
+  }
+  const BufferedRow one(row, uid);
+  std::shared_ptr<DbClntPutBuffer> fresh;
+  MutexLock lock(mtx_);
+  DbClntPutBuffer* buffer = SearchPutBuffer({&one, 1}, uid, size);
+  if (!buffer) {
+    LimitUnflushedBytes();
+    if (flushedPutBytes_ > MemoryThreshold()) return false;
+    lock.Unlock();
+    if (g_WriteQueue.IsFull() || !CanCreatePutBufferNow(one.key) ||
+        CreatePutBuffer(one.key, uid, &fresh)) {
+      return false;
+    }
+    lock.Lock();
+    buffer = SearchPutBuffer({&one, 1}, uid, size);
+    if (!buffer) buffer = Enter(std::move(fresh), one.key);
+  }
+  AddRows(buffer, {&one, 1}, size, batch);
+  return true;
+}
+
+void TablePutsImpl::AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, size_t size,
+                            PutBatch* batch) {
   SizeList& formerBucket = SizeBucket(*buffer);
-  buffer->AddRows(rows, size);
+  buffer->AddRows(rows, size, AddToBatch(buffer, rows, batch));
   unflushedPutBytes_ += size;
   if (SizeList& bucket = SizeBucket(*buffer); &bucket != &formerBucket) {
     formerBucket.Remove(buffer);
     bucket.PushFront(buffer);
   }
-  AddToBatch(buffer, rows, batch);
-  return 0;
 }
 
 DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,
@@ -95,6 +124,12 @@ DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> row
   if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size)) return buffer;
   Leave(buffer);
   return nullptr;
+}
+
+bool TablePutsImpl::CanCreatePutBufferNow(const StringRef& key) {
+  Table& table = Table::Of(*inode_);
+  return !inode_->client()->MustAskForUser(ThreadUser().get()) && table.schema().Get() &&
+         table.tablets().Find(key);
 }
 
 int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
@@ -115,7 +150,12 @@ int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
     return err;
   }
   SchemaRef schema;
-  if (const int err = GetSchema(&table, &schema)) return err;
+  if (const int err = GetSchema(&table, &schema)) {
+    char text[64];
+    TRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s, schema: rc %d",
+          inode_->name()->c_str(), DumpPrintableString(key.view(), text, sizeof(text)), err);
+    return err;
+  }
   buffer->isJson = schema->json;
   buffer->isOndrel = schema->ondrel && GetOndrelTopicFeedSize(key) > 0;
   if (buffer->isOndrel) {
@@ -131,7 +171,8 @@ int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
   return 0;
 }
 
-void TablePutsImpl::Enter(std::shared_ptr<DbClntPutBuffer> fresh, const StringRef& key) {
+DbClntPutBuffer* TablePutsImpl::Enter(std::shared_ptr<DbClntPutBuffer> fresh,
+                                      const StringRef& key) {
   DbClntPutBuffer* const buffer = fresh.get();
   // After a tablet was split or merged.
   while (DbClntPutBuffer* const old = putbufMap_.FindOverlap(*buffer)) Leave(old);
@@ -142,22 +183,34 @@ void TablePutsImpl::Enter(std::shared_ptr<DbClntPutBuffer> fresh, const StringRe
   if (filling_.Empty()) PutFlusher::Of(*inode_->client()).Append(this);
   filling_.PushBack(buffer);
   SizeBucket(*buffer).PushFront(buffer);
+  return buffer;
 }
 
-void TablePutsImpl::CheckMemoryLimits() {
-  const size_t threshold = MemoryThreshold();
-  if (unflushedPutBytes_ > threshold) {
-    DbClntPutBuffer* largest = nullptr;
-    for (size_t i = pbufBucketBySize_.size(); i-- > 0 && !largest;) {
-      largest = pbufBucketBySize_[i].Front();
-      while (largest && !PutTurns::MayLeave(*largest)) largest = SizeList::Next(largest);
-    }
-    if (largest) Leave(largest);
+void TablePutsImpl::LimitUnflushedBytes() {
+  if (unflushedPutBytes_ <= MemoryThreshold()) return;
+  DbClntPutBuffer* largest = nullptr;
+  for (size_t i = pbufBucketBySize_.size(); i-- > 0 && !largest;) {
+    largest = pbufBucketBySize_[i].Front();
+    while (largest && !PutTurns::MayLeave(*largest)) largest = SizeList::Next(largest);
   }
-  if (WriteQueue::OnFlusher()) return;
+  if (largest) Leave(largest);
+}
+
+void TablePutsImpl::AwaitMemory() {
+  const size_t threshold = MemoryThreshold();
+  if (flushedPutBytes_ <= threshold || WriteQueue::OnFlusher()) return;
+  const int64_t beganMs = clk::MonoMs();
   ++memFullWaiters_;
   while (flushedPutBytes_ > threshold) memFullCv_.Wait(mtx_);
   --memFullWaiters_;
+  const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
+  if (const int64_t ms = clk::MonoMs() - beganMs; slowMs > 0 && ms >= slowMs) {
+    const Fid& fid = inode_->primaryFid();
+    TRACE(Client, ERROR,
+          "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD for table %s with "
+          "fid %u.%u.%u took %" PRId64 " ms",
+          inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
+  }
 }
 
 TablePutsImpl::SizeList& TablePutsImpl::SizeBucket(const DbClntPutBuffer& buffer) {

@@ -47,11 +47,17 @@ bool DbClntPutBuffer::shouldFlush(size_t needed) const {
   return bytesUsed + needed > TargetSize();
 }
 
-void DbClntPutBuffer::AddRows(std::span<const BufferedRow> added, size_t size) {
+uint32_t DbClntPutBuffer::NewPart() {
+  isWatched.push_back(false);
+  return static_cast<uint32_t>(isWatched.size() - 1);
+}
+
+void DbClntPutBuffer::AddRows(std::span<const BufferedRow> added, size_t size, uint32_t part) {
   bytesUsed += size;
   hasLargeRow |= size > TargetSize();
   for (const BufferedRow& row : added) {
     rows.push_back(row);
+    rows.back().part = part;
     hasRegularPuts |= row.isRegular;
     if (row.encoded && !HasStream(row.encoded->streamId)) streams.push_back(row.encoded->streamId);
   }

@@ -36,6 +36,8 @@ struct BufferedRow {
   bool isRegular;       // not part of a stream's compaction
   bool isObject;        // of the object store
   bool makesVersionId;  // the server does, whenever it gets the row
+  uint32_t part = 0;    // which call put it; 0: one that won't ask what became of it
+  int err = 0;          // what did
 };
 
 // Somebody who waits for buffers; on his stack.
@@ -64,8 +66,19 @@ class DbClntPutBuffer final : public WriteBuffer {
   bool shouldFlush(size_t needed) const;
   // A server refuses a whole request for one object, so each has its own.
   bool isForObject() const { return !rows.empty() && rows.front().isObject; }
-  // `size`: of all of them.
-  void AddRows(std::span<const BufferedRow> added, size_t size);
+  // `size`: of all of them. `part`: from NewPart, or 0.
+  void AddRows(std::span<const BufferedRow> added, size_t size, uint32_t part = 0);
+  // For the rows of a call that will ask what became of them.
+  uint32_t NewPart();
+  // The first error among the rows that count.
+  template <typename Counts>
+  int FirstError(Counts counts) const {
+    if (!flushError) return 0;
+    for (const BufferedRow& row : rows) {
+      if (row.err && counts(row)) return row.err;
+    }
+    return 0;
+  }
   bool InRange(const StringRef& key) const;
   bool HasStream(uint64_t streamId) const;
 
@@ -91,9 +104,9 @@ class DbClntPutBuffer final : public WriteBuffer {
   bool hasLargeRow = false;
   bool hasRegularPuts = false;
   size_t bytesUsed = 0;
-  std::vector<uint64_t> streams;  // of rows that came encoded
-  size_t unwatchedRows = 0;       // whose callers learn of a failure neither by callback nor batch
-  int flushError = 0;
+  std::vector<uint64_t> streams;          // of rows that came encoded
+  std::vector<bool> isWatched = {false};  // for each part, whether its caller still asks
+  int flushError = 0;                     // the first one
   std::vector<DbClntPutBufferWaiter*> waiters;
   std::shared_ptr<DbClntPutBuffer> self;     // until it is done
   std::shared_ptr<DbClntPutBuffer> inQueue;  // while the write queue has it

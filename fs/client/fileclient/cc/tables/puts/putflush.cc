@@ -60,8 +60,7 @@ void TablePutsImpl::FlushOld(int64_t madeBeforeMs) {
 void TablePutsImpl::Send(DbClntPutBuffer* buffer) {
   const ActAs user(buffer->user);
   if (!buffer->sender) buffer->sender = std::make_unique<PutSender>(buffer);
-  int err = 0;
-  if (const int64_t pauseMs = buffer->sender->Run(&err)) {
+  if (const int64_t pauseMs = buffer->sender->Run()) {
     buffer->afterPause.cb = [](void* arg, int) {
       auto* const b = static_cast<DbClntPutBuffer*>(arg);
       b->puts->Send(b);
@@ -70,7 +69,7 @@ void TablePutsImpl::Send(DbClntPutBuffer* buffer) {
     WorkerPool::RunAfter(pauseMs, &buffer->afterPause);
     return;
   }
-  Arrived(buffer, err);
+  Arrived(buffer);
 }
 
 void TablePutsImpl::SawUpdate(uint64_t time) {
@@ -79,12 +78,14 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
   }
 }
 
-void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
+void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   Table& table = Table::Of(*inode_);
   if (buffer->sender->schemaVersionOld()) table.schema().UpdateSchema();
   bool hasCallbacks = false;
+  int firstError = 0;
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
+    if (firstError == 0) firstError = row.err;
     // The callers of the others may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
@@ -96,8 +97,11 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
   std::shared_ptr<DbClntPutBuffer> last;
   {
     MutexLock lock(mtx_);
-    buffer->flushError = err;
-    if (err && buffer->unwatchedRows > 0) table.SetFlushError(err);
+    buffer->flushError = firstError;
+    const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
+      return !row.hasCallback && !buffer->isWatched[row.part];
+    });
+    if (unwatched) table.SetFlushError(unwatched);
     flushedPutBytes_ -= buffer->bytesUsed;
     if (memFullWaiters_ > 0 && flushedPutBytes_ <= MemoryThreshold()) memFullCv_.NotifyAll();
     turns_.Arrived(buffer, &next);
@@ -120,19 +124,18 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer, int err) {
 void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
   const RunsCallbacks here;
   const uint64_t schemaVersion = Table::Of(*inode_).schema().version();
-  const int err = buffer->flushError;
   for (size_t i = 0; i < buffer->rows.size(); ++i) {
     const BufferedRow& row = buffer->rows[i];
     if (!row.hasCallback) continue;
     const bool isOurs = row.put->shouldBeFreedDuringFlush();  // others may end in their callback
     if (row.encoded) {
-      row.encoded->cb(row.encoded->cbarg, err);
+      row.encoded->cb(row.encoded->cbarg, row.err);
     } else {
       row.put->setSchemaVn(schemaVersion);
       if (const MSIPutResponse* response = buffer->sender->response(i)) {
         row.put->ProcessMSIPutResponse(*response);
       }
-      row.put->callBack(err);
+      row.put->callBack(row.err);
     }
     if (isOurs) delete row.put;
   }
@@ -216,34 +219,34 @@ PutBatch::~PutBatch() { TablePutsImpl::GiveUp(this); }
 
 void TablePutsImpl::GiveUp(PutBatch* batch) {
   for (const PutBatch::Share& share : std::exchange(batch->shares_, {})) {
-    if (share.watchedRows == 0) continue;
+    if (!share.isWatched) continue;
     DbClntPutBuffer* const buffer = share.buffer.get();
     MutexLock lock(buffer->puts->mtx_);
     if (buffer->state < DbClntPutBuffer::kArrived) {
-      buffer->unwatchedRows += share.watchedRows;
-    } else if (buffer->flushError) {
-      Table::Of(*buffer->inode).SetFlushError(buffer->flushError);
+      buffer->isWatched[share.part] = false;
+    } else if (const int err = buffer->FirstError([&share](const BufferedRow& row) {
+                 return !row.hasCallback && row.part == share.part;
+               })) {
+      Table::Of(*buffer->inode).SetFlushError(err);
     }
   }
 }
 
-void TablePutsImpl::AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows,
-                               PutBatch* batch) {
-  size_t numWaiting = 0;
-  for (const BufferedRow& row : rows) numWaiting += !row.hasCallback;
-  if (!batch) {
-    buffer->unwatchedRows += numWaiting;
-    return;
-  }
-  batch->hasCallbacks_ |= numWaiting < rows.size();
+uint32_t TablePutsImpl::AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows,
+                                   PutBatch* batch) {
+  if (!batch) return 0;
   auto& shares = batch->shares_;
   auto share = std::find_if(shares.rbegin(), shares.rend(),
                             [&](const auto& s) { return s.buffer.get() == buffer; });
   if (share == shares.rend()) {
-    shares.push_back({buffer->self});
+    shares.push_back({buffer->self, buffer->NewPart()});
     share = shares.rbegin();
   }
-  share->watchedRows += numWaiting;
+  for (const BufferedRow& row : rows) {
+    (row.hasCallback ? batch->hasCallbacks_ : share->isWatched) = true;
+  }
+  buffer->isWatched[share->part] = share->isWatched;
+  return share->part;
 }
 
 int TablePutsImpl::FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) {
@@ -258,8 +261,11 @@ int TablePutsImpl::FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) {
     WaitBehind(&waiter);
     for (PutBatch::Share& share : batch->shares_) {
       if (!shouldBlock) break;
-      share.watchedRows = 0;
-      if (err == 0) err = share.buffer->flushError;
+      share.isWatched = false;
+      if (err == 0) {
+        err = share.buffer->FirstError(
+            [&share](const BufferedRow& row) { return share.part == 0 || row.part == share.part; });
+      }
     }
   }
   GiveUp(batch);

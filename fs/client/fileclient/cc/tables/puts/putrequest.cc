@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
-#include <numeric>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -17,6 +16,7 @@
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -29,39 +29,50 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
   PutReplyVerdict verdict;
   const size_t count = sent.size();
   if (static_cast<size_t>(reply.row_status_size()) != count) {
-    verdict.err = -EINVAL;  // negative: nothing is known of any row
+    verdict.err = -EINVAL;
     return verdict;
   }
-  if (reply.msiresponses_size() > 0 && static_cast<size_t>(reply.msiresponses_size()) != count) {
+  const bool hasResponses = reply.msiresponses_size() > 0;
+  if (hasResponses && static_cast<size_t>(reply.msiresponses_size()) != count) {
     verdict.err = EPROTO;
     return verdict;
   }
-  const auto status = [&reply](size_t i) { return reply.row_status(static_cast<int>(i)); };
+  const auto isStored = [&](size_t i) {
+    const int at = static_cast<int>(i);
+    return reply.row_status(at) == 0 &&
+           (verdict.refused.empty() || (hasResponses && reply.msiresponses(at).has_versionid()));
+  };
   size_t end = 0;
+  std::vector<uint32_t> ofKey;  // what goes again if one of them does
   for (size_t first = 0; first < count; first = end) {
     const StringRef& key = rows[sent[first]].key;
     std::vector<uint32_t>* where = nullptr;
-    size_t firstFailed = count;
+    ofKey.clear();
     for (end = first; end < count && rows[sent[end]].key.equals(key); ++end) {
-      switch (const int err = status(end)) {
+      const int status = reply.row_status(static_cast<int>(end));
+      if (isStored(end)) {
+        if (where && !rows[sent[end]].makesVersionId) ofKey.push_back(sent[end]);
+        continue;
+      }
+      switch (status) {
         case 0:
-          continue;
+          if (!where) where = &verdict.behind;
+          break;
         case ERANGE:
           where = &verdict.moved;
           break;
         case EAGAIN:
         case ENODEV:  // the tablet's container isn't on that server
-          if (!where) where = &verdict.again;
-          verdict.againStatus = err;
+          if (where != &verdict.moved) where = &verdict.again;
+          verdict.againStatus = status;
           break;
         default:
-          return {.err = err == EACCES ? err : EINVAL, .rowStatus = err};
+          verdict.refused.push_back({sent[end], status});
+          continue;
       }
-      firstFailed = std::min(firstFailed, end);
+      ofKey.push_back(sent[end]);
     }
-    for (size_t i = firstFailed; i < end; ++i) {
-      if (status(i) != 0 || !rows[sent[i]].makesVersionId) where->push_back(sent[i]);
-    }
+    if (where) where->insert(where->end(), ofKey.begin(), ofKey.end());
   }
   return verdict;
 }
@@ -94,7 +105,7 @@ const MSIPutResponse* PutSender::response(size_t row) const {
   return row < responses_.size() && responses_[row].has_versionid() ? &responses_[row] : nullptr;
 }
 
-int PutSender::Prepare() {
+void PutSender::Prepare() {
   std::vector<BufferedRow>& rows = buffer_->rows;
   std::stable_sort(rows.begin(), rows.end(),
                    [](const BufferedRow& a, const BufferedRow& b) { return a.key.lt(b.key); });
@@ -102,22 +113,32 @@ int PutSender::Prepare() {
   allRows_ = TakeRequest();
   bool isReplOp = false;
   offsets_.reserve(rows.size() + 1);
-  for (const BufferedRow& row : rows) {
+  BatchedPutOp op{.tablet = buffer_->tablet};
+  op.rows.reserve(rows.size());
+  for (BufferedRow& row : rows) {
     offsets_.push_back(pages_.bytesCopied());
     CompressedRow* const described = allRows_->add_compressedrows();
-    int err;
     if (const ARow* const encoded = row.encoded) {
       *described = *encoded->crow;
-      err = pages_.AddEncodedRow({encoded->putVec, static_cast<size_t>(encoded->numPutVec)},
-                                 described);
+      row.err = pages_.AddEncodedRow({encoded->putVec, static_cast<size_t>(encoded->numPutVec)},
+                                     described);
     } else {
-      err = pages_.AddRow(row.put, &writer, described);
+      row.err = pages_.AddRow(row.put, &writer, described);
     }
-    if (err) {
-      TRACE(Client, ERROR, "Failed to prepare put request for table %s, error %d",
-            buffer_->inode->name()->c_str(), err);
-      return err;
+    const auto index = static_cast<uint32_t>(&row - rows.data());
+    if (row.err) {  // its bytes stay behind in the pages
+      hasFailed_ = true;
+      if (const int times = buffer_->puts->unreadyRows.Count()) {
+        char key[64];
+        TRACE(Client, ERROR,
+              "Failed to prepare put request for table %s, Row # %u, key = %s, error %d, seen %d "
+              "times",
+              buffer_->inode->name()->c_str(), index,
+              DumpPrintableString(row.key.view(), key, sizeof(key)), row.err, times);
+      }
+      continue;
     }
+    op.rows.push_back(index);
     row.put->AddMSIActionToCompressedRow(described);
     isReplOp |= row.encoded || row.put->isPrivilegedOp;
     if (row.makesVersionId) responses_.resize(rows.size());
@@ -125,11 +146,7 @@ int PutSender::Prepare() {
   offsets_.push_back(pages_.bytesCopied());
   *allRows_->mutable_creds() = *buffer_->creds;
   if (isReplOp) allRows_->set_isreplop(true);
-
-  BatchedPutOp op{.rows = std::vector<uint32_t>(rows.size()), .tablet = buffer_->tablet};
-  std::iota(op.rows.begin(), op.rows.end(), 0u);
-  ops_.push_back(std::move(op));
-  return 0;
+  if (!op.rows.empty()) ops_.push_back(std::move(op));
 }
 
 PutRequest* PutSender::RequestFor(const BatchedPutOp& op, std::vector<iovec>* iov) {
@@ -156,21 +173,21 @@ PutRequest* PutSender::RequestFor(const BatchedPutOp& op, std::vector<iovec>* io
 
 // ---- Sending
 
-int64_t PutSender::Run(int* err) {
-  *err = offsets_.empty() ? Prepare() : 0;
-  while (*err == 0 && !ops_.empty()) {
+int64_t PutSender::Run() {
+  if (offsets_.empty()) Prepare();
+  while (!ops_.empty()) {
     const int64_t pauseMs = ops_.front().dueMs - clk::MonoMs();
     if (pauseMs > 0) return pauseMs;
     BatchedPutOp op = std::move(ops_.front());
     ops_.pop_front();
-    *err = Route(&op);
-    if (*err == 0) *err = Send(std::move(op));
-  }
-  if (*err == ESTALE) {
-    buffer_->inode->client()->pathCache().DeletePathCacheEntry(buffer_->inode->primaryFid());
+    if (const int err = Route(&op)) {
+      Fail(op.rows, err);
+    } else {
+      Send(std::move(op));
+    }
   }
   const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
-  if (const int64_t ms = clk::MonoMs() - beganMs_; *err == 0 && slowMs > 0 && ms >= slowMs) {
+  if (const int64_t ms = clk::MonoMs() - beganMs_; !hasFailed_ && slowMs > 0 && ms >= slowMs) {
     const Fid& fid = buffer_->inode->primaryFid();
     TRACE(Client, ERROR, "FlushPut for table %s with fid %u.%u.%u took %" PRId64 " ms",
           buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
@@ -200,7 +217,7 @@ int PutSender::Route(BatchedPutOp* op) {
   return 0;
 }
 
-int PutSender::Send(BatchedPutOp op) {
+void PutSender::Send(BatchedPutOp op) {
   std::vector<iovec> iov;
   PutRequest* const request = RequestFor(op, &iov);
   PutResponse reply;
@@ -210,19 +227,24 @@ int PutSender::Send(BatchedPutOp op) {
   if (reply.schemaversionold() && request->schemaversion() == table_.schema().version()) {
     schemaVersionOld_ = true;
   }
-  if (err == 0) return TakeReply(op, reply);
+  if (err == 0) {
+    TakeReply(op, reply);
+    return;
+  }
   const TabletVerdict verdict = JudgeTabletReply(err, isHard_, clk::MonoMs(), &op.tries);
   if (verdict.step == TabletStep::kDone) TraceFailure(op, reply, err);
-  return Again(op, std::move(op.rows), verdict);
+  Again(op, std::move(op.rows), verdict);
 }
 
-int PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
+void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
   PutReplyVerdict verdict = JudgePutReply(buffer_->rows, op.rows, reply);
   if (verdict.err) {
-    TRACE(Client, ERROR, "Table %s, unknown status %d received for a row",
-          buffer_->inode->name()->c_str(), verdict.rowStatus);
-    TraceFailure(op, reply, verdict.err);
-    return verdict.err;
+    const Fid& fid = op.tablet->fid_;
+    TRACE(Client, ERROR,
+          "Invalid put response for table %s, tablet %u.%u.%u, rows  = %zu, acks = %d",
+          buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
+          reply.row_status_size());
+    return Fail(op.rows, verdict.err);
   }
   if (!responses_.empty()) {
     for (int i = 0; i < reply.msiresponses_size(); ++i) {
@@ -231,22 +253,41 @@ int PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
   }
   if (reply.has_putts()) buffer_->puts->SawUpdate(reply.putts());
 
+  for (const PutReplyVerdict::Refused& refused : verdict.refused) {
+    Fail({refused.row}, refused.status == EACCES ? EACCES : EINVAL);
+  }
+  if (!verdict.refused.empty()) {
+    TraceRefusal(op, reply, verdict.refused.front(), verdict.refused.size());
+  }
+  if (!verdict.behind.empty()) {
+    ops_.push_back({.rows = std::move(verdict.behind), .tablet = op.tablet});
+  }
+
+  if (const size_t late = verdict.again.size() + verdict.moved.size()) {
+    const Fid& fid = op.tablet->fid_;
+    TRACE(Client, INFO,
+          "FlushPut: table %s, tablet %u.%u.%u, ERANGE/ErrContainerNotOnNode /+ EAGAIN [success = "
+          "%zu, retry = %zu, erange = %zu ] rows = %zu",
+          buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size() - late,
+          verdict.again.size(), verdict.moved.size(), op.rows.size());
+  }
+
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();
   const auto again = [&](std::vector<uint32_t> rows, int status) {
-    if (rows.empty()) return 0;
+    if (rows.empty()) return;
     BatchedPutOp part{.tablet = op.tablet};
     // The pauses grow only while nothing gets on.
     if (!someArrived) part.tries = op.tries;
     const TabletVerdict judged = JudgeRowStatus(status, isHard_, clk::MonoMs(), &part.tries);
-    return Again(part, std::move(rows), judged);
+    Again(part, std::move(rows), judged);
   };
-  const int err = again(std::move(verdict.moved), ERANGE);
-  return err ? err : again(std::move(verdict.again), verdict.againStatus);
+  again(std::move(verdict.moved), ERANGE);
+  again(std::move(verdict.again), verdict.againStatus);
 }
 
-int PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
-                     const TabletVerdict& verdict) {
-  if (verdict.step == TabletStep::kDone) return verdict.error;
+void PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
+                      const TabletVerdict& verdict) {
+  if (verdict.step == TabletStep::kDone) return Fail(rows, verdict.error);
   BatchedPutOp next{.rows = std::move(rows),
                     .tablet = op.tablet,
                     .tries = op.tries,
@@ -258,10 +299,26 @@ int PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
     next.staleTablet = op.tablet->fid_;
   }
   ops_.push_back(std::move(next));
-  return 0;
+}
+
+void PutSender::Fail(const std::vector<uint32_t>& rows, int err) {
+  hasFailed_ = true;
+  for (const uint32_t row : rows) buffer_->rows[row].err = err;
+  if (err == ESTALE) {
+    buffer_->inode->client()->pathCache().DeletePathCacheEntry(buffer_->inode->primaryFid());
+  }
+}
+
+// ---- What operators read
+
+std::string PutSender::Why(const PutResponse& reply, int err) {
+  return ErrorString(buffer_->inode.get(), apiCommonGetUserName(buffer_->creds->uid()), err,
+                     reply.has_accessresp() ? &reply.accessresp() : nullptr);
 }
 
 void PutSender::TraceFailure(const BatchedPutOp& op, const PutResponse& reply, int err) {
+  const int times = buffer_->puts->failedRequests.Count();
+  if (times == 0) return;
   const std::string table = *buffer_->inode->name();
   const Fid& fid = op.tablet->fid_;
   if (err == EOPNOTSUPP) {
@@ -269,11 +326,25 @@ void PutSender::TraceFailure(const BatchedPutOp& op, const PutResponse& reply, i
           "Cannot perform put operation since the bulkload attribute is set on the table %s",
           table.c_str());
   }
-  const std::string why =
-      ErrorString(buffer_->inode.get(), apiCommonGetUserName(buffer_->creds->uid()), err,
-                  reply.has_accessresp() ? &reply.accessresp() : nullptr);
-  TRACE(Client, ERROR, "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu",
-        table.c_str(), why.c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size());
+  TRACE(Client, ERROR,
+        "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu, seen %d times",
+        table.c_str(), Why(reply, err).c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
+        times);
+}
+
+void PutSender::TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
+                             const PutReplyVerdict::Refused& first, size_t count) {
+  const int times = buffer_->puts->refusedRows.Count();
+  if (times == 0) return;
+  const Fid& fid = op.tablet->fid_;
+  char key[64];
+  TRACE(Client, ERROR,
+        "Put Request failed for table %s, error = %s, tablet %u.%u.%u, Row # %u, key = %s, "
+        "%zu of %zu rows refused, seen %d times",
+        buffer_->inode->name()->c_str(), Why(reply, first.status).c_str(), fid.cid, fid.cinum,
+        fid.uniq, first.row,
+        DumpPrintableString(buffer_->rows[first.row].key.view(), key, sizeof(key)), count,
+        op.rows.size(), times);
 }
 
 }  // namespace vexa::fs

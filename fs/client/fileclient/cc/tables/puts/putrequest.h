@@ -5,6 +5,7 @@
 #include <deque>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -24,16 +25,25 @@ class Table;
 
 // What a reply says of the rows that were sent.
 struct PutReplyVerdict {
-  int err = 0;        // the buffer fails with it
-  int rowStatus = 0;  // ... because of a row with this one
-  // Indexes into the buffer's rows.
-  std::vector<uint32_t> again = {};  // they have to be sent again
-  int againStatus = 0;               // ... because of this
-  std::vector<uint32_t> moved = {};  // the same, but the tablet isn't theirs any more
+  struct Refused {
+    uint32_t row;
+    int status;
+  };
+
+  int err = 0;  // nothing is known of any row
+  // Indexes into the buffer's rows. Those that are in no list have arrived.
+  std::vector<Refused> refused = {};
+  std::vector<uint32_t> behind = {};  // they have to be sent once more: see below
+  std::vector<uint32_t> again = {};   // the same, but after a pause
+  int againStatus = 0;                // ... because of this
+  std::vector<uint32_t> moved = {};   // the same, but the tablet isn't theirs any more
 };
 // `rows` are sorted by key, `sent` are indexes of them, ascending. A row that goes again takes the
 // later ones of its key along, or it would replace them; but none of which the server would make a
 // second version.
+//
+// Nobody knows whether a server goes on behind a row that it refuses. Of those that follow, only
+// a new version's id proves that the row is stored.
 PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const uint32_t> sent,
                               const PutResponse& reply);
 
@@ -45,9 +55,9 @@ class PutSender {
   explicit PutSender(DbClntPutBuffer* buffer);
   ~PutSender();
 
-  // Goes on until all rows have arrived, or one has failed. Returns the pause after which it has to
-  // be called again; 0 when it is done, with the result in `err`. Waits for servers.
-  int64_t Run(int* err);
+  // Goes on until each row has arrived or failed, which it notes in the row. Returns the pause
+  // after which it has to be called again; 0 when it is done. Waits for servers.
+  int64_t Run();
 
   // What the server made of a row; null when it said nothing.
   const MSIPutResponse* response(size_t row) const;
@@ -65,14 +75,20 @@ class PutSender {
     Fid staleTablet = {};
   };
 
-  int Prepare();
+  void Prepare();
   int Route(BatchedPutOp* op);
-  int Send(BatchedPutOp op);
-  int TakeReply(const BatchedPutOp& op, const PutResponse& reply);
+  void Send(BatchedPutOp op);
+  void TakeReply(const BatchedPutOp& op, const PutResponse& reply);
   // These rows of the operation go again after a pause, unless there is no use in it.
-  int Again(const BatchedPutOp& op, std::vector<uint32_t> rows, const TabletVerdict& verdict);
+  void Again(const BatchedPutOp& op, std::vector<uint32_t> rows, const TabletVerdict& verdict);
+  void Fail(const std::vector<uint32_t>& rows, int err);
   PutRequest* RequestFor(const BatchedPutOp& op, std::vector<iovec>* iov);
+
   void TraceFailure(const BatchedPutOp& op, const PutResponse& reply, int err);
+  // `first`: of so many rows that were refused together.
+  void TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
+                    const PutReplyVerdict::Refused& first, size_t count);
+  std::string Why(const PutResponse& reply, int err);
 
   DbClntPutBuffer* const buffer_;
   Table& table_;
@@ -84,6 +100,7 @@ class PutSender {
   std::unique_ptr<PutRequest> someRows_;
   std::deque<BatchedPutOp> ops_;
   std::vector<MSIPutResponse> responses_;  // empty unless servers make version ids
+  bool hasFailed_ = false;                 // some row has
   bool schemaVersionOld_ = false;
 };
 

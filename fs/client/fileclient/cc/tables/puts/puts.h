@@ -28,7 +28,8 @@ class PutBatch {
   friend class TablePutsImpl;
   struct Share {
     std::shared_ptr<DbClntPutBuffer> buffer;
-    size_t watchedRows = 0;  // those of the call that have no callbacks
+    uint32_t part = 0;       // the call's rows in there; 0: all rows
+    bool isWatched = false;  // some of them have no callbacks
   };
   std::vector<Share> shares_;
   bool hasCallbacks_ = false;
@@ -48,6 +49,8 @@ class TablePuts {
   // `canWaitForFlush` is false. `batch` may be null.
   virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch,
                      bool canWaitForFlush = true) = 0;
+  // The same, but never waits. False when PutRow would have to, or would refuse the row.
+  virtual bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) = 0;
   // Rows of one key that have to travel together. Takes all or none. `size`: of all of them.
   virtual int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) = 0;
 

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/tables/puts/putturns.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
+#include "fs/common/throttle.h"
 
 namespace vexa::fs {
 
@@ -29,6 +30,7 @@ class TablePutsImpl final : public TablePuts {
   explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
 
   int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch, bool canWaitForFlush) override;
+  bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
   int FlushPutBuffers() override;
@@ -43,6 +45,9 @@ class TablePutsImpl final : public TablePuts {
   void Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
+  // Lines about failures.
+  Throttle unreadyRows, refusedRows, failedRequests;
+
   Inode* inode() const { return inode_; }
   ListLink<TablePutsImpl> clientLink;  // PutFlusher's
 
@@ -56,13 +61,20 @@ class TablePutsImpl final : public TablePuts {
   // The buffer that takes the rows, or null. One that can't leaves.
   DbClntPutBuffer* SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid, size_t size)
       VEXA_REQUIRES(mtx_);
+  void AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, size_t size,
+               PutBatch* batch) VEXA_REQUIRES(mtx_);
   int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
-  void Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key) VEXA_REQUIRES(mtx_);
+  // Whether CreatePutBuffer has all that it needs.
+  bool CanCreatePutBufferNow(const StringRef& key);
+  DbClntPutBuffer* Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key)
+      VEXA_REQUIRES(mtx_);
   static size_t MemoryThreshold();
-  // Makes the largest buffer leave when too many bytes wait, and waits while too many are on their
-  // way.
-  void CheckMemoryLimits() VEXA_REQUIRES(mtx_);
-  void AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
+  // Makes the largest buffer leave when too many bytes wait.
+  void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
+  // While too many bytes are on their way.
+  void AwaitMemory() VEXA_REQUIRES(mtx_);
+  // The batch's part of the buffer, which the rows join.
+  uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
 
   // ---- putflush.cc
@@ -73,7 +85,7 @@ class TablePutsImpl final : public TablePuts {
   void LeaveAll() VEXA_REQUIRES(mtx_);
   void Enqueue(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
-  void Arrived(DbClntPutBuffer* buffer, int err);
+  void Arrived(DbClntPutBuffer* buffer);
   void RunCallbacks(DbClntPutBuffer* buffer);
   // Wakes those for whom it has got far enough.
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);

@@ -45,6 +45,7 @@ ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
   if (args.filter) *request_.mutable_filter() = *args.filter;
   request_.set_clientid(NewClientId());
   request_.set_consumerid(args.consumerId);
+  if (args.rowsAtATime) request_.set_maxrows(args.rowsAtATime);
   if (follower_) request_.set_streamsconsumer(true);
   if (args.isPrivilegedOp) request_.set_isprivilegedop(true);
   if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);

@@ -23,6 +23,7 @@ struct ScanArgs {
   StringRef stopKey = {};   // exclusive, unless it is the start key; empty: to the last row
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
+  int64_t rowsAtATime = 0;        // in a reply; 0: as many as fit
   bool shouldFlush = false;       // the client's buffered puts first
   bool shouldDecompress = false;  // a stream's documents
   bool isPrivilegedOp = false;

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 
 namespace vexa::fs {
 
@@ -136,7 +137,8 @@ void Scanner::ReadAhead(bool mayWait) {
   }
   const ActAs user(user_);
   if (mayWait) {
-    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) {
+    g_WriteQueue.ScheduleAsyncRequest([this, patience = SoftTries::Current()](JNIEnv_*) {
+      const SoftTries soft(patience);
       while (HasReadAhead(fetch_.Wait(*client_))) {
       }
     });

@@ -291,6 +291,15 @@ class TableCalls extends VexaTableTools {
         UpdateAndGetRPC(client, table, key, true, true, columns, null, new VexaPut[0], true, null));
     r.expect("null update", INVALID,
         UpdateAndGetRPC(client, table, key, true, true, columns, null, new VexaPut[1], true, null));
+    // Each request has one row, whose key it names once.
+    VexaPut other = put(Rows.PUT, "other", cell("q", "v"));
+    r.expect("put of another row", -INVALID,
+        CheckAndPutOrDeleteRPC(client, table, key, false, 0, null, null, other, true, null));
+    r.expect("update of another row", -INVALID,
+        UpdateAndGetRPC(client, table, key, true, true, columns, null, new VexaPut[] {good, other},
+            true, null));
+    r.expect("mutation of two rows", INVALID,
+        PutOrDeleteRPC(client, table, new VexaPut[] {good, other}, true, true, true, null));
     r.expect("document", UNSUPPORTED,
         UpdateRecordRPC(client, table, null, null, null, null, true, null, null));
 

@@ -1,0 +1,48 @@
+// Questions to servers for callers who wait only so long. On a hard mount the answer may take for
+// ever.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/common/clock.h"
+#include "fs/common/mutex.h"
+
+namespace vexa::fs {
+
+// Has `ask` run as a job and waits for what it returns. Nothing once the deadline has passed: the
+// job gives up soon then, but goes on without the caller until it does, so it owns what it uses.
+template <typename Ask, typename Answer = decltype(std::declval<Ask&>()())>
+std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
+  struct State {
+    Mutex mtx;
+    CondVar answered;
+    std::optional<Answer> answer VEXA_GUARDED_BY(mtx);
+    std::atomic<bool> isOver{false};
+  };
+  const auto state = std::make_shared<State>();
+  g_WriteQueue.ScheduleAsyncRequest([state, ask = std::move(ask)](JNIEnv_*) mutable {
+    const SoftTries soft(&state->isOver);
+    Answer answer = ask();
+    MutexLock lock(state->mtx);
+    state->answer = std::move(answer);
+    state->answered.NotifyAll();
+  });
+  MutexLock lock(state->mtx);
+  while (!state->answer && state->answered.WaitUntil(state->mtx, deadlineMs)) {
+  }
+  state->isOver = true;
+  return std::move(state->answer);
+}
+
+// Whoever has no time at all gets one try, which takes a second at most.
+inline int64_t FirstDeadlineMs(int64_t timeoutMs) {
+  return clk::MonoMsIn(timeoutMs > 0 ? timeoutMs : 1000);
+}
+
+}  // namespace vexa::fs
