@@ -1,7 +1,6 @@
 // Keeps the messages that follow ready for Poll. See fetcher.h.
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -181,11 +180,11 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   const Servers* const server =
       ahead.error ? nullptr : FindServer(*feed->sinfo_, ahead.request.startkey());
   // Whoever opened the stream last finds it gone, too.
-  if (std::abs(ahead.error) == ESTALE) CloseStream(feed->sinfo_, ESTALE);
+  if (ahead.error == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
   if (server) SetFetcher(feed.get(), server);
-  if (std::abs(ahead.error) == ESTALE) RefreshSoon();
+  if (ahead.error == ESTALE) RefreshSoon();
   EndFetch(feed.get(), scanner, hasRows);
 }
 

@@ -300,7 +300,6 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);
     if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
-    err = std::abs(err);
     if (err == EOPNOTSUPP) {
       TRACE(Ondrel, ERROR,
             "FlushWrite: Cannot perform put operation since the bulkload attribute is set on the "

@@ -117,6 +117,7 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   if (const int err = FillRequest(op, &request)) return err;
   auto* const reply = call_->NewReply<GetResponse>();
   Arena* const arena = call_->NewArena();
+  ++clientStats.load()->stgaalloc;
   iovec payload;
   const int err = DBGetRPC(call_->inode, op.tablet->fid_, &request, reply, &payload, arena);
   if (reply->schemaversionold()) call_->SchemaIsOld();

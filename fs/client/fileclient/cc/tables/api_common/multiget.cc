@@ -119,6 +119,7 @@ int MultiTabletGet::Open(const GroupKey& key, Group* group) {
 void MultiTabletGet::Send(MultiTabletGetOp* op) {
   auto* const reply = call_->NewReply<MultiTabletGetResponse>();
   Arena* const arena = call_->NewArena();
+  ++clientStats.load()->mtgaalloc;
   std::vector<iovec> payloads;
   const int err =
       DBMultiTabletGetRPC(call_->inode, op->request, reply, &payloads, arena, op->server);
