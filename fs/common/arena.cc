@@ -2,94 +2,29 @@
 
 #include <bit>
 
-#include "fs/common/mutex.h"
+#include "fs/common/sparememory.h"
 
 namespace vexa::fs {
 
-// Blocks of the usual size that this thread's large arenas have given back. A large document takes
-// hundreds of them: without these, the heap would give the pages back to the system and fetch them
-// again, for every document. Small arenas do better with the heap alone.
-class Arena::SpareBlocks {
- public:
-  static Block* Take() {
-    Block* const block = first_;
-    if (!block) return nullptr;
-    first_ = block->prev;
-    --count_;
-    return block;
-  }
-  static bool Keep(Block* block) {
-    if (count_ >= most_) return false;
-    static thread_local const AtThreadEnd atThreadEnd;
-    block->prev = first_;
-    first_ = block;
-    ++count_;
-    return true;
-  }
+namespace {
 
- private:
-  // Arenas may outlast it: the thread's other objects have some.
-  struct AtThreadEnd {
-    ~AtThreadEnd() {
-      most_ = 0;
-      while (Block* const block = Take()) ::operator delete(block);
-    }
-  };
+// Scans, large documents and the like take blocks of these sizes, on one thread, and often give
+// them back on another.
+constexpr size_t kMiddleBlock = 32 << 10, kLargeBlock = 128 << 10;
 
-#ifdef __SANITIZE_ADDRESS__
-  static constexpr int kMost = 0;  // it has to see what is used after its end
-#else
-  static constexpr int kMost = 256;  // 1 MiB
-#endif
-  static thread_local Block* first_;
-  static thread_local int count_;
-  static thread_local int most_;
-};
+// Null for others, which small arenas take from the heap. `room`: what such blocks have, whatever
+// was asked for.
+SpareMemory* SpareBlocksFor(size_t len, size_t* room) {
+  *room = len;
+  if (len < kMiddleBlock || len > kLargeBlock) return nullptr;
+  static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
+  static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
+  if (len == kMiddleBlock) return &middle;
+  *room = kLargeBlock;
+  return &large;
+}
 
-constinit thread_local Arena::Block* Arena::SpareBlocks::first_ = nullptr;
-constinit thread_local int Arena::SpareBlocks::count_ = 0;
-constinit thread_local int Arena::SpareBlocks::most_ = kMost;
-
-// The same for the replies of scans and the like, which one thread takes and another gives back.
-// Whatever size they are of, their blocks have room for the largest.
-class Arena::ReplyBlocks {
- public:
-  static constexpr size_t kRoom = 128 << 10;
-  static bool AreFor(size_t len) { return len > kRoom / 4 && len <= kRoom; }
-
-  // Never destroyed: threads may outlive main().
-  static ReplyBlocks& Get() {
-    static ReplyBlocks& all = *new ReplyBlocks;
-    return all;
-  }
-
-  Block* Take() {
-    MutexLock lock(mtx_);
-    Block* const block = first_;
-    if (!block) return nullptr;
-    first_ = block->prev;
-    --count_;
-    return block;
-  }
-  bool Keep(Block* block) {
-    MutexLock lock(mtx_);
-    if (count_ >= kMost) return false;
-    block->prev = first_;
-    first_ = block;
-    ++count_;
-    return true;
-  }
-
- private:
-#ifdef __SANITIZE_ADDRESS__
-  static constexpr int kMost = 0;
-#else
-  static constexpr int kMost = 32;   // 4 MiB
-#endif
-  Mutex mtx_;  // innermost
-  Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
-  int count_ VEXA_GUARDED_BY(mtx_) = 0;
-};
+}  // namespace
 
 bool ArenaDbg::MemDebugEnabled = false;
 ArenaDbg::MemoryUse ArenaDbg::AllocCnt[TagMax];
@@ -110,21 +45,22 @@ Arena::~Arena() {
 }
 
 char* Arena::AllocateFallback(size_t n) {
+  constexpr int kFewBlocks = 4;
   if (n > kMaxShared) return AllocateNewBlock(n);
-  allocPtr_ = AllocateNewBlock(kDefaultBlockSz);
-  allocBytesLeft_ = kDefaultBlockSz;
+  const size_t len = sharedBlocks_++ < kFewBlocks ? kDefaultBlockSz : kMiddleBlock;
+  allocPtr_ = AllocateNewBlock(len);
+  allocBytesLeft_ = len;
   return Take(n);
 }
 
 char* Arena::AllocateNewBlock(size_t len) {
   // A length that wraps must fail as any other that cannot be had.
-  const size_t room = ReplyBlocks::AreFor(len) ? ReplyBlocks::kRoom : len;
+  size_t room;
+  SpareMemory* const spare = SpareBlocksFor(len, &room);
   const size_t total = room + sizeof(Block) < room ? SIZE_MAX : room + sizeof(Block);
-  Block* block = len == kDefaultBlockSz     ? SpareBlocks::Take()
-                 : ReplyBlocks::AreFor(len) ? ReplyBlocks::Get().Take()
-                                            : nullptr;
-  if (!block) block = static_cast<Block*>(::operator new(total));
-  blocks_ = new (block) Block{blocks_, len};
+  void* memory = spare ? spare->Take() : nullptr;
+  if (!memory) memory = ::operator new(total);
+  Block* const block = blocks_ = new (memory) Block{blocks_, len};
   blocksMemSz_ += len;
   if (ArenaDbg::MemDebugEnabled) {
     ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
@@ -139,15 +75,15 @@ char* Arena::AllocateNewBlock(size_t len) {
 }
 
 void Arena::FreeMem() {
-  constexpr size_t kLarge = 64 << 10;
-  const bool isLarge = blocksMemSz_ > kLarge;
   int64_t count = 0;
   for (Block* block = blocks_; block; ++count) {
     Block* const prev = block->prev;
-    const bool isKept = ReplyBlocks::AreFor(block->len)
-                            ? ReplyBlocks::Get().Keep(block)
-                            : isLarge && block->len == kDefaultBlockSz && SpareBlocks::Keep(block);
-    if (!isKept) ::operator delete(block);
+    size_t room;
+    if (SpareMemory* const spare = SpareBlocksFor(block->len, &room)) {
+      spare->Keep(new (block) SpareMemory::Block);
+    } else {
+      ::operator delete(block);
+    }
     block = prev;
   }
   if (ArenaDbg::MemDebugEnabled) {
@@ -157,6 +93,7 @@ void Arena::FreeMem() {
   }
   blocks_ = nullptr;
   blocksMemSz_ = 0;
+  sharedBlocks_ = 0;
   allocPtr_ = nullptr;
   allocBytesLeft_ = 0;
 }

@@ -111,8 +111,6 @@ class Arena {
     Block* prev;
     size_t len;
   };
-  class SpareBlocks;
-  class ReplyBlocks;
 
   char* Take(size_t n) {
     char* p = allocPtr_;
@@ -127,6 +125,7 @@ class Arena {
   size_t allocBytesLeft_ = 0;
   Block* blocks_ = nullptr;  // newest first
   size_t blocksMemSz_ = 0;
+  int sharedBlocks_ = 0;  // how many small requests have taken; later ones are larger
   Arena* next_ = nullptr;
   const ArenaDbg::Id tag_;
   std::atomic<int> owners_{1};

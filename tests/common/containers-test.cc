@@ -1,14 +1,19 @@
 // Arena, byte strings, hash tables, I/O vectors and per-thread blocks.
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 #include <unordered_map>
+#include <vector>
 
 #include "fs/common/arena.h"
 #include "fs/common/blacklistedae.h"
+#include "fs/common/clock.h"
 #include "fs/common/hashtable.h"
 #include "fs/common/iovarray.h"
+#include "fs/common/sparememory.h"
 #include "fs/common/thrdlocal.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -49,6 +54,60 @@ TEST(ArenaTest, UseIsCountedByTag) {
   ArenaDbg::MemDebugEnabled = false;
   EXPECT_STREQ(ArenaDbg::Names[ArenaDbg::TagOLTStats], "TagOLTStats");
   EXPECT_EQ(ArenaDbg::TagMax, 68);
+}
+
+TEST(ArenaTest, SmallRequestsTakeLargerBlocksInTheEnd) {
+  Arena arena(ArenaDbg::TagMisc);
+  for (int i = 0; i < 4 * 4; ++i) arena.Allocate(1024);
+  EXPECT_EQ(arena.blocksMemSz(), 4 * 4096u);
+  for (int i = 0; i < 64; ++i) memset(arena.Allocate(1024), 1, 1024);
+  EXPECT_EQ(arena.blocksMemSz(), 4 * 4096u + (64 << 10));
+}
+
+TEST(SpareMemoryTest, GoesBackWhenNobodyNeedsIt) {
+  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  clk::TestTime time;
+  auto& spare = *new SpareMemory(3);
+  const auto keep = [&spare] {
+    SpareMemory::Block* chain = nullptr;
+    for (int i = 0; i < 2; ++i) chain = new (::operator new(100)) SpareMemory::Block{chain};
+    spare.Keep(chain);
+  };
+  EXPECT_EQ(spare.Take(), nullptr);
+  for (int i = 0; i < 4; ++i) keep();
+  EXPECT_EQ(spare.chains(), 3);
+  // One of them is needed all the time.
+  EXPECT_TRUE(test::Eventually([&] {
+    SpareMemory::Block* const chain = spare.Take();
+    EXPECT_NE(chain, nullptr);
+    spare.Keep(chain);
+    time.Advance(500);
+    return spare.chains() == 1;
+  }));
+  EXPECT_TRUE(test::Eventually([&] {
+    time.Advance(500);
+    return spare.chains() == 0;
+  }));
+}
+
+TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
+  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  struct Object {
+    char bytes[100];
+  };
+  constexpr size_t kCount = 1000;
+  std::set<void*> seen;
+  for (int round = 0; round < 20; ++round) {
+    std::vector<void*> objects(kCount);
+    std::thread([&] {
+      for (void*& object : objects) seen.insert(object = SpareObjects<Object>::Take());
+    }).join();
+    EXPECT_EQ(std::set<void*>(objects.begin(), objects.end()).size(), kCount);
+    std::thread([&] {
+      for (void* const object : objects) SpareObjects<Object>::Keep(object);
+    }).join();
+  }
+  EXPECT_LE(seen.size(), kCount + 128);
 }
 
 TEST(StringRefTest, OrderIsBytewise) {

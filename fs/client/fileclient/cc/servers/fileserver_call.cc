@@ -184,7 +184,8 @@ Verdict FileServerCall::NoServer() {
   TRACE(Client, ERROR, "%s failed, no server found for cid %u, error %s(%d), %s", route_.name,
         route_.fid.cid, STRERROR(server_.err), server_.err, Trace().About().c_str());
   client().cidCache().DumpCidInfo(route_.fid.cid);
-  return {.error = route_.negateLookupErr ? -server_.err : server_.err};
+  if (route_.hasNoServer) *route_.hasNoServer = true;
+  return {.error = server_.err};
 }
 
 // The older form of the procedure while the servers don't know the newer one.

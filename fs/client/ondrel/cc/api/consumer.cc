@@ -24,8 +24,9 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
                      const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, count), name);
   if (const int err =
-          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}}))
+          RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) {
     return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   TopicFeeds feeds;
   if (TakePartitions(*listener, tps, count, noId, &feeds)) return EINVAL;
@@ -44,7 +45,7 @@ int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb c
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   ListenerImpl::Args args{.config = config ? ObjectOf<OndrelConfig>(config) : nullptr};
   if (commit_cb) {
     args.autoCommitCb = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
@@ -59,8 +60,9 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n"))
+  if (const int err = RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) {
     return err;
+  }
   const auto listener = Hold<ListenerImpl>(consumer);
   return Result(listener->Close(listener->config().rpcTimeoutMs_));
 }
@@ -94,7 +96,9 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
                                          streams_rebalance_cb assign_cb,
                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient, regex);
-  if (const int err = RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) return err;
+  if (const int err = RefuseConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) {
+    return err;
+  }
   return Result(Hold<ListenerImpl>(consumer)->SubscribeRegex(
       regex, TextOf(topic_blacklist),
       std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx)));

@@ -51,7 +51,7 @@ int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
   if (RefuseStreams({{!handle, missing}}) || RefuseStreams(others)) return EINVAL;
   if (!Is(tag, handle)) return RefuseStreams({{true, WrongText(tag)}});
   const bool needsThreads = tag == OndrelMagic::kConsumer || tag == OndrelMagic::kProducer;
-  return needsThreads && IsForkedCopy() ? ESTALE : 0;
+  return needsThreads && IsForkedCopy() ? Result(ESTALE) : 0;
 }
 
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,

@@ -31,7 +31,7 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
   if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
@@ -41,8 +41,9 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n"))
+  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
     return err;
+  }
   return Result(Hold<OndrelProducer>(producer)->Close());
 }
 
@@ -84,7 +85,7 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
            {!Is(OndrelMagic::kProducerRecord, record), "Invalid streams_producer_record_t\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
   if (RefuseStreams(
           {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {

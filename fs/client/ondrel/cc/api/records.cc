@@ -330,7 +330,7 @@ int32_t streams_get_begin_offsets(streams_client_t client, const streams_topic_p
                      {!out_errors, "output errors array is NULL\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   const auto held = HoldClient(client);
   if (!held) return EINVAL;
   return FindOffsets(held, tps, tps_size, timeout_ms, nullptr, out_offsets, nullptr, out_errors);
@@ -343,7 +343,7 @@ int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_par
                      {!out_offsets, "output offsets array is NULL\n"}})) {
     return EINVAL;
   }
-  if (IsForkedCopy()) return ESTALE;
+  if (IsForkedCopy()) return Result(ESTALE);
   const auto held = HoldClient(client);
   TopicFeeds feeds;
   if (!held || TakePartitions(*held, tps, tps_size, kBadId, &feeds)) return EINVAL;

@@ -2,12 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string_view>
 
 #include "fs/client/ondrel/cc/magic.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
+#include "fs/common/sparememory.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
@@ -74,6 +76,10 @@ class ProducerRecordC final : public ProducerRecordCommon {
         value_(value),
         timestamp_(timestamp),
         isProducerExpiryMsg_(isProducerExpiryMsg) {}
+
+  // Programs make them on one thread, and destroy them in callbacks.
+  static void* operator new(size_t) { return SpareObjects<ProducerRecordC>::Take(); }
+  static void operator delete(void* memory) { SpareObjects<ProducerRecordC>::Keep(memory); }
 
   OndrelTopicFeed* topicFeed() override { return feed_; }
   std::string_view topicFullName() override { return feed_->topicFullName(); }

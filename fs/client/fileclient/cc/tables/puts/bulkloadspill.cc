@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/tables/puts/bulkloadspill.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -118,9 +117,9 @@ int BulkLoadSpill::Split(const StringRef& key, Halves* halves) const {
 int BulkLoadSpill::Failed(const char* what, int err) const {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
-          "Failed to %s for table %s, with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u",
-          what, load_->table->name()->c_str(), STRERROR(std::abs(err)), err, spillFid_.cid,
-          spillFid_.cinum, spillFid_.uniq, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq);
+          "Failed to %s with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u, table %s", what,
+          STRERROR(err), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq, tabletFid_.cid,
+          tabletFid_.cinum, tabletFid_.uniq, load_->table->name()->c_str());
   }
   return err;
 }
@@ -136,7 +135,7 @@ int BulkLoadSpill::WriteToFile() {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
           "Failed to create dangling spill with error %s(%d) for tablet fid %u.%u.%u, incr=%d",
-          STRERROR(std::abs(err)), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
+          STRERROR(err), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
           load_->isIncremental);
     return err;
   }
@@ -150,7 +149,7 @@ int BulkLoadSpill::WriteToFile() {
   if (err) return Failed("open dangling spill", err);
   totalNumLogicalBlocks_ = 0;
   for (const auto regions : {writer.families(), writer.index()}) {
-    if ((err = WriteRegions(regions))) return Failed("write spillfile", err);
+    if ((err = WriteRegions(regions))) return Failed("write to spillfile", err);
   }
   spillInode_->writes().FlushBuffersNoWait();
   *mapEntry_ = writer.GetSpillMapEntry(totalNumLogicalBlocks_);

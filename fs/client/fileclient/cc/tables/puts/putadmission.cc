@@ -70,7 +70,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
     LimitUnflushedBytes();
     AwaitMemory();
     lock.Unlock();
-    if (canWaitForFlush) g_WriteQueue.Wait();
+    if (canWaitForFlush) AwaitQueue();
     if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
     lock.Lock();
     buffer = SearchPutBuffer(rows, uid, size);  // another thread's
@@ -203,14 +203,23 @@ void TablePutsImpl::AwaitMemory() {
   ++memFullWaiters_;
   while (flushedPutBytes_ > threshold) memFullCv_.Wait(mtx_);
   --memFullWaiters_;
+  TraceWait("flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", beganMs);
+}
+
+void TablePutsImpl::AwaitQueue() {
+  if (!g_WriteQueue.IsFull()) return;
+  const int64_t beganMs = clk::MonoMs();
+  g_WriteQueue.Wait();
+  TraceWait("background threads", beganMs);
+}
+
+void TablePutsImpl::TraceWait(const char* what, int64_t beganMs) const {
   const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
-  if (const int64_t ms = clk::MonoMs() - beganMs; slowMs > 0 && ms >= slowMs) {
-    const Fid& fid = inode_->primaryFid();
-    TRACE(Client, ERROR,
-          "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD for table %s with "
-          "fid %u.%u.%u took %" PRId64 " ms",
-          inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
-  }
+  const int64_t ms = clk::MonoMs() - beganMs;
+  if (slowMs <= 0 || ms < slowMs) return;
+  const Fid& fid = inode_->primaryFid();
+  TRACE(Client, ERROR, "Waiting for %s for table %s with fid %u.%u.%u took %" PRId64 " ms", what,
+        inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
 }
 
 TablePutsImpl::SizeList& TablePutsImpl::SizeBucket(const DbClntPutBuffer& buffer) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
+#include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -14,8 +15,11 @@
 #include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
+#include "fs/common/rowfmt/debug.h"
+#include "fs/common/rowfmt/docparser.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
@@ -93,6 +97,25 @@ static void GiveRequestBack(std::unique_ptr<PutRequest> request) {
   spareRequest = std::move(request);
 }
 
+// For enableCrcDebug: the row was written down elsewhere. What can't be read is sent all the same.
+static void CheckDocuments(const ARow& row) {
+  std::string bytes;
+  for (int i = 0; i < row.numPutVec; ++i) {
+    bytes.append(static_cast<const char*>(row.putVec[i].iov_base), row.putVec[i].iov_len);
+  }
+  Arena arena(ArenaDbg::TagPut);
+  size_t at = row.crow->compressedkeylength();
+  for (const FamilyValueIndex& family : row.crow->families()) {
+    Document* document = nullptr;
+    const uint32_t err = at + family.length() > bytes.size()
+                             ? EINVAL
+                             : DecodeJsonDocFromBuffer(&arena, bytes.data() + at, family.length(),
+                                                       true, nullptr, nullptr, 0, &document);
+    if (err) TRACE(Client, ERROR, "Failed to parse from rowcol, err %u", err);
+    at += family.length();
+  }
+}
+
 PutSender::PutSender(DbClntPutBuffer* buffer)
     : buffer_(buffer),
       table_(Table::Of(*buffer->inode)),
@@ -122,6 +145,7 @@ void PutSender::Prepare() {
       *described = *encoded->crow;
       row.err = pages_.AddEncodedRow({encoded->putVec, static_cast<size_t>(encoded->numPutVec)},
                                      described);
+      if (enableCrcDebug && buffer_->isJson) CheckDocuments(*encoded);
     } else {
       row.err = pages_.AddRow(row.put, &writer, described);
     }
@@ -267,9 +291,9 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
     const Fid& fid = op.tablet->fid_;
     TRACE(Client, INFO,
           "FlushPut: table %s, tablet %u.%u.%u, ERANGE/ErrContainerNotOnNode /+ EAGAIN [success = "
-          "%zu, retry = %zu, erange = %zu ] rows = %zu",
+          "%zu, retry = %zu, erange = %zu ] rows = %zu, rstatus = %d",
           buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size() - late,
-          verdict.again.size(), verdict.moved.size(), op.rows.size());
+          verdict.again.size(), verdict.moved.size(), op.rows.size(), verdict.againStatus);
   }
 
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();
@@ -326,10 +350,11 @@ void PutSender::TraceFailure(const BatchedPutOp& op, const PutResponse& reply, i
           "Cannot perform put operation since the bulkload attribute is set on the table %s",
           table.c_str());
   }
-  TRACE(Client, ERROR,
-        "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu, seen %d times",
-        table.c_str(), Why(reply, err).c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
-        times);
+  TRACE(
+      Client, ERROR,
+      "Error in PutRPC for table %s, error = %s, tablet %u.%u.%u, rows = %zu, uid = %u, times = %d",
+      table.c_str(), Why(reply, err).c_str(), fid.cid, fid.cinum, fid.uniq, op.rows.size(),
+      buffer_->uid, times);
 }
 
 void PutSender::TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
@@ -340,11 +365,11 @@ void PutSender::TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
   char key[64];
   TRACE(Client, ERROR,
         "Put Request failed for table %s, error = %s, tablet %u.%u.%u, Row # %u, key = %s, "
-        "%zu of %zu rows refused, seen %d times",
+        "%zu of %zu rows refused, uid = %u, times = %d",
         buffer_->inode->name()->c_str(), Why(reply, first.status).c_str(), fid.cid, fid.cinum,
         fid.uniq, first.row,
         DumpPrintableString(buffer_->rows[first.row].key.view(), key, sizeof(key)), count,
-        op.rows.size(), times);
+        op.rows.size(), buffer_->uid, times);
 }
 
 }  // namespace vexa::fs

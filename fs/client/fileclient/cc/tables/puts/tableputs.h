@@ -45,8 +45,8 @@ class TablePutsImpl final : public TablePuts {
   void Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
-  // Lines about failures.
-  Throttle unreadyRows, refusedRows, failedRequests;
+  // For lines about failures, of which each may have another cause.
+  Throttle unreadyRows{100}, refusedRows{100}, failedRequests{100};
 
   Inode* inode() const { return inode_; }
   ListLink<TablePutsImpl> clientLink;  // PutFlusher's
@@ -73,6 +73,9 @@ class TablePutsImpl final : public TablePuts {
   void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
   // While too many bytes are on their way.
   void AwaitMemory() VEXA_REQUIRES(mtx_);
+  // While the process has too many flushes under way.
+  void AwaitQueue();
+  void TraceWait(const char* what, int64_t beganMs) const;
   // The batch's part of the buffer, which the rows join.
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);

@@ -1,0 +1,71 @@
+#include "fs/common/sparememory.h"
+
+#include <algorithm>
+
+#include "fs/common/workerpool.h"
+
+namespace vexa::fs {
+
+using Block = SpareMemory::Block;
+
+static void Free(Block* chains) {
+  while (chains) {
+    Block* chain = std::exchange(chains, chains->nextChain);
+    while (chain) ::operator delete(std::exchange(chain, chain->next));
+  }
+}
+
+Block* SpareMemory::Take() {
+  MutexLock lock(mtx_);
+  if (!first_) return nullptr;
+  unneeded_ = std::min(unneeded_, --count_);
+  return std::exchange(first_, first_->nextChain);
+}
+
+void SpareMemory::Keep(Block* chain) {
+  chain->nextChain = nullptr;
+  {
+    MutexLock lock(mtx_);
+    if (count_ < most_) {
+      chain->nextChain = first_;
+      first_ = std::exchange(chain, nullptr);
+      ++count_;
+      if (std::exchange(isWatched_, true)) return;
+    }
+  }
+  if (chain) {
+    Free(chain);
+  } else {
+    LookLater();
+  }
+}
+
+void SpareMemory::LookLater() {
+  constexpr int64_t kWhileMs = 10'000;
+  look_.arg = this;
+  look_.cb = [](void* arg, int) { static_cast<SpareMemory*>(arg)->FreeUnneeded(); };
+  WorkerPool::RunAfter(kWhileMs, &look_);
+}
+
+void SpareMemory::FreeUnneeded() {
+  Block* unneeded = nullptr;
+  bool isWatched;
+  {
+    MutexLock lock(mtx_);
+    for (; unneeded_ > 0; --unneeded_, --count_) {
+      Block* const chain = std::exchange(first_, first_->nextChain);
+      chain->nextChain = std::exchange(unneeded, chain);
+    }
+    unneeded_ = count_;
+    isWatched = isWatched_ = count_ > 0;
+  }
+  if (isWatched) LookLater();
+  Free(unneeded);
+}
+
+int SpareMemory::chains() const {
+  MutexLock lock(mtx_);
+  return count_;
+}
+
+}  // namespace vexa::fs

@@ -1,0 +1,119 @@
+// Memory that goes round: one thread takes it and another gives it back, again and again. The heap
+// would return its pages to the system and fetch them anew each time.
+#pragma once
+
+#include <cstddef>
+#include <new>
+#include <utility>
+
+#include "fs/common/mutex.h"
+#include "fs/common/workarea.h"
+
+namespace vexa::fs {
+
+// Spare blocks of one size. They are on the heap, and come and go in chains of any length, so that
+// those who need many small ones seldom come. What nobody has needed for a while is freed. Never
+// destroyed, for threads may outlive main(). Its lock is innermost.
+class SpareMemory {
+ public:
+  struct Block {  // the first bytes of a spare one
+    Block* next = nullptr;
+    Block* nextChain = nullptr;  // of the first one
+  };
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr bool kIsUsed = false;  // it has to see what is used after its end
+#else
+  static constexpr bool kIsUsed = true;
+#endif
+
+  explicit SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {}
+
+  Block* Take();  // null: there is none
+  void Keep(Block* chain);
+
+  int chains() const;
+
+ private:
+  void FreeUnneeded();
+  void LookLater();
+
+  const int most_;
+  mutable Mutex mtx_;
+  Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  int count_ VEXA_GUARDED_BY(mtx_) = 0;
+  int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // so many were there all the time since the last look
+  bool isWatched_ VEXA_GUARDED_BY(mtx_) = false;
+  GlobalDispatchWA look_;
+};
+
+// Where a class keeps the memory of objects that some threads make and others destroy:
+//   static void* operator new(size_t) { return SpareObjects<Record>::Take(); }
+//   static void operator delete(void* memory) { SpareObjects<Record>::Keep(memory); }
+// Each thread has two chains of it at most, the rest is shared.
+template <typename T>
+class SpareObjects {
+ public:
+  static void* Take() {
+    Mine& mine = mine_;
+    if (!mine.first) {
+      mine.first = mine.full ? std::exchange(mine.full, nullptr) : TakeChain();
+      if (!mine.first) return ::operator new(sizeof(T));
+      mine.count = kChain;  // or less, from a thread that has ended
+    }
+    SpareMemory::Block* const block = mine.first;
+    mine.first = block->next;
+    __builtin_prefetch(mine.first, 1);  // another processor has it
+    mine.count = mine.first ? mine.count - 1 : 0;
+    return block;
+  }
+
+  static void Keep(void* memory) {
+    Mine& mine = mine_;
+    if (!SpareMemory::kIsUsed || !MayKeep()) return ::operator delete(memory);
+    if (mine.count == kChain) {
+      if (mine.full) Shared().Keep(mine.full);
+      mine.full = std::exchange(mine.first, nullptr);
+      mine.count = 0;
+    }
+    mine.first = new (memory) SpareMemory::Block{mine.first};
+    ++mine.count;
+  }
+
+ private:
+  static constexpr int kChain = 64;
+  static constexpr size_t kMostBytes = 8 << 20;
+
+  struct Mine {
+    SpareMemory::Block* first = nullptr;
+    SpareMemory::Block* full = nullptr;
+    int count = 0;  // of the first chain, at most
+    bool hasEnded = false;
+  };
+  // The thread's other objects may outlast it.
+  struct AtThreadEnd {
+    ~AtThreadEnd() {
+      Mine& mine = mine_;
+      mine.hasEnded = true;
+      for (SpareMemory::Block* const chain : {mine.first, mine.full}) {
+        if (chain) Shared().Keep(chain);
+      }
+      mine.first = mine.full = nullptr;
+    }
+  };
+
+  // False when the thread is at its end: nobody would give back what it has.
+  static bool MayKeep() {
+    static thread_local const AtThreadEnd atThreadEnd;
+    return !mine_.hasEnded;
+  }
+  static SpareMemory::Block* TakeChain() { return MayKeep() ? Shared().Take() : nullptr; }
+
+  static SpareMemory& Shared() {
+    static SpareMemory& shared = *new SpareMemory(kMostBytes / kChain / sizeof(T));
+    return shared;
+  }
+
+  static inline constinit thread_local Mine mine_;
+};
+
+}  // namespace vexa::fs
