@@ -643,5 +643,32 @@ TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
   EXPECT_EQ(failed, 0);
 }
 
+// Whoever destroys a client twice doesn't take it from its requests.
+TEST_F(TableApiTest, AClientIsDestroyedOnce) {
+  struct State {
+    std::atomic<bool> isGone{false};
+    std::promise<int> gone;
+    std::promise<bool> wentEarly;
+  } state;
+  hb_get_t row;
+  hb_get_create(Bytes("k"), 1, &row);
+  hb_get_set_table(row, table_.data(), table_.size());
+  const auto cb = [](int32_t, hb_client_t client, hb_get_t g, hb_result_t found, void* extra) {
+    hb_get_destroy(g);
+    if (found) hb_result_destroy(found);
+    auto* const s = static_cast<State*>(extra);
+    const auto gone = [](int32_t err, hb_client_t, void* destroyed) {
+      auto* const of = static_cast<State*>(destroyed);
+      if (!of->isGone.exchange(true)) of->gone.set_value(err);
+    };
+    hb_client_destroy(client, gone, s);
+    hb_client_destroy(client, gone, s);
+    s->wentEarly.set_value(s->isGone);
+  };
+  hb_get_send(Client(), row, cb, &state);
+  EXPECT_FALSE(state.wentEarly.get_future().get());
+  EXPECT_EQ(state.gone.get_future().get(), 0);
+}
+
 }  // namespace
 }  // namespace vexa::db
