@@ -262,6 +262,57 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   Destroy(client);
 }
 
+// Programs know the signs by which reads tell their errors.
+TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
+  hb_client_t client = Client();
+  using Done = std::promise<int>;
+  const auto get = [&] {
+    Done done;
+    hb_get_t row;
+    hb_get_create(Bytes("k"), 1, &row);
+    hb_get_set_table(row, table_.data(), table_.size());
+    const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t found, void* extra) {
+      hb_get_destroy(g);
+      if (found) hb_result_destroy(found);
+      static_cast<Done*>(extra)->set_value(err);
+    };
+    hb_get_send(client, row, cb, &done);
+    return done.get_future().get();
+  };
+  const auto scan = [&] {
+    Done done, gone;
+    hb_scanner_t scanner;
+    hb_scanner_create(client, &scanner);
+    hb_scanner_set_table(scanner, table_.data(), table_.size());
+    const auto cb = [](int32_t err, hb_scanner_t, hb_result_t*, size_t, void* extra) {
+      static_cast<Done*>(extra)->set_value(err);
+    };
+    hb_scanner_next(scanner, cb, &done);
+    const int err = done.get_future().get();
+    hb_scanner_destroy(scanner, &TableApiTest::Done, &gone);
+    gone.get_future().get();
+    return err;
+  };
+  const auto refuse = [&](int procedure, int status) {
+    cluster_->Inject({.program = fs::DBServerProgramId, .procedure = procedure, .status = status});
+  };
+  ASSERT_EQ(get(), 0);
+  refuse(fs::GetProc, EACCES);
+  EXPECT_EQ(get(), EACCES);
+  fs::GetResponse reply;
+  reply.set_status(0);
+  reply.add_rows()->set_row_status(EACCES);
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::GetProc,
+                    .body = reply.SerializeAsString()});
+  EXPECT_EQ(get(), -EACCES);
+  for (const int status : {EINVAL, EFBIG, EOPNOTSUPP, EACCES, ENOSPC}) {
+    refuse(fs::ScanProc, status);
+    EXPECT_EQ(scan(), status == ENOSPC ? ENOSPC : -status);
+  }
+  Destroy(client);
+}
+
 // A row that can't be written down, among others that leave with it.
 TEST_F(TableApiTest, ABadRowFailsAlone) {
   hb_client_t client = Client();

@@ -169,6 +169,7 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
 // What requests about tables ask for, beside the rest.
 TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
   static std::atomic<int> refreshed{0};
+  static bool hasNoServer = false;
   test::FastTime time;
   const Fid root = client_->GetRootFid();
   const struct {
@@ -199,9 +200,9 @@ TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
        1},
       {"no such container",
        {4711, 1, 1},
-       [](CallRoute* r) { r->negateLookupErr = true; },
+       [](CallRoute* r) { r->hasNoServer = &hasNoServer; },
        {.procedure = 9999},
-       -ENOENT,
+       ENOENT,
        0},
   };
   for (const auto& c : cases) {
@@ -219,6 +220,7 @@ TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
     }
   }
   EXPECT_EQ(refreshed, 2 * 3);
+  EXPECT_TRUE(hasNoServer);
 }
 
 TEST_F(FileServerCallTest, AnAnswerMayTakeTooLong) {

@@ -288,10 +288,10 @@ TEST_P(ScannerTest, ReportsErrors) {
     return test::Fault{
         .program = DBServerProgramId, .procedure = ScanProc, .times = times, .status = err};
   };
-  EXPECT_EQ(scan(status(EINVAL)), -EINVAL);
-  EXPECT_EQ(scan(status(EFBIG)), -EFBIG);
-  EXPECT_EQ(scan(status(EOPNOTSUPP)), -EOPNOTSUPP);
-  EXPECT_EQ(scan(status(EACCES)), -EACCES);
+  EXPECT_EQ(scan(status(EINVAL)), EINVAL);
+  EXPECT_EQ(scan(status(EFBIG)), EFBIG);
+  EXPECT_EQ(scan(status(EOPNOTSUPP)), EOPNOTSUPP);
+  EXPECT_EQ(scan(status(EACCES)), EACCES);
   EXPECT_EQ(scan(status(ENOSPC)), ENOSPC);
   EXPECT_EQ(scan(status(ERANGE, 3)), 0);
   EXPECT_EQ(scan(status(ESTALE, 1)), 0);
@@ -302,10 +302,10 @@ TEST_P(ScannerTest, ReportsErrors) {
   old.set_schemaversionold(true);
   test::Fault refusal = status(EINVAL);
   cluster_->Log();
-  EXPECT_EQ(scan(refusal), -EINVAL);
+  EXPECT_EQ(scan(refusal), EINVAL);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), 0u);
   refusal.merge = old.SerializeAsString();
-  EXPECT_EQ(scan(refusal), -EINVAL);
+  EXPECT_EQ(scan(refusal), EINVAL);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), 1u);
 
   // Replies that can't be.

@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
@@ -221,7 +222,9 @@ TEST_F(TableAdminTest, RemembersIndexesByWhoMaySeeThem) {
   const Fid& fid = inode->primaryFid();
   TableReplicaDesc index;
   index.set_indexedfields("a");
-  index.mutable_siinfo();
+  const Fid indexFid(9, 8, 7);
+  indexFid.CopyTo(index.mutable_siinfo()->mutable_indexfid());
+  index.mutable_siinfo()->set_indexname("byA");
   TableReplAutoSetupInfo setup;
   setup.mutable_repluser()->set_uid(5);
   uint64_t vn = 0;
@@ -252,6 +255,11 @@ TEST_F(TableAdminTest, RemembersIndexesByWhoMaySeeThem) {
   TableReplicaListResponse indexes;
   EXPECT_EQ(GetTableIndices(inode.get(), &indexes), 0);
   EXPECT_EQ(indexes.replicas_size(), 1);
+  std::string name;
+  EXPECT_EQ(GetSiNameFromFids(client_, fid, indexFid, &name), 0);
+  EXPECT_EQ(name, "byA");
+  EXPECT_EQ(GetSiNameFromFids(client_, fid, fid, &name), ENOENT);
+  EXPECT_EQ(GetSiNameFromFids(client_, client_->GetRootFid(), indexFid, &name), EINVAL);
 
   bool synced = false;
   int64_t wait = -1;

@@ -199,7 +199,7 @@ int OndrelClient::OpenStream(std::string_view name, bool mayCache, OndrelStreamR
 }
 
 void OndrelClient::CloseStream(const OndrelStreamRef& stream, int err) {
-  if (std::abs(err) != ESTALE || !stream) return;
+  if (err != ESTALE || !stream) return;
   OndrelStreamRef dropped;  // goes after the lock
   MutexLock lock(openStreamMutex_);
   const auto it = openStreams_.find(stream->streamName_);

@@ -86,7 +86,7 @@ class OndrelClient : public OndrelMagic {
   }
   // For the thread's user, whoever this client acts for. EINVAL, as above.
   int OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const;
-  // Tells how an operation on the stream has ended. After ESTALE, of either sign, the next open
+  // Tells how an operation on the stream has ended. After ESTALE the next open
   // reads the table afresh.
   void CloseStream(const OndrelStreamRef& stream, int err);
   // The stream is set whenever it could be opened, also when its attributes couldn't be read.

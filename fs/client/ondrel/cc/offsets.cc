@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <limits>
 #include <map>
 #include <memory>
@@ -71,7 +70,7 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
   Scanner scanner(stream.inode_.get(), args);
   for (;;) {
     ScannedRows rows;
-    if (const int err = scanner.Next(1, &rows)) return std::abs(err);
+    if (const int err = scanner.Next(1, &rows)) return err;
     if (rows.empty()) return 0;
     const FetchedRow& row = rows.front();
     if (row.err) return row.err;

@@ -1,7 +1,5 @@
 #include "fs/client/ondrel/cc/streamrows.h"
 
-#include <cstdlib>
-
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/common/tracepoint.h"
 
@@ -17,7 +15,7 @@ int ForEachRow(const OndrelStreamInfo& stream, const ScanArgs& range,
     if (const int err = scanner.Next(kRows, &rows)) {
       TRACE(Ondrel, ERROR, "Scanner failed to get a row with error %d, stream %s", err,
             stream.streamName_.c_str());
-      return std::abs(err);
+      return err;
     }
     if (rows.empty()) return 0;
     for (const FetchedRow& row : rows) {

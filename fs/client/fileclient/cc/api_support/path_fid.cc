@@ -5,8 +5,11 @@
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
+#include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
 
@@ -67,10 +70,24 @@ int FindNamed(const VexClntFileAttr& attr, Fid* fid) {
   return 0;
 }
 
-int GetSiNameFromFids(VexClient*, const Fid& table, const Fid&, std::string*) {
-  TRACE(LibHdfsApiSupport, ERROR, "Tables aren't supported: no index names for %u.%u.%u", table.cid,
-        table.cinum, table.uniq);
-  return EOPNOTSUPP;
+int GetSiNameFromFids(VexClient* client, const Fid& table, const Fid& index, std::string* name) {
+  int err = 0;
+  const InodeRef inode = OpenTableWithFid(*client, table, nullptr, false, &err);
+  if (!inode) {
+    TRACE(LibHdfsApiSupport, ERROR, "OpenTableWithFid(%u.%u.%u) returned NULL with %d", table.cid,
+          table.cinum, table.uniq, err);
+    return err ? err : EFAULT;
+  }
+  TableReplicaListResponse indexes;
+  if ((err = GetTableIndices(inode.get(), &indexes))) return err;
+  for (const TableReplicaDesc& replica : indexes.replicas()) {
+    const SIndexInfo& info = replica.siinfo();
+    if (!info.has_indexfid() || Fid(info.indexfid()) != index) continue;
+    if (!info.has_indexname()) return ENOENT;
+    *name = info.indexname();
+    return 0;
+  }
+  return ENOENT;
 }
 
 int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path) {

@@ -213,7 +213,7 @@ int32_t hb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation
  *   their order), binaryprefix, substring or regexstring.
  * - Others are ColumnPaginationFilter(limit, offset), ColumnPrefixFilter('p'), FamilyFilter(=, ...),
  *   DependentColumnFilter('f', 'q'), FirstKeyOnlyFilter(), FirstKeyValueMatchingQualifiersFilter('q',
- *   ...), FuzzyRowFilter('key', 'mask', ...), InclusiveStopFilter('row'), KeyOnlyFilter(),
+ *   ...), FuzzyRowFilter('key', '001', ...), InclusiveStopFilter('row'), KeyOnlyFilter(),
  *   MultipleColumnPrefixFilter('p', ...), PageFilter(rows), RandomRowFilter(chance),
  *   SingleColumnValueExcludeFilter, TimestampsFilter(ms, ...) and UniquePrefixLenFilter(length).
  *

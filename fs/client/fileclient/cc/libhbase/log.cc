@@ -21,6 +21,7 @@ namespace {
 constexpr size_t kMostText = 4096;
 
 std::atomic<HBaseLogLevel> hbLogLevel{HBASE_LOG_LEVEL_INFO};
+std::atomic<FILE*> logStream{nullptr};
 
 constexpr const char* DBG_LEVEL_STR[] = {"?????", "FATAL", "ERROR", "WARN ",
                                          "INFO ", "DEBUG", "TRACE"};
@@ -42,7 +43,26 @@ GTraceSingleThread* PrintingTrace() {
 
 using namespace vexa::db;
 
+char* vexa::db::get_time_buffer() {
+  static thread_local char text[1024];
+  return text;
+}
+char* vexa::db::get_format_line_buffer() {
+  static thread_local char text[kMostText];
+  return text;
+}
+char* vexa::db::get_format_log_buffer() {
+  static thread_local char text[kMostText];
+  return text;
+}
+
+FILE* vexa::db::getLogStream() {
+  FILE* const stream = logStream.load();
+  return stream ? stream : stderr;
+}
+
 void vexa::db::vdb_log_set_stream(FILE* stream) {
+  logStream = stream;
   if (GTraceSingleThread* const trace = PrintingTrace()) trace->SetFile(stream, false);
 }
 
@@ -57,10 +77,10 @@ void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, cons
   clock_gettime(CLOCK_REALTIME, &now);
   tm local;
   localtime_r(&now.tv_sec, &local);
-  char time[64];
-  strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
-  char text[kMostText];
-  snprintf(text, sizeof text, "%s,%03d %s %d@%s(%s#%d): %s", time,
+  char* const time = get_time_buffer();
+  strftime(time, 64, "%Y-%m-%d %H:%M:%S", &local);
+  char* const text = get_format_line_buffer();
+  snprintf(text, kMostText, "%s,%03d %s %d@%s(%s#%d): %s", time,
            static_cast<int>(now.tv_nsec / 1'000'000),
            DBG_LEVEL_STR[level >= 1 && level <= 6 ? level : 0], getpid(), fileName, funcName, line,
            message);
@@ -68,13 +88,13 @@ void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, cons
 }
 
 const char* hb_format_log_message(const char* format, ...) {
-  static thread_local char text[kMostText];
+  char* const text = get_format_log_buffer();
   va_list args;
   va_start(args, format);
-  const int length = vsnprintf(text, sizeof text, format, args);
+  const int length = vsnprintf(text, kMostText, format, args);
   va_end(args);
   if (length < 0) text[0] = 0;
-  if (length >= static_cast<int>(sizeof text)) {  // tells how much is missing
+  if (length >= static_cast<int>(kMostText)) {  // tells how much is missing
     constexpr size_t kMarker = 10, kKept = kMostText - 1 - kMarker;
     char marker[24];
     snprintf(marker, sizeof marker, "...(%05d)", length - static_cast<int>(kKept) - 1);

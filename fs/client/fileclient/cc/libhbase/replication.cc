@@ -35,7 +35,7 @@ enum ReplError {
 };
 
 int Failed(const char* text, int err) {
-  TRACE(LibHbaseApi, ERROR, "%s", text);
+  TRACE(LibHdfsApi, ERROR, "%s", text);
   return err;
 }
 
@@ -49,7 +49,7 @@ void SetTable(const TablePlace& place, Desc* desc) {
 
 }  // namespace
 
-bool vdb_set_cluster_table(const std::string& name, TablePlace* place) {
+bool FindPlace(const std::string& name, TablePlace* place) {
   constexpr std::string_view kPrefix = "/vexa/";
   if (name.empty() || name.size() >= PATH_MAX) return false;
   place->cluster = parseClusterName(name);
@@ -59,8 +59,8 @@ bool vdb_set_cluster_table(const std::string& name, TablePlace* place) {
   return !place->path.empty();
 }
 
-int vdb_set_client_inode(const TablePlace& place, const VexaDBConnectionHandle& connection,
-                         int notOpen, OpenedTable* table) {
+int OpenPlace(const TablePlace& place, const VexaDBConnectionHandle& connection, int notOpen,
+              OpenedTable* table) {
   int err = 0;
   table->client.reset(connectCluster(place.cluster.c_str(), {}, &err));
   if (!table->client) return notOpen;
@@ -104,13 +104,13 @@ void VexaDBReplHandle::doWork() {
 
 int VexaDBReplHandle::FindTable(const std::optional<std::string>& name, bool opens,
                                 const char* which, int err, Side* side) const {
-  if (!name || !vdb_set_cluster_table(*name, &side->place)) {
-    TRACE(LibHbaseApi, ERROR, "%s not valid", which);
+  if (!name || !FindPlace(*name, &side->place)) {
+    TRACE(LibHdfsApi, ERROR, "%s not valid", which);
     return err;
   }
   if (!opens) return 0;
-  const int openErr = vdb_set_client_inode(side->place, *vdbAdmin_->vdbConn, err, &side->table);
-  if (openErr == err) TRACE(LibHbaseApi, ERROR, "%s cannot open", which);
+  const int openErr = OpenPlace(side->place, *vdbAdmin_->vdbConn, err, &side->table);
+  if (openErr == err) TRACE(LibHdfsApi, ERROR, "%s cannot open", which);
   return openErr;
 }
 

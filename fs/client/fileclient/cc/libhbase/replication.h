@@ -37,7 +37,7 @@ struct TablePlace {
   bool operator==(const TablePlace&) const = default;
 };
 // "/vexa/CLUSTER/PATH", or a path in the default cluster. False for anything else.
-bool vdb_set_cluster_table(const std::string& name, TablePlace* place);
+bool FindPlace(const std::string& name, TablePlace* place);
 
 struct OpenedTable {
   fs::ClientUse client;  // has to go last
@@ -50,8 +50,8 @@ struct OpenedTable {
 };
 // Opens it as the connection's user. Waits for servers. 0, the error of a user who may not do that,
 // or `notOpen`.
-int vdb_set_client_inode(const TablePlace& place, const VexaDBConnectionHandle& connection,
-                         int notOpen, OpenedTable* table);
+int OpenPlace(const TablePlace& place, const VexaDBConnectionHandle& connection, int notOpen,
+              OpenedTable* table);
 
 // What the program has set; the rest isn't sent.
 struct VexaDBReplParam {

@@ -2,6 +2,7 @@
 // order, but where something else is said. Some have no public form.
 #pragma once
 
+#include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/libhbase/hbase.h"
 
 // Defines the public function of a name as another name of the one behind it.
@@ -9,7 +10,23 @@
 #define VEXA_PUBLIC_AS(publicName, name) \
   extern "C" __attribute__((alias("vdb_" #name))) decltype(hb_##publicName) hb_##publicName;
 
+namespace vexa::fs {
+class InodePlus;
+}
+
 namespace vexa::db {
+
+// Kinds of mutations, as programs number them.
+enum VDB_MUTATION_TYPE : int32_t {
+  INVAL_MUT = 0,
+  PUT = 1,
+  APPEND = 2,
+  INCREMENT = 3,
+  DELETEX = 4,
+  MSI_PUT = 5,  // of rows of objects, as the next two
+  MSI_CHECK_AND_PUT = 6,
+  MSI_DELETEX = 7
+};
 
 extern "C" {
 
@@ -41,6 +58,11 @@ decltype(hb_coldesc_set_ttl) vdb_coldesc_set_maxversions, vdb_coldesc_set_minver
     vdb_coldesc_set_ttl, vdb_coldesc_set_inmemory;
 
 decltype(hb_put_create) vdb_put_create, vdb_delete_create, vdb_increment_create, vdb_append_create;
+// EINVAL for kinds that nobody can make: 0, 6 and those above 7. Either makes all others.
+int32_t vdb_put_create_common(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr,
+                              VDB_MUTATION_TYPE kind);
+int32_t vdb_delete_create_common(const byte_t* rowkey, size_t rowkey_len, hb_delete_t* delete_ptr,
+                                 VDB_MUTATION_TYPE kind);
 decltype(hb_mutation_destroy) vdb_mutation_destroy;
 decltype(hb_mutation_set_table) vdb_mutation_set_table, vdb_mutation_set_namespace;
 decltype(hb_mutation_set_row) vdb_mutation_set_row;
@@ -137,6 +159,21 @@ decltype(hb_admin_repl_list_upstream) vdb_admin_repl_list_upstream;
 
 decltype(hb_log_set_stream) vdb_log_set_stream;
 void vdb_log_message(const char* message);  // as it is
+
+// Room for the texts of a log line, for each thread its own.
+char* get_time_buffer();         // 1024 bytes
+char* get_format_line_buffer();  // 4096 bytes
+char* get_format_log_buffer();   // 4096 bytes, in which hb_format_log_message writes
+// What the program has set last, or standard error.
+FILE* getLogStream();
+
+// A table's cluster and its path there, from "/vexa/CLUSTER/PATH" or a path in the default cluster.
+// Both have room for 4096 bytes. -1 for anything else.
+int vdb_set_cluster_table(const char* name, char* cluster, char* path);
+// Opens it, as the thread's user. The table is one of objectstore/libdb.h, whose CloseInode frees
+// it; the client lives as long. Both are null after an error.
+int vdb_set_client_inode(const char* cluster, const char* path, fs::VexClient** client,
+                         fs::InodePlus** table);
 }
 
 // Whether a list made with the descriptor asks for fresh statistics.

@@ -64,8 +64,7 @@ int AddListedColumns(VexaDBReplHandle* desc) {
   if (const int err = RefuseRequest()) return err;
   constexpr int kSourceNotThere = -10020;
   OpenedTable source;
-  if (const int err =
-          vdb_set_client_inode(listed.source, *listed.connection, kSourceNotThere, &source)) {
+  if (const int err = OpenPlace(listed.source, *listed.connection, kSourceNotThere, &source)) {
     return err;
   }
   const AsUserOf user(*listed.connection, source.client.get());

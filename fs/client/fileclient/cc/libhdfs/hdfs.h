@@ -336,7 +336,7 @@ char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid);
  * for 4096 bytes. A file's id is written "container.number.uniquifier". */
 int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* path);
 int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path);
-/* The name of a table's index; EOPNOTSUPP as yet. `name` has room for 256 bytes. */
+/* The name of a table's index; ENOENT for one without a name. `name` has room for 256 bytes. */
 int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, uint32_t Ic,
                              uint32_t Ii, uint32_t Iu, char* name);
 

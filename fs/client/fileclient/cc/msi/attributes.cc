@@ -32,8 +32,8 @@ int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
   const InodeRef table = OpenTableWithFid(*connection.vexClient, fid, nullptr, forceRefresh, &err);
   if (!table) {
     TRACE(LibHbaseApi, ERROR, "OpenTable failed with error %s(%d), fid %u.%u.%u", STRERROR(err),
-          std::abs(err), fid.cid, fid.cinum, fid.uniq);
-    return std::abs(err);
+          err, fid.cid, fid.cinum, fid.uniq);
+    return err;
   }
   return use(Table::Of(*table));
 }
@@ -41,7 +41,7 @@ int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
 // This client sees the change at once.
 int Changed(Table& table, int err) {
   if (!err) table.schema().UpdateSchema();
-  return std::abs(err);
+  return err;
 }
 
 template <typename F>
@@ -73,7 +73,7 @@ int32_t vexa::db::vdb_client_get_objectstore_attrs(hb_client_t client, const Fid
   }
   return WithTable(client, *table, forceRefresh, [&](Table& open) {
     SchemaRef schema;
-    if (const int err = GetSchema(&open, &schema)) return std::abs(err);
+    if (const int err = GetSchema(&open, &schema)) return err;
     schema->FillObjectStoreTableAttrs(attrs);
     return 0;
   });
@@ -124,7 +124,7 @@ int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
   if (!table) {
     TRACE(LibHbaseApi, ERROR, "Could not open table %s. err = %s(%d)", path->c_str(), STRERROR(err),
           err);
-    return std::abs(err);
+    return err;
   }
   err = Changed(Table::Of(*table),
                 apiCommonModifyTableAttrOLT(*connection.vexClient, table->primaryFid(), nullptr));

@@ -78,3 +78,37 @@ int32_t vexa::db::vdb_put_set_minsnapid(hb_put_t put, uint64_t minsnapid) {
   if (VexaCPut* const row = PutOf(put)) row->minSnapId = minsnapid;
   return 0;
 }
+
+// ---- By the number of the kind
+
+static int32_t CreateOfKind(const byte_t* rowkey, size_t rowkey_len, hb_mutation_t* mutation,
+                            VDB_MUTATION_TYPE kind) {
+  switch (kind) {
+    case PUT:
+      return vdb_put_create(rowkey, rowkey_len, mutation);
+    case APPEND:
+      return vdb_append_create(rowkey, rowkey_len, mutation);
+    case INCREMENT:
+      return vdb_increment_create(rowkey, rowkey_len, mutation);
+    case DELETEX:
+      return vdb_delete_create(rowkey, rowkey_len, mutation);
+    case MSI_PUT:
+      return vdb_put_create_msi(rowkey, rowkey_len, mutation);
+    case MSI_DELETEX:
+      return vdb_delete_create_msi(rowkey, rowkey_len, mutation);
+    case INVAL_MUT:
+    case MSI_CHECK_AND_PUT:
+      break;
+  }
+  return Refuse({{true, "Incorrect enumeration type"}});
+}
+
+int32_t vexa::db::vdb_put_create_common(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr,
+                                        VDB_MUTATION_TYPE kind) {
+  return CreateOfKind(rowkey, rowkey_len, put_ptr, kind);
+}
+
+int32_t vexa::db::vdb_delete_create_common(const byte_t* rowkey, size_t rowkey_len,
+                                           hb_delete_t* delete_ptr, VDB_MUTATION_TYPE kind) {
+  return CreateOfKind(rowkey, rowkey_len, delete_ptr, kind);
+}

@@ -12,6 +12,8 @@ class S3BucketVnInfo;
 
 namespace vexa::db {
 
+extern "C" {
+
 // ---- Rows of objects. Reserved columns tell the server what is to become of the object: see
 // MSIPutInfo. A deletion takes values for these columns only.
 
@@ -36,5 +38,6 @@ int32_t vdb_client_update_objectstore_attrs(hb_client_t client, const fs::Fid* t
 // The table tells where objects are.
 int32_t vdb_admin_table_set_as_olt(hb_admin_t admin, const char* name_space,
                                    const char* table_name);
+}
 
 }  // namespace vexa::db

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/stream.h"
@@ -36,7 +37,7 @@ struct OpenedTable final : InodePlus {
 Table& Of(InodePlus* table) { return Table::Of(*table->inode()); }
 
 InodePlus* Opened(InodeRef inode, ClientUse use, int err, int* perr) {
-  if (perr) *perr = std::abs(err);
+  if (perr) *perr = err;
   return inode ? new OpenedTable(std::move(inode), std::move(use)) : nullptr;
 }
 
@@ -59,7 +60,8 @@ int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row, bool canWai
 
 }  // namespace
 
-InodePlus* OpenTable(VexClient* client, const char* name, int* perr) {
+// `use`: held until the table is closed, if that is the cluster where it lies.
+static InodePlus* OpenPath(VexClient* client, const char* name, ClientUse use, int* perr) {
   TRACE(Client, DEBUG, " -- Enter libdb OpenTable -- %s", name ? name : "(nil)");
   InodeRef inode;
   ClientUse other;
@@ -70,7 +72,22 @@ InodePlus* OpenTable(VexClient* client, const char* name, int* perr) {
   };
   const int err = name ? RunOnPath(client, name, open, &other) : EINVAL;
   TRACE(Client, DEBUG, "-- Exit libdb OpenTable -- %s, err %d", name ? name : "(nil)", err);
-  return Opened(std::move(inode), std::move(other), err, perr);
+  return Opened(std::move(inode), other ? std::move(other) : std::move(use), err, perr);
+}
+
+InodePlus* OpenTable(VexClient* client, const char* name, int* perr) {
+  return OpenPath(client, name, nullptr, perr);
+}
+
+InodePlus* OpenTableOfCluster(const char* cluster, const char* path, VexClient** client,
+                              int* perr) {
+  int err = 0;
+  ClientUse use(connectCluster(cluster, {}, &err));
+  VexClient* const there = use.get();
+  InodePlus* const table =
+      there ? OpenPath(there, path, std::move(use), perr) : Opened({}, {}, err, perr);
+  *client = table ? &table->client() : nullptr;
+  return table;
 }
 
 InodePlus* OpenTableWithFid(VexClient* client, const Fid* fid, int* perr) {
@@ -90,13 +107,11 @@ void CloseInode(VexClient*, InodePlus* table, bool flush) {
 
 int ListColumnFamily(VexClient*, InodePlus* table, ColumnFamilyScanResponse* reply) {
   Of(table).schema().UpdateSchema();
-  return std::abs(
-      fs::ListColumnFamily(table->client(), table->inode()->primaryFid(), true, false, reply));
+  return fs::ListColumnFamily(table->client(), table->inode()->primaryFid(), true, false, reply);
 }
 
 int GetTableAttr(VexClient*, InodePlus* table, GetTableSchemaResponse* reply) {
-  return std::abs(
-      fs::GetTableAttr(table->client(), table->inode()->primaryFid(), true, false, reply));
+  return fs::GetTableAttr(table->client(), table->inode()->primaryFid(), true, false, reply);
 }
 
 const Fid* GetPrimaryFid(InodePlus* table) { return &table->inode()->primaryFid(); }

@@ -27,6 +27,10 @@ namespace vexa::libdb {
 // An open table; null with the errno in `perr`, which may be null. CloseInode frees it.
 fs::InodePlus* OpenTable(fs::VexClient* client, const char* name, int* perr);
 fs::InodePlus* OpenTableWithFid(fs::VexClient* client, const fs::Fid* fid, int* perr);
+// In the cluster of that name. `client` becomes the cluster's, which lives until the table is
+// closed.
+fs::InodePlus* OpenTableOfCluster(const char* cluster, const char* path, fs::VexClient** client,
+                                  int* perr);
 // `flush`: waits for the rows that the table's buffers still have.
 void CloseInode(fs::VexClient* client, fs::InodePlus* table, bool flush);
 

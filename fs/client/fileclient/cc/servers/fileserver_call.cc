@@ -184,7 +184,8 @@ Verdict FileServerCall::NoServer() {
   TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route_.name, route_.fid.cid,
         server_.err);
   client().cidCache().DumpCidInfo(route_.fid.cid);
-  return {.error = route_.negateLookupErr ? -server_.err : server_.err};
+  if (route_.hasNoServer) *route_.hasNoServer = true;
+  return {.error = server_.err};
 }
 
 // The older form of the procedure while the servers don't know the newer one.

@@ -34,8 +34,8 @@ struct CallRoute {
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
   bool hasOnlyCopy = false;     // it carries data that would be lost: see ServerReply
   bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply
-  // The error of not finding a server comes back negated, so that it can be told from a status.
-  bool negateLookupErr = false;
+  // Set when no server is found: the error is that of the look-up then, and no status.
+  bool* hasNoServer = nullptr;
   // Only this replica of the container, by its position in the ZUVE's list, for what a single one
   // has; tried a few times only. -1: any.
   int replica = -1;

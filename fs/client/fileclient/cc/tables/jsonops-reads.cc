@@ -159,7 +159,7 @@ int jsonGet(Arena* arena, Inode* table, std::span<const StringRef> keys,
 int jsonScanNext(Arena* arena, Inode* table, Scanner* scanner, JsonRecord** record) {
   *record = nullptr;
   ScannedRows rows;
-  int err = std::abs(scanner->Next(1, &rows));
+  int err = scanner->Next(1, &rows);
   if (err) printf("Scanner failed to get a row - error = %d\n", err);
   if (err || rows.empty()) return err;
   const FetchedRow& row = rows[0];

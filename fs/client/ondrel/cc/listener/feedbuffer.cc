@@ -188,7 +188,7 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
     if (const int err = scanner.Next(1, &rows)) {
       TRACE(Ondrel, ERROR,
             "getFirstUnexpiredRecordOffset: Scanner failed to get a row with error %d", err);
-      return std::abs(err);
+      return err;
     }
     if (rows.empty()) {
       *offset = std::max(from, end);

@@ -154,7 +154,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
     }
     if (!row && err) {
       ActivateLater(feed, kRetryMs, true);
-      return report(std::abs(err));
+      return report(err);
     }
     if (!row) {
       if (feed->isAtEnd_) AddEndMark(feed);

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/put.h"
@@ -104,7 +105,7 @@ void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
 void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
   if (pauseMs == 0) {
     arena_.FreeMem();  // on this thread, which can use it for its next flush
-    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { RunCallbacks(); });
+    AsyncTaskExecutor::Run([this] { RunCallbacks(); });
     return;
   }
   afterPause_.arg = this;
@@ -299,7 +300,6 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);
     if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
-    err = std::abs(err);
     if (err == EOPNOTSUPP) {
       TRACE(Ondrel, ERROR,
             "FlushWrite: Cannot perform put operation since the bulkload attribute is set on the "

@@ -1,5 +1,5 @@
 // Attributes of a table, as its server keeps them. The functions wait and act for the thread's
-// user. They return 0 or an error; a failed look-up of the server comes back negated.
+// user. They return 0 or an error.
 #pragma once
 
 #include <cstdint>

@@ -166,11 +166,8 @@ int DirConnectTable(VexClient& client, const Fid& parent, const std::string& nam
   parent.CopyTo(request.mutable_parent());
   table.CopyTo(request.mutable_child());
   request.set_name(name);
-  const CallRoute route = {.procId = DirConnectProc,
-                           .fid = parent,
-                           .isUpdate = true,
-                           .negateLookupErr = true,
-                           .name = "DirConnectProc"};
+  const CallRoute route = {
+      .procId = DirConnectProc, .fid = parent, .isUpdate = true, .name = "DirConnectProc"};
   TableChangeOp<DirConnectRequest, DirConnectResponse> op(route, request);
   int err = op.Wait(client);
   if (op.isUnsure) {

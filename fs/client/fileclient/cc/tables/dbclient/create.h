@@ -1,5 +1,4 @@
-// Creating tables. The functions wait for servers. They return 0 or an error; a failed look-up of
-// the server comes back negated.
+// Creating tables. The functions wait for servers. They return 0 or an error.
 #pragma once
 
 #include <string>

@@ -92,7 +92,7 @@ int DeleteColumnFamily(VexClient& client, const Fid& table, const std::string& n
   TableChangeOp<ColumnFamilyDeleteRequest, ColumnFamilyDeleteResponse> op(
       Change(ColumnFamilyDeleteProc, table, "ColumnFamilyDeleteProc"), request);
   const int err = op.Wait(client);
-  if (err && !(err == ENOENT && op.isUnsure)) {
+  if (err && !(err == ENOENT && op.isUnsure && !op.hasNoServer)) {
     TRACE(Client, ERROR, "ColumnFamilyDelete failed for name %s, error %s(%d) for fid %u.%u.%u",
           name.c_str(), STRERROR(err), err, table.cid, table.cinum, table.uniq);
     return err;

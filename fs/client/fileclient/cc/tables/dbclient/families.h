@@ -1,5 +1,5 @@
 // Column families of a table. The functions wait and act for the thread's user. They return 0 or an
-// error; a failed look-up of the server comes back negated.
+// error.
 //
 // After a change this client sees the new schema at once, others when theirs is old.
 #pragma once

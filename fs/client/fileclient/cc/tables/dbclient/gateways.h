@@ -23,8 +23,7 @@ struct ClusterGateways {
 };
 
 // Those that lead from the file's container to the cluster; an empty name: this one. `skipCache`:
-// the server looks them up afresh. Waits. 0 or an error; a failed look-up of the server comes back
-// negated.
+// the server looks them up afresh. Waits. 0 or an error.
 int GetGatewayIps(VexClient& client, const std::string& dstClusterName, std::string_view file,
                   bool skipCache, ClusterGateways* found);
 

@@ -19,8 +19,7 @@ class MultiTabletGetResponse;
 // The rows' bytes come to lie in the arena.
 
 // Keys of one tablet. The caller has filled the request, credentials included; this adds the
-// tablet. `rows` has the bytes of all. A failed look-up of the server comes back negated. ESTALE:
-// see tablet_moves.h.
+// tablet. `rows` has the bytes of all. ESTALE: see tablet_moves.h.
 int DBGetRPC(Inode* table, const Fid& tablet, GetRequest* request, GetResponse* response,
              iovec* rows, Arena* arena);
 

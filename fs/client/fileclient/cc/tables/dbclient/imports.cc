@@ -42,7 +42,6 @@ int SendKVStoreMultiOpDBRequest(VexClient& client, const Fid& file,
                          {.procId = KvStoreMultiOpDBProc,
                           .fid = file,
                           .isUpdate = true,
-                          .negateLookupErr = true,
                           .name = "KvStoreMultiOpDBProc"},
                          request, reply);
 }

@@ -1,5 +1,5 @@
 // Work that others have prepared, on its way to the server of one tablet or file. The functions
-// wait. They return 0 or an error; a failed look-up of the server comes back negated.
+// wait. They return 0 or an error.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"

@@ -51,8 +51,7 @@ class IndexInfoCache {
   int numClears_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 
-// The functions below wait and act for the thread's user. They return 0 or an error; a failed
-// look-up of the server comes back negated.
+// The functions below wait and act for the thread's user. They return 0 or an error.
 
 // All indexes, also those of fields that the user can't read.
 int GetTableIndices(Inode* table, TableReplicaListResponse* indexes);

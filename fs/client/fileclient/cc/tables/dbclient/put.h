@@ -11,8 +11,7 @@ class PutResponse;
 
 // `iov`: the rows' bytes, which stay the caller's. He has filled the request, credentials included;
 // this adds the tablet and, when the rows have to be sealed, their key. Waits. Returns 0 or an
-// error: single rows can have failed all the same, as the response tells. A failed look-up of the
-// server comes back negated.
+// error: single rows can have failed all the same, as the response tells.
 //
 // ESTALE and ERANGE: the tablet isn't what it was. See tablet_moves.h.
 int DBPutRPC(Inode* table, const Fid& tablet, PutRequest* request, PutResponse* response, int niov,

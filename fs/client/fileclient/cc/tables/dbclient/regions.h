@@ -1,5 +1,5 @@
 // Orders to the server of one tablet, which tools call a region. The functions wait and act for the
-// thread's user. They return 0 or an error; a failed look-up of the server comes back negated.
+// thread's user. They return 0 or an error.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"

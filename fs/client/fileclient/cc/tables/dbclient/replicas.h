@@ -1,9 +1,9 @@
 // What gets a table's changes: other tables, secondary indexes and topics, all described by a
 // TableReplicaDesc. And upstreams, the tables whose changes it gets.
 //
-// The functions wait and act for the thread's user. They return 0 or an error; a failed look-up of
-// the server comes back negated. EINVAL also means that there are too many (64). A change that
-// gives a schema version has to be followed by RefreshSchemaOnAllTablets (schemarefresh.h).
+// The functions wait and act for the thread's user. They return 0 or an error. EINVAL also means
+// that there are too many (64). A change that gives a schema version has to be followed by
+// RefreshSchemaOnAllTablets (schemarefresh.h).
 #pragma once
 
 #include <cstdint>

@@ -16,7 +16,7 @@ class UpdateAndGetRequest;
 class UpdateAndGetResponse;
 
 // The caller fills the requests but for tablet and credentials. The functions wait, and return 0 or
-// an error, a failed look-up of the server negated; the response holds whatever was answered.
+// an error; the response holds whatever was answered.
 // ESTALE and ERANGE: the tablet isn't what it was. See CallTabletOfRow.
 //
 // When an answer is lost the request is sent again, though the server may have applied it: then an

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
@@ -144,7 +143,7 @@ int SchemaCache::UpdateSchema() {
   const Fid& fid = inode_->primaryFid();
   ColumnFamilyScanResponse reply;
   if (const int err = ListColumnFamily(client, fid, false, true, &reply)) {
-    TRACE(Client, ERROR,
+    TRACE(DB, ERROR,
           "Failed to get recent schema for table %s, fid = %u.%u.%u, schemaVersion = %lu, "
           "error = %d",
           inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, version(), err);
@@ -156,7 +155,7 @@ int SchemaCache::UpdateSchema() {
 
   GetTableSchemaResponse attrs;
   if (const int err = GetTableAttr(client, fid, false, false, &attrs)) {
-    TRACE(Client, ERROR, "Failed to fetch table attributes for table %u.%u.%u, error = %d", fid.cid,
+    TRACE(DB, ERROR, "Failed to fetch table attributes for table %u.%u.%u, error = %d", fid.cid,
           fid.cinum, fid.uniq, err);
     return err;
   }
@@ -188,7 +187,7 @@ int SchemaCache::FindFamily(const Key& key, SchemaRef* schema, const TableSchema
     *family = *schema ? (*schema)->FindFamily(key) : nullptr;
     if (*family) return 0;
     if (hasAsked) return ENOENT;
-    if (const int err = UpdateSchema()) return std::abs(err);
+    if (const int err = UpdateSchema()) return err;
   }
 }
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
 #include "fs/common/trace.h"
@@ -17,11 +17,13 @@ int SchemaRefresh(VexClient& client, const Fid& tablet, uint64_t vn) {
   SchemaRefreshResponse reply;
   tablet.CopyTo(request.mutable_tablet());
   request.set_vn(vn);
-  const int err = CallTableServer(
-      client, MasterFirst(SchemaRefreshProc, tablet, "SchemaRefreshProc"), &request, &reply);
-  if (err < 0 && client.cidCache().IsSnapOrMirror(tablet.cid)) return 0;
+  bool hasNoServer = false;
+  CallRoute route = MasterFirst(SchemaRefreshProc, tablet, "SchemaRefreshProc");
+  route.hasNoServer = &hasNoServer;
+  const int err = CallTableServer(client, route, &request, &reply);
+  if (hasNoServer && client.cidCache().IsSnapOrMirror(tablet.cid)) return 0;
   if (err) {
-    TRACE(Client, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
+    TRACE(DB, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
           tablet.cid, tablet.cinum, tablet.uniq);
   }
   return err;

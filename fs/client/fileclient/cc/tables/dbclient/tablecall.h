@@ -1,5 +1,4 @@
-// Requests about tables, all to the table servers' program. A failed look-up of the server comes
-// back negated, so that it can be told from what a server answered.
+// Requests about tables, all to the table servers' program.
 #pragma once
 
 #include "fs/client/fileclient/cc/client.h"
@@ -10,11 +9,7 @@ namespace vexa::fs {
 
 // For what doesn't change, or may be a little old: any copy will do.
 inline CallRoute AnyReplica(DBProg proc, const Fid& fid, const char* name) {
-  return {.procId = proc,
-          .fid = fid,
-          .negateLookupErr = true,
-          .progId = DBServerProgramId,
-          .name = name};
+  return {.procId = proc, .fid = fid, .progId = DBServerProgramId, .name = name};
 }
 // For reads that have to see the latest changes. Snapshots and mirrors may have no master; there
 // any copy is as good.
@@ -45,10 +40,13 @@ class TableChangeOp : public FileServerOp {
   ReplyMsg reply;
   // It failed, but an earlier try may have succeeded whose answer was lost.
   bool isUnsure = false;
+  bool hasNoServer = false;  // the error isn't a server's
 
  protected:
   int Prepare(VexClient& client) override {
     route = route_;
+    hasNoServer = false;
+    route.hasNoServer = &hasNoServer;
     RequestMsg& request = Messages<RequestMsg, ReplyMsg>();
     request = request_;
     return request.has_creds() ? 0 : client.AddCredentials(request.mutable_creds());

@@ -47,7 +47,7 @@ class TabletCache {
   ~TabletCache();
 
   // Asks the table's server when the tablet isn't known: may wait. `withPartitions` for bulk
-  // loads. 0 or an errno, negated when no server was found.
+  // loads. 0 or an errno.
   int GetTabletEntry(const StringRef& key, TabletRef* tablet, bool withPartitions = false);
   // Null unless it is known. For threads that mustn't wait: they look it up with LookupTabletOp
   // (lookup.h), and add it.

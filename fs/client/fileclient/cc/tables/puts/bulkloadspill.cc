@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/tables/puts/bulkloadspill.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -119,8 +118,8 @@ int BulkLoadSpill::Failed(const char* what, int err) const {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
           "Failed to %s with error %s(%d) for spillfid %u.%u.%u tabletfid %u.%u.%u, table %s", what,
-          STRERROR(std::abs(err)), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq,
-          tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq, load_->table->name()->c_str());
+          STRERROR(err), err, spillFid_.cid, spillFid_.cinum, spillFid_.uniq, tabletFid_.cid,
+          tabletFid_.cinum, tabletFid_.uniq, load_->table->name()->c_str());
   }
   return err;
 }
@@ -136,7 +135,7 @@ int BulkLoadSpill::WriteToFile() {
   if (err) {
     TRACE(BulkLoadClient, ERROR,
           "Failed to create dangling spill with error %s(%d) for tablet fid %u.%u.%u, incr=%d",
-          STRERROR(std::abs(err)), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
+          STRERROR(err), err, tabletFid_.cid, tabletFid_.cinum, tabletFid_.uniq,
           load_->isIncremental);
     return err;
   }

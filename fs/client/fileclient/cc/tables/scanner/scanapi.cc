@@ -1,12 +1,12 @@
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/throttle.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -53,6 +53,11 @@ class SlowDecoding {
 
 }  // namespace
 
+// Programs know these errors by their sign.
+static int AsScansTell(int err) {
+  return err == EINVAL || err == EFBIG || err == EOPNOTSUPP || err == EACCES ? -err : err;
+}
+
 // What became of the rows, once the scanner has done its part.
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
@@ -60,9 +65,15 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
   const bool isJson = Table::Of(*table).schema().isJson();
   if (err) {
     // Callers who read documents try again then.
-    if (isJson && std::abs(err) == EINVAL) return EAGAIN;
-    TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
-    return err;
+    if (isJson && err == EINVAL) return EAGAIN;
+    static Throttle throttle;  // a busy server
+    if (err != EAGAIN) {
+      TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+    } else if (const int times = throttle.Count()) {
+      TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times", results.size(),
+            err, times);
+    }
+    return AsScansTell(err);
   }
   *count = rows.size();
   const SlowDecoding slow(table, rows.size());

@@ -117,7 +117,7 @@ void ScanFetch::LookUp(int err) {
 void ScanFetch::LookedUp(int err) {
   if (err) {
     TRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%d).",
-          table_->name()->c_str(), STRERROR(std::abs(err)), err);
+          table_->name()->c_str(), STRERROR(err), err);
     isFinished_ = true;
     return Finish(err);
   }
@@ -217,20 +217,17 @@ void ScanFetch::Fail(int err) {
               "Invalid Scan Request for table %s. Terminating Scan on tablet %u.%u.%u",
               table->c_str(), fid.cid, fid.cinum, fid.uniq);
       }
-      return Finish(-err);
+      return Finish(err);
     case EFBIG:
-      return Finish(-err);
+      return Finish(err);
     case EOPNOTSUPP:
       TRACE(Client, ERROR,
             "Scanner initialization failed since bulkload attribute is set on the table");
-      return Finish(-err);
-    case EACCES:
-      err = -err;
-      break;
+      return Finish(err);
   }
   TRACE(Client, ERROR,
         "Failed scanner initialization for table %s, Unexpected error: %s(%d) for fid %u.%u.%u",
-        table->c_str(), STRERROR(std::abs(err)), err, fid.cid, fid.cinum, fid.uniq);
+        table->c_str(), STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
   Finish(err);
 }
 

@@ -11,9 +11,8 @@ namespace vexa::fs {
 class ScanRequest;
 class ScanResponse;
 
-// The result is 0 or an error. A failed look-up of the server comes back negated. ESTALE and
-// ERANGE: the tablet isn't what it was, see tablet_moves.h. EPROTO: the rows aren't as long as the
-// reply tells.
+// The result is 0 or an error. ESTALE and ERANGE: the tablet isn't what it was, see tablet_moves.h.
+// EPROTO: the rows aren't as long as the reply tells.
 class ScanOp : public FileServerOp {
  public:
   Inode* table = nullptr;
