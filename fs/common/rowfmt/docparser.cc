@@ -4,9 +4,13 @@
 
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/chunks.h"
+#include "fs/common/rowfmt/debug.h"
 #include "fs/common/rowfmt/sizedescriptor.h"
 
 namespace vexa::fs {
+
+std::atomic<bool> enableCrcDebug{false};
+
 namespace {
 
 // An element's first byte: its type, and above it the operation.

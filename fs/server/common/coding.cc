@@ -75,14 +75,43 @@ void FixedIOVWriter::ReleaseMem() {
   vecs_.clear();
 }
 
+void EncodeFixed16(char* dst, uint16_t value) { memcpy(dst, &value, sizeof value); }
+
+void EncodeFixed32(char* dst, uint32_t value) { memcpy(dst, &value, sizeof value); }
+
+uint32_t DecodeFixed32(const char* src) {
+  uint32_t value;
+  memcpy(&value, src, sizeof value);
+  return value;
+}
+
+void PutFixed16(FixedIOVWriter* out, uint16_t value) { out->CopyIn(&value, sizeof value); }
+
 void PutFixed32(FixedIOVWriter* out, uint32_t value) { out->CopyIn(&value, sizeof value); }
 
+void PutFixed32(std::string* out, uint32_t value) {
+  out->append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+char* EncodeVarint32(char* dst, uint32_t value) {
+  for (; value >= 0x80; value >>= 7) *dst++ = static_cast<char>(value | 0x80);
+  *dst++ = static_cast<char>(value);
+  return dst;
+}
+
 void PutVarint32(FixedIOVWriter* out, uint32_t value) {
-  uint8_t bytes[5];
-  size_t n = 0;
-  for (; value >= 0x80; value >>= 7) bytes[n++] = static_cast<uint8_t>(value | 0x80);
-  bytes[n++] = static_cast<uint8_t>(value);
-  out->CopyIn(bytes, n);
+  char bytes[5];
+  out->CopyIn(bytes, static_cast<size_t>(EncodeVarint32(bytes, value) - bytes));
+}
+
+const char* GetVarint32Ptr(const char* src, uint32_t* value) {
+  *value = 0;
+  for (int shift = 0; shift < 35; shift += 7) {
+    const auto byte = static_cast<uint8_t>(*src++);
+    *value |= static_cast<uint32_t>(byte & 0x7f) << shift;
+    if (byte < 0x80) return src;
+  }
+  return nullptr;
 }
 
 }  // namespace vexa::fs

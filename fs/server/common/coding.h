@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "fs/common/mutex.h"
@@ -60,8 +61,16 @@ class FixedIOVWriter {
 };
 
 // Little-endian, as all of this format.
+void EncodeFixed16(char* dst, uint16_t value);
+void EncodeFixed32(char* dst, uint32_t value);
+uint32_t DecodeFixed32(const char* src);
+void PutFixed16(FixedIOVWriter* out, uint16_t value);
 void PutFixed32(FixedIOVWriter* out, uint32_t value);
-// Seven bits to a byte, the lowest first; the high bit tells that more follow.
+void PutFixed32(std::string* out, uint32_t value);
+// Seven bits to a byte, the lowest first; the high bit tells that more follow. At most 5 bytes.
+// What encodes and decodes returns the place behind them; null for bytes that nobody encoded.
+char* EncodeVarint32(char* dst, uint32_t value);
 void PutVarint32(FixedIOVWriter* out, uint32_t value);
+const char* GetVarint32Ptr(const char* src, uint32_t* value);
 
 }  // namespace vexa::fs

@@ -62,6 +62,15 @@ string Judge(const string& keys, const std::vector<int>& statuses, const string&
   return text.substr(0, text.size() - std::min<size_t>(text.size(), 2));
 }
 
+TEST(OndrelKeys, TabletsBeforeTheMessages) {
+  for (const char* end : {"", "a", "ozzzz", "p", "p0", "p000"}) {
+    EXPECT_TRUE(IsOndrelMetadataTablet(end)) << end;
+  }
+  for (const char* end : {"p0001", "p001", "q", "p1"}) {
+    EXPECT_FALSE(IsOndrelMetadataTablet(end)) << end;
+  }
+}
+
 TEST(PutReply, SaysWhatHasToBeSentAgain) {
   EXPECT_EQ(Judge("abc", {0, 0, 0}), "");
   EXPECT_EQ(Judge("abcde", {0, ERANGE, ERANGE, 0, EAGAIN}), "4 again 11, 12 moved");

@@ -17,6 +17,7 @@
 #include <tuple>
 #include <vector>
 
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/api_common/row.h"
@@ -27,6 +28,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/common/clock.h"
+#include "fs/common/stats.h"
 #include "fs/proto/dbfilters.pb.h"
 #include "fs/proto/dbserver.pb.h"
 #include "tests/support/tabletest.h"
@@ -113,9 +115,13 @@ TEST_F(RowsTest, ArePutAndRead) {
   std::sort(keys.begin(), keys.end());
   for (const How how : {kBatched, kMultiTablet}) {
     cluster_->Log();
+    const ClientStats& stats = *clientStats.load();
+    const uint64_t before = stats.stgaalloc;
     const Read read = Get(keys, how);
     EXPECT_EQ(read.err, 0);
     EXPECT_EQ(read.rows, rows);
+    EXPECT_EQ(stats.stgaalloc - before, how == kBatched ? 4u : 0u);
+    EXPECT_EQ(stats.mtgaalloc > 0, how == kMultiTablet);
     // Up to 100 keys each: of one tablet, or of one server.
     EXPECT_EQ(Requests(GetProc), how == kBatched ? 4u : 0u);
     EXPECT_EQ(Requests(MultiTabletGetProc) > 0, how == kMultiTablet);

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <optional>
 
 #include "fs/common/rowfmt/document.h"
 #include "fs/common/rowfmt/rowindex.h"
@@ -247,6 +248,116 @@ TEST(SpillMapTest, EntriesInTwoParts) {
   EXPECT_FALSE(fill(kSecond, second));
   first.add_families();
   EXPECT_FALSE(fill(6, first));
+}
+
+TEST_F(SpillRows, FirstFormat) {
+  Spill spill(kFamilies, true, nullptr, 0);
+  Add(&spill, "a", {"in", string(70000, 'x'), "staged"});
+  EXPECT_FALSE(spill.hasRowMetaInfo());
+  SpillKeyEntryDesc entry;
+  ASSERT_TRUE(ParseKeyEntry(0, spill.rows()[0].data, &entry));
+  ASSERT_EQ(entry.values.size(), 3u);
+  EXPECT_EQ(entry.inlineBuf, "instaged");
+  EXPECT_EQ(entry.values[1].length, 70000u);
+  EXPECT_FALSE(entry.values[1].inlined);
+  SpillWriter writer(spill, false, "");
+  ASSERT_EQ(writer.UpdateSpillFid({}), 0);
+  const SpillMapEntry map = writer.GetSpillMapEntry(1);
+  EXPECT_EQ(map.keyidxfmtversion(), 0u);
+  EXPECT_FALSE(map.families(0).has_timerange());
+}
+
+TEST_F(SpillRows, ValuesInABucket) {
+  Spill spill(kFamilies, false);
+  spill.StartRow("a");
+  EXPECT_EQ(spill.AddDataPointer(5, 1000, 10, {1, 2}), 0);
+  EXPECT_EQ(spill.AddDataPointer(5, 1010, 10, {1, 2}), EINVAL);
+  EXPECT_EQ(spill.AddDataPointer(4, 1010, 10, {1, 2}), EINVAL);
+  spill.FinishRow({});
+  spill.StartRow("b");
+  EXPECT_EQ(spill.AddDataPointer(5, 1009, 10, {1, 2}), EINVAL);
+  EXPECT_EQ(spill.AddDataPointer(5, uint64_t{1} << 40, 10, {1, 2}), EFBIG);
+  EXPECT_EQ(spill.AddDataPointer(5, 1500, 20, {1, 2}), 0);
+  spill.FinishRow({});
+  SpillKeyEntryDesc entry;
+  ASSERT_TRUE(ParseKeyEntry(2, spill.rows()[1].data, &entry));
+  EXPECT_EQ(entry.values[0].offset, 500u);
+
+  FidMsg bucket, file;
+  bucket.set_cid(7);
+  file.set_cid(7);
+  file.set_cinum(1);
+  SpillWriter writer(spill, true, "", {.backingBucketFid = &bucket});
+  ASSERT_EQ(writer.UpdateSpillFid(file), 0);
+  EXPECT_TRUE(writer.families().empty());
+  const SpillMapEntry map = writer.GetSpillMapEntry(1, 2);
+  EXPECT_EQ(map.backingbucketfid().cid(), ~0u);
+  EXPECT_EQ(map.families(0).offset(), 1000u);
+  EXPECT_EQ(map.families(0).length(), 520u);
+  EXPECT_EQ(map.usage().numlogicalblocks(), 2);
+}
+
+TEST_F(SpillRows, InFilesOfASegment) {
+  Spill spill(kFamilies, false);
+  Add(&spill, "a", {"", "", string(1000, 'x')});
+  FidMsg segment, old;
+  segment.set_cid(5);
+  old.set_cid(5);
+  old.set_cinum(2);
+  SpillPlace place{.segFid = &segment,
+                   .spillId = 3,
+                   .shouldLocalize = true,
+                   .oldSpillFid = &old,
+                   .oldKeyIdxEnd = 5000,
+                   .oldCFEnd = 600000};
+  SpillWriter writer(spill, false, "", place);
+  EXPECT_FALSE(writer.createNewSpill());
+  ASSERT_EQ(writer.UpdateSpillFid(old), 0);
+  EXPECT_EQ(writer.families()[0].offset, 655360u);
+  EXPECT_EQ(writer.index()[0].offset, 8192u);
+  EXPECT_EQ(static_cast<const char*>(writer.index()[0].iovs[0].iov_base)[8], 3);
+  const SpillMapEntry map = writer.GetSpillMapEntry(1);
+  EXPECT_EQ(map.fid().cid(), ~0u);
+  EXPECT_EQ(map.keyidxoffset(), 8204u);
+
+  // Only files of the segment with room for both parts, and never for its first spill.
+  const auto isNew = [&](const SpillPlace& p) {
+    return SpillWriter(spill, false, "", p).createNewSpill();
+  };
+  SpillPlace other = place;
+  other.spillId = 1;
+  EXPECT_TRUE(isNew(other));
+  other = place;
+  other.oldKeyIdxEnd = 520000;
+  EXPECT_TRUE(isNew(other));
+  other = place;
+  other.oldCFEnd = 4194304;
+  EXPECT_TRUE(isNew(other));
+  old.set_cid(6);
+  EXPECT_TRUE(isNew(place));
+
+  // Without a header the key index comes first.
+  SpillWriter bare(spill, false, "", {.addSpillHeader = false});
+  ASSERT_EQ(bare.UpdateSpillFid(segment), 0);
+  EXPECT_EQ(bare.index().size(), 2u);
+  EXPECT_EQ(bare.index()[0].offset, 0u);
+  EXPECT_EQ(bare.GetSpillMapEntry(1).keyidxoffset(), 0u);
+}
+
+TEST_F(SpillRows, TheFilterGoesWhereThereIsRoom) {
+  std::vector<SpillFamily> many;
+  for (int i = 0; i < 60; ++i) many.push_back({1000000 + i});
+  Spill wide(many, false);
+  wide.StartRow("k");
+  for (const SpillFamily& f : many) wide.AddData(f.id, string(200, 'v'), {1, 2}, nullptr);
+  wide.FinishRow({});
+  SpillWriter writer(wide, false, "");
+  ASSERT_EQ(writer.UpdateSpillFid({}), 0);
+  std::optional<SpillMapEntry> more;
+  EXPECT_FALSE(writer.GetSpillMapEntry(1, 0, &more).has_bloom());
+  ASSERT_TRUE(more);
+  EXPECT_EQ(more->bloom().size(), 1000u);
+  EXPECT_TRUE(writer.GetSpillMapEntry(1).has_bloom());
 }
 
 }  // namespace

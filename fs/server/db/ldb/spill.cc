@@ -52,8 +52,8 @@ char* Append(char* to, const std::string& bytes) {
 
 }  // namespace
 
-Spill::Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages)
-    : isJson_(isJson), baseTime_(static_cast<uint64_t>(clk::WallMs())) {
+Spill::Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages, int fmtVersion)
+    : isJson_(isJson), fmtVersion_(fmtVersion), baseTime_(static_cast<uint64_t>(clk::WallMs())) {
   for (const SpillFamily& f : families) families_.emplace_back(f, pages);
 }
 
@@ -70,32 +70,56 @@ void Spill::StartRow(const StringRef& key, int64_t ondrelSeq) {
   for (FamilyWriter& f : families_) f.lastValue = f.stagedOffset = -1;
 }
 
-int Spill::AddData(int family, const StringRef& value, const DBTimeRange& times,
-                   const RowIndexInfo* index) {
-  if (value.empty()) return 0;
+// Null for a family that can't take one.
+Spill::FamilyWriter* Spill::StartValue(int family, uint32_t size, const DBTimeRange& times) {
   const auto f = std::find_if(families_.begin(), families_.end(),
                               [&](const FamilyWriter& w) { return w.family.id == family; });
-  if (f == families_.end() || f->lastValue >= 0) return EINVAL;
+  if (f == families_.end() || f->lastValue >= 0) return nullptr;
   f->lastValue = static_cast<int>(values_.size());
-  f->size += value.size();
   if (times.mints_ <= times.maxts_) {
     f->timeRange.Add(times.mints_);
     f->timeRange.Add(times.maxts_);
   } else {
     f->anyTime = true;
   }
-  totCFSize_ += value.size();
+  totCFSize_ += size;
   values_.push_back({});
   values_.back().id = static_cast<uint32_t>(family);
-  values_.back().length = static_cast<uint32_t>(value.size());
+  values_.back().length = size;
+  return &*f;
+}
+
+int Spill::AddData(int family, const StringRef& value, const DBTimeRange& times,
+                   const RowIndexInfo* index) {
+  if (value.empty()) return 0;
+  FamilyWriter* const f = StartValue(family, static_cast<uint32_t>(value.size()), times);
+  if (!f) return EINVAL;
+  f->size += value.size();
   AddRowMetaInfo(value, index);
-  Place(&*f, value, index);
+  Place(f, value, index);
+  return 0;
+}
+
+int Spill::AddDataPointer(int family, uint64_t bucketOffset, uint32_t size,
+                          const DBTimeRange& times) {
+  if (size == 0) return 0;
+  for (const FamilyWriter& f : families_) {
+    if (f.family.id != family || f.size == 0) continue;
+    if (bucketOffset < f.bucketOffset + f.size) return EINVAL;
+    if (bucketOffset - f.bucketOffset > UINT32_MAX - size) return EFBIG;
+  }
+  FamilyWriter* const f = StartValue(family, size, times);
+  if (!f) return EINVAL;
+  if (f->size == 0) f->bucketOffset = bucketOffset;
+  values_.back().offset = static_cast<uint32_t>(bucketOffset - f->bucketOffset);
+  f->size = values_.back().offset + uint64_t{size};
+  rowMetaInfoSizes_.push_back(0);
   return 0;
 }
 
 void Spill::Place(FamilyWriter* family, const StringRef& value, const RowIndexInfo* index) {
   SpillFamilyValue* const v = &values_.back();
-  if (index && !index->rowIdxKeys_.empty()) {
+  if (index && !index->rowIdxKeys_.empty() && fmtVersion_ != 0) {
     AddRowIndex(*index);
     v->hasRowIndex = 1;
     PutIntoData(family, v, value);
@@ -141,7 +165,7 @@ void Spill::AddRowIndex(const RowIndexInfo& index) {
 
 void Spill::AddRowMetaInfo(const StringRef& value, const RowIndexInfo* index) {
   rowMetaInfoSizes_.push_back(0);
-  if (!isJson_) return;
+  if (!isJson_ || fmtVersion_ == 0) return;
   RowIndexHeader header;
   if (index) {
     header = index->rowIdxHeader;
@@ -166,10 +190,25 @@ void Spill::FinishRow(const RowMeta& meta) {
       PutIntoData(&f, value, bytes);
     }
   }
-  rows_.push_back({key_, KeyEntry()});
+  rows_.push_back({key_, fmtVersion_ == 0 ? KeyEntryV0() : KeyEntry()});
   totKeySize_ += key_.size();
   nKeysWithDelete_ += meta.isDelete_;
   nKeysWithHasDeletes_ += meta.hasDeletes_;
+}
+
+StringRef Spill::KeyEntryV0() {
+  SpillKeyEntry entry;
+  for (const SpillFamilyValue& v : values_) {
+    SpillKeyEntry::FamilyValue* const to = entry.add_values();
+    to->set_id(static_cast<int32_t>(v.id));
+    to->set_offset(v.offset);
+    to->set_length(v.length);
+    to->set_inlined(v.inlined);
+  }
+  if (!inline_.empty()) entry.set_inlinevalue(inline_);
+  StringRef bytes;
+  bytes.CopyMem(entry.SerializeAsString(), &arena_);
+  return bytes;
 }
 
 StringRef Spill::KeyEntry() {

@@ -8,6 +8,7 @@
 //   for each value what is known of the document as a whole: length 4; then these
 //
 // The last part is missing until one row has it. Other values lie in the data of their families.
+// The first format of key entries, 0, is a message, SpillKeyEntry, and tells nothing of documents.
 #pragma once
 
 #include <cstdint>
@@ -54,18 +55,20 @@ class Spill {
 
     const SpillFamily family;
     FixedIOVWriter data;
-    uint64_t size = 0;      // of all values, those inline as well
-    DBTimeRange timeRange;  // of all cells, unless
-    bool anyTime = false;   // one's time isn't known
-    int lastValue = -1;     // of the row: which of its values is this family's
-    int stagedOffset = -1;  // in staged_
+    uint64_t size = 0;  // of all values, those inline as well; in a bucket also what lies between
+    uint64_t bucketOffset = 0;  // of the first value in the bucket
+    DBTimeRange timeRange;      // of all cells, unless
+    bool anyTime = false;       // one's time isn't known
+    int lastValue = -1;         // of the row: which of its values is this family's
+    int stagedOffset = -1;      // in staged_
   };
   struct Row {
     StringRef key, data;
   };
 
-  // `pages` may be null.
-  Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages = nullptr);
+  // `pages` may be null. The format is 0 or 2.
+  Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages = nullptr,
+        int fmtVersion = 2);
 
   // Keys ascend. With the number of the message, for streams.
   void StartRow(const StringRef& key, int64_t ondrelSeq = -1);
@@ -74,6 +77,9 @@ class Spill {
   // has a value already.
   int AddData(int family, const StringRef& value, const DBTimeRange& times,
               const RowIndexInfo* index);
+  // The same for a value that lies in a bucket already. A family's values lie there in the order of
+  // the rows. A spill has either these or values of its own.
+  int AddDataPointer(int family, uint64_t bucketOffset, uint32_t size, const DBTimeRange& times);
   // Rows without values are left out.
   void FinishRow(const RowMeta& meta);
 
@@ -86,16 +92,20 @@ class Spill {
   int64_t maxOndrelSeq() const { return maxOndrelSeq_; }  // -1: none
   bool hasRowMetaInfo() const { return hasRowMetaInfo_; }
   uint64_t baseTime() const { return baseTime_; }
+  int fmtVersion() const { return fmtVersion_; }
 
  private:
+  FamilyWriter* StartValue(int family, uint32_t size, const DBTimeRange& times);
   void Place(FamilyWriter* family, const StringRef& value, const RowIndexInfo* index);
   void PutInline(SpillFamilyValue* value, const StringRef& bytes);
   static void PutIntoData(FamilyWriter* family, SpillFamilyValue* value, const StringRef& bytes);
   void AddRowIndex(const RowIndexInfo& index);
   void AddRowMetaInfo(const StringRef& value, const RowIndexInfo* index);
   StringRef KeyEntry();
+  StringRef KeyEntryV0();
 
   const bool isJson_;
+  const int fmtVersion_;
   const uint64_t baseTime_;  // row times are stored as their distance from it
   Arena arena_{ArenaDbg::TagSpill};
   std::deque<FamilyWriter> families_;

@@ -17,8 +17,8 @@ constexpr size_t kMinFilter = 1000;  // so much travels with the map entry
 constexpr size_t kMaxFilter = 512 << 10;
 constexpr uint32_t kThisContainer = ~0u;
 
-uint64_t RoundUp(uint64_t offset) {
-  return (offset + kCompressedBlock - 1) / kCompressedBlock * kCompressedBlock;
+uint64_t RoundUp(uint64_t offset, uint64_t block = kCompressedBlock) {
+  return (offset + block - 1) / block * block;
 }
 
 }  // namespace
@@ -34,10 +34,12 @@ void AddToBloomFilter(const StringRef& key, uint32_t bitsPerKey, std::string* fi
   }
 }
 
-SpillWriter::SpillWriter(const Spill& spill, bool isSortedBucket, const StringRef& uuid)
-    : spill_(spill), isSortedBucket_(isSortedBucket) {
+SpillWriter::SpillWriter(const Spill& spill, bool isSortedBucket, const StringRef& uuid,
+                         const SpillPlace& place)
+    : spill_(spill), isSortedBucket_(isSortedBucket), place_(place) {
   if (!uuid.empty()) spillEntry_.set_uuid(uuid.data(), uuid.size());
   BuildKeyIndex();
+  ChoosePlace();
 }
 
 void SpillWriter::BuildKeyIndex() {
@@ -52,10 +54,42 @@ void SpillWriter::BuildKeyIndex() {
   spillEntry_.set_bloombitsperkey(static_cast<uint32_t>(bitsPerKey));
 }
 
+void SpillWriter::ChoosePlace() {
+  constexpr uint64_t kMaxOldFile = 4 << 20, kIndexBlock = 8192;
+  const uint64_t header = place_.addSpillHeader ? kHeaderSize : 0;
+  const uint64_t size = ldbTable_.index().CurrentOffset() + ldbTable_.data().CurrentOffset() +
+                        (place_.addSpillHeader ? kHeaderSize + kMapEntrySpace : 0) +
+                        (isSortedBucket_ ? bloom_.size() : 0);
+  const uint64_t indexStart = RoundUp(place_.oldKeyIdxEnd, kIndexBlock);
+  const uint64_t dataStart = RoundUp(place_.oldCFEnd);
+  if (place_.oldSpillFid && place_.segFid && place_.oldSpillFid->cid() == place_.segFid->cid() &&
+      place_.spillId != 1 && dataStart + spill_.size() <= kMaxOldFile &&
+      indexStart + size <= kFamiliesStart) {
+    createNewSpill_ = false;
+    keyIndexOffset_ = indexStart + header;
+    familiesStart_ = dataStart == 0 ? kFamiliesStart : dataStart;
+  } else {
+    keyIndexOffset_ = header;
+    familiesStart_ = std::max(kFamiliesStart, RoundUp(size));
+  }
+}
+
+void SpillWriter::Localize(FidMsg* fid) const {
+  const bool isLocal = isSortedBucket_ ? fid->cid() == spillFid_.cid()
+                                       : place_.shouldLocalize && place_.segFid &&
+                                             fid->cid() == place_.segFid->cid();
+  if (isLocal) fid->set_cid(kThisContainer);
+}
+
 int SpillWriter::UpdateSpillFid(const FidMsg& fid) {
+  spillFid_ = fid;
   *spillEntry_.mutable_fid() = fid;
-  if (isSortedBucket_) spillEntry_.mutable_fid()->set_cid(kThisContainer);
-  spillEntry_.set_keyidxfmtversion(2);
+  Localize(spillEntry_.mutable_fid());
+  if (place_.backingBucketFid) {
+    *spillEntry_.mutable_backingbucketfid() = *place_.backingBucketFid;
+    Localize(spillEntry_.mutable_backingbucketfid());
+  }
+  spillEntry_.set_keyidxfmtversion(static_cast<uint32_t>(spill_.fmtVersion()));
   if (spill_.maxOndrelSeq() >= 0) spillEntry_.set_maxondrelseq(spill_.maxOndrelSeq());
   if (spill_.hasRowMetaInfo()) {
     spillEntry_.set_hasrowmetainfo(true);
@@ -64,27 +98,35 @@ int SpillWriter::UpdateSpillFid(const FidMsg& fid) {
   if (const int err = PlaceFamilies()) return err;
   if (const int err = SerializeMapEntry()) return err;
 
-  AddIndexRegion(spillHdr_, &shIov_);
+  indexEnd_ = keyIndexOffset_ - spillHdr_.size();
+  if (place_.addSpillHeader) AddIndexRegion(spillHdr_, &shIov_);
   AddIndexRegion(ldbTable_.index().vecs());
   AddIndexRegion(ldbTable_.data().vecs());
-  AddIndexRegion(sme_, &smeIov_);
-  if (isSortedBucket_) AddIndexRegion(bloom_, &bloomIov_);
+  if (place_.addSpillHeader) AddIndexRegion(sme_, &smeIov_);
+  if (isSortedBucket_) {
+    indexEnd_ = static_cast<uint64_t>(spillEntry_.bloomoffset());
+    AddIndexRegion(bloom_, &bloomIov_);
+  }
   return 0;
 }
 
 int SpillWriter::PlaceFamilies() {
   const uint64_t idxSize = ldbTable_.index().CurrentOffset();
   const uint64_t keyIndexSize = idxSize + ldbTable_.data().CurrentOffset();
-  const uint64_t before =
-      kHeaderSize + keyIndexSize + kMapEntrySpace + (isSortedBucket_ ? bloom_.size() : 0);
-  uint64_t offset = std::max(kFamiliesStart, RoundUp(before));
+  uint64_t offset = familiesStart_;
   for (const Spill::FamilyWriter& f : spill_.families()) {
     if (f.size == 0) continue;
     SpillMapEntry::FamilyEntry* const entry = spillEntry_.add_families();
     entry->set_id(f.family.id);
-    if (!f.anyTime) {
+    if (!f.anyTime && spill_.fmtVersion() != 0) {
       entry->mutable_timerange()->set_mints(f.timeRange.mints_);
       entry->mutable_timerange()->set_maxts(f.timeRange.maxts_);
+    }
+    if (place_.backingBucketFid) {
+      if (f.bucketOffset > UINT32_MAX || f.size > UINT32_MAX) return EFBIG;
+      entry->set_offset(static_cast<uint32_t>(f.bucketOffset));
+      entry->set_length(static_cast<uint32_t>(f.size));
+      continue;
     }
     const uint64_t size = f.data.CurrentOffset();
     if (size == 0) continue;  // all values lie inline
@@ -100,7 +142,7 @@ int SpillWriter::PlaceFamilies() {
     offset = end;
   }
   if (offset > UINT32_MAX) return EFBIG;
-  spillEntry_.set_keyidxoffset(kHeaderSize);
+  spillEntry_.set_keyidxoffset(static_cast<uint32_t>(keyIndexOffset_));
   spillEntry_.set_keyidxlength(static_cast<uint32_t>(keyIndexSize));
   spillEntry_.set_ldbidxlength(static_cast<uint32_t>(idxSize));
   return 0;
@@ -118,13 +160,15 @@ int SpillWriter::SerializeMapEntry() {
   const size_t size = stored.ByteSizeLong();
   if (size > kMapEntrySpace) return EFBIG;
   if (isSortedBucket_) {
-    const size_t offset = kHeaderSize + spillEntry_.keyidxlength() + size;
+    const size_t offset = keyIndexOffset_ + spillEntry_.keyidxlength() + size;
     spillEntry_.set_bloomoffset(static_cast<int32_t>(offset));
     stored.set_bloomoffset(static_cast<int32_t>(offset));
   }
   sme_ = stored.SerializeAsString();
 
-  const uint32_t rest[] = {spillEntry_.keyidxlength(), static_cast<uint32_t>(size) << 8};
+  if (!place_.addSpillHeader) return 0;
+  const uint32_t rest[] = {spillEntry_.keyidxlength(),
+                           static_cast<uint32_t>(size) << 8 | (place_.spillId & 0xff)};
   spillHdr_ = "SPIL";
   spillHdr_.append(reinterpret_cast<const char*>(rest), sizeof rest);
   return 0;
@@ -142,10 +186,11 @@ void SpillWriter::AddIndexRegion(const std::string& bytes, iovec* iov) {
   AddIndexRegion({iov, 1});
 }
 
-SpillMapEntry SpillWriter::GetSpillMapEntry(int64_t numPhysicalBlocks) const {
+SpillMapEntry SpillWriter::GetSpillMapEntry(int64_t numPhysicalBlocks, int64_t numLogicalBlocks,
+                                            std::optional<SpillMapEntry>* extension) const {
   SpillMapEntry entry = spillEntry_;
   SpaceUsage* const usage = entry.mutable_usage();
-  usage->set_numlogicalblocks(0);
+  usage->set_numlogicalblocks(numLogicalBlocks);
   usage->set_numphysicalblocks(numPhysicalBlocks);
   usage->set_numrows(static_cast<int64_t>(spill_.rows().size()));
   usage->set_numrowswithdelete(spill_.nKeysWithDelete());
@@ -153,8 +198,16 @@ SpillMapEntry SpillWriter::GetSpillMapEntry(int64_t numPhysicalBlocks) const {
   usage->set_numremoteblocks(0);
   usage->set_numspills(0);
   usage->set_numsegments(0);
-  entry.set_smesize(static_cast<uint32_t>(sme_.size()));
-  entry.set_bloom(bloom_.data(), kMinFilter);
+  if (place_.addSpillHeader) entry.set_smesize(static_cast<uint32_t>(sme_.size()));
+  SpillMapEntry* filterEntry = &entry;
+  if (extension) {
+    extension->reset();
+    if (spill_.fmtVersion() != 0 && entry.ByteSizeLong() + kMinFilter >= kMapEntrySpace) {
+      filterEntry = &extension->emplace();
+      *filterEntry->mutable_fid() = entry.fid();
+    }
+  }
+  filterEntry->set_bloom(bloom_.data(), kMinFilter);
   return entry;
 }
 

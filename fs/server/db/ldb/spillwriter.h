@@ -9,6 +9,7 @@
 #include <sys/uio.h>
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -30,25 +31,46 @@ struct SpillWriteRegion {
   std::span<const iovec> iovs;  // belong to the writer and the spill
 };
 
+// Where a spill goes: by default into a file of its own that begins with a header. What the
+// pointers name has to last as long as the writer.
+struct SpillPlace {
+  bool addSpillHeader = true;
+  const FidMsg* segFid = nullptr;  // the segment whose spills share files
+  uint32_t spillId = 0;            // within it
+  bool shouldLocalize = false;     // leave out the segment's container where the entry names it
+  // A file that may have room for one more, and how far it is used.
+  const FidMsg* oldSpillFid = nullptr;
+  uint32_t oldKeyIdxEnd = 0, oldCFEnd = 0;
+  // The bucket that has the values: see Spill::AddDataPointer.
+  const FidMsg* backingBucketFid = nullptr;
+};
+
 // Does no I/O: the caller makes the file, writes families() and, when these are there, index(), and
 // sends GetSpillMapEntry to the server. The spill has to last as long. One thread at a time.
 class SpillWriter {
  public:
   // `isSortedBucket`: of an incremental load. `uuid` is the load's and may be empty.
-  SpillWriter(const Spill& spill, bool isSortedBucket, const StringRef& uuid);
+  SpillWriter(const Spill& spill, bool isSortedBucket, const StringRef& uuid,
+              const SpillPlace& place = {});
   SpillWriter(const SpillWriter&) = delete;
   SpillWriter& operator=(const SpillWriter&) = delete;
 
-  // Once, for a new file. EFBIG when the rows don't fit into one.
+  // False: the spill goes into oldSpillFid.
+  bool createNewSpill() const { return createNewSpill_; }
+  // Once, with the file. EFBIG when the rows don't fit into one.
   int UpdateSpillFid(const FidMsg& fid);
   std::span<const SpillWriteRegion> families() const { return families_; }
   std::span<const SpillWriteRegion> index() const { return index_; }
 
-  // `numPhysicalBlocks`: what the file takes.
-  SpillMapEntry GetSpillMapEntry(int64_t numPhysicalBlocks) const;
+  // `numPhysicalBlocks`: what the file takes. A filter for which the entry has no room goes into
+  // `extension`, which is sent as an entry of its own; without one it stays.
+  SpillMapEntry GetSpillMapEntry(int64_t numPhysicalBlocks, int64_t numLogicalBlocks = 0,
+                                 std::optional<SpillMapEntry>* extension = nullptr) const;
 
  private:
   void BuildKeyIndex();
+  void ChoosePlace();
+  void Localize(FidMsg* fid) const;
   int PlaceFamilies();
   int SerializeMapEntry();
   void AddIndexRegion(std::span<const iovec> iovs);
@@ -56,6 +78,10 @@ class SpillWriter {
 
   const Spill& spill_;
   const bool isSortedBucket_;
+  const SpillPlace place_;
+  bool createNewSpill_ = true;
+  uint64_t keyIndexOffset_ = 0, familiesStart_ = 0;
+  FidMsg spillFid_;
   LDBTableBuilder ldbTable_;
   std::string bloom_;
   SpillMapEntry spillEntry_;

@@ -271,7 +271,9 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
     if (const int err = InitGT(nullptr, nullptr, 64)) return err;
     if (&params != clientInitParams) *clientInitParams = params;
     SetTracing(params.allTrace.c_str());
-    ccp = new FCClusterConfParser(nullptr, false, nullptr);
+    std::string coreSite;  // tells the default cluster, but Java programs can do without
+    const bool haveCoreSite = GetCoreSiteXmlPath(nullptr, &coreSite) == 0;
+    ccp = new FCClusterConfParser(nullptr, haveCoreSite, nullptr);
     return Start({.numRpcThreads = numRpcThreads}, params);
   });
 }

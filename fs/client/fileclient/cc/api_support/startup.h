@@ -27,8 +27,8 @@ struct InitArgs {
 // Every connect calls it; after the first success it costs one comparison. 0 or an errno; the next
 // call tries again, without starting twice what has started.
 int init(const InitArgs& args);
-// The same with ready options, for hosts that have their own configuration: no core-site file is
-// read.
+// The same with ready options, for hosts that have their own configuration. The core-site file,
+// where there is one, tells the default cluster.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // Whether this process is a fork of one in which the library had started. The threads stayed there,
 // perhaps with locks held here, so that requests would wait for ever.

@@ -1,9 +1,7 @@
 #include "fs/client/fileclient/cc/data/readreply.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
-#include <string>
 
 #include "fs/common/compressor.h"
 #include "fs/common/security.h"
@@ -186,7 +184,7 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
                                       blocks, numOut, &length);
     plan->sealed.Free();
     if (err) {
-      plan->damage = "Decrypt failed";
+      plan->damage = {.what = "Decrypt failed"};
       return EIO;
     }
   }
@@ -199,10 +197,7 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
     if (!skipCRCCheck) {
       const uint32_t crc = XorCrc32::Compute(from.iov_base, from.iov_len, start);
       if (crc != block.crc()) {
-        char text[100];
-        snprintf(text, sizeof text, "CRC FAILURE on%s block %d, bad crc %x, expect %x len(%u)",
-                 block.iscompressed() ? " Compressed" : "", i, crc, block.crc(), block.length());
-        plan->damage = text;
+        plan->damage = {"CRC FAILURE", i, crc, block.crc()};
         return ErrServerRetry;
       }
     }
@@ -211,7 +206,7 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
       const uint32_t type =
           block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
       if (const int err = UnpackBlock(type, from, start, buffers.LengthIn(i), to)) {
-        plan->damage = "Decompress failed on block " + std::to_string(i);
+        plan->damage = {.what = "Decompress failed", .block = i};
         return err;
       }
     } else if (keepsPages && from.iov_base == static_cast<uint8_t*>(offered[i].iov_base) + start) {

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/pagepool.h"
@@ -50,7 +49,13 @@ struct ReceivePlan {
   StagingPages packed;
   StagingPages sealed;
 
-  std::string damage;  // what was wrong with the data
+  // What was wrong with the data: of which block, or of all for -1.
+  struct Damage {
+    const char* what = "";
+    int block = -1;
+    uint32_t crc = 0;
+    uint32_t expected = 0;
+  } damage;
 };
 
 // Called when the reply has been read and its data, if any, is about to come.

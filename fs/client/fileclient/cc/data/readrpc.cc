@@ -138,9 +138,11 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
   local = plan_.offered.size() > 0 && !reply.isremote();
   const int result = TakeReadData(reply, buffers, args->skipCRCCheck, &plan_);
   if (result == 0) return Next::kJudge;
-  TRACE(Client, ERROR, "*** Read: File %s, %s, fid %u.%u.%u off %lu len %u",
-        FileName(*args).c_str(), plan_.damage.c_str(), fid.cid, fid.cinum, fid.uniq,
-        buffers.startOff, buffers.length);
+  const ReceivePlan::Damage& damage = plan_.damage;
+  TRACE(Client, ERROR,
+        "*** Read: File %s, %s on block %d, bad crc %x, expect %x, fid %u.%u.%u off %lu len %u",
+        FileName(*args).c_str(), damage.what, damage.block, damage.crc, damage.expected, fid.cid,
+        fid.cinum, fid.uniq, buffers.startOff, buffers.length);
   constexpr int kDecryptRetries = 3;
   const bool again =
       result == EIO ? ++decryptFailures_ <= kDecryptRetries : ++checksumFailures_ <= 1;

@@ -74,7 +74,6 @@ int CreateDanglingOp::Prepare(VexClient& client) {
   if (creds) {
     *request.mutable_creds() = *creds;
   } else if (const int err = client.AddCredentials(request.mutable_creds())) {
-    TRACE(Client, ERROR, "Error in adding creds %d", err);
     return err;
   }
   if (request.creds().gids().empty()) return EINVAL;

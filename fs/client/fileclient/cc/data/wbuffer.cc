@@ -97,8 +97,6 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
   VexClntWriteBuffer* const buffer = Take(inode);
   *err = client.AddCredentials(buffer->creds_.get(), {.user = writtenAs.user});
   if (*err) {
-    TRACE(Client, ERROR, "CreateNewBuffer: failed to add credentials, rc %d for fid %u.%u.%u", *err,
-          chunk.fid.cid, chunk.fid.cinum, chunk.fid.uniq);
     buffer->Free(nullptr);
     return nullptr;
   }

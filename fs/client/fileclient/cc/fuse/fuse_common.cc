@@ -100,11 +100,7 @@ struct GetClientCredsWA : FuseCall<GetClientCredsWA> {
     DoWaiting<&GetClientCredsWA::Done>([this] {
       CredentialsMsg msg;
       const int err = client().AddCredentials(&msg, {.user = wanted});
-      if (err) {
-        TRACE(FuseSupportAsync, ERROR, "AddCreds err %d", err);
-      } else {
-        found = MakeIdentity(msg);
-      }
+      if (!err) found = MakeIdentity(msg);
       return err;
     });
   }

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
@@ -45,7 +46,7 @@ struct TableCall {
     }
     std::optional<std::string> found = getTablePath(tableName);
     if (!found) {
-      TRACE(LibHbaseApi, ERROR, "Table %s could not be interpretted as Vexa Table", tableName);
+      TRACE(LibHdfsApi, ERROR, "Table %s could not be interpretted as Vexa Table", tableName);
       return EINVAL;
     }
     path = *std::move(found);
@@ -56,8 +57,8 @@ struct TableCall {
 
   int Failed(const char* what, int err) const {
     if (err) {
-      TRACE(LibHbaseApi, ERROR, "%s %s failed with error: %s(%d)", what, path.c_str(),
-            STRERROR(err), err);
+      TRACE(LibHdfsApi, ERROR, "%s %s failed with error: %s(%d)", what, path.c_str(), STRERROR(err),
+            err);
     }
     return err;
   }
@@ -133,6 +134,7 @@ void VexaDBAdminHandle::EndOperation() {
 
 void VexaDBAdminHandle::doWork() {
   --vdbConn->numAdmins;
+  fs::WriteTraces();
   if (disconnectCb_) disconnectCb_(0, this, disconnectContext_);
   delete this;
 }

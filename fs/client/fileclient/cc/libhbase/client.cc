@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
 
 namespace vexa::db {
@@ -99,6 +100,7 @@ void VexaDBClientHandle::End() {
     userContext = disconnectContext_;
   }
   --vdbConn->numClients;
+  fs::WriteTraces();
   cb(0, this, userContext);
   delete this;
 }

@@ -22,7 +22,7 @@ using namespace vexa::fs;
 int Refuse(std::initializer_list<Fault> faults) {
   for (const Fault& fault : faults) {
     if (!fault.isFault) continue;
-    TRACE(LibHbaseApi, ERROR, "%s", fault.text);
+    TRACE(LibHdfsApi, ERROR, "%s", fault.text);
     return EINVAL;
   }
   return 0;
@@ -35,24 +35,24 @@ int RefuseRequest(bool hasCallback) {
 AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
     : scope_(ThreadUser()), err_(apiCommonSetThreadUser(client, connection.vexaUserInfo.get())) {
   if (err_) {
-    TRACE(LibHbaseApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(std::abs(err_)),
+    TRACE(LibHdfsApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(std::abs(err_)),
           err_);
   }
 }
 
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
   if (ServesOthersAsItself(*client)) {
-    TRACE(LibHbaseApi, WARN,
+    TRACE(LibHdfsApi, WARN,
           "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
   uint32_t uid;
   if (const int err = GetUid(name, &uid)) {
-    TRACE(LibHbaseApi, ERROR, "Unable to get user id for the user %s", name);
+    TRACE(LibHdfsApi, ERROR, "Unable to get user id for the user %s", name);
     return err;
   }
   auto found = std::make_unique<VexaCUserInfo>(name, uid != getuid());
   if (const int err = apiCommonGetUserInfo(client, found.get())) {
-    TRACE(LibHbaseApi, ERROR, "Unable to get user info for user %s", name);
+    TRACE(LibHdfsApi, ERROR, "Unable to get user info for user %s", name);
     return err;
   }
   *user = std::move(found);
@@ -75,14 +75,14 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
                                             if (c) ReleaseClient(c);
                                           });
   if (!client) {
-    TRACE(LibHbaseApi, ERROR, "Failed to connect to VexaDB");
+    TRACE(LibHdfsApi, ERROR, "Failed to connect to VexaDB");
     TellNoConnection(hosts, err);
     return 1;
   }
   std::unique_ptr<VexaCUserInfo> info;
   if (user && (err = FindUser(client.get(), user, &info))) return err;
   if ((err = VexaThreadPool::Init())) {
-    TRACE(LibHbaseApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)",
+    TRACE(LibHdfsApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)",
           STRERROR(std::abs(err)), err);
     return err;
   }
@@ -101,12 +101,13 @@ int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
   const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));
   VexaDBConnectionHandle& conn = **handle;
   if (const int clients = conn.numClients) {
-    TRACE(LibHbaseApi, WARN, "There are still %d outstanding clients for this connection", clients);
+    TRACE(LibHdfsApi, WARN, "There are still %d outstanding clients for this connection", clients);
   }
   if (const int admins = conn.numAdmins) {
-    TRACE(LibHbaseApi, WARN, "There are still %d outstanding admins for this connection", admins);
+    TRACE(LibHdfsApi, WARN, "There are still %d outstanding admins for this connection", admins);
   }
   conn.tables.shutdown();
+  WriteTraces();
   return 0;
 }
 

@@ -72,7 +72,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   gets.reserve(rows.size());
   for (VexaCGet& row : rows) gets.push_back(&row);
   if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {})) {
-    TRACE(LibHbaseApi, ERROR, "Could not perform GET operation on table %s: err = %s(%d)",
+    TRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%d)",
           vdbInode_->path.c_str(), STRERROR(std::abs(err)), err);
     return err;
   }
@@ -141,7 +141,7 @@ int32_t vexa::db::vdb_multiget_create(const byte_t** rks, const size_t* rk_lens,
   auto get = std::make_unique<VexaDBGetHandle>();
   for (uint32_t i = 0; i < batch_size; ++i) {
     if (!rks[i] || !rk_lens[i]) {
-      TRACE(LibHbaseApi, ERROR, "row key at idx %u is NULL or empty", i);
+      TRACE(LibHdfsApi, ERROR, "row key at idx %u is NULL or empty", i);
       return EINVAL;
     }
     get->rows.emplace_back(Ref(rks[i], rk_lens[i]));

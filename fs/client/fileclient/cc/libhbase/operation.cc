@@ -20,7 +20,7 @@ int populate_family_ids(Inode* table, VexaCRowConstraint* columns) {
     SchemaRef schema;
     const TableSchema::Family* family = nullptr;
     if (const int err = schemas.GetFamily(column.family.view(), &schema, &family)) {
-      TRACE(LibHbaseApi, ERROR, "Could not get column family id for %.*s, err = %s(%d)",
+      TRACE(LibHdfsApi, ERROR, "Could not get column family id for %.*s, err = %s(%d)",
             static_cast<int>(column.family.size()), column.family.data(), STRERROR(err), err);
       return err;
     }
@@ -43,7 +43,7 @@ int VexaDBOpHandle::OpenPath(const VexaDBClientHandle& client, const std::string
 int VexaDBOpHandle::OpenTable(const VexaDBClientHandle& client, const StringRef& name) {
   const std::optional<std::string> path = name.empty() ? std::nullopt : getTablePath(name.view());
   if (!path) {
-    TRACE(LibHbaseApi, ERROR, "Table %.*s could not be interpretted as Vexa Table",
+    TRACE(LibHdfsApi, ERROR, "Table %.*s could not be interpretted as Vexa Table",
           static_cast<int>(name.size()), name.data());
     return EINVAL;
   }

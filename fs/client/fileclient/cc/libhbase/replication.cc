@@ -35,7 +35,7 @@ enum ReplError {
 };
 
 int Failed(const char* text, int err) {
-  TRACE(LibHbaseApi, ERROR, "%s", text);
+  TRACE(LibHdfsApi, ERROR, "%s", text);
   return err;
 }
 
@@ -105,12 +105,12 @@ void VexaDBReplHandle::doWork() {
 int VexaDBReplHandle::FindTable(const std::optional<std::string>& name, bool opens,
                                 const char* which, int err, Side* side) const {
   if (!name || !FindPlace(*name, &side->place)) {
-    TRACE(LibHbaseApi, ERROR, "%s not valid", which);
+    TRACE(LibHdfsApi, ERROR, "%s not valid", which);
     return err;
   }
   if (!opens) return 0;
   const int openErr = OpenPlace(side->place, *vdbAdmin_->vdbConn, err, &side->table);
-  if (openErr == err) TRACE(LibHbaseApi, ERROR, "%s cannot open", which);
+  if (openErr == err) TRACE(LibHdfsApi, ERROR, "%s cannot open", which);
   return openErr;
 }
 

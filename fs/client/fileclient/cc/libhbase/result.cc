@@ -65,7 +65,7 @@ int MakeResult(const TableRef& table, const StringRef& tableName, const StringRe
     if (!err) err = row->populateFamilyNames(schema);
   }
   if (err) {
-    TRACE(LibHbaseApi, ERROR, "Could not populateFamilyNames on table %s: err = %d",
+    TRACE(LibHdfsApi, ERROR, "Could not populateFamilyNames on table %s: err = %d",
           table->path.c_str(), err);
     return err;
   }

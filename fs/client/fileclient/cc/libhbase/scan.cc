@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
+#include "fs/common/throttle.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -123,9 +124,15 @@ void VexaDBScanHandle::ScanCB(void* handle, int err) {
 int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
   const AsUserOf user(*vdbClient_->vdbConn);
   int err = scanErr_ ? scanErr_ : user.err();
-  if (err) {
-    TRACE(LibHbaseApi, ERROR, "Failed to scan rows of table %s. err=%s(%d)",
-          vdbInode_->path.c_str(), STRERROR(std::abs(err)), err);
+  if (std::abs(err) == EAGAIN) {  // a busy server
+    static Throttle throttle;
+    if (const int times = throttle.Count()) {
+      TRACE(LibHdfsApi, INFO, "Failed to scan rows of table %s. err=%s(%d) hit %d times",
+            vdbInode_->path.c_str(), STRERROR(EAGAIN), err, times);
+    }
+  } else if (err) {
+    TRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%d)", vdbInode_->path.c_str(),
+          STRERROR(std::abs(err)), err);
   }
   const size_t count = scanWA_.count;
   for (size_t i = 0; i < rows_.size(); ++i) {

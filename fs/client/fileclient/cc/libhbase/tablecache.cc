@@ -36,7 +36,7 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
       return 0;
     }
     if (!opened_.WaitUntil(mtx_, waitUntilMs)) {
-      TRACE(LibHbaseApi, ERROR, "timed out waiting for OpenTable RPC for table %s", path.c_str());
+      TRACE(LibHdfsApi, ERROR, "timed out waiting for OpenTable RPC for table %s", path.c_str());
       return ETIMEDOUT;
     }
   }
@@ -58,7 +58,7 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
   const bool isOurs = it != tables_.end() && it->second == placeholder;
   if (err) {
     if (isOurs) tables_.erase(it);
-    TRACE(LibHbaseApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
+    TRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
           err);
   } else {
     for (const auto& expired : expired_) {
@@ -133,7 +133,7 @@ void VexaDBTableCache::shutdown() {
     TablePuts* const puts = Table::Of(*table->inode).putsIfAny();
     const int err = puts ? puts->FlushPutBuffers() : 0;
     if (err) {
-      TRACE(LibHbaseApi, ERROR, "Error while closing inode for table %s: %s(%d)",
+      TRACE(LibHdfsApi, ERROR, "Error while closing inode for table %s: %s(%d)",
             table->path.c_str(), STRERROR(err), err);
     }
   }

@@ -16,7 +16,7 @@ namespace {
 constexpr int kStillUnderWay = -10031, kNoMultimaster = -10034;
 
 int Failed(const char* text, int err) {
-  TRACE(LibHbaseApi, ERROR, "%s", text);
+  TRACE(LibHdfsApi, ERROR, "%s", text);
   return err;
 }
 

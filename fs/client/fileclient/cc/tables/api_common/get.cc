@@ -8,9 +8,9 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/api_common/getcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
 #include "fs/common/clock.h"
 #include "fs/common/rowfmt/rowcol.h"
@@ -117,6 +117,7 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   if (const int err = FillRequest(op, &request)) return err;
   auto* const reply = call_->NewReply<GetResponse>();
   Arena* const arena = call_->NewArena();
+  ++clientStats.load()->stgaalloc;
   iovec payload;
   const int err = DBGetRPC(call_->inode, op.tablet->fid_, &request, reply, &payload, arena);
   if (reply->schemaversionold()) call_->SchemaIsOld();

@@ -7,10 +7,10 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/api_common/getcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"
@@ -119,6 +119,7 @@ int MultiTabletGet::Open(const GroupKey& key, Group* group) {
 void MultiTabletGet::Send(MultiTabletGetOp* op) {
   auto* const reply = call_->NewReply<MultiTabletGetResponse>();
   Arena* const arena = call_->NewArena();
+  ++clientStats.load()->mtgaalloc;
   std::vector<iovec> payloads;
   const int err =
       DBMultiTabletGetRPC(call_->inode, op->request, reply, &payloads, arena, op->server);

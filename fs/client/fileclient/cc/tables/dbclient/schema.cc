@@ -143,7 +143,7 @@ int SchemaCache::UpdateSchema() {
   const Fid& fid = inode_->primaryFid();
   ColumnFamilyScanResponse reply;
   if (const int err = ListColumnFamily(client, fid, false, true, &reply)) {
-    TRACE(Client, ERROR,
+    TRACE(DB, ERROR,
           "Failed to get recent schema for table %s, fid = %u.%u.%u, schemaVersion = %lu, "
           "error = %d",
           inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, version(), err);
@@ -155,7 +155,7 @@ int SchemaCache::UpdateSchema() {
 
   GetTableSchemaResponse attrs;
   if (const int err = GetTableAttr(client, fid, false, false, &attrs)) {
-    TRACE(Client, ERROR, "Failed to fetch table attributes for table %u.%u.%u, error = %d", fid.cid,
+    TRACE(DB, ERROR, "Failed to fetch table attributes for table %u.%u.%u, error = %d", fid.cid,
           fid.cinum, fid.uniq, err);
     return err;
   }

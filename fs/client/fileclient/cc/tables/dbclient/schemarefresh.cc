@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
 #include "fs/common/trace.h"
@@ -23,7 +23,7 @@ int SchemaRefresh(VexClient& client, const Fid& tablet, uint64_t vn) {
   const int err = CallTableServer(client, route, &request, &reply);
   if (hasNoServer && client.cidCache().IsSnapOrMirror(tablet.cid)) return 0;
   if (err) {
-    TRACE(Client, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
+    TRACE(DB, ERROR, "SchemaRefresh failed, error %s(%d) for fid %u.%u.%u", STRERROR(err), err,
           tablet.cid, tablet.cinum, tablet.uniq);
   }
   return err;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
+#include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -14,8 +15,11 @@
 #include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
+#include "fs/common/rowfmt/debug.h"
+#include "fs/common/rowfmt/docparser.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
@@ -93,6 +97,25 @@ static void GiveRequestBack(std::unique_ptr<PutRequest> request) {
   spareRequest = std::move(request);
 }
 
+// For enableCrcDebug: the row was written down elsewhere. What can't be read is sent all the same.
+static void CheckDocuments(const ARow& row) {
+  std::string bytes;
+  for (int i = 0; i < row.numPutVec; ++i) {
+    bytes.append(static_cast<const char*>(row.putVec[i].iov_base), row.putVec[i].iov_len);
+  }
+  Arena arena(ArenaDbg::TagPut);
+  size_t at = row.crow->compressedkeylength();
+  for (const FamilyValueIndex& family : row.crow->families()) {
+    Document* document = nullptr;
+    const uint32_t err = at + family.length() > bytes.size()
+                             ? EINVAL
+                             : DecodeJsonDocFromBuffer(&arena, bytes.data() + at, family.length(),
+                                                       true, nullptr, nullptr, 0, &document);
+    if (err) TRACE(Client, ERROR, "Failed to parse from rowcol, err %u", err);
+    at += family.length();
+  }
+}
+
 PutSender::PutSender(DbClntPutBuffer* buffer)
     : buffer_(buffer),
       table_(Table::Of(*buffer->inode)),
@@ -122,6 +145,7 @@ void PutSender::Prepare() {
       *described = *encoded->crow;
       row.err = pages_.AddEncodedRow({encoded->putVec, static_cast<size_t>(encoded->numPutVec)},
                                      described);
+      if (enableCrcDebug && buffer_->isJson) CheckDocuments(*encoded);
     } else {
       row.err = pages_.AddRow(row.put, &writer, described);
     }

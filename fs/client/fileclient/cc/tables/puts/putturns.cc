@@ -21,6 +21,12 @@ void GetOndrelStartAndEndKeyForPutBuffer(const StringRef& tabletStart, const Str
   if (!tabletEnd.empty()) *endKey = std::min(*endKey, std::string(tabletEnd.view()));
 }
 
+bool IsOndrelMetadataTablet(const StringRef& endKey) {
+  const std::string_view messages = "p000", head = endKey.view().substr(0, messages.size());
+  return head <= messages.substr(0, head.size()) &&
+         (endKey.size() <= messages.size() || head != messages);
+}
+
 // ---- RowIndex
 
 size_t RowIndex::Find(uint64_t hash) const {

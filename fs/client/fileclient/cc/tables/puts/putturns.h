@@ -21,6 +21,8 @@ size_t GetOndrelTopicFeedSize(const StringRef& key);  // without the ':'
 void GetOndrelStartAndEndKeyForPutBuffer(const StringRef& tabletStart, const StringRef& tabletEnd,
                                          const StringRef& rowKey, std::string* startKey,
                                          std::string* endKey);
+// Whether a stream's tablet, by its end, lies before the messages: what it holds tells of topics.
+bool IsOndrelMetadataTablet(const StringRef& endKey);
 
 // The buffers of a feed, from their first row until they have arrived, oldest first.
 struct OndrelFeed {

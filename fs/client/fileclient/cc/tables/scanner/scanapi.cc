@@ -6,6 +6,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/throttle.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -65,7 +66,13 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
   if (err) {
     // Callers who read documents try again then.
     if (isJson && err == EINVAL) return EAGAIN;
-    TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+    static Throttle throttle;  // a busy server
+    if (err != EAGAIN) {
+      TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+    } else if (const int times = throttle.Count()) {
+      TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times", results.size(),
+            err, times);
+    }
     return AsScansTell(err);
   }
   *count = rows.size();

@@ -1,0 +1,30 @@
+#include "fs/client/fileclient/cc/api_support/startup.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/options.h"
+#include "tests/support/tempdir.h"
+
+namespace vexa::fs {
+namespace {
+
+TEST(Startup, WithOptionsOfItsOwnTheCoreSiteFileTellsTheDefaultCluster) {
+  const std::string home = test::MakeHome(), site = home + "/hadoop/hadoop-9/etc/hadoop";
+  std::filesystem::create_directories(site);
+  std::ofstream(home + "/hadoop/hadoopversion") << "9\n";
+  std::ofstream(site + "/core-site.xml")
+      << "<a><b><name>fs.default.name</name><value>vexafs://10.0.7.1/</value></b></a>";
+  std::ofstream(home + "/conf/vexa-clusters.conf") << "c1 10.0.0.1:7222\n";
+
+  ASSERT_EQ(initWithParams({}, 1), 0);
+  EXPECT_STREQ(ccp.load()->GetDefaultClusterName(), "10.0.7.1:7222");
+  EXPECT_NE(ccp.load()->LookupCluster("c1"), nullptr);
+}
+
+}  // namespace
+}  // namespace vexa::fs
