@@ -56,7 +56,7 @@ class SpareObjects {
   static void* Take() {
     Mine& mine = mine_;
     if (!mine.first) {
-      mine.first = mine.full ? std::exchange(mine.full, nullptr) : Shared().Take();
+      mine.first = mine.full ? std::exchange(mine.full, nullptr) : TakeChain();
       if (!mine.first) return ::operator new(sizeof(T));
       mine.count = kChain;  // or less, from a thread that has ended
     }
@@ -68,9 +68,8 @@ class SpareObjects {
   }
 
   static void Keep(void* memory) {
-    static thread_local const AtThreadEnd atThreadEnd;
     Mine& mine = mine_;
-    if (mine.hasEnded || !SpareMemory::kIsUsed) return ::operator delete(memory);
+    if (!SpareMemory::kIsUsed || !MayKeep()) return ::operator delete(memory);
     if (mine.count == kChain) {
       if (mine.full) Shared().Keep(mine.full);
       mine.full = std::exchange(mine.first, nullptr);
@@ -101,6 +100,13 @@ class SpareObjects {
       mine.first = mine.full = nullptr;
     }
   };
+
+  // False when the thread is at its end: nobody would give back what it has.
+  static bool MayKeep() {
+    static thread_local const AtThreadEnd atThreadEnd;
+    return !mine_.hasEnded;
+  }
+  static SpareMemory::Block* TakeChain() { return MayKeep() ? Shared().Take() : nullptr; }
 
   static SpareMemory& Shared() {
     static SpareMemory& shared = *new SpareMemory(kMostBytes / kChain / sizeof(T));

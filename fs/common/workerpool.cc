@@ -1,6 +1,7 @@
 #include "fs/common/workerpool.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "fs/common/clock.h"
@@ -199,23 +200,23 @@ void Pool::WatchLoop() {
 }
 
 struct Job {
-  GlobalDispatchWA step;
   std::function<void()> body;
+  GlobalDispatchWA step = {};
+
+  static Job* Make(std::function<void()> body) {
+    auto* const job = new Job{.body = std::move(body)};
+    job->step.arg = job;
+    job->step.cb = [](void* arg, int) {
+      const std::unique_ptr<Job> self(static_cast<Job*>(arg));
+      self->body();
+    };
+    return job;
+  }
 };
 
 }  // namespace
 
-void WorkerPool::Run(std::function<void()> body) {
-  auto* const job = new Job;
-  job->body = std::move(body);
-  Run(
-      [](void* arg, int) {
-        auto* const job = static_cast<Job*>(arg);
-        job->body();
-        delete job;
-      },
-      job, 0, &job->step);
-}
+void WorkerPool::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->step); }
 
 void WorkerPool::Run(GlobalDispatchWA* step) { ThePool().Submit(step); }
 
@@ -224,6 +225,10 @@ void WorkerPool::Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* 
   step->arg = arg;
   step->err = err;
   Run(step);
+}
+
+void WorkerPool::RunAfter(int64_t ms, std::function<void()> job) {
+  RunAfter(ms, &Job::Make(std::move(job))->step);
 }
 
 void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().SubmitAfter(ms, step); }

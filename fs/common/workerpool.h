@@ -25,8 +25,13 @@ class WorkerPool {
   static void Run(GlobalDispatchWA* step);  // its cb, arg and err are filled in
   static void Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* step);
 
-  // Runs the step not before `ms` have passed.
+  // Runs it not before `ms` have passed.
+  static void RunAfter(int64_t ms, std::function<void()> job);
   static void RunAfter(int64_t ms, GlobalDispatchWA* step);
+
+  // `cb` gets the job's result on the queue that the calling thread serves, or on the pool if it
+  // serves none. The scheduler has the code.
+  static void RunForQueue(std::function<int()> job, DispatchCallback cb, void* arg);
 
   // For statistics and tests.
   static int Threads();

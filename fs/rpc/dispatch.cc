@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
+#include <utility>
 
 #include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
@@ -175,6 +177,27 @@ void ThreadIdDBSetBrennPID(int pid) {
   BrennTidDB* const db = shmBrennTidDB.load(std::memory_order_acquire);
   if (!db) Broken("no thread-id table for process", pid);
   db->brennPid = pid;
+}
+
+// ---- Jobs of the worker pool that answer on a queue
+
+void WorkerPool::RunForQueue(std::function<int()> job, DispatchCallback cb, void* arg) {
+  struct Answer {
+    DispatchCallback cb;
+    void* arg;
+    GlobalDispatchWA wa = {};
+  };
+  Run([job = std::move(job), answer = new Answer{cb, arg}, instance = MyInstance(),
+       qid = MyCpuQid()] {
+    const int err = job();
+    GlobalDispatch::ExecuteAtInstance(
+        instance, qid,
+        [](void* posted, int err) {
+          const std::unique_ptr<Answer> answer(static_cast<Answer*>(posted));
+          answer->cb(answer->arg, err);
+        },
+        answer, err, &answer->wa);
+  });
 }
 
 }  // namespace vexa::fs

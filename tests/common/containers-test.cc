@@ -99,7 +99,9 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
   std::set<void*> seen;
   for (int round = 0; round < 20; ++round) {
     std::vector<void*> objects(kCount);
-    for (void*& object : objects) seen.insert(object = SpareObjects<Object>::Take());
+    std::thread([&] {
+      for (void*& object : objects) seen.insert(object = SpareObjects<Object>::Take());
+    }).join();
     EXPECT_EQ(std::set<void*>(objects.begin(), objects.end()).size(), kCount);
     std::thread([&] {
       for (void* const object : objects) SpareObjects<Object>::Keep(object);

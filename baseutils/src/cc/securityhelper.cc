@@ -14,7 +14,6 @@
 #include "fs/proto/security.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
-#include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
 
@@ -159,30 +158,6 @@ int FetchServerTicket(Security* security, const ZuveServers& zuves,
   return security->SetTicketAndKey(type, targetClusterName.c_str(), reply.serverticket());
 }
 
-// Runs a job that waits on a worker thread and reports its result on the caller's queue.
-void RunForQueue(std::function<int()> job, DispatchCallback cb, void* arg) {
-  WorkerPool::Run([job = std::move(job), cb, arg, instance = MyInstance(), qid = MyCpuQid()] {
-    const int err = job();
-    if (qid == GlobalDispatch::CpuQ_None) {
-      cb(arg, err);
-      return;
-    }
-    struct Completion {
-      DispatchCallback cb;
-      void* arg;
-      GlobalDispatchWA wa;
-    };
-    auto* const completion = new Completion{cb, arg, {}};
-    GlobalDispatch::ExecuteAtInstance(
-        instance, qid,
-        [](void* posted, int err) {
-          const std::unique_ptr<Completion> done(static_cast<Completion*>(posted));
-          done->cb(done->arg, err);
-        },
-        completion, err, &completion->wa);
-  });
-}
-
 }  // namespace
 
 std::string SecurityHelper::GetServerTicketFileLocation() {
@@ -216,7 +191,7 @@ int SecurityHelper::PopulateVexaServerKeyAwait(const ZuveServers& zuves,
 
 void SecurityHelper::PopulateVexaServerKey(ZuveServers zuves, std::string clusterName,
                                            bool checkKeyPresence, DispatchCallback cb, void* arg) {
-  RunForQueue(
+  WorkerPool::RunForQueue(
       [security = Security::GetSecurityInstance(), zuves = std::move(zuves),
        clusterName = std::move(clusterName),
        checkKeyPresence] { return FetchServerKey(security, zuves, clusterName, checkKeyPresence); },
@@ -226,10 +201,10 @@ void SecurityHelper::PopulateVexaServerKey(ZuveServers zuves, std::string cluste
 void SecurityHelper::PopulateVexaServerTicket(ZuveServers zuves, std::string curClusterName,
                                               std::string targetClusterName, ServerKeyType type,
                                               DispatchCallback cb, void* arg) {
-  RunForQueue([security = Security::GetSecurityInstance(), zuves = std::move(zuves),
-               cur = std::move(curClusterName), target = std::move(targetClusterName),
-               type] { return FetchServerTicket(security, zuves, cur, target, type); },
-              cb, arg);
+  WorkerPool::RunForQueue([security = Security::GetSecurityInstance(), zuves = std::move(zuves),
+                           cur = std::move(curClusterName), target = std::move(targetClusterName),
+                           type] { return FetchServerTicket(security, zuves, cur, target, type); },
+                          cb, arg);
 }
 
 int SecurityHelper::PopulateBrennUtilsTicket() {

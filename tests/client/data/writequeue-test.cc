@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <memory>
 #include <vector>
 
@@ -72,18 +73,21 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
 
   // Jobs that wait for each other, and in the end for the flushes, run although no flusher is free.
   const ActAs user(std::make_shared<Identity>(Identity{.uid = 77}));
-  std::vector<std::shared_ptr<WriteQueue::Job>> jobs;
-  jobs.push_back(g_WriteQueue.ScheduleAsyncRequest([&](JNIEnv_*) {
+  std::vector<std::promise<void>> jobs(100);
+  AsyncTaskExecutor::Run([&] {
     EXPECT_EQ(ThreadUser()->uid, 77u);
     EXPECT_TRUE(AsyncTaskExecutor::MayBlockHere());
     g_WriteQueue.Wait();
-  }));
-  for (int i = 0; i < 100; ++i) {
-    jobs.push_back(g_WriteQueue.ScheduleAsyncRequest(
-        [before = jobs.back()](JNIEnv_*) { before->WaitOnCompletion(); }));
+    jobs.front().set_value();
+  });
+  for (size_t i = 1; i < jobs.size(); ++i) {
+    AsyncTaskExecutor::Run([&jobs, i] {
+      jobs[i - 1].get_future().wait();
+      jobs[i].set_value();
+    });
   }
   gate.Open();
-  jobs.back()->WaitOnCompletion();
+  jobs.back().get_future().wait();
   gate.Await(&Gate::freed, kFlushers + WriteQueue::kFull + 1);
   EXPECT_FALSE(g_WriteQueue.IsFull());
 }

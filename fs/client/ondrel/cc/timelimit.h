@@ -8,7 +8,7 @@
 #include <optional>
 #include <utility>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/common/clock.h"
 #include "fs/common/mutex.h"
@@ -26,7 +26,7 @@ std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
     std::atomic<bool> isOver{false};
   };
   const auto state = std::make_shared<State>();
-  g_WriteQueue.ScheduleAsyncRequest([state, ask = std::move(ask)](JNIEnv_*) mutable {
+  AsyncTaskExecutor::Run([state, ask = std::move(ask)] mutable {
     const SoftTries soft(&state->isOver);
     Answer answer = ask();
     MutexLock lock(state->mtx);

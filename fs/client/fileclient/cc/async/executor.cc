@@ -4,7 +4,6 @@
 
 #include "fs/common/cpuq.h"
 #include "fs/common/workerpool.h"
-#include "fs/rpc/dispatch.h"
 
 namespace vexa::fs {
 
@@ -28,37 +27,20 @@ void AsyncTaskExecutor::SubmitTask(void* task, int err) {
   SubmitTask(submitted);
 }
 
-namespace {
-
-struct FunctionTask {
-  std::function<int()> function;
-  DispatchCallback cb;
-  void* arg;
-  int qid = MyCpuQid();
-  int instance = MyInstance();
-  AsyncTask task = {};
-
-  static void Run(void* arg, int) {
-    auto* const self = static_cast<FunctionTask*>(arg);
-    const int err = self->function();
-    GlobalDispatch::ExecuteAtInstance(self->instance, self->qid, &Done, self, err,
-                                      &self->task.globWA);
-  }
-  static void Done(void* arg, int err) {
-    auto* const self = static_cast<FunctionTask*>(arg);
-    const DispatchCallback cb = self->cb;
-    void* const cbarg = self->arg;
-    delete self;
-    cb(cbarg, err);
-  }
-};
-
-}  // namespace
+void AsyncTaskExecutor::Run(std::function<void()> job) {
+  WorkerPool::Run([job = std::move(job), user = ThreadUser()] {
+    const ActAs as(user);
+    job();
+  });
+}
 
 void AsyncTaskExecutor::Run(std::function<int()> function, DispatchCallback cb, void* arg) {
-  auto* const call = new FunctionTask{.function = std::move(function), .cb = cb, .arg = arg};
-  call->task.Init(&FunctionTask::Run, call);
-  SubmitTask(&call->task);
+  WorkerPool::RunForQueue(
+      [function = std::move(function), user = ThreadUser()] {
+        const ActAs as(user);
+        return function();
+      },
+      cb, arg);
 }
 
 bool AsyncTaskExecutor::MayBlockHere() { return MyCpuQid() == 0 && !neverBlockHere; }

@@ -32,6 +32,10 @@ class AsyncTaskExecutor {
   // The same as the completion of another operation.
   static void SubmitTask(void* task, int err);
 
+  // Runs the job as the calling thread's user, on a thread that may wait for flushes and other
+  // jobs.
+  static void Run(std::function<void()> job);
+
   // The asynchronous form of a function that waits, for rare operations that would take many steps:
   // `cb` gets its result, on the queue of the calling thread (on a worker when that serves none),
   // and not before this has returned. The function runs as the calling thread's user.

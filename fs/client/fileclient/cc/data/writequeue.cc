@@ -7,11 +7,9 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/java_vm.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 namespace {
@@ -85,45 +83,6 @@ void WriteQueue::Flusher() {
     buffer->Free(&env);
     lock.Lock();
   }
-}
-
-// ---- Jobs
-
-namespace {
-
-class AsyncRequest : public WriteQueue::Job {
- public:
-  void WaitOnCompletion() override {
-    MutexLock lock(mtx_);
-    while (!done_) cv_.Wait(mtx_);
-  }
-  void Done() {
-    MutexLock lock(mtx_);
-    done_ = true;
-    cv_.NotifyAll();
-  }
-
- private:
-  Mutex mtx_;
-  CondVar cv_;
-  bool done_ VEXA_GUARDED_BY(mtx_) = false;
-};
-
-}  // namespace
-
-std::shared_ptr<WriteQueue::Job> WriteQueue::ScheduleAsyncRequest(
-    std::function<void(JNIEnv_*)> request) {
-  auto job = std::make_shared<AsyncRequest>();
-  QueueSize() += 1;
-  WorkerPool::Run([job, user = ThreadUser(), request = std::move(request)] {
-    QueueSize() -= 1;
-    {
-      const ActAs as(user);
-      request(GetJniEnv());
-    }
-    job->Done();
-  });
-  return job;
 }
 
 }  // namespace vexa::fs

@@ -1,5 +1,5 @@
 // Written data on its way out: files, table puts and stream records are flushed by a few threads
-// that take them in turn. Jobs, which may wait for flushes, have threads of their own.
+// that take them in turn.
 #pragma once
 
 #include <atomic>
@@ -50,15 +50,6 @@ class WriteQueue {
   // The calling thread is a flusher: it must not wait for memory or buffers that only flushes
   // give back.
   static bool OnFlusher();
-
-  // A job for the background: runs as the thread's user, with its own JNIEnv, on a thread that may
-  // wait for flushes and other jobs.
-  class Job {
-   public:
-    virtual ~Job() = default;
-    virtual void WaitOnCompletion() = 0;
-  };
-  std::shared_ptr<Job> ScheduleAsyncRequest(std::function<void(JNIEnv_*)> request);
 
  private:
   void Flusher();

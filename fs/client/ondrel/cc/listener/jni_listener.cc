@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
@@ -180,7 +180,7 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
   };
   if (call.Fail(close(timeout)) != EDEADLK) return;
   // A callback of its own: Java can't learn that it has to come again.
-  g_WriteQueue.ScheduleAsyncRequest([close](JNIEnv*) { close(0); });
+  AsyncTaskExecutor::Run([close] { close(0); });
 }
 
 VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {

@@ -4,14 +4,14 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/groupstream.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -170,7 +170,7 @@ void ListenerImpl::StartCommit(const CommitRef& commit) {
     commitCv_.NotifyAll();
     return;
   }
-  g_WriteQueue.ScheduleAsyncRequest([self = shared_from_this(), commit](JNIEnv_*) {
+  AsyncTaskExecutor::Run([self = shared_from_this(), commit] {
     self->RunCommit(commit);
     self->RunCommitCallbacks();
   });
@@ -247,9 +247,10 @@ int32_t ListenerImpl::Finish(const CommitRef& commit) {
 // ---- Without being asked
 
 void ListenerImpl::ScheduleAutoCommit() {
-  RunLater(std::max<int64_t>(config_.autoCommitIntervalMS_, 1), [weak = weak_from_this()] {
-    if (const auto listener = weak.lock()) listener->AutoCommit();
-  });
+  WorkerPool::RunAfter(std::max<int64_t>(config_.autoCommitIntervalMS_, 1),
+                       [weak = weak_from_this()] {
+                         if (const auto listener = weak.lock()) listener->AutoCommit();
+                       });
 }
 
 void ListenerImpl::AutoCommit() {

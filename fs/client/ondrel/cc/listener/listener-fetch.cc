@@ -11,7 +11,6 @@
 #include "fs/client/ondrel/cc/listener/fetcher.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 
@@ -98,7 +97,7 @@ void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
 void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
   if (std::exchange(feed->waitsForRetry_, true)) return;
   const uint32_t retry = ++feed->retry_;
-  RunLater(ms, [weak = weak_from_this(), feed = feed->shared_from_this(), isAnew, retry] {
+  const auto goOn = [weak = weak_from_this(), feed = feed->shared_from_this(), isAnew, retry] {
     const auto self = weak.lock();
     if (!self) return;
     Released released;
@@ -112,7 +111,8 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
       if (feed->hasDataLink_.linked()) self->hasData_.Remove(feed.get());
     }
     self->Activate(feed.get());
-  });
+  };
+  WorkerPool::RunAfter(ms, goOn);
 }
 
 // ---- Where it begins
@@ -227,7 +227,7 @@ void ListenerImpl::WakeFetcher(MessageFetcher* fetcher) {
   if (closed_ || std::exchange(fetcher->isRunning_, true)) return;
   const auto run = [self = shared_from_this(), fetcher] { self->RunFetcher(fetcher); };
   if (fetcher->pauseMs_) {
-    RunLater(fetcher->pauseMs_, run);
+    WorkerPool::RunAfter(fetcher->pauseMs_, run);
   } else {
     WorkerPool::Run(run);
   }
@@ -379,7 +379,7 @@ void ListenerImpl::EndNotification(const FetchCycle& cycle) {
     cycle.fetcher->isNotified_ = false;
     return;
   }
-  RunLater(kPauseMs, [weak = weak_from_this(), fetcher = cycle.fetcher] {
+  WorkerPool::RunAfter(kPauseMs, [weak = weak_from_this(), fetcher = cycle.fetcher] {
     const auto self = weak.lock();
     if (!self) return;
     MutexLock lock(self->listenerMtx_);

@@ -9,12 +9,11 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/groupstream.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
@@ -160,7 +159,7 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
     if (current != groupStreams_.end() && current->second == stream) groupStreams_.erase(current);
   } else if (err && !closing_) {
     stream->isPaused = true;
-    RunLater(kPauseMs, [weak = weak_from_this(), stream] {
+    WorkerPool::RunAfter(kPauseMs, [weak = weak_from_this(), stream] {
       const auto self = weak.lock();
       if (!self) return;
       MutexLock again(self->listenerMtx_);

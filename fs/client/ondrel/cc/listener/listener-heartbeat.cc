@@ -8,7 +8,6 @@
 
 #include "fs/client/ondrel/cc/listener/groupstream.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 
@@ -17,7 +16,7 @@ namespace vexa::fs {
 void ListenerImpl::BeatSoon() {
   constexpr int64_t kIntervalMs = 1000;
   if (std::exchange(isBeating_, true)) return;
-  RunLater(kIntervalMs, [weak = weak_from_this()] {
+  WorkerPool::RunAfter(kIntervalMs, [weak = weak_from_this()] {
     if (const auto self = weak.lock()) self->Heartbeat();
   });
 }

@@ -4,7 +4,7 @@
 #include <limits>
 #include <utility>
 
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"

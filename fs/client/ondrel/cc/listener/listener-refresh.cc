@@ -5,10 +5,10 @@
 
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -17,7 +17,7 @@ namespace vexa::fs {
 void ListenerImpl::ScheduleRefresher() {
   constexpr int64_t kLeastMs = 100;
   const int64_t ms = std::min(config_.unknownTopicsScanInterval(), config_.metadataMaxAgeMillis());
-  RunLater(std::max(ms, kLeastMs), [weak = weak_from_this()] {
+  WorkerPool::RunAfter(std::max(ms, kLeastMs), [weak = weak_from_this()] {
     if (const auto listener = weak.lock()) listener->Refresher();
   });
 }
@@ -43,7 +43,7 @@ void ListenerImpl::RefreshSoon() {
   // Servers in trouble aren't asked for everything each time.
   if (clk::MonoMs() - refreshedMs_ >= kLongestMs) refreshPauseMs_ = kRefreshPauseMs;
   const int64_t pauseMs = std::exchange(refreshPauseMs_, std::min(2 * refreshPauseMs_, kLongestMs));
-  RunLater(pauseMs, [weak = weak_from_this()] {
+  WorkerPool::RunAfter(pauseMs, [weak = weak_from_this()] {
     const auto listener = weak.lock();
     if (!listener) return;
     const SubscriptionTurn turn(listener.get());

@@ -6,9 +6,9 @@
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
 #include "fs/client/ondrel/cc/listener/topicwatch.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -47,7 +47,7 @@ int32_t ListenerImpl::Watch(TopicWatchRef* place, TopicWatchRef watch) {
 
 void ListenerImpl::LookLater(int64_t ms, const TopicWatchRef& watch) {
   // The program's callback goes with the consumer, or with the next watch.
-  RunLater(ms, [weak = weak_from_this(), weakWatch = std::weak_ptr(watch)] {
+  WorkerPool::RunAfter(ms, [weak = weak_from_this(), weakWatch = std::weak_ptr(watch)] {
     const auto listener = weak.lock();
     const TopicWatchRef current = weakWatch.lock();
     if (listener && current) listener->Look(current);

@@ -4,8 +4,8 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/listener/fetcher.h"
 #include "fs/client/ondrel/cc/listener/turn.h"
 #include "fs/common/clock.h"
@@ -64,8 +64,7 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   const bool isRevoked = isToWait && RevokeToClose(deadlineMs);
   InvalidateMagic();  // not earlier: the callback may commit
   // Servers may take longer than this call.
-  g_WriteQueue.ScheduleAsyncRequest(
-      [listener = last, isRevoked](JNIEnv_*) { listener->Shut(isRevoked); });
+  AsyncTaskExecutor::Run([listener = last, isRevoked] { listener->Shut(isRevoked); });
   lock.Lock();
   while (isToWait && !closed_ && turnCv_.WaitUntil(listenerMtx_, deadlineMs)) {
   }

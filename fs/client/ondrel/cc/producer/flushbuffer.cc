@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/dbclient/put.h"
@@ -104,7 +105,7 @@ void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
 void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
   if (pauseMs == 0) {
     arena_.FreeMem();  // on this thread, which can use it for its next flush
-    g_WriteQueue.ScheduleAsyncRequest([this](JNIEnv_*) { RunCallbacks(); });
+    AsyncTaskExecutor::Run([this] { RunCallbacks(); });
     return;
   }
   afterPause_.arg = this;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
@@ -141,7 +141,7 @@ VEXA_PRODUCER_NATIVE(void, CloseProducer)(JNIEnv* env, jobject, jlong handle) {
   };
   if (call.Fail(close()) != EDEADLK) return;
   // A callback of its own: Java can't learn that it has to come again.
-  g_WriteQueue.ScheduleAsyncRequest([close](JNIEnv*) { close(); });
+  AsyncTaskExecutor::Run([close] { close(); });
 }
 
 VEXA_PRODUCER_NATIVE(jint, Send)

@@ -3,19 +3,19 @@
 #include <cerrno>
 #include <span>
 
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/producer/topicentry.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
 constexpr int64_t kPruneIntervalMs = 5000;
 
 void OndrelProducer::ScheduleRefresher(int64_t ms) {
-  RunLater(ms, [weak = weak_from_this()] {
+  WorkerPool::RunAfter(ms, [weak = weak_from_this()] {
     if (const auto producer = weak.lock()) producer->TopicMetadataRefresher();
   });
 }
@@ -52,7 +52,7 @@ void OndrelProducer::RefreshTopicMetadataForTopic(const std::string& topicFullNa
     topicMetadataRefreshTopicList_.insert(topicFullName);
     if (isUnderWay) return;
   }
-  RunLater(0, [weak = weak_from_this()] {
+  WorkerPool::RunAfter(0, [weak = weak_from_this()] {
     if (const auto producer = weak.lock()) producer->RefreshRequested();
   });
 }

@@ -7,11 +7,11 @@
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/producer/keyhash.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/producer/topicentry.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/ondrel.pb.h"
 
 namespace vexa::fs {
@@ -175,9 +175,10 @@ int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
 // Runs only while there are records. A sender sees that it is about to stop, or it sees the record.
 void OndrelProducer::ActivateTimeBasedFlusher() {
   if (timeBasedFlusherActivated_.load() || timeBasedFlusherActivated_.exchange(true)) return;
-  RunLater(std::max<int64_t>(config_.bufferMaxMillis_ / 2, 1), [weak = weak_from_this()] {
-    if (const auto producer = weak.lock()) producer->TimeBasedFlusher();
-  });
+  WorkerPool::RunAfter(std::max<int64_t>(config_.bufferMaxMillis_ / 2, 1),
+                       [weak = weak_from_this()] {
+                         if (const auto producer = weak.lock()) producer->TimeBasedFlusher();
+                       });
 }
 
 void OndrelProducer::TimeBasedFlusher() {

@@ -9,11 +9,11 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/producer/flushschedule.h"
 #include "fs/client/ondrel/cc/producer/idempotent.h"
-#include "fs/client/ondrel/cc/producer/later.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -93,7 +93,7 @@ size_t OndrelSendBuffer::EnqueueFlush(FlushKind kind) {
   if (most <= 0) {
     if (pInfo_ || initPIdInProgress_) return 0;  // goes on when that has ended
     initPIdInProgress_ = true;
-    RunLater(0, [self = shared_from_this()] { self->InitPID(clk::MonoMs(), 0); });
+    WorkerPool::RunAfter(0, [self = shared_from_this()] { self->InitPID(clk::MonoMs(), 0); });
     return 0;
   }
   Leave(plan, 0);
@@ -188,7 +188,7 @@ void OndrelSendBuffer::InitPID(int64_t beganMs, int numTries) {
           target_.topicFullName.c_str());
   }
   if (err && !isFinal) {
-    RunLater(
+    WorkerPool::RunAfter(
         std::min((numTries + 1) * kPauseMs, kLongestPauseMs),
         [self = shared_from_this(), beganMs, numTries] { self->InitPID(beganMs, numTries + 1); });
     return;

@@ -7,10 +7,10 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/api_common/getcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/get.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"

@@ -2,8 +2,8 @@
 #include <cerrno>
 #include <vector>
 
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
-#include "fs/client/fileclient/cc/tables/dbclient/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
 #include "fs/common/trace.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -117,7 +118,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     StateChanged(buffer);
   }
   if (hasCallbacks) {
-    g_WriteQueue.ScheduleAsyncRequest([this, buffer](JNIEnv_*) { RunCallbacks(buffer); });
+    AsyncTaskExecutor::Run([this, buffer] { RunCallbacks(buffer); });
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
@@ -137,7 +138,7 @@ void Scanner::ReadAhead(bool mayWait) {
   }
   const ActAs user(user_);
   if (mayWait) {
-    g_WriteQueue.ScheduleAsyncRequest([this, patience = SoftTries::Current()](JNIEnv_*) {
+    AsyncTaskExecutor::Run([this, patience = SoftTries::Current()] {
       const SoftTries soft(patience);
       while (HasReadAhead(fetch_.Wait(*client_))) {
       }

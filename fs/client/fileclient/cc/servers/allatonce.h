@@ -3,11 +3,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <memory>
 #include <vector>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
@@ -22,16 +22,26 @@ void AllAtOnce(std::vector<Item>* items, F ask) {
       ask((*items)[i]);
     }
   };
-  const auto help = [&work, patience = SoftTries::Current()](JNIEnv_*) {
-    const SoftTries soft(patience);
-    work();
+  struct {
+    Mutex mtx;
+    CondVar isOver;
+    size_t count = 0;
+  } helpers;
+  const auto help = [&, patience = SoftTries::Current()] {
+    {
+      const SoftTries soft(patience);
+      work();
+    }
+    // The waiter goes as soon as it gets the lock.
+    MutexLock lock(helpers.mtx);
+    if (--helpers.count == 0) helpers.isOver.NotifyOne();
   };
-  std::vector<std::shared_ptr<WriteQueue::Job>> helpers;
-  for (size_t i = 1; i < std::min(items->size(), kMostAtATime); ++i) {
-    helpers.push_back(g_WriteQueue.ScheduleAsyncRequest(help));
-  }
+  const size_t atATime = std::min(items->size(), kMostAtATime);
+  if (atATime > 1) helpers.count = atATime - 1;
+  for (size_t i = 1; i < atATime; ++i) AsyncTaskExecutor::Run(help);
   work();
-  for (const auto& helper : helpers) helper->WaitOnCompletion();
+  MutexLock lock(helpers.mtx);
+  while (helpers.count > 0) helpers.isOver.Wait(helpers.mtx);
 }
 
 }  // namespace vexa::fs
