@@ -113,6 +113,41 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
   EXPECT_LE(seen.size(), kCount + 128);
 }
 
+// What a program's child inherits, it may give back, at its exit at the latest.
+TEST(SpareMemoryTest, InAForkedChild) {
+  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  struct Record {
+    char bytes[48];
+  };
+  using Spare = SpareObjects<Record>;
+  const auto use = [] {
+    std::vector<void*> taken(300);
+    for (void*& memory : taken) memory = Spare::Take();
+    for (void* const memory : taken) Spare::Keep(memory);
+  };
+  use();
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> others;
+  for (int i = 0; i < 3; ++i) {
+    others.emplace_back([&] {
+      while (!isOver) use();
+    });
+  }
+  int status = 0;
+  for (int i = 0; i < 100 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      use();
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  }
+  EXPECT_EQ(status, 0);
+  isOver = true;
+  for (std::thread& other : others) other.join();
+}
+
 TEST(StringRefTest, OrderIsBytewise) {
   // In ascending order.
   const StringRef sorted[] = {StringRef(), "a", "ab", "abc", "abd", "b", "\xff"};
@@ -230,40 +265,6 @@ TEST(ThreadLocalStoreTest, EachBlockIsDestroyedOnce) {
   ThreadLocalStore::deleteAllLocalStoreForThread();
   EXPECT_EQ(destroyed, 111);
   EXPECT_EQ(store.getLocalStore(), nullptr);
-}
-
-// What a program's child inherits, it may give back, at its exit at the latest.
-TEST(SpareObjectsTest, InAForkedChild) {
-  struct Record {
-    char bytes[48];
-  };
-  using Spare = SpareObjects<Record>;
-  const auto use = [] {
-    std::vector<void*> taken(300);
-    for (void*& memory : taken) memory = Spare::Take();
-    for (void* const memory : taken) Spare::Keep(memory);
-  };
-  use();
-  std::atomic<bool> isOver{false};
-  std::vector<std::thread> others;
-  for (int i = 0; i < 3; ++i) {
-    others.emplace_back([&] {
-      while (!isOver) use();
-    });
-  }
-  int status = 0;
-  for (int i = 0; i < 100 && status == 0; ++i) {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(10);
-      use();
-      _exit(0);
-    }
-    waitpid(child, &status, 0);
-  }
-  EXPECT_EQ(status, 0);
-  isOver = true;
-  for (std::thread& other : others) other.join();
 }
 
 }  // namespace
