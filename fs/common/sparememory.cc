@@ -1,5 +1,7 @@
 #include "fs/common/sparememory.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 
 #include "fs/common/workerpool.h"
@@ -12,6 +14,26 @@ static void Free(Block* chains) {
   while (chains) {
     Block* chain = std::exchange(chains, chains->nextChain);
     while (chain) ::operator delete(std::exchange(chain, chain->next));
+  }
+}
+
+constinit std::atomic<SpareMemory*> SpareMemory::all_{nullptr};
+
+SpareMemory::SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {
+  static const int watched = pthread_atfork(nullptr, nullptr, BeginAnew);
+  static_cast<void>(watched);
+  older_ = all_.load();
+  while (!all_.compare_exchange_weak(older_, this)) {
+  }
+}
+
+// Threads that the child hasn't got may have had the locks, and left anything behind.
+void SpareMemory::BeginAnew() VEXA_NO_TSA {
+  for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
+    new (&spare->mtx_) Mutex;
+    spare->first_ = nullptr;
+    spare->count_ = spare->unneeded_ = 0;
+    spare->isWatched_ = true;  // the workers are gone, too: nobody would look
   }
 }
 

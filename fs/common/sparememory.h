@@ -2,6 +2,7 @@
 // would return its pages to the system and fetch them anew each time.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <new>
 #include <utility>
@@ -13,7 +14,8 @@ namespace vexa::fs {
 
 // Spare blocks of one size. They are on the heap, and come and go in chains of any length, so that
 // those who need many small ones seldom come. What nobody has needed for a while is freed. Never
-// destroyed, for threads may outlive main(). Its lock is innermost.
+// destroyed, for threads may outlive main(). Its lock is innermost. In a forked child it begins
+// anew.
 class SpareMemory {
  public:
   struct Block {  // the first bytes of a spare one
@@ -26,7 +28,7 @@ class SpareMemory {
   static constexpr bool kIsUsed = true;
 #endif
 
-  explicit SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {}
+  explicit SpareMemory(int mostChains);
 
   Block* Take();  // null: there is none
   void Keep(Block* chain);
@@ -36,7 +38,10 @@ class SpareMemory {
  private:
   void FreeUnneeded();
   void LookLater();
+  static void BeginAnew();
 
+  static std::atomic<SpareMemory*> all_;  // the newest
+  SpareMemory* older_ = nullptr;
   const int most_;
   mutable Mutex mtx_;
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
@@ -91,6 +96,7 @@ class SpareObjects {
   };
   // The thread's other objects may outlast it.
   struct AtThreadEnd {
+    AtThreadEnd() { Shared(); }  // a child that is forked now begins it anew
     ~AtThreadEnd() {
       Mine& mine = mine_;
       mine.hasEnded = true;

@@ -1,6 +1,9 @@
 // Arena, byte strings, hash tables, I/O vectors and per-thread blocks.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <set>
 #include <thread>
 #include <unordered_map>
@@ -108,6 +111,41 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
     }).join();
   }
   EXPECT_LE(seen.size(), kCount + 128);
+}
+
+// What a program's child inherits, it may give back, at its exit at the latest.
+TEST(SpareMemoryTest, InAForkedChild) {
+  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  struct Record {
+    char bytes[48];
+  };
+  using Spare = SpareObjects<Record>;
+  const auto use = [] {
+    std::vector<void*> taken(300);
+    for (void*& memory : taken) memory = Spare::Take();
+    for (void* const memory : taken) Spare::Keep(memory);
+  };
+  use();
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> others;
+  for (int i = 0; i < 3; ++i) {
+    others.emplace_back([&] {
+      while (!isOver) use();
+    });
+  }
+  int status = 0;
+  for (int i = 0; i < 100 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      use();
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  }
+  EXPECT_EQ(status, 0);
+  isOver = true;
+  for (std::thread& other : others) other.join();
 }
 
 TEST(StringRefTest, OrderIsBytewise) {

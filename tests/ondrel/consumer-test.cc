@@ -200,6 +200,7 @@ TEST_F(ConsumerTest, ChangesOfTables) {
     });
   };
   addFamily(2, "b");
+  config_.fetchMaxWaitMs_ = 0;
   Open();
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
   ExpectNothing(50);
@@ -248,6 +249,20 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   value.clear();
   EXPECT_EQ(poll(&value), 0);
   EXPECT_FALSE(value.empty());
+
+  // What lies behind some of the long ones is there at once, also for polls of many messages.
+  for (int i = 0; i < 2; ++i) SendValue("t", 0, MessageOf(&arena, huge));
+  SendValue("t", 0, message);
+  offsets = {4};
+  EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+  constexpr int64_t kTimeoutMs = 20'000;
+  const int64_t startMs = clk::MonoMs();
+  ListenerResultSet results(config_);
+  EXPECT_EQ(consumer_->Poll(&results, kTimeoutMs), 0);
+  EXPECT_LT(clk::MonoMs() - startMs, kTimeoutMs);
+  ASSERT_EQ(results.Reported().size(), 1U);
+  EXPECT_EQ(results.Reported().front()->error(), E2BIG);
+  EXPECT_EQ(results.Reported().front()->getMessageCount(), 1U);
 }
 
 TEST_F(ConsumerTest, Patterns) {

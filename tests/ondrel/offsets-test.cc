@@ -19,6 +19,7 @@
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "tests/support/eventually.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {
@@ -142,15 +143,36 @@ TEST_F(OffsetsTest, ServersAreAway) {
   std::vector<FeedOffset> feeds{{.feed = &feed, .time = 0}};
   std::vector<int64_t> ends;
   ConsumerGroupList groups;
+  const std::shared_ptr<OndrelClient> client(&streams_, [](OndrelClient*) {});
   const bool wasHard = client_->mountMode().IsHard();
   client_->mountMode().Set(true);
-  const int fault = cluster_->Inject(
-      {.program = DBServerProgramId, .times = -1, .apply = false, .reply = false, .close = true});
-  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 200, &feeds), ETIME);
-  EXPECT_EQ(feeds[0].err, ETIME);
-  EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&feed}, 200, &ends), ETIME);
-  EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "", 200, &groups), ETIME);
-  cluster_->Heal(fault);
+  ASSERT_EQ(OffsetsForTimes(client, 60'000, &feeds), 0);  // from now on the stream is open
+  GetResponse away;                                       // the tablet's container isn't there
+  away.add_rows()->set_row_status(ENODEV);
+  const Fault faults[] = {
+      {.program = DBServerProgramId, .times = -1, .apply = false, .reply = false, .close = true},
+      {.program = DBServerProgramId,
+       .procedure = GetProc,
+       .times = -1,
+       .body = away.SerializeAsString(),
+       .data = -4096}};
+  for (const Fault& what : faults) {
+    const int fault = cluster_->Inject(what);
+    feeds = {{.feed = &feed, .time = 0}};
+    EXPECT_EQ(OffsetsForTimes(client, 200, &feeds), ETIME);
+    EXPECT_EQ(feeds[0].err, ETIME);
+    EXPECT_EQ(EndOffsetsSync(client, {&feed}, 200, &ends), ETIME);
+    if (what.close) {
+      EXPECT_EQ(GetConsumerGroupListFromStream(client, path_, "", 200, &groups), ETIME);
+    }
+    {
+      // Nor does what was asked for him.
+      clk::TestTime time;
+      time.SkipSleeps();
+      EXPECT_TRUE(Eventually([&] { return client.use_count() == 1; }));
+    }
+    cluster_->Heal(fault);
+  }
   EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 60'000, &feeds), 0);
   EXPECT_EQ(feeds[0].outOffset, 7);
   client_->mountMode().Set(wasHard);

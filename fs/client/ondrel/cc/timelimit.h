@@ -25,6 +25,7 @@ std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
     std::optional<Answer> answer VEXA_GUARDED_BY(mtx);
     std::atomic<bool> isOver{false};
   };
+  if (clk::MonoMs() >= deadlineMs) return std::nullopt;
   const auto state = std::make_shared<State>();
   AsyncTaskExecutor::Run([state, ask = std::move(ask)]() mutable {
     const SoftTries soft(&state->isOver);

@@ -221,18 +221,17 @@ CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int*
 }
 
 int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
-  const bool hard = mountMode_->IsHard();
+  constexpr int64_t kLookMs = 1000;
   const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
   while (!lookup->hasEnded && !Find(cid)) {
-    if (hard) {
-      lookup->changed.Wait(cidMtx_);
-    } else if (!lookup->changed.WaitUntil(cidMtx_, giveUpMs)) {
-      return EAGAIN;
-    }
+    const int64_t nowMs = clk::MonoMs();
+    const bool hard = mountMode_->IsHard();  // now: those who wait may run out of time
+    if (!hard && nowMs >= giveUpMs) return EAGAIN;
+    lookup->changed.WaitUntil(cidMtx_, hard ? nowMs + kLookMs : giveUpMs);
   }
   // Those who waited fail together, rather than each after the other. Only on a hard mount a thread
   // tries himself what another gave up.
-  return lookup->patient || !hard ? lookup->err : 0;
+  return lookup->patient || !mountMode_->IsHard() ? lookup->err : 0;
 }
 
 int CidCache::AskZuve(uint32_t cid) {

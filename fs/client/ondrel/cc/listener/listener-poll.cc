@@ -46,7 +46,8 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
     PollFeeds(results, &retired);
     const int64_t nowMs = clk::MonoMs();
     if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs)) return 0;
-    if (results->IsEmpty() && !feedWithErrorList_.empty()) continue;  // it has just come up
+    // It has just come up, and there may be messages behind it.
+    if (!results->HasBytes() && !feedWithErrorList_.empty()) continue;
     if (nowMs >= deadlineMs) return 0;
     listenerFetchDataCv_.WaitUntil(listenerMtx_,
                                    nowMs < enoughMs ? std::min(enoughMs, deadlineMs) : deadlineMs);

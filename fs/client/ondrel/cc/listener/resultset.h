@@ -106,6 +106,7 @@ class ListenerResultSet {
   int AddMessage(ListenerResultSetFeed* feed, const MessageRow& row, const StreamMessage& message,
                  bool* isFull);
   bool IsEmpty() const { return totalMsgCount_ == 0; }
+  bool HasBytes() const { return used_ > 0; }
   bool HasExceededFetchMaxMsgs() const {
     return fetchMaxMsgs_ != -1 && totalMsgCount_ >= fetchMaxMsgs_;
   }

@@ -31,10 +31,7 @@ struct BatchedGetOp {
 
 class BatchedGet {
  public:
-  BatchedGet(GetCall* call, bool isChangelog)
-      : call_(call),
-        isHard_(call->inode->client()->mountMode().IsHard()),
-        isChangelog_(isChangelog) {}
+  BatchedGet(GetCall* call, bool isChangelog) : call_(call), isChangelog_(isChangelog) {}
 
   int Run(std::vector<uint32_t> gets);
 
@@ -49,9 +46,11 @@ class BatchedGet {
                std::vector<BatchedGetOp>* todo);
   int Again(BatchedGetOp op, const TabletVerdict& verdict, std::vector<BatchedGetOp>* todo);
   int FillRequest(const BatchedGetOp& op, GetRequest* request);
+  // Whoever waits may run out of time meanwhile.
+  bool IsHard() const { return call_->inode->client()->mountMode().IsHard(); }
 
   GetCall* const call_;
-  const bool isHard_, isChangelog_;
+  const bool isChangelog_;
   std::atomic<int> error_{0};
 };
 
@@ -123,7 +122,7 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   if (reply->schemaversionold()) call_->SchemaIsOld();
   if (err == 0) return TakeRows(op, *reply, payload, arena, todo);
 
-  const TabletVerdict verdict = JudgeTabletReply(err, isHard_, clk::MonoMs(), &op.tries);
+  const TabletVerdict verdict = JudgeTabletReply(err, IsHard(), clk::MonoMs(), &op.tries);
   if (verdict.step == TabletStep::kDone) {
     const std::string table = *call_->inode->name();
     if (err == EOPNOTSUPP) {
@@ -166,7 +165,7 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
     BatchedGetOp part{.gets = std::move(gets), .tablet = op.tablet};
     // The pauses grow only while nothing gets on.
     if (!someCame) part.tries = op.tries;
-    TabletVerdict verdict = JudgeRowStatus(status, isHard_, clk::MonoMs(), &part.tries);
+    TabletVerdict verdict = JudgeRowStatus(status, IsHard(), clk::MonoMs(), &part.tries);
     // A row that came alone, or with others of its kind, won't fit next time either.
     if (status == EFBIG && part.gets.size() == numRows) verdict.step = TabletStep::kDone;
     if (verdict.step == TabletStep::kDone) {
