@@ -65,7 +65,10 @@ int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
     return EINVAL;
   }
   const int err = volumeCreate(client, volume, args, &volumeWhy);
-  if (err) TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
+  if (err) {
+    TRACE(Client, ERROR, "Volume create failed %s %d, volume %s", volumeWhy.c_str(), err,
+          volume.name.c_str());
+  }
   return err;
 }
 
