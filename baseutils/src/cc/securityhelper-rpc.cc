@@ -7,6 +7,9 @@ namespace vexa::fs {
 ZuveServers ZuvesBehind(std::vector<RpcBinding*> bindings) {
   ZuveServers zuves;
   zuves.count = static_cast<int>(bindings.size());
+  zuves.addressOf = [bindings](int zuve) {
+    return bindings[static_cast<size_t>(zuve)]->GetPeerSockAddr();
+  };
   zuves.call = [bindings = std::move(bindings)](int zuve, uint16_t procId,
                                                 const MessageLite& request, MessageLite* reply) {
     RpcCall call;

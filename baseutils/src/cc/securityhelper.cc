@@ -27,34 +27,36 @@ int AskZuves(const ZuveServers& zuves, const char* name, uint16_t procId, const 
              Reply* reply) {
   for (int zuve = 0; zuve < zuves.count;) {
     reply->Clear();
-    if (const int err = zuves.call(zuve, procId, request, reply)) {
-      SecurityLog(1, "RPC to ZUVE %d failed with error: %d. Will try the next ZUVE..\n", zuve, err);
+    const int err = zuves.call(zuve, procId, request, reply);
+    const int status = err ? 0 : reply->status();
+    if (!err && !status) return 0;
+    const std::string peer = zuves.addressOf ? zuves.addressOf(zuve) : std::to_string(zuve);
+    if (err) {
+      SecurityLog(1, "RPC to ZUVE %s failed with error: %d. Will try the next ZUVE..\n",
+                  peer.c_str(), err);
       ++zuve;
       continue;
     }
-    const int status = reply->status();
     switch (status) {
       case ESRCH:  // it is becoming the master
-        SecurityLog(1, "%s RPC to ZUVE %d failed with status: %d. Will try again..\n", name, zuve,
-                    status);
+        SecurityLog(1, "%s RPC to ZUVE %s failed with status: %d. Will try again..\n", name,
+                    peer.c_str(), status);
         clk::SleepMs(kNewMasterWaitMs);
         break;
       case EROFS:  // it isn't the master
-        SecurityLog(1, "%s RPC to ZUVE %d failed with status: %d. Will try the next ZUVE..\n", name,
-                    zuve, status);
+        SecurityLog(1, "%s RPC to ZUVE %s failed with status: %d. Will try the next ZUVE..\n", name,
+                    peer.c_str(), status);
         ++zuve;
         break;
       case EPERM:
         SecurityLog(0,
-                    "%s RPC to ZUVE %d failed with status: %d. The provided uid %d lacks "
+                    "%s RPC to ZUVE %s failed with status: %d. The provided uid %d lacks "
                     "privileges to send this RPC.\n",
-                    name, zuve, status, request.creds().uid());
+                    name, peer.c_str(), status, request.creds().uid());
         return status;
       default:
-        if (status != 0) {
-          SecurityLog(0, "%s RPC to ZUVE %d failed with status: %d. Exiting..\n", name, zuve,
-                      status);
-        }
+        SecurityLog(0, "%s RPC to ZUVE %s failed with status: %d. Exiting..\n", name, peer.c_str(),
+                    status);
         return status;
     }
   }

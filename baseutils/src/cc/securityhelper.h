@@ -36,6 +36,7 @@ struct ZuveServers {
   // that they came with. Without it the tickets are refused from now on, no more.
   std::function<void(const std::vector<uint32_t>& uids, const std::vector<uint64_t>& times)>
       blacklist;
+  std::function<std::string(int zuve)> addressOf = nullptr;  // for traces
 };
 // Over their bindings.
 ZuveServers ZuvesBehind(std::vector<RpcBinding*> bindings);

@@ -183,6 +183,23 @@ TEST_F(ReadReply, AllFormsGiveTheBytes) {
   }
 }
 
+// Who moves data to a tier wants the blocks as they are.
+TEST_F(ReadReply, BlocksCanStayCompressed) {
+  for (const Form& form : kForms) {
+    if (form.compressor < 0 || form.sealed || form.local) continue;
+    for (const uint32_t room : {uint32_t{kPageSize}, 10u}) {
+      Exchange exchange(form, {0, kPageSize, kPageSize});
+      exchange.buffers.asStored = true;
+      iovec whole = {exchange.buffers.iov[0].iov_base, room};
+      exchange.buffers.iov = &whole;
+      const std::string& stored = exchange.payload;
+      ASSERT_LT(stored.size(), kPageSize);
+      EXPECT_EQ(exchange.Receive(), room == kPageSize ? 0 : EPROTO) << form.name;
+      EXPECT_EQ(memcmp(whole.iov_base, stored.data(), stored.size()) == 0, room == kPageSize);
+    }
+  }
+}
+
 TEST_F(ReadReply, PlainDataIsReceivedInPlace) {
   Exchange exchange(kForms[0], {100, 20000, 20000});
   ASSERT_EQ(PlanReceive(exchange.reply, exchange.buffers, 20000, false, &exchange.plan), 0);

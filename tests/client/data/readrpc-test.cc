@@ -175,6 +175,54 @@ TEST_P(ReadRpcTest, TriesAgainWhereThatHelps) {
   }
 }
 
+TEST_P(ReadRpcTest, ServersLearnOfFailedTries) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  InodeRef file = test::NewFile(*client_, {.chunkSize = kChunk});
+  test::Store(*client_, file.get(), 0, "content");
+  cluster_->Inject({.procedure = FileReadMCProc, .times = 2, .status = ErrServerRetry});
+  cluster_->Log();
+  std::string bytes;
+  EXPECT_EQ(Read(file.get(), 0, 7, &bytes), 7);
+  const std::vector<ReadFileRequest> requests = Requests();
+  ASSERT_EQ(requests.size(), 3u);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(requests[i].has_numretries());
+    EXPECT_EQ(requests[i].numretries(), i);
+    EXPECT_FALSE(requests[i].isoffloadread());
+  }
+}
+
+// As who moves the data to a tier does it.
+TEST_P(ReadRpcTest, OffloadReads) {
+  InodeRef file = test::NewFile(*client_, {.chunkSize = kChunk, .dataInPrimaryFid = false});
+  test::Store(*client_, file.get(), 0, std::string(2 * kChunk, 'a'));
+  ReadFileResponse records;
+  records.add_vcdlist()->set_len(4711);
+  const int fault = cluster_->Inject(
+      {.procedure = FileReadMCProc, .times = -1, .merge = records.SerializeAsString()});
+  cluster_->Log();
+  std::string bytes(kPageSize, 'x');
+  iovec iov = {bytes.data(), bytes.size()};
+  std::vector<VcdAttr> offloaded;
+  for (const uint64_t start : {uint64_t{0}, kChunk}) {
+    EXPECT_EQ(Read({.inode = file.get(),
+                    .startOff = start,
+                    .length = kPageSize,
+                    .iov = &iov,
+                    .numIov = 1,
+                    .offloaded = &offloaded,
+                    .offloadCookie = 815}),
+              kPageSize);
+  }
+  cluster_->Heal(fault);
+  ASSERT_EQ(offloaded.size(), 2u);
+  EXPECT_EQ(offloaded[1].len(), 4711u);
+  ASSERT_EQ(Requests().size(), 2u);
+  EXPECT_TRUE(Requests()[0].isoffloadread());
+  EXPECT_EQ(Requests()[0].offloadreadcookie().cookie(), 815u);
+}
+
 // Through shared memory, a server that doesn't answer keeps the pages that it was offered, but not
 // the reader.
 TEST_P(ReadRpcTest, SilentLocalServers) {

@@ -222,6 +222,57 @@ TEST_F(GatewayTest, FindingTheGateway) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
+// The library in a gateway learns of the others with each container.
+TEST_F(GatewayTest, InsideAGateway) {
+  const auto lookups = [] {
+    std::vector<zuve::ContainerLookupRequest> requests;
+    for (const test::Request& r : cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc)) {
+      requests.push_back(r.As<zuve::ContainerLookupRequest>());
+    }
+    return requests;
+  };
+  for (const bool isGateway : {false, true}) {
+    VexClient* const client =
+        connectCluster("local", {.newInstance = true, .isSornGateway = isGateway}, nullptr);
+    ASSERT_NE(client, nullptr);
+    CidCache& cidCache = client->cidCache();
+    cidCache.RemoveEntryForCid(file_.cid);
+    cluster_->Log();
+    EXPECT_TRUE(cidCache.GetBinding(file_.cid, false));
+    ASSERT_EQ(lookups().size(), 1u);
+    EXPECT_EQ(lookups()[0].needsorngwinfo(), isGateway);
+
+    std::vector<GatewayInfo> gateways;
+    ASSERT_EQ(GetSornGatewayInfo(*client_, file_.cid, &gateways), 0);
+    cluster_->Log();
+    const int64_t id = gateways.at(0).gatewayid();
+    for (int i = 0; i < 2; ++i) {
+      const ServerChoice gateway = cidCache.GetSornGwBinding(file_.cid, id);
+      EXPECT_EQ(gateway.binding, GetBindingToSornGw(*client, gateways[0])[0]);
+    }
+    EXPECT_EQ(lookups().size(), isGateway ? 0u : 1u);  // it is remembered
+    const ServerChoice none = cidCache.GetSornGwBinding(file_.cid, id + 1000);
+    EXPECT_EQ(none.binding, nullptr);
+    EXPECT_EQ(none.err, 0);
+    EXPECT_EQ(cidCache.GetSornGwBinding(0, id).err, EINVAL);
+    ReleaseClient(client, WhenUnused::kPurge);
+  }
+
+  // Heartbeats keep to their interval.
+  client_->mountMode().Set(true);
+  for (const int procedure : {zuve::FileServerHeartbeatProc, zuve::ClusterInfoProc}) {
+    cluster_->Inject(
+        {.program = ZuveProgramId, .procedure = procedure, .times = 4, .status = ESRCH});
+    zuve::ClusterInfoRequest request;
+    zuve::ClusterInfoResponse reply;
+    const int64_t start = clk::MonoMs();
+    SORNGwSendReqToZUVE(*client_, static_cast<uint16_t>(procedure), request, &reply, true);
+    const int64_t seconds = (clk::MonoMs() - start) / 1000;
+    EXPECT_EQ(seconds, procedure == zuve::FileServerHeartbeatProc ? 4 : 1 + 2 + 3 + 4);
+    cluster_->Heal();
+  }
+}
+
 // ---- Moving files
 
 TEST_F(GatewayTest, JobStates) {

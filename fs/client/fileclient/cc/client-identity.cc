@@ -14,6 +14,8 @@
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
+#include "fs/common/throttle.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
@@ -119,6 +121,16 @@ static bool MayActForOthers(const VexClient& client, const ClientIdentity& self)
   return !client.securityEnabled() || self.impersonationEnabled();
 }
 
+// A program may go on trying.
+static int NoCredentials(int err, const std::string& user) {
+  static Throttle throttle;
+  if (const int times = throttle.Count()) {
+    TRACE(Client, ERROR, "AddCreds err %s(%d) for user %s, %d times", STRERROR(err), err,
+          user.c_str(), times);
+  }
+  return err;
+}
+
 int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   creds->Clear();
   if (setSeperateAuditPath.load(std::memory_order_relaxed)) creds->set_loginseperateauditpath(true);
@@ -128,12 +140,17 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   }
   if (who.clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*who.clusterOps);
 
-  if (who.username) return AddNamedUser(creds, who.username, who.owner);
+  if (who.username) {
+    const int err = AddNamedUser(creds, who.username, who.owner);
+    return err ? NoCredentials(err, who.username) : 0;
+  }
   const ClientIdentityRef self = identity();
   const IdentityRef user = who.user ? who.user : ThreadUser();
   if (!ActsForItself(*self, user.get())) {
-    if (!MayActForOthers(*this, *self)) return EACCES;
-    return AddOtherUser(creds, *user, self->scopedImpersonation, who.owner);
+    const int err = MayActForOthers(*this, *self)
+                        ? AddOtherUser(creds, *user, self->scopedImpersonation, who.owner)
+                        : EACCES;
+    return err ? NoCredentials(err, std::to_string(user->uid)) : 0;
   }
   creds->set_uid(self->user->uid);
   AddGids(creds, self->user->gids);
@@ -168,7 +185,7 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
   if (user.gids.empty() && !user.hasNoGroups) known = uidCache_->getUser(user.uid);
   const std::vector<uint32_t>& gids = known ? known->gids : user.gids;
   if (gids.empty() && user.egid == Identity::kNoId && !user.hasNoGroups) {
-    TRACE(Client, ERROR, "Could not retrieve group information for uid %u", user.uid);
+    TRACE(Client, INFO, "Could not retrieve group information for uid %u", user.uid);
     return EINVAL;
   }
   const std::string& name = known && user.userName.empty() ? known->userName : user.userName;

@@ -26,7 +26,7 @@ std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
     std::atomic<bool> isOver{false};
   };
   const auto state = std::make_shared<State>();
-  AsyncTaskExecutor::Run([state, ask = std::move(ask)] mutable {
+  AsyncTaskExecutor::Run([state, ask = std::move(ask)]() mutable {
     const SoftTries soft(&state->isOver);
     Answer answer = ask();
     MutexLock lock(state->mtx);

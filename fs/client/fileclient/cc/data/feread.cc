@@ -51,7 +51,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
       return EINVAL;
     }
     if (!args.inode) return 0;
-    CheckAndUpdateAtime(client(), args.inode);
+    if (!args.offloaded) CheckAndUpdateAtime(client(), args.inode);
     return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
   }
 

@@ -202,7 +202,10 @@ int TakeReadData(const ReadFileResponse& reply, const ReadBuffers& buffers, bool
       }
     }
     auto* const to = static_cast<uint8_t*>(buffers.iov[i].iov_base);
-    if (block.iscompressed()) {
+    if (block.iscompressed() && buffers.asStored) {
+      if (from.iov_len > buffers.iov[i].iov_len) return EPROTO;
+      memcpy(to, from.iov_base, from.iov_len);
+    } else if (block.iscompressed()) {
       const uint32_t type =
           block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
       if (const int err = UnpackBlock(type, from, start, buffers.LengthIn(i), to)) {

@@ -24,6 +24,7 @@ struct ReadBuffers {
   // The same as `iov`, when each piece lies at its place in a page from the pool: then pages that a
   // server of this host has filled may take their places, and nothing is copied.
   iovec* pages = nullptr;
+  bool asStored = false;  // compressed blocks stay as they are
 
   // Where the wanted part of a page begins in it, and how long it is.
   uint32_t StartIn(int page) const { return page == 0 ? OffsetInPage(startOff) : 0; }

@@ -28,7 +28,9 @@ int ReadChunkOp::Prepare(VexClient& client) {
            .oldProcId = FileReadProc,
            .fid = fid,
            .forceSoftMount = args->forceSoftMount,
-           .name = "Read"};
+           .name = "Read",
+           .entry = args->name,
+           .file = args->inode};
   count = 0;
   local = false;
   planError_ = checksumFailures_ = decryptFailures_ = 0;
@@ -43,6 +45,10 @@ int ReadChunkOp::Prepare(VexClient& client) {
   request.set_clientid(ReadaheadClientId);
   request.set_checkpermsforowner(true);
   request.set_isnorecallforecvolume(true);
+  if (args->offloaded) {
+    request.set_isoffloadread(true);
+    request.mutable_offloadreadcookie()->set_cookie(args->offloadCookie);
+  }
   if (args->accessToken) {
     request.set_tieredaccesstoken(*args->accessToken);
     request.set_tieredtokenexpirytime(args->tokenExpiryMs);
@@ -86,6 +92,7 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   rdma_ = nullptr;
   request.clear_maxcompressortype();
   if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
+  request.set_numretries(payload->failedTries);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 
   const bool offers = OfferPages(client, server, &request);
@@ -159,6 +166,9 @@ int ReadChunkOp::Finish(VexClient& client, int err) {
   const auto& reply = Reply<ReadFileResponse>();
   count = reply.count();
   lblocks = reply.lblocks();
+  if (args->offloaded) {
+    args->offloaded->insert(args->offloaded->end(), reply.vcdlist().begin(), reply.vcdlist().end());
+  }
   if (rdma_) {
     ++clientStats.load()->brennRdmaReadResp;
     clientStats.load()->brennRdmaReadSize += count;
@@ -193,7 +203,8 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
               .numIov = PagesIn(slice.offset, length_),
               .startOff = slice.offset,
               .length = static_cast<uint32_t>(length_),
-              .pages = args_.pages ? args_.pages + iovStart_ : nullptr};
+              .pages = args_.pages ? args_.pages + iovStart_ : nullptr,
+              .asStored = args_.offloaded != nullptr};
   if (chunk.fid.cid != 0) return true;
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/readreply.h"
@@ -10,6 +11,8 @@
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 
 namespace vexa::fs {
+
+class VcdAttr;
 
 struct ReadArgs {
   Inode* inode = nullptr;  // the caller holds it
@@ -29,6 +32,11 @@ struct ReadArgs {
   Fid fid = {};
   std::string name = {};
   InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
+
+  // Who moves data to a tier gets the blocks as the server stores them, compressed ones too, and
+  // the records of what they hold. The cookie: GetOffloadReadCookie in tiers/tiertools.h.
+  std::vector<VcdAttr>* offloaded = nullptr;
+  uint64_t offloadCookie = 0;
 
   // Of a tier's file, for those who read another file's data there.
   const std::string* accessToken = nullptr;

@@ -244,7 +244,8 @@ int WriteChunkOp::Prepare(VexClient& client) {
            .isUpdate = true,
            .forceSoftMount = client.closeInProgress(),  // nobody could end the wait
            .hasOnlyCopy = isBuffered,
-           .name = "Write"};
+           .name = "Write",
+           .file = inode};
   // Older servers know one type only.
   if (CompressionType::Equal(blocks->compressorType(), CompressionType::LZF)) {
     route.oldProcId = FileWriteProc;

@@ -64,7 +64,8 @@ int CreateOp::Prepare(VexClient& client) {
   route = {.procId = isDevice ? CreateDevProc : CreateProc,
            .fid = parent,
            .isUpdate = true,
-           .name = isDevice ? "CreateDevProc" : "CreateProc"};
+           .name = isDevice ? "CreateDevProc" : "CreateProc",
+           .entry = name};
   if (isDevice) {
     auto& request = Messages<CreateDevRequest, CreateDevResponse>();
     request.set_subtype(attr.filesubType);
@@ -137,7 +138,8 @@ int MkdirOp::Prepare(VexClient& client) {
            .oldProcId = MkdirProc,
            .fid = parent,
            .isUpdate = true,
-           .name = "MkdirProc"};
+           .name = "MkdirProc",
+           .entry = name};
   if (isBucketDir) {
     route.procId = S3CreateBucketDirProc;
     route.oldProcId = 0;

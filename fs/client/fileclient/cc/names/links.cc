@@ -36,7 +36,8 @@ int ReadlinkOp::Finish(VexClient& client, int err) {
 }
 
 int SymlinkOp::Prepare(VexClient& client) {
-  route = {.procId = SymlinkProc, .fid = parent, .isUpdate = true, .name = "SymlinkProc"};
+  route = {
+      .procId = SymlinkProc, .fid = parent, .isUpdate = true, .name = "SymlinkProc", .entry = name};
   auto& request = Messages<SymlinkRequest, SymlinkResponse>();
   parent.CopyTo(request.mutable_parent());
   request.set_name(name);
@@ -59,7 +60,11 @@ int SymlinkOp::Finish(VexClient& client, int err) {
 }
 
 int HardLinkOp::Prepare(VexClient& client) {
-  route = {.procId = HardLinkProc, .fid = parent, .isUpdate = true, .name = "HardLinkProc"};
+  route = {.procId = HardLinkProc,
+           .fid = parent,
+           .isUpdate = true,
+           .name = "HardLinkProc",
+           .entry = name};
   auto& request = Messages<HardLinkRequest, HardLinkResponse>();
   source.CopyTo(request.mutable_sourcefid());
   parent.CopyTo(request.mutable_targetdirfid());

@@ -23,7 +23,8 @@ int RemoveOp::Prepare(VexClient& client) {
   route = {.procId = isDirectory ? RmdirProc : UnlinkProc,
            .fid = parent,
            .isUpdate = true,
-           .name = isDirectory ? "RmdirProc" : "UnlinkProc"};
+           .name = isDirectory ? "RmdirProc" : "UnlinkProc",
+           .entry = name};
   const auto fill = [&](auto& request) {
     parent.CopyTo(request.mutable_parent());
     request.set_name(name);
@@ -80,7 +81,8 @@ int RenameOp::Prepare(VexClient& client) {
   route = {.procId = RenameProc,
            .fid = askSource ? srcParent : dstParent,
            .isUpdate = true,
-           .name = "RenameProc"};
+           .name = "RenameProc",
+           .entry = srcName};
   auto& request = Messages<RenameRequest, RenameResponse>();
   srcParent.CopyTo(request.mutable_srcparent());
   dstParent.CopyTo(request.mutable_dstparent());

@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/common/clock.h"
 #include "fs/common/topology.h"
 #include "fs/common/trace.h"
@@ -66,6 +68,10 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
     }
     replica.hostname = HostName(server);
     replica.position = server.has_serverid() ? PositionOf(given, server) : i;
+    if (client_ && server.sorngwinfo().gatewayid() > 0) {
+      replica.gateway = std::make_shared<GatewayInfo>(server.sorngwinfo());
+      replica.gatewayBindings = GetBindingToSornGw(*client_, *replica.gateway);
+    }
     const RpcBinding& binding = *replica.bindings[0];
     if (i >= reachable) {
       replica.nearness = Location::kUnreachable;
@@ -106,6 +112,10 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
     if (row == 0 || std::any_of(state.replicas.begin(), end, isRow)) continue;
     *end = {.server = row, .position = replica.position};
     ++state.numReplicas;
+    if (FServer& server = servers_[row]; replica.gateway && !server.gateway) {
+      server.gateway = replica.gateway;
+      server.gatewayBindings = replica.gatewayBindings;
+    }
     if (replica.nearness == Location::kUnreachable) continue;
     numReachable = state.numReplicas;  // the others come last
     const int64_t downSince = servers_[row].downSinceMs;
@@ -233,9 +243,11 @@ int CidCache::AskZuve(uint32_t cid) {
 
   Location location;
   zuve::ContainerLookupResponse reply;
-  int err = getContainerInfo({cid}, &reply);
+  // Only the master knows all gateways.
+  const bool needsMaster = client_ && client_->isSornGateway;
+  int err = needsMaster ? LookUp({cid}, true, &reply) : getContainerInfo({cid}, &reply);
   if (err) {
-    TRACE(Cidcache, ERROR, "ZUVE ContainerLookup RPC failed with error %s(%d) for cid %u",
+    TRACE(Cidcache, INFO, "ZUVE ContainerLookup RPC failed with error %s(%d) for cid %u",
           STRERROR(err), err, cid);
     if (err == ENOENT) ForgetVolumes(cid);
   } else if (reply.containers().empty()) {

@@ -5,8 +5,10 @@
 
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
 #include "fs/rpc/rpcbinding.h"
 
 namespace vexa::fs {
@@ -143,6 +145,39 @@ ServerChoice CidCache::GetReplica(uint32_t cid, int position) {
   return BindingAt(replica->server, cid);
 }
 
+ServerChoice CidCache::GetSornGwBinding(uint32_t cid, int64_t gatewayId) {
+  if (cid == 0) {
+    TRACE(Cidcache, ERROR, "GetSornGwBinding failed, req for invalid cid 0");
+    return {.err = EINVAL};
+  }
+  cid = ServedAs(cid);
+  const SoftTries soft;
+  if (const ServerChoice known = GatewayAmongServers(cid, gatewayId); known || known.err) {
+    return known;
+  }
+  // The location may have come without the gateways.
+  std::vector<GatewayInfo> gateways;
+  if (const int err = GetSornGatewayInfo(*client_, cid, &gateways)) return {.err = err};
+  return GatewayAmongServers(cid, gatewayId);
+}
+
+ServerChoice CidCache::GatewayAmongServers(uint32_t cid, int64_t gatewayId) {
+  MutexLock lock(cidMtx_);
+  int err = 0;
+  CidCacheEntry* const entry = GetEntry(cid, false, &err);
+  if (!entry) return {.err = err};
+  for (int i = 0; i < entry->state.numReplicas; ++i) {
+    const ServerIdx row = entry->state.replicas[static_cast<size_t>(i)].server;
+    const FServer& server = servers_[row];
+    if (!server.gateway || server.gateway->gatewayid() != gatewayId) continue;
+    const auto& bindings = server.gatewayBindings;
+    if (bindings.empty()) continue;
+    const int turn = ChooseBinding(selectFunc_, cid, static_cast<int>(bindings.size()), salt_, 0);
+    return {.binding = bindings[static_cast<size_t>(turn)], .serverId = row};
+  }
+  return {};
+}
+
 ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount) {
   if (cid == 0) {
     TRACE(Cidcache, ERROR, "GetBinding failed, req for invalid cid %u", cid);
@@ -160,8 +195,8 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       int err = 0;
       CidCacheEntry* const entry = GetEntry(cid, isUpdate, &err);
       if (!entry) {
-        TRACE(Cidcache, ERROR,
-              "GetBinding failed, could not allocate entry for cid %u, in cidcache", cid);
+        TRACE(Cidcache, INFO, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
+              cid);
         return {.err = err};
       }
       if (const ServerIdx server = Choose(entry, isUpdate)) return BindingAt(server, cid);

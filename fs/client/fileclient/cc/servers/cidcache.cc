@@ -73,10 +73,16 @@ void CidCache::Init(const BindingOptions& options) {
 
 int CidCache::getContainerInfo(const std::vector<uint32_t>& cids,
                                zuve::ContainerLookupResponse* reply) {
+  return LookUp(cids, false, reply);
+}
+
+int CidCache::LookUp(const std::vector<uint32_t>& cids, bool needsMaster,
+                     zuve::ContainerLookupResponse* reply) {
   zuve::ContainerLookupRequest request;
+  if (client_->isSornGateway) request.set_needsorngwinfo(true);
   for (const uint32_t cid : cids) request.add_containerid(static_cast<int32_t>(cid));
   return Ask(*zuve_, *client_, zuve::ContainerLookupProc, &request, reply,
-             {.retryServerBusy = true});
+             {.needsMaster = needsMaster, .retryServerBusy = true});
 }
 
 int CidCache::ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,

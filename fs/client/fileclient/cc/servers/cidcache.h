@@ -93,6 +93,9 @@ class CidCache {
   ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
   // One replica in particular, by its position in the ZUVE's list. Blocks.
   ServerChoice GetReplica(uint32_t cid, int position);
+  // The tiering gateway of that number among those of the container's servers. Without a binding
+  // and an error: there is none such. Blocks.
+  ServerChoice GetSornGwBinding(uint32_t cid, int64_t gatewayId);
   // All bindings of the chosen server, for those who spread their requests themselves. The array
   // is good until the cache goes. Null with an errno in `err`. Blocks.
   const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
@@ -203,6 +206,8 @@ class CidCache {
       int position = 0;  // in the ZUVE's list
       Nearness nearness = kRemote;
       bool isMaster = false;
+      std::shared_ptr<const GatewayInfo> gateway;
+      std::vector<RpcBinding*> gatewayBindings;
     };
     std::vector<Replica> replicas;  // in order of preference
     std::vector<RpcBinding*> master;
@@ -210,6 +215,9 @@ class CidCache {
     bool isSnap = false;
     bool isMirror = false;
   };
+
+  int LookUp(const std::vector<uint32_t>& cids, bool needsMaster,
+             zuve::ContainerLookupResponse* reply);
 
   // ---- cidcache-lookup.cc: entries and how they are filled
 
@@ -237,6 +245,7 @@ class CidCache {
   const ContainerState& Look(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   ServerIdx Choose(CidCacheEntry* entry, bool isUpdate) VEXA_REQUIRES(cidMtx_);
   ServerChoice BindingAt(ServerIdx server, uint32_t cid);
+  ServerChoice GatewayAmongServers(uint32_t cid, int64_t gatewayId);
   ServerChoice QuickBinding(uint32_t cid, bool isUpdate);
   void MarkAlive(ServerIdx server) VEXA_REQUIRES(cidMtx_);
 

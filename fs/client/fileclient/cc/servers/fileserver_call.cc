@@ -181,8 +181,8 @@ Verdict FileServerCall::NoServer() {
   if (route_.hasOnlyCopy && IsOutOfRoom(server_.err)) {
     return JudgeReply({.rpcError = server_.err, .hasOnlyCopy = true}, &tries_);
   }
-  TRACE(Client, ERROR, "%s GetBinding failed for cid %u, error %d", route_.name, route_.fid.cid,
-        server_.err);
+  TRACE(Client, ERROR, "%s failed, no server found for cid %u, error %s(%d), %s", route_.name,
+        route_.fid.cid, STRERROR(server_.err), server_.err, Trace().About().c_str());
   client().cidCache().DumpCidInfo(route_.fid.cid);
   if (route_.hasNoServer) *route_.hasNoServer = true;
   return {.error = server_.err};
@@ -199,7 +199,7 @@ static uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
 // The server is chosen: prepares what goes there. An errno ends the call.
 int FileServerCall::Aim() {
   procId_ = ProcedureFor(client(), route_);
-  payload_ = {.procId = procId_};
+  payload_ = {.procId = procId_, .failedTries = tries_.count};
   sentNs_ = 0;
   return op_ ? op_->PrepareTry(client(), server_, &payload_) : 0;
 }
@@ -227,7 +227,9 @@ RequestTrace FileServerCall::Trace() const {
           .service = "fileserver",
           .progId = route_.progId,
           .procId = procId_,
-          .fid = route_.fid};
+          .fid = route_.fid,
+          .entry = route_.entry,
+          .file = route_.table ? route_.table : route_.file};
 }
 
 Verdict FileServerCall::JudgeTry(int rpcError) {
@@ -255,9 +257,9 @@ Verdict FileServerCall::JudgeTry(int rpcError) {
     }
   }
   if (rpcError && tries_.count == 0 && !route_.forceSoftMount) {
-    TRACE(Client, ERROR, "rpc to %s failed with err %s(%d), %u.%u fid %u.%u.%u upd %d",
+    TRACE(Client, ERROR, "rpc to %s failed with err %s(%d), %u.%u %s upd %d",
           server_.binding->GetPeerSockAddr().c_str(), STRERROR(rpcError), rpcError, route_.progId,
-          procId_, route_.fid.cid, route_.fid.cinum, route_.fid.uniq, route_.isUpdate);
+          procId_, Trace().About().c_str(), route_.isUpdate);
   }
   // Nobody may be left who wants to wait for ever.
   if (!client().mountMode().IsHard()) tries_.hard = false;

@@ -15,6 +15,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
@@ -41,7 +42,10 @@ struct CallRoute {
   int replica = -1;
   uint16_t progId = FileServerProgramId;
   uint32_t timeoutMs = 0;  // for each answer; 0: as usual
-  const char* name = "";   // of the procedure, for traces
+  // For traces: the procedure, and what it is about.
+  const char* name = "";
+  std::string_view entry = {};  // in the directory `fid`; lasts as long as the request
+  const Inode* file = nullptr;  // that is open
 
   // For requests about a table. After status 84 (it is to be sealed by now) its attributes are
   // fetched with this function, which may wait; if that gives 0, the request is sent again.
@@ -66,7 +70,9 @@ int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite&
 
 // Data that travels beside the messages.
 struct CallPayload {
-  uint16_t procId = 0;  // given: what the server is asked for, the older procedure perhaps
+  // Given: what the server is asked for, the older procedure perhaps, and the tries that failed.
+  uint16_t procId = 0;
+  int failedTries = 0;
 
   const iovec* out = nullptr;  // behind the request
   int numOut = 0;

@@ -160,11 +160,18 @@ int GetSornGatewayInfo(VexClient& client, uint32_t cid, std::vector<GatewayInfo>
     return err;
   }
   for (const zuve::ContainerInfo& container : reply.containers()) {
+    client.cidCache().AddContainerInfo(cid, container,
+                                       {.isMirror = true, .from = "GetSornGatewayInfo"});
     for (const Server& server : container.aservers()) {
       if (server.sorngwinfo().gatewayid() > 0) gateways->push_back(server.sorngwinfo());
     }
   }
   return 0;
+}
+
+int SORNGwSendReqToZUVE(VexClient& client, ZuveRequest request) {
+  request.rules.pausesBriefly = request.procId == zuve::FileServerHeartbeatProc;
+  return client.zuve().Call(request);
 }
 
 }  // namespace vexa::fs

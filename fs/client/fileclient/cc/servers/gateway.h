@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/server_steps.h"
 #include "fs/client/fileclient/cc/servers/volcache.h"
+#include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
@@ -98,5 +99,19 @@ bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
 
 // The gateways of the servers that have a container, in the order of its replicas. Asks the ZUVE.
 int GetSornGatewayInfo(VexClient& client, uint32_t cid, std::vector<GatewayInfo>* gateways);
+
+// ---- Inside a gateway
+
+// Its requests to the ZUVE. Heartbeats are sent again every second, whatever others do.
+int SORNGwSendReqToZUVE(VexClient& client, ZuveRequest request);
+template <typename Request, typename Reply>
+int SORNGwSendReqToZUVE(VexClient& client, uint16_t procId, const Request& request, Reply* reply,
+                        bool needsMaster) {
+  return SORNGwSendReqToZUVE(client, {.procId = procId,
+                                      .request = &request,
+                                      .reply = reply,
+                                      .status = &ZuveClient::StatusOf<Reply>,
+                                      .rules = {.needsMaster = needsMaster}});
+}
 
 }  // namespace vexa::fs

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/fid.h"
@@ -15,6 +17,11 @@ struct RequestTrace {
   uint16_t progId = 0;
   uint16_t procId = 0;
   Fid fid = {};  // that it is about, if any
+  // The name of the file or entry that it is about, where that is known.
+  std::string_view entry = {};
+  const Inode* file = nullptr;
+
+  std::string About() const;
 
   // Returns the time (clk::MonoNs), or 0 when nobody wants to know how long the request takes.
   int64_t Sent(RpcBinding* server) const;

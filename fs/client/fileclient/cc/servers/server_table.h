@@ -31,7 +31,10 @@ struct FServer {
            downSinceMs.load(std::memory_order_relaxed) == 0;
   }
 
-  std::string hostname;  // may be empty; guarded like the table
+  // Guarded like the table. A gateway stays the row's once it is known.
+  std::string hostname;  // may be empty
+  std::shared_ptr<const GatewayInfo> gateway;
+  std::vector<RpcBinding*> gatewayBindings;
 };
 
 // The owner's lock guards the table. Rows are read without it by all who have got their number.

@@ -74,6 +74,8 @@ int VolCache::Ask(uint32_t volId, const Patience& patience, VolumeTier* tier) {
       TRACE(Client, ERROR, "Error %d in getting volid %u to sorngateway mapping", err, volId);
       return err;
     }
+    TRACE(Client, ERROR, "Got Eagain from zuve for vol %u, next try in %ld s", volId,
+          kPauseMs / 1000);
     clk::SleepMs(kPauseMs);
   }
   const std::vector<RpcBinding*> gateways = GetBindingToSornGw(*client_, reply.gatewayinfo());

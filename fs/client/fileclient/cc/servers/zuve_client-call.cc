@@ -1,4 +1,5 @@
 // One request to the ZUVE: its steps, for callers who wait and for those who can't.
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -66,7 +67,8 @@ void ZuveCallWA::Moved(int newNodes) {
 
 void ZuveCallWA::GoOn() {
   if (verdict_.step == ZuveStep::kDone) return Complete(verdict_.error);
-  DoPause<&ZuveCallWA::FindZuve>(verdict_.delay.Draw());
+  const int64_t ms = verdict_.delay.Draw();
+  DoPause<&ZuveCallWA::FindZuve>(request_.rules.pausesBriefly ? std::min<int64_t>(ms, 1000) : ms);
 }
 
 bool ZuveCallWA::IsHard() const { return patient_ && !soft() && zuve_->mountMode_->IsHard(); }
@@ -93,9 +95,10 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
                                      : "invalid ticket",
         request_.procId, peer.c_str());
   } else if (verdict.step == ZuveStep::kDone && !rpcError) {
-    // An answer, which its asker may have expected.
-    TRACE(Cidcache, DEBUG, "RPC proc %d to ZUVE %s: status %d", request_.procId, peer.c_str(),
-          status);
+    // Whoever hears EAGAIN waits, and says for what.
+    TRACE_FAILURE(Cidcache, status == EAGAIN ? ENOENT : status,
+                  "RPC to ZUVE %s, proc %u returned status %d(%s)", peer.c_str(), request_.procId,
+                  status, STRERROR(status));
   } else {
     TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
           request_.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries_.count);

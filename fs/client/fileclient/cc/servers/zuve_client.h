@@ -30,6 +30,7 @@ struct ZuveRules {
   bool retryAgain = false;       // EAGAIN only
   bool retryServerBusy = false;  // ErrServerRetry: ask the next node
   bool oldZuveIsAnswer = false;  // ENOSYS: the other nodes won't know the procedure either
+  bool pausesBriefly = false;    // a second between tries, however many there were
   bool tellWhy = false;          // when no node is of use: the last one's error, not EAGAIN
 };
 

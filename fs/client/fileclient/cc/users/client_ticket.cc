@@ -96,7 +96,7 @@ int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
   }
   if (static_cast<uint64_t>(clk::WallSec() + marginSec) < ticket.expirytime()) return 0;
   if (!tokenPath_.empty()) return GetTicketUsingToken();
-  TRACE(Client, WARN, "cluster %s has no valid Ticket and no Token",
+  TRACE(Client, ERROR, "cluster %s has no valid Ticket and no Token",
         client_->clusterName().c_str());
   return ENOENT;
 }

@@ -87,8 +87,8 @@ void ListenerImpl::PollErrors(ListenerResultSet* results) {
     bool isFull = false;
     if (first.err != kEndMark) {
       result->set_error(first.err);
-    } else if (results->AddMessage(result, {.timestampType = NoTimestampType}, {.offset = kEndOffset},
-                                   &isFull)) {
+    } else if (results->AddMessage(result, {.timestampType = NoTimestampType},
+                                   {.offset = kEndOffset}, &isFull)) {
       return;
     }
     feedWithErrorList_.pop_front();
