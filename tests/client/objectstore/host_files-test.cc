@@ -230,8 +230,8 @@ TEST_F(HostFilesTest, OperationsUnderWayAreListed) {
     const std::vector<fs::LiveOp> ops = fs::BaseWASlab::Report();
     return std::any_of(ops.begin(), ops.end(), [&](const auto& op) { return op.slab == slab; });
   };
-  cluster_->Inject({.program = FileServerProgramId, .times = -1, .holdMs = 60'000});
-  cluster_->Inject({.program = ZuveS3ServerProgramId, .times = -1, .holdMs = 60'000});
+  cluster_->Inject({.program = fs::FileServerProgramId, .times = -1, .holdMs = 60'000});
+  cluster_->Inject({.program = fs::ZuveS3ServerProgramId, .times = -1, .holdMs = 60'000});
   uint64_t fh = 0;
   char* why = nullptr;
   Completion opened, removed;
