@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <limits>
 #include <string>
 
@@ -48,7 +47,7 @@ int CallTabletOfKey(Inode* stream, const StringRef& key, OndrelProg proc, const 
   const RowCall call{
       .find =
           [&](Fid* fid) {
-            const int err = std::abs(tablets.GetTabletEntry(key, tablet));
+            const int err = tablets.GetTabletEntry(key, tablet);
             if (err == 0) *fid = (*tablet)->fid_;
             if (err) TRACE(Ondrel, ERROR, "GetTabletEntry in %s failed with error %d", name, err);
             return err;
@@ -267,7 +266,7 @@ int FindMetaServer(OndrelClient& client, std::string_view streamName, MetaServer
   if (const int err = client.OpenStreamAndCache(streamName, &stream)) return err;
   const ActAs user(stream->user_);
   TabletRef tablet;
-  if (const int err = std::abs(Table::Of(*stream->inode_).tablets().GetTabletEntry({}, &tablet))) {
+  if (const int err = Table::Of(*stream->inode_).tablets().GetTabletEntry({}, &tablet)) {
     TRACE(Ondrel, ERROR, "GetTabletEntry in FindMetaServerId failed with error %d", err);
     client.CloseStream(stream, err);
     return err;

@@ -28,10 +28,7 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
 }
 
 // What the ticket says, or this machine's settings. The process needn't have connected to it.
-static bool ActsForOthersOnDefaultCluster() {
-  FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
-  const char* const name = clusters ? clusters->GetDefaultClusterName() : nullptr;
-  if (!name) return false;
+static bool ActsForOthersOn(const char* name) {
   Security& security = *Security::GetSecurityInstance();
   if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {
     TicketAndKey ticket;
@@ -44,8 +41,10 @@ static bool ActsForOthersOnDefaultCluster() {
 }
 
 bool ServesOthersAsItself(VexClient& client) {
-  return client.identity()->impersonation == ClientIdentity::Impersonation::kNever &&
-         !ActsForOthersOnDefaultCluster();
+  if (client.identity()->impersonation != ClientIdentity::Impersonation::kNever) return false;
+  FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
+  const char* const byDefault = clusters ? clusters->GetDefaultClusterName() : nullptr;
+  return !byDefault || client.clusterName() == byDefault || !ActsForOthersOn(byDefault);
 }
 
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <limits>
 #include <numeric>
 #include <utility>
@@ -236,7 +235,7 @@ int64_t OndrelFlushBuffer::Send() {
   const ActAs user(stream_->user_);
   const std::string key = MakeKey();
   TabletRef tablet;
-  int err = std::abs(Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet));
+  int err = Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet);
   if (err) {
     TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d, topic %s",
           err, buffer_->target().topicFullName.c_str());
