@@ -15,6 +15,7 @@
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <string_view>
 
 #include "fs/common/tracepoint.h"
 
@@ -39,6 +41,30 @@ class CallTrace {
   const char* const name_;
   const char* const subject_;
   int64_t enteredNs_ = 0;
+};
+
+// The same for a call that ends with a callback, on any thread. Off, it costs one comparison at
+// each end.
+class AsyncCallTrace {
+ public:
+  AsyncCallTrace();
+  ~AsyncCallTrace();
+
+  // Copies the subject.
+  void Enter(TraceModule module, std::string_view subject, const char* name) {
+    if (TraceOn(module, TraceLevel::DEBUG)) Begin(module, subject, name);
+  }
+  // Before the callback, which may destroy this.
+  void Leave(int err) {
+    if (call_) End(err);
+  }
+
+ private:
+  struct Call;
+  void Begin(TraceModule module, std::string_view subject, const char* name);
+  void End(int err);
+
+  std::unique_ptr<Call> call_;  // while somebody follows it
 };
 
 }  // namespace vexa::fs

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/gtrace.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/programs.h"
@@ -313,6 +314,49 @@ TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
   Destroy(client);
 }
 
+// An operator follows a request from the program's call to its callback, on whatever thread.
+TEST_F(TableApiTest, TraceFollowsRequestsToTheirCallbacks) {
+  const auto traced = [] {
+    string text(1 << 20, '\0');
+    text.resize(static_cast<size_t>(fs::GT.load()->GetMyGT().Print(text.data(), 1 << 20)));
+    return text;
+  };
+  static const auto callbackTrace = traced;
+  hb_client_t client = Client();
+  // Returns what the callback's thread has traced before it.
+  const auto get = [&](const string& table) {
+    std::promise<string> told;
+    const string more = table + "/more";  // names needn't be terminated
+    hb_get_t row;
+    hb_get_create(Bytes("k"), 1, &row);
+    hb_get_set_table(row, more.data(), table.size());
+    const auto cb = [](int32_t, hb_client_t, hb_get_t g, hb_result_t found, void* extra) {
+      hb_get_destroy(g);
+      if (found) hb_result_destroy(found);
+      static_cast<std::promise<string>*>(extra)->set_value(callbackTrace());
+    };
+    hb_get_send(client, row, cb, &told);
+    return told.get_future().get();
+  };
+  const auto has = [](const string& text, const string& line) {
+    return text.find(line) != text.npos ? testing::AssertionSuccess()
+                                        : testing::AssertionFailure() << line << "\n"
+                                                                      << text;
+  };
+  fs::GTrace::SetAllLevels(static_cast<int>(fs::TraceLevel::DEBUG));
+  const string found = get(table_), lost = get("/lost");
+  const int err = hb_admin_table_exists(admin_, nullptr, "/lost");
+  const string own = traced();
+  fs::GTrace::SetAllLevels(fs::kTraceLevelDefault);
+  Destroy(client);
+
+  EXPECT_TRUE(has(own, " -- Enter vdb_get_send -- " + table_ + "\n"));
+  EXPECT_TRUE(has(found, " -- Exit vdb_get_send -- " + table_ + ", error 0 after "));
+  EXPECT_TRUE(has(lost, " -- Exit vdb_get_send -- /lost, error " + std::to_string(ENOENT)));
+  EXPECT_TRUE(has(
+      own, " -- Exit vdb_admin_table_exists -- /lost, error " + std::to_string(err) + " after"));
+}
+
 // A row that can't be written down, among others that leave with it.
 TEST_F(TableApiTest, ABadRowFailsAlone) {
   hb_client_t client = Client();
@@ -597,6 +641,33 @@ TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
   Destroy(client);
   EXPECT_EQ(ended, 100);
   EXPECT_EQ(failed, 0);
+}
+
+// Whoever destroys a client twice doesn't take it from its requests.
+TEST_F(TableApiTest, AClientIsDestroyedOnce) {
+  struct State {
+    std::atomic<bool> isGone{false};
+    std::promise<int> gone;
+    std::promise<bool> wentEarly;
+  } state;
+  hb_get_t row;
+  hb_get_create(Bytes("k"), 1, &row);
+  hb_get_set_table(row, table_.data(), table_.size());
+  const auto cb = [](int32_t, hb_client_t client, hb_get_t g, hb_result_t found, void* extra) {
+    hb_get_destroy(g);
+    if (found) hb_result_destroy(found);
+    auto* const s = static_cast<State*>(extra);
+    const auto gone = [](int32_t err, hb_client_t, void* destroyed) {
+      auto* const of = static_cast<State*>(destroyed);
+      if (!of->isGone.exchange(true)) of->gone.set_value(err);
+    };
+    hb_client_destroy(client, gone, s);
+    hb_client_destroy(client, gone, s);
+    s->wentEarly.set_value(s->isGone);
+  };
+  hb_get_send(Client(), row, cb, &state);
+  EXPECT_FALSE(state.wentEarly.get_future().get());
+  EXPECT_EQ(state.gone.get_future().get(), 0);
 }
 
 }  // namespace

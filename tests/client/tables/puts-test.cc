@@ -311,10 +311,17 @@ TEST_F(PutsTest, ABadRowFailsAlone) {
   PutBatch good, bad;
   EXPECT_EQ(Put("e", "1", &good), 0);
   EXPECT_EQ(Put(new BadPut("g", "1", TYPE_PUT_ROW), &bad), 0);
+  // Those that have to go together fail together.
+  std::vector<ApiCommonPut*> mutation = {new TestPut("h", "1", TYPE_PUT_ROW),
+                                         new BadPut("h", "2", TYPE_PUT_ROW),
+                                         new TestPut("h", "3", TYPE_PUT_ROW)};
+  PutBatch together;
+  EXPECT_EQ(puts().PutRowMut(mutation, 100, &together), 0);
   cluster_->Order("rows 13 1 1");
   cluster_->Log();
   EXPECT_EQ(puts().FlushSpecificPutBuffers(&good, true), 0);
   EXPECT_EQ(puts().FlushSpecificPutBuffers(&bad, true), EINVAL);
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&together, true), EINVAL);
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
   EXPECT_EQ(told,
             (std::map<string, int>{{"a", 0}, {"b", EACCES}, {"c", EINVAL}, {"d", 0}, {"f", 0}}));

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <cerrno>
 #include <deque>
 #include <map>
@@ -31,12 +32,16 @@ struct Rows {
   }
 };
 
-// "0 refused 13, 3 behind, 12 again 11, 4 moved". `ids`: the rows that got a version's id.
+// "0 refused 13, 3 behind, 12 again 11, 4 moved". A capital: the row goes together with the one
+// before. `ids`: the rows that got a version's id.
 string Judge(const string& keys, const std::vector<int>& statuses, const string& versioned = "",
              const string& ids = "") {
   Rows rows;
   static const char* const kKeys[] = {"a", "b", "c", "d", "e"};
-  for (const char key : keys) rows.Add(kKeys[key - 'a']);
+  for (const char key : keys) {
+    rows.Add(kKeys[tolower(key) - 'a']);
+    rows.rows.back().joinsFormer = isupper(key);
+  }
   for (const char row : versioned) rows.rows[static_cast<size_t>(row - '0')].makesVersionId = true;
   std::vector<uint32_t> sent(keys.size());
   std::iota(sent.begin(), sent.end(), 0u);
@@ -87,6 +92,9 @@ TEST(PutReply, SaysWhatHasToBeSentAgain) {
   EXPECT_EQ(Judge("abbbc", {0, EIO, 0, ERANGE, 0}), "1 refused 5, 4 behind, 23 moved");
   EXPECT_EQ(Judge("abbbc", {0, EAGAIN, EIO, 0, 0}), "2 refused 5, 4 behind, 13 again 11");
   EXPECT_EQ(Judge("abcd", {EIO, 0, 0, 0}, "123", "13"), "0 refused 5, 2 behind");
+  // Nor is the rest of a mutation sent without the row that was refused.
+  EXPECT_EQ(Judge("abBBbc", {0, EAGAIN, EIO, 0, 0, 0}),
+            "2 refused 5, 1 refused 5, 3 refused 5, 5 behind, 4 again 11");
   EXPECT_EQ(Judge("abc", {0, 0}), "error -22");
 }
 

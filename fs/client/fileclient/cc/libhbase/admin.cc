@@ -55,10 +55,10 @@ struct TableCall {
     return 0;
   }
 
-  int Failed(const char* what, int err) const {
+  int ToldOfFamily(const char* change, int err) const {
     if (err) {
-      TRACE(LibHdfsApi, ERROR, "%s %s failed with error: %s(%d)", what, path.c_str(), STRERROR(err),
-            err);
+      TRACE(LibHdfsApi, ERROR, "Failed to %s column family on table %s, err: %s(%d)", change,
+            path.c_str(), STRERROR(err), err);
     }
     return err;
   }
@@ -66,21 +66,25 @@ struct TableCall {
 
 // Begins a call, and runs it as the connection's user.
 template <typename Do>
-int OnTable(hb_admin_t admin, const char* tableName, Do run) {
+int OnTable(hb_admin_t admin, const char* tableName, Do run,
+            const char* name = __builtin_FUNCTION()) {
+  const CallTrace trace(TraceModule::LibHdfsApi, tableName, name);
   TableCall call;
-  if (const int err = call.Begin(admin, tableName)) return err;
+  if (const int err = call.Begin(admin, tableName)) return Result(err);
   const AsUserOf user(*call.connection);
-  return user.err() ? user.err() : run(call);
+  return Result(user.err() ? user.err() : run(call));
 }
 
 // The same with the open table.
 template <typename Do>
-int OnOpenTable(hb_admin_t admin, const char* tableName, Do run) {
-  return OnTable(admin, tableName, [&](TableCall& call) {
+int OnOpenTable(hb_admin_t admin, const char* tableName, Do run,
+                const char* name = __builtin_FUNCTION()) {
+  const auto open = [&](TableCall& call) {
     TableRef table;
     const int err = call.connection->tables.getVexaTableInode(call.path, &table);
     return err ? err : run(Table::Of(*table->inode));
-  });
+  };
+  return OnTable(admin, tableName, open, name);
 }
 
 int AddFamily(const TableCall& call, const Fid& table, hb_columndesc family) {
@@ -103,10 +107,14 @@ int CreateTable(const TableCall& call, const hb_columndesc* families, size_t num
     err = FindTable(call, &fid);
     if (err == EINVAL) err = EEXIST;  // a file or directory has the name
   }
-  if (err) return call.Failed("CreateTable", err);
+  if (err) {
+    TRACE(LibHdfsApi, ERROR, "CreateTable failed with error: %s(%d) for table %s", STRERROR(err),
+          err, call.path.c_str());
+    return err;
+  }
   for (size_t i = 0; i < numFamilies; ++i) {
     err = AddFamily(call, fid, families[i]);
-    if (err && err != EEXIST) return call.Failed("Creating a column family on table", err);
+    if (err && err != EEXIST) return call.ToldOfFamily("create", err);
   }
   return err;
 }
@@ -123,6 +131,7 @@ VexaDBAdminHandle::VexaDBAdminHandle(ConnectionRef connection) : vdbConn(std::mo
 }
 
 void VexaDBAdminHandle::Destroy(hb_admin_disconnection_cb cb, void* userContext) {
+  if (isDestroyed_.exchange(true)) return TraceSecondDestroy();
   disconnectCb_ = cb;
   disconnectContext_ = userContext;
   EndOperation();
@@ -154,7 +163,8 @@ int32_t vexa::db::vdb_admin_create(hb_connection_t connection, hb_admin_t* admin
 }
 
 int32_t vexa::db::vdb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra) {
-  if (const int err = RefuseRequest()) return err;
+  const CallTrace call(TraceModule::LibHdfsApi);
+  if (const int err = RefuseRequest()) return Result(err);
   if (const int err = Refuse({{!admin, "admin handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
     return 0;
@@ -204,7 +214,7 @@ int32_t vexa::db::vdb_admin_table_add_column_family(hb_admin_t admin, const char
     Fid fid;
     int err = FindTable(call, &fid);
     if (!err) err = AddFamily(call, fid, family);
-    return call.Failed("Creating a column family on table", err);
+    return call.ToldOfFamily("create", err);
   });
 }
 
@@ -221,7 +231,7 @@ int32_t vexa::db::vdb_admin_table_modify_column_family(hb_admin_t admin, const c
       err = ModifyColumnFamily(*call.client, fid, changed->familyName, changed->schFamily,
                                SPOP_NONE, nullptr);
     }
-    return call.Failed("Changing a column family of table", err);
+    return call.ToldOfFamily("modify", err);
   });
 }
 
@@ -229,11 +239,13 @@ int32_t vexa::db::vdb_admin_table_enabled(hb_admin_t admin, const char*, const c
   return OnOpenTable(admin, table_name, [](Table& table) { return table.isEnabled ? 0 : kNo; });
 }
 
-static int SetEnabled(hb_admin_t admin, const char* tableName, bool isEnabled) {
-  return OnOpenTable(admin, tableName, [&](Table& table) {
+static int SetEnabled(hb_admin_t admin, const char* tableName, bool isEnabled,
+                      const char* name = __builtin_FUNCTION()) {
+  const auto set = [&](Table& table) {
     table.isEnabled = isEnabled;
     return 0;
-  });
+  };
+  return OnOpenTable(admin, tableName, set, name);
 }
 
 int32_t vexa::db::vdb_admin_table_enable(hb_admin_t admin, const char*, const char* table_name) {

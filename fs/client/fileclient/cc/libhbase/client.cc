@@ -82,6 +82,7 @@ void VexaDBClientHandle::Flush(hb_client_flush_cb cb, void* userContext) {
 void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContext) {
   {
     MutexLock lock(mtx_);
+    if (disconnectCb_) return TraceSecondDestroy();
     disconnectCb_ = cb;
     disconnectContext_ = userContext;
     flushCalls_.back().isAwaited = true;
@@ -108,6 +109,7 @@ void VexaDBClientHandle::End() {
 }  // namespace vexa::db
 
 using namespace vexa::db;
+using namespace vexa::fs;
 
 int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* client_ptr) {
   if (const int err = Refuse({{!connection, "connection handle is NULL"},
@@ -119,7 +121,8 @@ int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* cli
 }
 
 int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
+  const CallTrace call(TraceModule::LibHdfsApi);
+  if (const int err = RefuseRequest(cb != nullptr)) return Result(err);
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
@@ -130,7 +133,8 @@ int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, vo
 
 int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
                                      void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
+  const CallTrace call(TraceModule::LibHdfsApi);
+  if (const int err = RefuseRequest(cb != nullptr)) return Result(err);
   if (const int err = Refuse({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {

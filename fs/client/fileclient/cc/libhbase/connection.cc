@@ -40,6 +40,10 @@ AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
   }
 }
 
+void TraceSecondDestroy() {
+  TRACE(LibHdfsApi, WARN, "An asynchronous disconnect operation is already in progress.");
+}
+
 static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUserInfo>* user) {
   if (ServesOthersAsItself(*client)) {
     TRACE(LibHdfsApi, WARN,
@@ -64,8 +68,7 @@ static int FindUser(VexClient* client, const char* name, std::unique_ptr<VexaCUs
 using namespace vexa::db;
 using namespace vexa::fs;
 
-int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
-                                        hb_connection_t* conn_ptr, const char* user) {
+static int Connect(const char* hosts, const char* user, hb_connection_t* conn_ptr) {
   if (const int err = Refuse({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
   *conn_ptr = nullptr;
   int err = RefuseRequest();
@@ -90,12 +93,19 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char* dummy,
   return 0;
 }
 
+int32_t vexa::db::vdb_connection_create(const char* hosts, const char*, hb_connection_t* conn_ptr,
+                                        const char* user) {
+  const CallTrace call(TraceModule::LibHdfsApi, hosts);
+  return Result(Connect(hosts, user, conn_ptr));
+}
+
 uint64_t vexa::db::vdb_connection_get_client(hb_connection_t connection) {
   if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
   return reinterpret_cast<uint64_t>((*static_cast<ConnectionRef*>(connection))->vexClient.get());
 }
 
 int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
+  const CallTrace call(TraceModule::LibHdfsApi);
   if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
   if (const int err = RefuseRequest()) return err;
   const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));

@@ -40,7 +40,8 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
 
 void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multiget_cb many,
                            void* userContext) {
-  if (!Take()) {
+  const StringRef table = rows.empty() ? StringRef() : rows.front().tableName;
+  if (!Take(one ? "vdb_get_send" : "vdb_multiget_send", table)) {
     const int err = Refuse({{true, "An asynchronous operation is already in progress."}});
     if (one)
       one(err, client, this, nullptr, userContext);
@@ -53,7 +54,7 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
   multiGetSendCb_ = many;
   userContext_ = userContext;
   client->BeginOperation();
-  int err = OpenTable(*client, rows.empty() ? StringRef() : rows.front().tableName);
+  int err = OpenTable(*client, table);
   if (!err && !VexaThreadPool::EnqueueHandle(this, true)) err = ENOBUFS;
   if (err) Complete(err, nullptr);
 }
@@ -104,7 +105,7 @@ void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
   const auto one = getSendCb_;
   const auto many = multiGetSendCb_;
   void* const userContext = userContext_;
-  GiveBack();
+  GiveBack(err);
   if (one) {
     one(err, client, this, results ? results->front() : nullptr, userContext);
   } else {

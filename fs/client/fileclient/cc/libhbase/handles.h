@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_user_info.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/calltrace.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::db {
@@ -27,6 +28,12 @@ int Refuse(std::initializer_list<Fault> faults);
 // For calls that ask servers, wait, or call back later. ESTALE in a forked child, which has none of
 // the threads that would do the work; EINVAL without the callback that such a call needs.
 int RefuseRequest(bool hasCallback = true);
+
+// Tells the call's frame (CallTrace) how it ends.
+inline int32_t Result(int32_t err) {
+  if (err) fs::CallTrace::Failed(err);
+  return err;
+}
 
 inline fs::StringRef Ref(const void* data, size_t size) {
   return {static_cast<const char*>(data), size};
@@ -63,6 +70,9 @@ class AsUserOf {
   const fs::ActAs scope_;
   int err_;
 };
+
+// Of a client or admin whose requests still run. Nothing comes of it.
+void TraceSecondDestroy();
 
 // Counts its requests, so that it can tell when those before a flush have ended. Whatever has begun
 // keeps it alive.
@@ -123,6 +133,7 @@ class VexaDBAdminHandle final : public fs::ClientAsyncHandle {
   ~VexaDBAdminHandle() = default;
 
   std::atomic<int> numOutstanding_{1};  // with one for the program
+  std::atomic<bool> isDestroyed_{false};
   hb_admin_disconnection_cb disconnectCb_ = nullptr;
   void* disconnectContext_ = nullptr;
 };

@@ -72,7 +72,7 @@ bool VexaDBMutationHandle::Enqueue(bool failIfQueueFull) {
 }
 
 void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext) {
-  if (!Take()) {
+  if (!Take("vdb_mutation_send", row->tableName)) {
     cb(Refuse({{true, "An asynchronous operation is already in progress."}}), client, this, nullptr,
        userContext);
     return;
@@ -177,7 +177,7 @@ void VexaDBMutationHandle::Complete(int err) {
   const auto cb = mutCb_;
   void* const userContext = userContext_;
   VexaDBClientHandle::FlushCallRecord* const record = record_;
-  GiveBack();
+  GiveBack(err);
   cb(err, client, this, result, userContext);
   client->operationFlushed(record);
 }

@@ -20,8 +20,9 @@ int populate_family_ids(Inode* table, VexaCRowConstraint* columns) {
     SchemaRef schema;
     const TableSchema::Family* family = nullptr;
     if (const int err = schemas.GetFamily(column.family.view(), &schema, &family)) {
-      TRACE(LibHdfsApi, ERROR, "Could not get column family id for %.*s, err = %s(%d)",
-            static_cast<int>(column.family.size()), column.family.data(), STRERROR(err), err);
+      TRACE(LibHdfsApi, ERROR, "Could not get column family id for %.*s, err = %s(%d), table %s",
+            static_cast<int>(column.family.size()), column.family.data(), STRERROR(err), err,
+            table->name()->c_str());
       return err;
     }
     column.id = static_cast<int32_t>(family->id);

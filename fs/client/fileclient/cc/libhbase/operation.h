@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/common/calltrace.h"
 
 namespace vexa::fs {
 class VexaCResult;
@@ -32,13 +33,16 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   virtual ~VexaDBOpHandle() = default;
 
  protected:
-  // False while a request is under way.
-  bool Take() {
+  // False while a request is under way. `call`: the program's, for traces.
+  bool Take(const char* call, const fs::StringRef& table) {
     if (isSent_.exchange(true)) return false;
     hasRetried_ = false;
+    trace_.Enter(fs::TraceModule::LibHdfsApi, table.view(), call);
     return true;
   }
-  void GiveBack() {
+  // Before the callback, which gets this result.
+  void GiveBack(int err) {
+    trace_.Leave(err);
     vdbInode_.reset();
     isSent_ = false;
   }
@@ -54,7 +58,8 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // The columns by which this request names families, with the ids of the open table.
   virtual int PrepareColumns() = 0;
 
-  TableRef vdbInode_;  // while a request is under way
+  TableRef vdbInode_;         // while a request is under way
+  fs::AsyncCallTrace trace_;  // ... and somebody follows it
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);

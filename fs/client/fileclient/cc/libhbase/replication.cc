@@ -34,11 +34,6 @@ enum ReplError {
   kNoDirectCopy = -10035
 };
 
-int Failed(const char* text, int err) {
-  TRACE(LibHdfsApi, ERROR, "%s", text);
-  return err;
-}
-
 constexpr char kReplicaClass[] = "VexaDB";
 
 template <typename Desc>
@@ -73,13 +68,16 @@ int OpenPlace(const TablePlace& place, const VexaDBConnectionHandle& connection,
 // ---- One operation
 
 int VexaDBReplHandle::Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replType, bool isOwned,
-                              Callback cb) {
+                              const char* call, Callback cb) {
   vdbAdmin_ = admin;
   replType_ = replType;
   isOwned_ = isOwned;
   cb_ = std::move(cb);
+  trace_.Enter(TraceModule::LibHdfsApi, (param.table ? param.table : param.replica).value_or(""),
+               call);
   admin->BeginOperation();
   if (VexaThreadPool::EnqueueHandle(this, true)) return 0;
+  trace_.Leave(ENOBUFS);
   isInq_ = false;
   admin->EndOperation();
   return ENOBUFS;
@@ -97,20 +95,27 @@ void VexaDBReplHandle::doWork() {
   const std::unique_ptr<VexaDBReplHandle> owned(isOwned_ ? this : nullptr);
   VexaDBAdminHandle* const admin = vdbAdmin_;
   const Callback cb = std::move(cb_);
+  trace_.Leave(err);
   isInq_ = false;
   cb(err, list);
   admin->EndOperation();
 }
 
+int VexaDBReplHandle::Failed(const char* text, int err) const {
+  TRACE(LibHdfsApi, ERROR, "%s, source %s, replica %s", text, param.table.value_or("").c_str(),
+        param.replica.value_or("").c_str());
+  return err;
+}
+
 int VexaDBReplHandle::FindTable(const std::optional<std::string>& name, bool opens,
                                 const char* which, int err, Side* side) const {
   if (!name || !FindPlace(*name, &side->place)) {
-    TRACE(LibHdfsApi, ERROR, "%s not valid", which);
+    TRACE(LibHdfsApi, ERROR, "%s not valid, %s", which, name.value_or("").c_str());
     return err;
   }
   if (!opens) return 0;
   const int openErr = OpenPlace(side->place, *vdbAdmin_->vdbConn, err, &side->table);
-  if (openErr == err) TRACE(LibHdfsApi, ERROR, "%s cannot open", which);
+  if (openErr == err) TRACE(LibHdfsApi, ERROR, "%s cannot open, %s", which, name->c_str());
   return openErr;
 }
 

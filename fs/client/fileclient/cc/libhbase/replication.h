@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/common/calltrace.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::db {
@@ -103,9 +104,10 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
 
   // False while an operation is under way.
   bool Take() { return !isInq_.exchange(true); }
-  // After Take. With `isOwned` the handle goes after the callback. Otherwise, and without any
-  // effect: ENOBUFS.
-  int Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replType, bool isOwned, Callback cb);
+  // After Take. With `isOwned` the handle goes after the callback. `call`: the program's, for
+  // traces. Otherwise, and without any effect: ENOBUFS.
+  int Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replType, bool isOwned, const char* call,
+              Callback cb);
   void doWork() override;
 
   VexaDBReplParam param;
@@ -143,7 +145,11 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
   // False when its server doesn't tell.
   bool ReadAttributes(const Side& side, fs::GetTableSchemaResponse* attrs) const;
 
+  // Traces the text and the tables; `err` for the caller.
+  int Failed(const char* text, int err) const;
+
   std::atomic<bool> isInq_{false};
+  fs::AsyncCallTrace trace_;
   bool isOwned_ = false;
   VexaDBAdminHandle* vdbAdmin_ = nullptr;
   VDB_REPL_OP_TYPE replType_{};

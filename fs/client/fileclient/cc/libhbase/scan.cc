@@ -88,9 +88,11 @@ void VexaDBScanHandle::Next(hb_scanner_cb cb, void* userContext) {
        userContext);
     return;
   }
+  trace_.Enter(TraceModule::LibHdfsApi, scan.tableName.view(), "vdb_scanner_next");
   int err = lostRowsErr_ ? lostRowsErr_ : Begin();
   if (!err && !VexaThreadPool::enqueueOrWait(true)) err = ENOBUFS;
   if (err) {
+    trace_.Leave(err);
     isBusy_ = false;
     cb(err, this, nullptr, 0, userContext);
     return;
@@ -163,6 +165,7 @@ void VexaDBScanHandle::doWork() {
   VexaDBClientHandle* const client = vdbClient_;
   const auto cb = std::exchange(scanNextCb_, nullptr);
   void* const userContext = userContext_;
+  trace_.Leave(err);
   isBusy_ = false;
   cb(err, this, err ? nullptr : results.data(), results.size(), userContext);
   client->operationFlushed(nullptr);
@@ -174,6 +177,7 @@ void VexaDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* userContext) {
     if (cb) cb(err, this, userContext);
     return;
   }
+  trace_.Enter(TraceModule::LibHdfsApi, scan.tableName.view(), "vdb_scanner_destroy");
   vdbClient_->BeginOperation();
   scanDestroyCb_ = cb;
   userContext_ = userContext;
@@ -186,6 +190,7 @@ void VexaDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* userContext) {
 
 void VexaDBScanHandle::Closed() {
   VexaDBClientHandle* const client = vdbClient_;
+  trace_.Leave(scanErr_);
   if (scanDestroyCb_) scanDestroyCb_(scanErr_, this, userContext_);
   delete this;
   client->operationFlushed(nullptr);

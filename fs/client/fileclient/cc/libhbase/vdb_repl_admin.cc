@@ -22,7 +22,8 @@ int Failed(const char* text, int err) {
 
 // With a program's descriptor.
 int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t admin,
-                  hb_repl_desc_t rp, hb_repl_add_replica_cb cb, void* extra) {
+                  hb_repl_desc_t rp, hb_repl_add_replica_cb cb, void* extra,
+                  const char* name = __builtin_FUNCTION()) {
   if (const int err = RefuseRequest(cb != nullptr)) return err;
   auto* const handle = static_cast<VexaDBReplHandle*>(rp);
   int err = Refuse({{!admin, "admin handle is NULL"}, {!rp, "replication handle is NULL"}});
@@ -37,7 +38,7 @@ int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t 
   if (!err && !handle->Take()) err = Failed(unfinished, kStillUnderWay);
   if (!err) {
     err =
-        handle->Enqueue(static_cast<VexaDBAdminHandle*>(admin), replType, false,
+        handle->Enqueue(static_cast<VexaDBAdminHandle*>(admin), replType, false, name,
                         [=](int32_t result, TableListResponse*) { cb(result, admin, rp, extra); });
   }
   if (err) cb(err, admin, rp, extra);
@@ -46,7 +47,8 @@ int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t 
 
 // With a descriptor of its own.
 int SendNamed(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, const char* replica,
-              bool refresh, const VexaDBReplHandle::Callback& cb) {
+              bool refresh, const VexaDBReplHandle::Callback& cb,
+              const char* name = __builtin_FUNCTION()) {
   if (const int err = Refuse({{!admin, "admin handle is NULL"},
                               {!src && replType != UPSTREAM_LIST, "source table is NULL"},
                               {!replica && replType != REPLICA_LIST, "replica table is NULL"}})) {
@@ -56,18 +58,20 @@ int SendNamed(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, cons
   if (src) handle->param.table = src;
   if (replica) handle->param.replica = replica;
   handle->param.refreshnow = refresh;
-  const int err = handle->Enqueue(static_cast<VexaDBAdminHandle*>(admin), replType, true, cb);
+  const int err = handle->Enqueue(static_cast<VexaDBAdminHandle*>(admin), replType, true, name, cb);
   if (!err) handle.release();
   return err;
 }
 
 int SendNames(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, const char* replica,
-              hb_repl_add_upstream_cb cb, void* extra) {
+              hb_repl_add_upstream_cb cb, void* extra, const char* name = __builtin_FUNCTION()) {
   if (const int err = RefuseRequest(cb != nullptr)) return err;
   const auto tell = [=](int32_t result, TableListResponse*) {
     cb(result, admin, src, replica, extra);
   };
-  if (const int err = SendNamed(replType, admin, src, replica, false, tell)) tell(err, nullptr);
+  if (const int err = SendNamed(replType, admin, src, replica, false, tell, name)) {
+    tell(err, nullptr);
+  }
   return 0;
 }
 

@@ -128,10 +128,12 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
     const std::string table = *call_->inode->name();
     if (err == EOPNOTSUPP) {
       TRACE(ApiCommon, ERROR,
-            "Cannot perform get operation since the bulkload attribute is set on the table");
+            "Cannot perform get operation since the bulkload attribute is set on the table %s",
+            table.c_str());
+    } else {
+      TRACE(ApiCommon, ERROR, "Error in DBGetRPC for table %s, error: %s(%d)", table.c_str(),
+            STRERROR(err), err);
     }
-    TRACE(ApiCommon, ERROR, "Error in DBGetRPC for table %s, error: %s(%d)", table.c_str(),
-          STRERROR(err), err);
   }
   return Again(std::move(op), verdict, todo);
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/tables/api_common/slowdecoding.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/rowcol.h"
@@ -43,10 +44,14 @@ void GetCall::SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payl
 void GetCall::SetResult(uint32_t get, const FoundRow& found, ParsedRow* work) {
   const int err = gets[get]->setResult(found.payload, *found.row, schema->json, schema->version,
                                        found.arena, work);
-  if (err) refused_ = err;
+  if (err && refused_.exchange(err) == 0) {
+    TRACE(ApiCommon, ERROR, "Failed to setResult for get %u of table %s, error = %d", get,
+          inode->name()->c_str(), err);
+  }
 }
 
 int GetCall::SetResults() {
+  const SlowDecoding slow("Get", inode, gets.size());
   ParsedRow work;
   for (uint32_t i = 0; i < gets.size(); ++i) {
     if (rows_[i].row) SetResult(i, rows_[i], &work);

@@ -169,11 +169,16 @@ bool MultiTabletGet::TakeRows(const SingleGetForMultiTabletOp& part, const GetRe
 
 std::vector<uint32_t> MultiTabletGet::Run() {
   std::vector<uint32_t> failed;
+  int lastErr = 0;
   for (uint32_t i = 0; i < call_->gets.size(); ++i) {
     if (const int err = Add(i)) {
-      TRACE(ApiCommon, ERROR, "Error fetching tablet entry, %s (%d)", STRERROR(err), err);
+      lastErr = err;
       failed.push_back(i);
     }
+  }
+  if (lastErr) {
+    TRACE(ApiCommon, ERROR, "Error fetching tablet entry, %s (%d), for %zu rows of table %s",
+          STRERROR(lastErr), lastErr, failed.size(), call_->inode->name()->c_str());
   }
   AllAtOnce(&ops_, [this](const auto& op) { Send(op.get()); });
   for (const auto& op : ops_) {

@@ -21,11 +21,12 @@ void FlushRow(Inode* table, const StringRef& key) {
 
 void TraceRowFailure(const RowCallName& name, int err) {
   if (err == EOPNOTSUPP) {
-    TRACE(ApiCommon, ERROR, "Cannot perform %s since the bulkload attribute is set on the table",
-          name.operation);
+    TRACE(ApiCommon, ERROR, "Cannot perform %s since the bulkload attribute is set on the table %s",
+          name.operation, name.table->name()->c_str());
+  } else {
+    TRACE(ApiCommon, ERROR, "Error in %s operation for table %s, error: %s(%d)", name.operation,
+          name.table->name()->c_str(), STRERROR(err), err);
   }
-  TRACE(ApiCommon, ERROR, "Error in %s operation for table %s, error: %s(%d)", name.operation,
-        name.table->name()->c_str(), STRERROR(err), err);
 }
 
 // ---- Check and put

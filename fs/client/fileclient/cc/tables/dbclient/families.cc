@@ -110,7 +110,8 @@ int ListColumnFamily(VexClient& client, const Fid& table, bool wantAces, bool wa
   const int err = CallTableServer(
       client, MasterFirst(ColumnFamilyScanProc, table, "ColumnFamilyScanProc"), &request, reply);
   if (err) {
-    TRACE(Client, ERROR, "ColumnFamilyScan failed, error %s(%d)", STRERROR(err), err);
+    TRACE(Client, ERROR, "ColumnFamilyScan failed, error %s(%d) for fid %u.%u.%u", STRERROR(err),
+          err, table.cid, table.cinum, table.uniq);
     return err;
   }
   if (reply->cfattrlist_size() == 0) {

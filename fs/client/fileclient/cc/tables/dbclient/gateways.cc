@@ -27,11 +27,13 @@ int GetGatewayIps(VexClient& client, const std::string& dstClusterName, std::str
   GatewayLookupResponse reply;
   request.set_clustername(dstClusterName.empty() ? client.clusterName() : dstClusterName);
   request.set_skipcache(skipCache);
-  err = CallTableServer(client, MasterFirst(GatewayLookupProc, walk.fid, "GatewayLookupProc"),
-                        &request, &reply);
+  CallRoute route = MasterFirst(GatewayLookupProc, walk.fid, "GatewayLookupProc");
+  route.entry = file;
+  err = CallTableServer(client, route, &request, &reply);
   found->source = reply.source();
   if (err) {
-    TRACE(Client, ERROR, "GetGatewayIps failed to lookup gateway IPs %s(%d)", STRERROR(err), err);
+    TRACE(Client, ERROR, "GetGatewayIps failed to lookup gateway IPs %s(%d) for file %.*s",
+          STRERROR(err), err, static_cast<int>(file.size()), file.data());
     return err;
   }
   for (const IPPort& told : reply.ipports()) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/rowpayload.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
@@ -65,7 +66,7 @@ class GetOp : public FileServerOp {
     if (*err) return Next::kDone;
     if (outcome.rpcError || outcome.status) return Next::kJudge;
     const auto& reply = Reply<GetResponse>();
-    *err = payload_.Open(reply.has_getkey() ? &reply.getkey() : nullptr);
+    *err = payload_.Open(reply.has_getkey() ? &reply.getkey() : nullptr, route.name, route.fid);
     if (*err) return Next::kDone;
     const auto isElsewhere = [](const GetResponse_Row& row) { return row.row_status() == ENODEV; };
     if (std::any_of(reply.rows().begin(), reply.rows().end(), isElsewhere)) {
@@ -127,11 +128,10 @@ struct MultiTabletReply {
     return true;
   }
 
-  int Open() {
+  int Open(const Fid& table) {
     const bool isSealed = response->has_multitabletgetkey();
-    if (const int err = payload.Open(isSealed ? &response->multitabletgetkey() : nullptr)) {
-      return err;
-    }
+    const Key* const key = isSealed ? &response->multitabletgetkey() : nullptr;
+    if (const int err = payload.Open(key, "MultiTabletGetProc", table)) return err;
     auto* next = static_cast<char*>(payload.rows().iov_base);
     for (iovec& part : *parts) {
       if (part.iov_len == 0) continue;
@@ -157,6 +157,13 @@ int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
                         MultiTabletGetResponse* response, std::vector<iovec>* rows, Arena* arena,
                         RpcBinding* server) {
   MultiTabletReply reply{request, response, rows, RowPayload(arena)};
+  const RequestTrace trace{.name = "MultiTabletGetProc",
+                           .service = "fileserver",
+                           .progId = DBServerProgramId,
+                           .procId = MultiTabletGetProc,
+                           .fid = table->primaryFid(),
+                           .file = table};
+  const int64_t sentNs = trace.Sent(server);
   ClientStatsRpcStart(DBServerProgramId, MultiTabletGetProc);
   int err = RpcThr::SendRequest(server, {.program = DBServerProgramId,
                                          .procedure = MultiTabletGetProc,
@@ -166,7 +173,8 @@ int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
                                          .setupIovArg = &reply});
   ClientStatsRpcEnd(DBServerProgramId, MultiTabletGetProc);
   if (err == 0) err = response->status();
-  if (err == 0) err = reply.Open();
+  trace.Answered(server, sentNs, err);
+  if (err == 0) err = reply.Open(table->primaryFid());
   if (err) rows->clear();
   TRACE(Client, DEBUG, "-- Exit DBMultiTabletGetRPC to server %s for table %s, error=%s(%d)",
         server->GetPeerSockAddr().c_str(), table->name()->c_str(), STRERROR(err), err);

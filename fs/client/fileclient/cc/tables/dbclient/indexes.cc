@@ -127,6 +127,7 @@ int DBCheckTabletSyncStateRPC(Inode* table, const TabletBucketReplTimeRequest& r
   CallRoute route =
       MasterFirst(TabletBucketReplTimeRequestProc, tablet, "TabletBucketReplTimeRequestProc");
   route.staleIsAnswer = true;
+  route.file = table;
   const int err = CallFileServer(*table->client(), route, request, reply);
   if (err && err != ESTALE && err != ERANGE) {
     TRACE(Client, ERROR,

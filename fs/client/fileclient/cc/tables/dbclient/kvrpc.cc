@@ -127,14 +127,14 @@ int LookupKV(VexClient& client, const Fid& fid, const KvStoreKey& key,
   return err;
 }
 
-int CopyValue(const std::string& value, void* buffer, size_t* length) {
+int CopyValue(const Fid& store, const std::string& value, void* buffer, size_t* length) {
   const size_t room = *length;
   *length = value.size();
   if (room < value.size()) {
     TRACE(KVTable, ERROR,
           "KV Lookup, buffer size provided not enough to hold value,  provided buffer size : %zu, "
-          "actual buffer size: %zu",
-          room, value.size());
+          "actual buffer size: %zu, KvFid:%u.%u.%u",
+          room, value.size(), store.cid, store.cinum, store.uniq);
     return ERANGE;
   }
   if (!value.empty()) memcpy(buffer, value.data(), value.size());
@@ -223,7 +223,7 @@ KvLookupOp::KvLookupOp() : KvStoreOp(ToLookUp({})) {
 }
 KvstoreLookupRequest& KvLookupOp::request() { return Request<KvstoreLookupRequest>(); }
 int KvLookupOp::Finish(VexClient&, int err) {
-  return err ? err : CopyValue(Reply<KvstoreLookupResponse>().value(), value, length);
+  return err ? err : CopyValue(fid, Reply<KvstoreLookupResponse>().value(), value, length);
 }
 
 KvScanOp::KvScanOp() : KvStoreOp(ToScan({})) {

@@ -49,7 +49,7 @@ int FindNextBatch(const KvstoreScanResponse& batch, KvStoreKey* key, bool* hasMo
 
 // Copies a value to the caller. `length`: in, the room; out, the value's size. ERANGE when there
 // isn't enough; nothing is copied then.
-int CopyValue(const std::string& value, void* buffer, size_t* length);
+int CopyValue(const Fid& store, const std::string& value, void* buffer, size_t* length);
 
 // ---- Requests, for both roads ----------------------------------------------------------------
 

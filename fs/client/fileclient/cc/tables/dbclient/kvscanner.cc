@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/common/throttle.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -46,8 +47,17 @@ int Scanner::Begin(KVTable<unsigned int>* table, const CredentialsMsg* creds, Ve
   return 0;
 }
 
-int Scanner::CheckAndGrantSlot() {
-  return slot_.exchange(true, std::memory_order_acquire) ? EBUSY : 0;
+int Scanner::CheckAndGrantSlot(const char* caller) {
+  if (!slot_.exchange(true, std::memory_order_acquire)) return 0;
+  static Throttle throttle;  // somebody may try again and again
+  if (const int times = throttle.Count()) {
+    Fid fid;
+    kvTable_->GetKVFid(&fid);
+    TRACE(KVTable, ERROR,
+          "%s, scanner busy, err:%d, try after some time, KvFid:%u.%u.%u, hit %d times", caller,
+          EBUSY, fid.cid, fid.cinum, fid.uniq, times);
+  }
+  return EBUSY;
 }
 
 void Scanner::releaseSlot() { slot_.store(false, std::memory_order_release); }
@@ -57,10 +67,7 @@ void Scanner::Next() {
   // The completion may destroy the scanner.
   const DispatchCallback cb = cb_;
   void* const cbarg = cbarg_;
-  if (const int err = CheckAndGrantSlot()) {
-    TRACE(KVTable, ERROR, "DoScan Next, scanner busy, err:%d, try after some time", err);
-    return cb(cbarg, ENODEV);
-  }
+  if (CheckAndGrantSlot("DoScan Next")) return cb(cbarg, ENODEV);
   kvList_->Clear();
   Fid fid;
   const int err = endScan_ ? 0 : kvTable_->GetKVFid(&fid);
@@ -71,10 +78,7 @@ void Scanner::Next() {
 
 int Scanner::DoScan() {
   if (!kvCb_) return EINVAL;
-  if (const int err = CheckAndGrantSlot()) {
-    TRACE(KVTable, ERROR, "DoScan, scanner busy, err:%d, try after some time", err);
-    return err;
-  }
+  if (const int err = CheckAndGrantSlot("DoScan")) return err;
   Fid fid;
   if (const int err = kvTable_->GetKVFid(&fid)) {
     releaseSlot();

@@ -66,7 +66,7 @@ class KVScanner<unsigned int> {
   int Begin(KVTable<unsigned int>* table, const CredentialsMsg* creds, VexClient* client,
             KvList* list);
   // Whoever has the slot may touch what stands below it.
-  int CheckAndGrantSlot();
+  int CheckAndGrantSlot(const char* caller);
   void releaseSlot();
   void Send(const Fid& fid);
   int TakeBatch(int err);

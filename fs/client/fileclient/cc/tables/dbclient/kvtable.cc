@@ -208,7 +208,7 @@ int Table::Lookup(unsigned int key, void* value, size_t* length) {
   if (const int err = CheckReady(EPERM)) return err;
   KvstoreLookupResponse response;
   if (const int err = LookupKV(*vexClient_, kvFid_, BuildKVKey(key), &response)) return err;
-  return CopyValue(response.value(), value, length);
+  return CopyValue(kvFid_, response.value(), value, length);
 }
 
 // ---- The same for callers who can't wait

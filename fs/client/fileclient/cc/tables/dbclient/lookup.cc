@@ -46,6 +46,7 @@ void TraceFailure(const char* what, const Fid& table, const Inode* inode, const 
 
 int LookupTabletOp::Prepare(VexClient& client) {
   route = AnyReplica(TabletLookupProc, table_->primaryFid(), "TabletLookupProc");
+  route.file = table_;
   auto& request = Messages<TabletLookupRequest, TabletLookupResponse>();
   FillRequest(table_->primaryFid(), table_, key_, &request);
   return client.AddCredentials(request.mutable_creds());
@@ -81,8 +82,9 @@ int LookupPartitionRPC(VexClient& client, Inode& table, TabletEntry* tablet) {
   GetPartitionSplitsResponse reply;
   const Fid& fid = tablet->fid_;
   fid.CopyTo(request.mutable_tablet());
-  int err = CallTableServer(client, MasterFirst(GetPartitionSplitsProc, fid, "GetPartitionSplits"),
-                            &request, &reply);
+  CallRoute route = MasterFirst(GetPartitionSplitsProc, fid, "GetPartitionSplits");
+  route.file = &table;
+  int err = CallTableServer(client, route, &request, &reply);
   if (err == 0 && !std::is_sorted(reply.startkeys().begin(), reply.startkeys().end())) err = EPROTO;
   if (err) {
     TRACE(Client, ERROR,
@@ -102,8 +104,9 @@ int GetTabletsRPC(VexClient& client, const Fid& table, const StringRef& key, uin
   const InodeRef inode = client.itab().Lookup(table);
   FillRequest(table, inode.get(), key, &request);
   request.set_numfids(numFids);
-  int err = CallTableServer(client, AnyReplica(TabletLookupProc, table, "TabletLookupProc"),
-                            &request, response);
+  CallRoute route = AnyReplica(TabletLookupProc, table, "TabletLookupProc");
+  route.file = inode.get();
+  int err = CallTableServer(client, route, &request, response);
   if (err == 0) {
     LearnSnapshots(client, *response);
     const auto& tablets = response->desc();

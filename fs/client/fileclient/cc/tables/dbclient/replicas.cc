@@ -17,18 +17,21 @@ namespace {
 
 constexpr int kMaxReplicas = 64;
 
-int Failed(const char* what, int err) {
-  TRACE(Client, ERROR, "%s failed, error %s(%d)", what, STRERROR(err), err);
+int Failed(const char* what, const Fid& table, int err) {
+  TRACE(Client, ERROR, "%s failed, error %s(%d) for fid %u.%u.%u", what, STRERROR(err), err,
+        table.cid, table.cinum, table.uniq);
   return err;
 }
 
-int TooMany(const char* what, const char* things) {
-  TRACE(Client, ERROR, "%s failed, number of %s exceeds the maximum supported value (%d).", what,
-        things, kMaxReplicas);
+int TooMany(const char* what, const Fid& table, const char* things) {
+  TRACE(Client, ERROR,
+        "%s failed, number of %s exceeds the maximum supported value (%d). fid %u.%u.%u", what,
+        things, kMaxReplicas, table.cid, table.cinum, table.uniq);
   return EINVAL;
 }
 
-void TraceFailedAdd(const TableReplicaDesc& desc, const ReplicaSupport& support, int err) {
+void TraceFailedAdd(const TableReplicaDesc& desc, const Fid& table, const ReplicaSupport& support,
+                    int err) {
   const DBInternalDefaults names;
   if (desc.replicaclassname() == names.replicaclassnameforsindex()) {
     const char* const why = support.siinfo == SI_NOT_SUPPORTED ? " not supported"
@@ -37,15 +40,17 @@ void TraceFailedAdd(const TableReplicaDesc& desc, const ReplicaSupport& support,
                             : support.siinfo == SI_GATEWAYS_NOT_CONFIGURED
                                 ? "gateways not configured or are unreachable"
                                 : "";
-    TRACE(Client, ERROR, "AddTableIndex failed, error %s(%d)", why, err);
+    TRACE(Client, ERROR, "AddTableIndex failed, error %s(%d) for fid %u.%u.%u", why, err, table.cid,
+          table.cinum, table.uniq);
   } else if (desc.replicaclassname() == names.replicaclassnameforchangelog()) {
     const char* const why = support.cloginfo == CLOG_NOT_SUPPORTED ? " not supported"
                             : support.cloginfo == CLOG_GATEWAYS_NOT_CONFIGURED
                                 ? "gateways not configured"
                                 : "";
-    TRACE(Client, ERROR, "AddTableChangeLog failed, error %s(%d)", why, err);
+    TRACE(Client, ERROR, "AddTableChangeLog failed, error %s(%d) for fid %u.%u.%u", why, err,
+          table.cid, table.cinum, table.uniq);
   } else {
-    Failed("AddTableReplica", err);
+    Failed("AddTableReplica", table, err);
   }
 }
 
@@ -75,10 +80,10 @@ int AddTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc&
   if (err == 0) {
     *vn = reply.schemavn();
   } else if (err == E2BIG) {
-    return desc.has_siinfo() ? TooMany("AddTableIndex", "indexes")
-                             : TooMany("AddTableReplica", "replicas");
+    return desc.has_siinfo() ? TooMany("AddTableIndex", table, "indexes")
+                             : TooMany("AddTableReplica", table, "replicas");
   } else {
-    TraceFailedAdd(desc, *support, err);
+    TraceFailedAdd(desc, table, *support, err);
   }
   return err;
 }
@@ -95,7 +100,7 @@ int EditTableReplica(VexClient& client, const Fid& table, const ReplicaName& nam
   *request.mutable_replica() = desc;
   const int err = CallTableServer(
       client, Change(TableReplicaEditProc, table, "TableReplicaEditProc"), &request, &reply);
-  if (err) return Failed("EditTableReplica", err);
+  if (err) return Failed("EditTableReplica", table, err);
   *vn = reply.schemavn();
   return 0;
 }
@@ -107,7 +112,8 @@ int RemoveTableReplica(VexClient& client, const Fid& table, const TableReplicaDe
   *request.mutable_desc() = desc;
   const int err = CallTableServer(
       client, Change(TableReplicaRemoveProc, table, "TableReplicaRemoveProc"), &request, &reply);
-  return err ? Failed(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", err) : 0;
+  return err ? Failed(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", table, err)
+             : 0;
 }
 
 // ---- Lists
@@ -159,14 +165,15 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
   request.set_getcompactinfo(options.getCompactInfo);
   int err = CallTableServer(
       client, MasterFirst(TableReplicaListProc, table, "TableReplicaListProc"), &request, reply);
-  if (err) return Failed(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", err);
+  if (err)
+    return Failed(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", table, err);
   if (inode) Table::Of(*inode).indexes().UpdateIndexInfoCache(user, *reply, clears);
   if (!options.refreshNow || !options.wantStats || client.cidCache().IsSnapOrMirror(table.cid)) {
     return 0;
   }
   err = RefreshStats(client, table, reply);
   if (err) {
-    Failed(options.getSindexes ? "GetTableIndexStats" : "GetTableReplicationStats", err);
+    Failed(options.getSindexes ? "GetTableIndexStats" : "GetTableReplicationStats", table, err);
   }
   return err;
 }
@@ -178,7 +185,7 @@ int ListTableUpstreams(VexClient& client, const Fid& table, TableUpstreamListRes
   table.CopyTo(request.mutable_tablefid());
   const int err = CallTableServer(
       client, MasterFirst(TableUpstreamListProc, table, "TableUpstreamListProc"), &request, reply);
-  return err ? Failed("ListTableUpstreams", err) : 0;
+  return err ? Failed("ListTableUpstreams", table, err) : 0;
 }
 
 int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc,
@@ -189,8 +196,8 @@ int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDes
   *request.mutable_desc() = desc;
   const int err = CallTableServer(
       client, Change(TableUpstreamAddProc, table, "TableUpstreamAddProc"), &request, &reply);
-  if (err == E2BIG) return TooMany("AddTableUpstream", "upstreams");
-  if (err) return Failed("AddTableUpstream", err);
+  if (err == E2BIG) return TooMany("AddTableUpstream", table, "upstreams");
+  if (err) return Failed("AddTableUpstream", table, err);
   *vn = reply.schemavn();
   RefreshSchemaOnAllTablets(client, table, *vn);
   return 0;
@@ -203,7 +210,7 @@ int RemoveTableUpstream(VexClient& client, const Fid& table, const TableUpstream
   *request.mutable_desc() = desc;
   const int err = CallTableServer(
       client, Change(TableUpstreamRemoveProc, table, "TableUpstreamRemoveProc"), &request, &reply);
-  return err ? Failed("RemoveTableUpstream", err) : 0;
+  return err ? Failed("RemoveTableUpstream", table, err) : 0;
 }
 
 }  // namespace vexa::fs

@@ -33,6 +33,7 @@ int ChangeRow(const char* name, DBProg procedure, Inode* table, const Fid& table
   tablet.CopyTo(request->mutable_tablet());
   CallRoute route = Change(procedure, tablet, name);
   route.staleIsAnswer = true;
+  route.file = table;
   const int err = CallTableServer(*table->client(), route, request, reply);
   TraceRefusal(name, table, err, *request, *reply);
   return err;

@@ -27,7 +27,7 @@ int RowPayload::Expect(uint64_t told, bool isSealed, int length, int* numIov, io
   return 0;
 }
 
-int RowPayload::Open(const Key* key) {
+int RowPayload::Open(const Key* key, const char* request, const Fid& fid) {
   if (!sealed_) return 0;
   const int length = static_cast<int>(rows_.iov_len);
   int opened = 0;
@@ -35,8 +35,10 @@ int RowPayload::Open(const Key* key) {
                                     static_cast<uint8_t*>(rows_.iov_base), length, &opened);
   sealed_.reset();
   if (err == 0 && opened == length) return 0;
-  TRACE(Client, ERROR, "Decryption of rows failed with error %d; expected %d bytes, received %d",
-        err, length, opened);
+  TRACE(Client, ERROR,
+        "%s: Decryption failed with error %d; iovec length %zu, buffer length %d, returned length "
+        "%d for fid %u.%u.%u",
+        request, err, received_.iov_len, length, opened, fid.cid, fid.cinum, fid.uniq);
   rows_ = {};
   return EIO;
 }

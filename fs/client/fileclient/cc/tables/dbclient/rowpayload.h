@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "fs/common/fid.h"
+
 namespace vexa::fs {
 
 class Arena;
@@ -20,8 +22,9 @@ class RowPayload {
   // When the reply is there and its payload of `length` bytes is about to come: see RpcSetupIov.
   // `told`: what the rows take by the reply. 0 or EPROTO.
   int Expect(uint64_t told, bool isSealed, int length, int* numIov, iovec** iov);
-  // When all has come. `key`: null when the payload isn't sealed. 0, or EIO when it was damaged.
-  int Open(const Key* key);
+  // When all has come. `key`: null when the payload isn't sealed. 0, or EIO when it was damaged;
+  // the trace names the request and what it is about.
+  int Open(const Key* key, const char* request, const Fid& fid);
   // The result of the last Expect.
   int refusal() const { return refusal_; }
 

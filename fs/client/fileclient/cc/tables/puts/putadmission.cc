@@ -42,7 +42,10 @@ int TablePutsImpl::PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size
   if (const int err = inode_->client()->GetCallerUid(&uid)) return err;
   std::vector<BufferedRow> all;
   all.reserve(rows.size());
-  for (ApiCommonPut* row : rows) all.emplace_back(row, uid);
+  for (ApiCommonPut* row : rows) {
+    all.emplace_back(row, uid);
+    all.back().joinsFormer = all.size() > 1;
+  }
   return Admit(all, uid, size, batch, true);
 }
 

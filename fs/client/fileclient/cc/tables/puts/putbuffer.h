@@ -29,15 +29,16 @@ struct BufferedRow {
   BufferedRow(ApiCommonPut* row, uint32_t uid);
 
   ApiCommonPut* put;
-  StringRef key;        // lent by the put
-  uint64_t keyHash;     // of user and key
-  ARow* encoded;        // null: it still has to be
-  bool hasCallback;     // which tells its caller what became of it; others have to wait
-  bool isRegular;       // not part of a stream's compaction
-  bool isObject;        // of the object store
-  bool makesVersionId;  // the server does, whenever it gets the row
-  uint32_t part = 0;    // which call put it; 0: one that won't ask what became of it
-  int err = 0;          // what did
+  StringRef key;             // lent by the put
+  uint64_t keyHash;          // of user and key
+  ARow* encoded;             // null: it still has to be
+  bool hasCallback;          // which tells its caller what became of it; others have to wait
+  bool isRegular;            // not part of a stream's compaction
+  bool isObject;             // of the object store
+  bool makesVersionId;       // the server does, whenever it gets the row
+  bool joinsFormer = false;  // they reach the servers together or not at all
+  uint32_t part = 0;         // which call put it; 0: one that won't ask what became of it
+  int err = 0;               // what did
 };
 
 // Somebody who waits for buffers; on his stack.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
+#include <map>
 #include <string>
 #include <utility>
 
@@ -27,6 +28,28 @@
 namespace vexa::fs {
 
 // ---- The rules
+
+// The first of those that go together with the row; the sorting has left them side by side.
+static uint32_t FirstOfMutation(std::span<const BufferedRow> rows, uint32_t row) {
+  while (rows[row].joinsFormer) --row;
+  return row;
+}
+
+// What goes together with a refused row isn't sent again.
+static void RefuseWholeMutations(std::span<const BufferedRow> rows, PutReplyVerdict* verdict) {
+  std::map<uint32_t, int> refused;
+  for (const auto& [row, status] : verdict->refused) {
+    refused.emplace(FirstOfMutation(rows, row), status);
+  }
+  for (auto* const list : {&verdict->behind, &verdict->again, &verdict->moved}) {
+    std::erase_if(*list, [&](uint32_t row) {
+      const auto found = refused.find(FirstOfMutation(rows, row));
+      if (found == refused.end()) return false;
+      verdict->refused.push_back({row, found->second});
+      return true;
+    });
+  }
+}
 
 PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const uint32_t> sent,
                               const PutResponse& reply) {
@@ -78,6 +101,7 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
     }
     if (where) where->insert(where->end(), ofKey.begin(), ofKey.end());
   }
+  if (!verdict.refused.empty()) RefuseWholeMutations(rows, &verdict);
   return verdict;
 }
 
@@ -162,7 +186,6 @@ void PutSender::Prepare() {
       }
       continue;
     }
-    op.rows.push_back(index);
     row.put->AddMSIActionToCompressedRow(described);
     isReplOp |= row.encoded || row.put->isPrivilegedOp;
     if (row.makesVersionId) responses_.resize(rows.size());
@@ -170,6 +193,17 @@ void PutSender::Prepare() {
   offsets_.push_back(pages_.bytesCopied());
   *allRows_->mutable_creds() = *buffer_->creds;
   if (isReplOp) allRows_->set_isreplop(true);
+
+  for (size_t first = 0, end; first < rows.size(); first = end) {
+    int err = rows[first].err;
+    for (end = first + 1; end < rows.size() && rows[end].joinsFormer; ++end) {
+      if (!err) err = rows[end].err;
+    }
+    for (size_t i = first; i < end; ++i) {
+      rows[i].err = err;
+      if (!err) op.rows.push_back(static_cast<uint32_t>(i));
+    }
+  }
   if (!op.rows.empty()) ops_.push_back(std::move(op));
 }
 

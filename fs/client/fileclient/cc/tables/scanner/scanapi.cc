@@ -2,9 +2,8 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/tables/api_common/slowdecoding.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/common/clock.h"
-#include "fs/common/gtrace.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/throttle.h"
 #include "fs/common/trace.h"
@@ -25,34 +24,6 @@ std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) 
   return std::make_unique<Scanner>(table, args);
 }
 
-namespace {
-
-// Tells when results take long to fill, if somebody wants to know.
-class SlowDecoding {
- public:
-  SlowDecoding(Inode* table, size_t numRows)
-      : table_(table),
-        numRows_(numRows),
-        slowMs_(slowOpsTraceThreshold.load(std::memory_order_relaxed)),
-        beganMs_(slowMs_ > 0 ? clk::MonoMs() : 0) {}
-  ~SlowDecoding() {
-    if (slowMs_ <= 0) return;
-    const int64_t tookMs = clk::MonoMs() - beganMs_;
-    if (tookMs < slowMs_) return;
-    const Fid& fid = table_->primaryFid();
-    TRACE(Client, ERROR, "Scan() decoding for table %s with fid %u.%u.%u, numRows %zu, took %ld ms",
-          table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, numRows_, tookMs);
-  }
-
- private:
-  Inode* const table_;
-  const size_t numRows_;
-  const int slowMs_;
-  const int64_t beganMs_;
-};
-
-}  // namespace
-
 // Programs know these errors by their sign.
 static int AsScansTell(int err) {
   return err == EINVAL || err == EFBIG || err == EOPNOTSUPP || err == EACCES ? -err : err;
@@ -68,15 +39,16 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
     if (isJson && err == EINVAL) return EAGAIN;
     static Throttle throttle;  // a busy server
     if (err != EAGAIN) {
-      TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d", results.size(), err);
+      TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d, table %s", results.size(),
+            err, table->name()->c_str());
     } else if (const int times = throttle.Count()) {
-      TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times", results.size(),
-            err, times);
+      TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times, table %s",
+            results.size(), err, times, table->name()->c_str());
     }
     return AsScansTell(err);
   }
   *count = rows.size();
-  const SlowDecoding slow(table, rows.size());
+  const SlowDecoding slow("Scan", table, rows.size());
   ParsedRow work;
   for (size_t i = 0; i < rows.size(); ++i) {
     if (const int wrong = results[i]->parseScannedRow(rows[i], &work, isJson)) {

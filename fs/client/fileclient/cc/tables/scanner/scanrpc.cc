@@ -44,7 +44,7 @@ FileServerOp::Next ScanOp::Inspect(VexClient&, const ServerReply& outcome, int* 
   if (*err) return Next::kDone;
   if (outcome.rpcError || outcome.status) return Next::kJudge;
   const auto& reply = Reply<ScanResponse>();
-  *err = payload_->Open(reply.has_scankey() ? &reply.scankey() : nullptr);
+  *err = payload_->Open(reply.has_scankey() ? &reply.scankey() : nullptr, route.name, tablet);
   return *err ? Next::kDone : Next::kJudge;
 }
 
