@@ -37,10 +37,11 @@ int GetZuveInfo(VexClient& client, const GetZuveInfoRequest& request, GetZuveInf
   return client.zuve().FillZuveInfo(request.index(), reply) ? 0 : ENOENT;
 }
 
-// The reply has no room for the operations, so they go to the trace.
+// The reply has no room for the operations, so they go to the trace. Whoever asks wants to see
+// them, at whatever level the module is: hence ERROR.
 int GetClientWAInfo(VexClient&, const PrintServerRequest&, PrintServerResponse*) {
   for (const LiveOp& op : BaseWASlab::Report()) {
-    TRACE(Client, INFO, "%s: %p for %p, last seen at %s:%d", op.slab.c_str(), op.wa, op.cbarg,
+    TRACE(Client, ERROR, "%s: %p for %p, last seen at %s:%d", op.slab.c_str(), op.wa, op.cbarg,
           op.fileName.c_str(), op.lineno);
   }
   return 0;

@@ -185,6 +185,8 @@ TEST_F(JniTest, FrameOfACall) {
   { const NativeCall call(env_, "test", nullptr, value); }
   EXPECT_EQ(Int(value, "error"), EIO);
   GTrace::SetModuleLevel(static_cast<int>(TraceModule::JniCommon), kTraceLevelDefault);
+  TraceLongLine(TraceLevel::ERROR, "for operators: %s", path.c_str());
+  TraceLongLine(TraceLevel::INFO, "for nobody: %s", path.c_str());
 
   trace.Dump();
   trace.SetFile(stderr, false);
@@ -196,6 +198,8 @@ TEST_F(JniTest, FrameOfACall) {
   for (size_t at = 0; at < line.size(); at += 189) {
     EXPECT_NE(text.find(" 1:" + line.substr(at, 189) + '\n'), text.npos) << at << '\n' << text;
   }
+  EXPECT_NE(text.find("for operators: /0"), text.npos) << text;
+  EXPECT_EQ(text.find("for nobody: "), text.npos) << text;
 }
 
 TEST_F(JniTest, UserInfo) {

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/config/options.h"
@@ -19,6 +20,7 @@
 #include "fs/common/util.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/nfsmon.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -355,9 +357,7 @@ TEST(MemGuard, AlarmAndEnd) {
 
 TEST_F(ClientNodeTest, ToolsChangeTheThresholdOfSlowCalls) {
   auto& shared = GT.load()->debugShm()->slowOpsTraceThreshold;
-  const struct {
-    int written, threshold;
-  } cases[] = {{-1, 0}, {500, 500}, {-1, 500}, {0, 0}};
+  const struct { int written, threshold; } cases[] = {{-1, 0}, {500, 500}, {-1, 500}, {0, 0}};
   for (const auto& c : cases) {
     shared = c.written;
     ClientThreads monitor(client);
@@ -414,6 +414,23 @@ TEST_F(ClientNodeTest, DebugProgram) {
   EXPECT_EQ(ask(CidCacheRefreshProc, refresh, &done), 0);
   EXPECT_EQ(ask(CidInfoProc, cid, &info), ENOENT);
   EXPECT_NE(ask(99, refresh, &done), 0);
+
+  // Operations that are under way, at the levels that are on by default.
+  struct TestWA : SlabWA {
+    void Reset() {}
+  };
+  static CWASlab<TestWA> slab("SomeOperation");
+  TestWA* const wa = slab.Allocate();
+  wa->dbgInfo.Stamp({"some.cc", 17});
+  PrintServerRequest which;
+  PrintServerResponse told;
+  EXPECT_EQ(ask(GetClientAsyncWAsProc, which, &told), 0);
+  slab.Free(wa);
+  std::string text(1 << 16, '\0');
+  text.resize(static_cast<size_t>(GT.load()->GetMyGT().Print(text.data(), 1 << 16)));
+  const size_t line = text.find(" SomeOperation: ");
+  ASSERT_NE(line, text.npos) << text;
+  EXPECT_TRUE(text.substr(0, text.find('\n', line)).ends_with(" last seen at some.cc:17")) << text;
 }
 
 }  // namespace

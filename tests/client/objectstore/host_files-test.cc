@@ -12,10 +12,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
+#include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/objectstore/host_admin.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -220,6 +222,27 @@ TEST_F(HostFilesTest, Paths) {
       &copy);
   EXPECT_EQ(copy.done.Wait(), 0);
   EXPECT_EQ(found, "/host");
+}
+
+// Whoever looks for an operation that hangs finds it under the name of what was called.
+TEST_F(HostFilesTest, OperationsUnderWayAreListed) {
+  const auto isListed = [](const char* slab) {
+    const std::vector<fs::LiveOp> ops = fs::BaseWASlab::Report();
+    return std::any_of(ops.begin(), ops.end(), [&](const auto& op) { return op.slab == slab; });
+  };
+  cluster_->Inject({.program = fs::FileServerProgramId, .times = -1, .holdMs = 60'000});
+  cluster_->Inject({.program = fs::ZuveS3ServerProgramId, .times = -1, .holdMs = 60'000});
+  uint64_t fh = 0;
+  char* why = nullptr;
+  Completion opened, removed;
+  files.fileOpen(fs_, "/nothing", O_RDONLY, 0, &fh, &Completion::Run, &opened);
+  fs::RemoveS3Bucket(fs_, "nobucket", "", &why, &Completion::Run, &removed);
+  EXPECT_TRUE(isListed("AsyncOpen"));
+  EXPECT_TRUE(isListed("RemoveBucket"));
+  cluster_->Heal();
+  EXPECT_EQ(opened.Wait(), ENOENT);
+  EXPECT_NE(removed.Wait(), 0);
+  EXPECT_FALSE(isListed("AsyncOpen"));
 }
 
 TEST_F(HostFilesTest, WalksEndAtBuckets) {

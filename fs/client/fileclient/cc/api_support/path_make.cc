@@ -57,8 +57,8 @@ int createSymlink(VexClient* client, std::string_view target, std::string_view l
       *client, linkname, [&](PathTry& at) { return SymlinkAt(at, target, dirs); }, &trailPath);
 }
 
-int createHardlink(VexClient* client, std::string_view source, std::string_view destination,
-                   std::string* trailPath) {
+static int MakeHardlink(VexClient* client, std::string_view source, std::string_view destination,
+                        std::string* trailPath) {
   std::string_view parent, name, sourceName;
   if (source.empty() || destination.empty()) return EINVAL;
   const auto lookup = [&](std::string_view path, bool resolveLast, WalkResult* found) {
@@ -83,10 +83,17 @@ int createHardlink(VexClient* client, std::string_view source, std::string_view 
     }
     if (!dir.attr.isDirectory()) return ENOTDIR;
   }
-  const int err = Link(*client, file.fid, dir.fid, std::string(name));
-  if (err) {
-    TRACE_FAILURE(LibHdfsApiSupport, err, "createHardlink: failed with error code %d from %.*s",
-                  err, static_cast<int>(source.size()), source.data());
+  return Link(*client, file.fid, dir.fid, std::string(name));
+}
+
+int createHardlink(VexClient* client, std::string_view source, std::string_view destination,
+                   std::string* trailPath) {
+  const int err = MakeHardlink(client, source, destination, trailPath);
+  if (err && err != ErrOtherCluster) {
+    TRACE_FAILURE(LibHdfsApiSupport, err,
+                  "createHardlink: failed with error code %d from %.*s to %.*s", err,
+                  static_cast<int>(source.size()), source.data(),
+                  static_cast<int>(destination.size()), destination.data());
   }
   return err;
 }

@@ -156,7 +156,7 @@ KV_STORE_NATIVE(jint, create)
   }
   Fid dir, child;
   if (const int err = call.Fail(MakeDirs(call.client(), parent, {}, mode, &dir))) {
-    TraceLongLine(TraceLevel::ERROR, "create failed for file %s, parent mkdir error %d", path.get(),
+    TraceLongLine(FailureLevel(err), "create failed for file %s, parent mkdir error %d", path.get(),
                   err);
     return err;
   }
@@ -179,7 +179,7 @@ KV_STORE_NATIVE(jint, createdirs)(JNIEnv* env, jobject, jlong handle, jstring jp
   Fid dir;
   const int err = call.Fail(MakeDirs(call.client(), parent, name, mode, &dir));
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "create failed for file %s, mkdir error %d", path.get(), err);
+    TraceLongLine(FailureLevel(err), "create failed for file %s, mkdir error %d", path.get(), err);
   }
   return err;
 }

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -30,15 +31,23 @@ static bool Begin(NativeCall* call, const char* name, const JavaText& path, jlon
   return call->ActFor(handle, userInfo);
 }
 
+// At INFO, as programs look for attributes that aren't there.
+static int TellFailure(const NativeCall& call, const JavaText& path, int err) {
+  TraceLongLine(TraceLevel::INFO, "%s failed for file %s, %s(%d)", call.name(), path.get(),
+                STRERROR(err), err);
+  return err;
+}
+
 // Finds the path's file for the operation, and asks its server. A remembered path may lead to a
 // file that others have replaced since.
 static int RunOnFile(NativeCall* call, const JavaText& path, XAttrOp* op) {
-  return call->RunOnPath(path.str(), [&](PathTry& at) {
+  const int err = call->RunOnPath(path.str(), [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &found)) return err;
     op->fid = found.fid;
     return op->Wait(at.client);
   });
+  return err ? TellFailure(*call, path, err) : 0;
 }
 
 // ---- Attributes --------------------------------------------------------------------------------
@@ -125,7 +134,7 @@ VEXA_CLIENT_NATIVE(jint, getuserpermission)
   NativeCall call(env, "getuserpermission", path.get(), errorValue);
   if (!Begin(&call, "getuserpermission", path, handle, userInfo)) return path ? 0 : -1;
   int granted = 0;
-  call.RunOnPath(path.str(), [&](PathTry& at) {
+  const int err = call.RunOnPath(path.str(), [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
     PermissionOp op(found.fid, accessBitsIn);
@@ -133,6 +142,7 @@ VEXA_CLIENT_NATIVE(jint, getuserpermission)
     if (!err) granted = op.granted;
     return err;
   });
+  if (err) TellFailure(call, path, err);
   return granted;
 }
 

@@ -25,13 +25,14 @@ static int FindDirectory(PathTry& at, Fid* dir) {
 }
 
 // False when it is too long.
-static bool PathOf(const VexClntFileAttr& entry, const std::string& dir, std::string* path) {
+static bool PathOf(const NativeCall& call, const VexClntFileAttr& entry, const std::string& dir,
+                   std::string* path) {
   *path = dir;
   if (!dir.ends_with('/')) *path += '/';
   *path += entry.name;
   if (path->size() < kMaxPath) return true;
-  TRACE(JniCommon, ERROR, "readdirlite failed, File Path too long,Parent %s, FileName: %s",
-        dir.c_str(), entry.name.c_str());
+  TraceLongLine(TraceLevel::ERROR, "%s failed, File Path too long,Parent %s, FileName: %s",
+                call.name(), dir.c_str(), entry.name.c_str());
   return false;
 }
 
@@ -47,10 +48,10 @@ static jobjectArray ToJavaStatuses(JNIEnv* env, NativeCall* call, const std::str
   if (!array) call->Fail(ENOMEM);
   std::string path;
   for (size_t i = 0; array && i < entries.size(); ++i) {
-    if (!PathOf(entries[i], dir, &path)) return call->Fail(ENAMETOOLONG), nullptr;
+    if (!PathOf(*call, entries[i], dir, &path)) return call->Fail(ENAMETOOLONG), nullptr;
     if (PutElement(env, array, i, make(entries[i], path))) continue;
-    TRACE(JniCommon, ERROR, "readdir failed, could not create JNIFileStatus object for %s",
-          path.c_str());
+    TraceLongLine(TraceLevel::ERROR, "%s failed, could not create JNIFileStatus object for %s",
+                  call->name(), path.c_str());
     return call->Fail(ENOMEM), nullptr;
   }
   return array;
@@ -78,7 +79,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, readdirplus)
                    &entries);
   });
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "readdirplus failed for dir %s, error = %s(%d)", path.get(),
+    TraceLongLine(FailureLevel(err), "readdirplus failed for dir %s, error = %s(%d)", path.get(),
                   STRERROR(err), err);
     return nullptr;
   }
@@ -120,7 +121,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, readdirlite)
                           return err ? err : read(at.client, dir);
                         });
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "readdirlite failed for dir %s, error = %s(%d)", path.get(),
+    TraceLongLine(FailureLevel(err), "readdirlite failed for dir %s, error = %s(%d)", path.get(),
                   STRERROR(err), err);
     return nullptr;
   }
@@ -174,7 +175,7 @@ VEXA_CLIENT_NATIVE(jint, listdirlite)
   std::string name;
   const auto print = [&](const std::vector<VexClntFileAttr>& entries) {
     for (const VexClntFileAttr& entry : entries) {
-      if (!PathOf(entry, path.str(), &name)) return ENAMETOOLONG;
+      if (!PathOf(call, entry, path.str(), &name)) return ENAMETOOLONG;
       const std::string fid = entry.fid.ToString();
       if (printf("%c %s\t%s\n", TypeLetter(entry), fid.c_str(), name.c_str()) < 0) return EIO;
     }
@@ -189,7 +190,7 @@ VEXA_CLIENT_NATIVE(jint, listdirlite)
   // What Java prints doesn't go through that buffer.
   if (fflush(stdout) != 0 && !err) err = call.Fail(EIO);
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "listdirlite failed for dir %s, error = %s(%d)", path.get(),
+    TraceLongLine(FailureLevel(err), "listdirlite failed for dir %s, error = %s(%d)", path.get(),
                   STRERROR(err), err);
   }
   return err;
@@ -285,7 +286,7 @@ VEXA_CLIENT_NATIVE(jobject, fileCount)
   ClientUse other;
   const auto lookup = [&](PathTry& at) { return at.LookupAttr(&top); };
   if (const int err = call.Fail(RunOnPath(&call.client(), path.str(), lookup, &other))) {
-    TraceLongLine(TraceLevel::ERROR, "getfilecount: Error %d in lookup of %s", err, path.get());
+    TraceLongLine(FailureLevel(err), "getfilecount: Error %d in lookup of %s", err, path.get());
     return nullptr;
   }
   FileCounts counts;

@@ -36,7 +36,7 @@ static jint Change(JNIEnv* env, const char* name, PolicyChange change, jlong han
   if (!call.ActFor(handle, userInfo)) return call.err();
   const int err = ChangePolicies(&call.client(), path.str(), change, std::move(ids), recursive);
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "%s failed for dir %s, error = %s(%d)", name, path.get(),
+    TraceLongLine(FailureLevel(err), "%s failed for dir %s, error = %s(%d)", name, path.get(),
                   STRERROR(err), err);
   }
   return call.Fail(err);
@@ -75,7 +75,7 @@ VEXA_CLIENT_NATIVE(jint, printsecuritypolicies)
   }
   const int err = PrintPolicies(&call.client(), path.str(), recursive);
   if (err) {
-    TraceLongLine(TraceLevel::ERROR, "printsecuritypolicies failed for dir %s, error = %s(%d)",
+    TraceLongLine(FailureLevel(err), "printsecuritypolicies failed for dir %s, error = %s(%d)",
                   path.get(), STRERROR(err), err);
   }
   return call.Fail(err);

@@ -65,8 +65,7 @@ int NativeCall::RunOnPath(std::string_view path, const PathOp& op) {
 std::atomic<uint64_t> g_callId{0};
 
 void TraceLongLine(TraceLevel level, const char* fmt, ...) {
-  // The entries are those of INFO.
-  if (!TraceOn(TraceModule::JniCommon, std::max(level, TraceLevel::INFO))) return;
+  if (!TraceOn(TraceModule::JniCommon, level)) return;
   char text[4096];
   va_list args;
   va_start(args, fmt);
@@ -82,7 +81,7 @@ void TraceLongLine(TraceLevel level, const char* fmt, ...) {
       const int from = std::min((entry * kSlices + i) * kSlice, length);
       snprintf(slices[i], sizeof(slices[i]), "%s", text + from);
     }
-    TRACE(JniCommon, INFO, "%s:%s%s%s", id, slices[0], slices[1], slices[2]);
+    VEXA_TRACE(JniCommon, level, "%s:%s%s%s", id, slices[0], slices[1], slices[2]);
   }
 }
 

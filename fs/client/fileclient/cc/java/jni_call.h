@@ -80,6 +80,7 @@ class NativeCall {
   bool ActFor(jlong handle, jobject userInfo);
 
   VexClient& client() const { return *client_; }
+  const char* name() const { return name_; }
 
   // The operation, on a path of this cluster, and once more when what was remembered proves old.
   // Returns its error and keeps it, with the trail path.

@@ -58,7 +58,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, scanKV)
     return ScanKV(at.client, fid, PointerTo(first), PointerTo(last), maxkeys, fromFsck, &entries);
   });
   if (!err) return Answer(env, entries, &call);
-  TraceLongLine(TraceLevel::ERROR, "scanKv failed for kvstore %s, error = %s(%d)", path.get(),
+  TraceLongLine(FailureLevel(err), "scanKv failed for kvstore %s, error = %s(%d)", path.get(),
                 STRERROR(err), err);
   return nullptr;
 }

@@ -42,10 +42,11 @@ static PolicyIds Changed(PolicyChange change, const PolicyIds& current, const Po
   return result;
 }
 
-// They can't be found out.
+// They can't be found out. Lines about single entries are at INFO, as a tree may have millions; the
+// caller hears of the failure in any case.
 static int Unknown(const char* who, const DirEntryCtx& entry, int err) {
   const Fid &fid = entry.fid, &parent = entry.parentFid;
-  TraceLongLine(TraceLevel::ERROR,
+  TraceLongLine(TraceLevel::INFO,
                 "%s failed for %s fid %u.%u.%u parentFid %u.%u.%u,compid: %u error %d", who,
                 entry.name.c_str(), fid.cid, fid.cinum, fid.uniq, parent.cid, parent.cinum,
                 parent.uniq, entry.fattr.compositePolicyId, err);
@@ -82,7 +83,7 @@ static int ChangePoliciesOf(const DirEntryCtx& entry, PolicyChange change, const
     entry.iter.setShouldAbort(true);
   }
   const Fid &fid = entry.fid, &parent = entry.parentFid;
-  TraceLongLine(TraceLevel::ERROR,
+  TraceLongLine(TraceLevel::INFO,
                 "%s failed for %s, fid %u.%u.%u parentFid %u.%u.%u,error %d, failedPolicyId %u "
                 "readdiriterabort %d",
                 names.step, entry.name.c_str(), fid.cid, fid.cinum, fid.uniq, parent.cid,

@@ -22,6 +22,7 @@ constexpr size_t kMaxParent = 1023;
 
 struct AdminWA : SlabWA {
   AsyncTask task;
+  CWASlab<AdminWA>* slab = nullptr;  // its own
   std::function<int(std::string* why)> operation;
   CallbackFunc* cb = nullptr;
   char errResp[200] = {};  // the gateway reads it until its completion has returned
@@ -31,15 +32,11 @@ struct AdminWA : SlabWA {
     errResp[0] = '\0';
   }
 
-  static CWASlab<AdminWA>& Slab() {
-    static CWASlab<AdminWA> slab("S3Admin", 8);
-    return slab;
-  }
-
-  static void Start(std::function<int(std::string* why)> operation, char** errResp,
-                    CallbackFunc* cb, void* cbarg, CodeLine at = CodeLine::Here()) {
-    AdminWA* const wa = Slab().Allocate();
+  static void Start(CWASlab<AdminWA>& slab, std::function<int(std::string* why)> operation,
+                    char** errResp, CallbackFunc* cb, void* cbarg, CodeLine at = CodeLine::Here()) {
+    AdminWA* const wa = slab.Allocate();
     wa->dbgInfo.Stamp(at);
+    wa->slab = &slab;
     wa->operation = std::move(operation);
     wa->cb = cb;
     wa->cbarg = cbarg;
@@ -54,7 +51,7 @@ struct AdminWA : SlabWA {
     const int err = wa->operation(&why);
     wa->errResp[why.copy(wa->errResp, sizeof wa->errResp - 1)] = '\0';
     wa->cb(wa->cbarg, err);
-    Slab().Free(wa);
+    wa->slab->Free(wa);
   }
 };
 
@@ -78,15 +75,21 @@ void CreateS3Bucket(uint64_t fs, const char* parent, const char* bucketName, con
                       .worm = worm,
                       .ownerUid = ownerUid};
   if (isStorageOptimizedEC) bucket.isStorageOptimizedEC = *isStorageOptimizedEC;
-  AdminWA::Start([fs, bucket = std::move(bucket)](
-                     std::string* why) { return createS3Bucket(*ClientOf(fs), bucket, why); },
-                 errResp, cb, cbarg);
+  static auto& slab = *new CWASlab<AdminWA>("CreateBucket", 2);
+  AdminWA::Start(
+      slab,
+      [fs, bucket = std::move(bucket)](std::string* why) {
+        return createS3Bucket(*ClientOf(fs), bucket, why);
+      },
+      errResp, cb, cbarg);
 }
 
 void RemoveS3Bucket(uint64_t fs, const char* bucketName, const char* domainName, char** errResp,
                     CallbackFunc* cb, void* cbarg) {
   if (!fs || !IsName(bucketName) || !IsName(domainName)) return cb(cbarg, EINVAL);
+  static auto& slab = *new CWASlab<AdminWA>("RemoveBucket", 2);
   AdminWA::Start(
+      slab,
       [fs, bucket = std::string(bucketName), domain = std::string(domainName)](std::string* why) {
         return removeS3Bucket(*ClientOf(fs), bucket, domain, why);
       },
@@ -102,7 +105,9 @@ void CreateS3Account(uint64_t fs, const char* domainName, const char* accountNam
   // What can't be read is left out.
   auto props = std::make_shared<S3AccountProperties>();
   props->ParsePartialFromArray(accountProps, accountPropsLen);
+  static auto& slab = *new CWASlab<AdminWA>("CreateAccount", 2);
   AdminWA::Start(
+      slab,
       [fs, domain = std::string(domainName), account = std::string(accountName),
        props](std::string* why) {
         return createS3Account(*ClientOf(fs), domain, account, *props, why);
@@ -113,7 +118,9 @@ void CreateS3Account(uint64_t fs, const char* domainName, const char* accountNam
 void DeleteS3Account(uint64_t fs, const char* domainName, const char* accountName, char** errResp,
                      CallbackFunc* cb, void* cbarg) {
   if (!fs || !IsName(domainName) || !IsName(accountName)) return cb(cbarg, EINVAL);
+  static auto& slab = *new CWASlab<AdminWA>("DeleteAccount", 2);
   AdminWA::Start(
+      slab,
       [fs, domain = std::string(domainName), account = std::string(accountName)](std::string* why) {
         return deleteS3Account(*ClientOf(fs), domain, account, why);
       },

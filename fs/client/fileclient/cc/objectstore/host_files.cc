@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
-#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/filecall.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
@@ -52,6 +52,18 @@ int Open(VexClient* client, std::string path, int flags, mode_t mode, uint64_t* 
   *fh = HandleOf(stream.release());  // with the client, as nobody tells when the last one is closed
   return 0;
 }
+
+struct OpenWA : FileCall<OpenWA> {
+  static constexpr char kName[] = "AsyncOpen";
+
+  // As the calling thread's user. Neither the client nor the file is known yet.
+  static void Start(std::function<int()> open, CallbackFunc* cb, void* cbarg) {
+    OpenWA* const wa = New();
+    wa->Begin(nullptr, cb, cbarg);
+    wa->DoWaiting<&OpenWA::Opened>(std::move(open));
+  }
+  void Opened(int err) { Complete(err); }
+};
 
 struct CloseWA : FileCall<CloseWA> {
   static constexpr char kName[] = "AsyncClose";
@@ -115,9 +127,9 @@ bool IsValid(uint64_t fh, const iovec* iov, int niov, off_t offset) {
 void OpenFile(uint64_t fs, const char* path, int flags, mode_t mode, uint64_t* fh, CallbackFunc* cb,
               void* cbarg) {
   if (!path) return cb(cbarg, EINVAL);
-  AsyncTaskExecutor::Run([fs, path = std::string(path), flags, mode,
-                          fh] { return Open(ClientOf(fs), path, flags, mode, fh); },
-                         cb, cbarg);
+  OpenWA::Start([fs, path = std::string(path), flags, mode,
+                 fh] { return Open(ClientOf(fs), path, flags, mode, fh); },
+                cb, cbarg);
 }
 
 void CloseFile(uint64_t fh, CallbackFunc* cb, void* cbarg) {

@@ -238,10 +238,17 @@ int FileTransfer::Ask(FidTransferOp op, const TierJobId& job, bool blocking,
                                                       .request = {.msg = &request},
                                                       .reply = reply});
   // Without a state the job would pass for done.
-  if (!err && reply->status() == 0 && reply->has_transferstatus()) return 0;
-  TRACE(Client, ERROR, "TFT:Unable to schedule file transfer, op %d, rpc error: %d, status %d", op,
-        err, reply->status());
-  return err ? EIO : EINVAL;
+  const bool isAnswer = !err && reply->status() == 0 && reply->has_transferstatus();
+  const int state = reply->has_transferstatus() ? reply->transferstatus() : 0;
+  const JobStep step = isAnswer ? StepAfter(reply->transferstatus()) : JobStep::kEnded;
+  if (!isAnswer || step == JobStep::kGatewayBusy || step == JobStep::kGatewayLost) {
+    TRACE(Client, ERROR,
+          "TFT:Unable to schedule file transfer, op %d of %s at gateway %s, rpc error: %d, status "
+          "%d, txStatus: %d",
+          op, args_.path.c_str(), tier_.gateway->GetPeerSockAddr().c_str(), err, reply->status(),
+          state);
+  }
+  return isAnswer ? 0 : err ? EIO : EINVAL;
 }
 
 FileTransfer::Outcome FileTransfer::AskForJob() {

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tiers/tierahead.h"
 #include "fs/client/fileclient/cc/tiers/tierpart.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
+#include "fs/common/throttle.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -209,6 +210,17 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     Judge(error ? error : EIO);
   }
 
+  // All readers of a tier may have to wait.
+  void TellOfPause() const {
+    static Throttle throttle;
+    const int times = throttle.Count();
+    if (times == 0) return;
+    TRACE(Client, ERROR,
+          "EC backend read failed as sufficient num of containers are unavailable for rebuild, fid "
+          "%u.%u.%u, retrying .. %d times",
+          read->chunk.cid, read->chunk.cinum, read->chunk.uniq, times);
+  }
+
   void Judge(int err) {
     const TierVerdict verdict = JudgeTierRead(err, client().mountMode().IsHard(), &tries_);
     if (verdict.error) {
@@ -224,6 +236,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
       attrs_.forceSoftMount = true;
       return Do<&TieredReadWA::FetchTokens>(&attrs_);  // which updates the inode
     }
+    if (verdict.delayMs > 0) TellOfPause();
     DoPause<&TieredReadWA::Attempt>(verdict.delayMs);
   }
 

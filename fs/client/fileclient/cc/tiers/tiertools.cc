@@ -31,10 +31,7 @@ int Ask(VexClient& client, const CallRoute& route, const Request& request, Reply
 
 template <typename Request, typename Reply>
 int AskWithCreds(VexClient& client, const CallRoute& route, Request* request, Reply* reply) {
-  if (const int err = client.AddCredentials(request->mutable_creds())) {
-    TRACE(Client, ERROR, "AddCredentials failed with err: %d", err);
-    return err;
-  }
+  if (const int err = client.AddCredentials(request->mutable_creds())) return err;
   return Ask(client, route, *request, reply);
 }
 

@@ -68,7 +68,8 @@ int createAccountMetaInfrastructure(VexClient& client, const std::string& domain
   if (const int err = FillCreateCommandRequest(volume, props, &args)) return err;
   fprintf(stderr, "volume command:%s\n", args.c_str());
   if (const int err = volumeCreate(client, volume, args, &volumeWhy)) {
-    TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
+    TRACE(Client, ERROR, "Volume create failed %s %d, volume %s", volumeWhy.c_str(), err,
+          volume.name.c_str());
     return err;
   }
   const std::string meta = volume.path + "/meta";

@@ -65,7 +65,10 @@ int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
     return EINVAL;
   }
   const int err = volumeCreate(client, volume, args, &volumeWhy);
-  if (err) TRACE(Client, ERROR, "Volume create failed %s %d", volumeWhy.c_str(), err);
+  if (err) {
+    TRACE(Client, ERROR, "Volume create failed %s %d, volume %s", volumeWhy.c_str(), err,
+          volume.name.c_str());
+  }
   return err;
 }
 
@@ -80,7 +83,8 @@ int FurnishVolume(VexClient& client, const zuve::GetBucketCreateLocationResponse
     int err = LookupFid(client, list, {.skipCache = true}, &ignored);
     if (err == ENOENT) err = createZelkEventDB(client, location.volumename(), &why);
     if (err) {
-      TRACE(Client, ERROR, "Failed to create ZELK event table %s %d", why.c_str(), err);
+      TRACE(Client, ERROR, "Failed to create ZELK event table %s %d, volume %s", why.c_str(), err,
+            location.volumename().c_str());
       return err;
     }
   }
@@ -239,9 +243,10 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
   std::string explanation;
   err = SendFinish(client, bucket, parentDir.fid, dir, tables, isInlineEc, &explanation);
   if (err && err != EEXIST) {
-    Fail(bucket, "sendBucketCreateFinish failed: error:", err, why);
-    *why += " errStr: " + explanation;
-    return err;
+    return fs::Fail(why,
+                    "createS3Bucket Failed[" + bucket.name + "]: sendBucketCreateFinish failed: " +
+                        "error:" + Describe(err) + " errStr: " + explanation,
+                    err);
   }
   TRACE(Client, INFO, "createS3Bucket Successful[%s]: parentFid %s, bucketDirFid %s, oltFid %s",
         bucket.name.c_str(), parentDir.fid.ToString().c_str(), dir.ToString().c_str(),

@@ -2,6 +2,7 @@
 // caller's user.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -12,7 +13,11 @@ namespace vexa::fs {
 
 // Returns `err`.
 inline int Fail(std::string* why, std::string text, int err) {
-  TRACE(Client, ERROR, "%s, err %d", text.c_str(), err);
+  // Traces cut each text to 63 characters, and these have names and paths.
+  constexpr int kRoom = 63;
+  const auto from = [&](size_t i) { return text.c_str() + std::min(i * kRoom, text.size()); };
+  TRACE(Client, ERROR, "%.*s%.*s%.*s%s, err %d", kRoom, from(0), kRoom, from(1), kRoom, from(2),
+        from(3), err);
   *why = std::move(text);
   return err;
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/servers/hoststats.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/clock.h"
@@ -37,13 +37,19 @@ class Options {
   bool valid_ = true;
 };
 
+// Whoever creates a volume traces the reason, with what the volume is for.
+int Tell(std::string* why, std::string text, int err) {
+  *why = std::move(text);
+  return err;
+}
+
 int MountVolume(VexClient& client, const NewVolume& volume, std::string* why) {
   clustermetrics::ExecuteCommandResponse reply;
   client.zuve().hostStats().ExecuteCommand(
       clustermetrics::VOLUME_MOUNT, "-name " + volume.name + " -path " + volume.path + " -json",
       &reply);
-  if (reply.status()) return Fail(why, "hoststats failed to mount volume", reply.status());
-  return getExecCmdStatus(reply) ? Fail(why, "Volume mount failed in hoststats", -1) : 0;
+  if (reply.status()) return Tell(why, "hoststats failed to mount volume", reply.status());
+  return getExecCmdStatus(reply) ? Tell(why, "Volume mount failed in hoststats", -1) : 0;
 }
 
 }  // namespace
@@ -96,12 +102,12 @@ int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& 
                  std::string* why) {
   clustermetrics::ExecuteCommandResponse reply;
   client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_CREATE, args, &reply);
-  if (reply.status()) return Fail(why, "hoststats failed to create volume", reply.status());
+  if (reply.status()) return Tell(why, "hoststats failed to create volume", reply.status());
   if (getExecCmdStatus(reply)) {
     // Perhaps it is there already, from an attempt that ended halfway.
     zuve::VolumeLookupResponse found;
     if (const int err = LookupVolume(client, volume.name, &found)) {
-      return Fail(why, "Volume lookup failed in client " + std::to_string(err), err);
+      return Tell(why, "Volume lookup failed in client " + std::to_string(err), err);
     }
     if (!found.volinfo().volproperties().mounted()) {
       if (const int err = MountVolume(client, volume, why)) return err;
@@ -112,13 +118,17 @@ int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& 
 }
 
 int removeVolume(VexClient& client, const std::string& name, std::string* why) {
-  if (!IsCommandWord(name)) return Fail(why, "Invalid name of a volume to remove", EINVAL);
+  const auto fail = [&](const char* text, int err) {
+    TRACE(Client, ERROR, "%s %s, err %d", text, name.c_str(), err);
+    return Tell(why, text, err);
+  };
+  if (!IsCommandWord(name)) return fail("Invalid name of a volume to remove", EINVAL);
   clustermetrics::ExecuteCommandResponse reply;
   client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_REMOVE,
                                            "-name " + name + " -force true -json", &reply);
-  if (reply.status()) return Fail(why, "hoststats failed to remove volume", reply.status());
+  if (reply.status()) return fail("hoststats failed to remove volume", reply.status());
   const int err = getExecCmdStatus(reply);
-  return err ? Fail(why, "Volume remove failed in hoststats", err) : 0;
+  return err ? fail("Volume remove failed in hoststats", err) : 0;
 }
 
 int getExecCmdStatus(const clustermetrics::ExecuteCommandResponse& reply) {
