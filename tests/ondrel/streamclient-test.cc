@@ -34,7 +34,7 @@ TEST_F(StreamClientTest, OpensStreams) {
   streams_.CloseStream(full, EIO);
   ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
   EXPECT_EQ(full, shorter);
-  streams_.CloseStream(full, -ESTALE);
+  streams_.CloseStream(full, ESTALE);
   ASSERT_EQ(streams_.OpenStream(path_, false, &alone), 0);
   ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
   EXPECT_NE(full, shorter);

@@ -40,7 +40,10 @@ int VolCache::Renew(uint32_t volId, VolumeTier* tier) {
 
 int VolCache::Share(uint32_t volId, const Patience& patience, VolumeTier* tier) {
   const auto [slot, isFirst] = lookups_.try_emplace(volId);
-  if (isFirst) slot->second = std::make_shared<Lookup>();
+  if (isFirst) {
+    slot->second = std::make_shared<Lookup>();
+    slot->second->patient = client_->mountMode().IsHard();
+  }
   const std::shared_ptr<Lookup> lookup = slot->second;
   if (isFirst) {
     mtx_.Unlock();
@@ -55,6 +58,10 @@ int VolCache::Share(uint32_t volId, const Patience& patience, VolumeTier* tier) 
     lookup->ended.NotifyAll();
   }
   while (!lookup->hasEnded) lookup->ended.Wait(mtx_);
+  // On a hard mount a thread tries itself what another gave up.
+  if (lookup->err && !lookup->patient && client_->mountMode().IsHard()) {
+    return Share(volId, patience, tier);
+  }
   *tier = lookup->tier;
   return lookup->err;
 }

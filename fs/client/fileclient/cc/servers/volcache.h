@@ -38,6 +38,7 @@ class VolCache {
   struct Lookup {
     CondVar ended;
     bool hasEnded = false;
+    bool patient = false;  // the thread that asks tries for as long as a hard mount does
     int err = 0;
     VolumeTier tier;
   };
