@@ -57,7 +57,8 @@ void Answer(RpcCallContext* context, uint32_t msgLen, const void* msg,
     int status = ENOENT;  // without a client
   } call{procedure};
   if (!call.request.ParseFromArray(msg, static_cast<int>(msgLen))) {
-    TRACE(Client, ERROR, "ClientDebug: Unable to parse a request");
+    TRACE(Client, ERROR, "ClientDebug: Unable to parse %s",
+          std::string(call.request.GetTypeName()).c_str());
     call.status = EINVAL;
   } else if (!RpcThr::MayChangeThings(context)) {
     call.status = EPERM;

@@ -211,7 +211,7 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
 int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
   if (who.username) {
     Identity user;
-    if (FindUser(who.username, &user) != 0) return EINVAL;
+    if (FindUser(who.username, &user) != 0) return NoCredentials(EINVAL, who.username);
     *uid = user.uid;
     return 0;
   }
@@ -222,7 +222,9 @@ int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
   }
   const ClientIdentityRef self = identity();
   const bool isOwn = ActsForItself(*self, user.get());
-  if (!isOwn && !MayActForOthers(*this, *self)) return EACCES;
+  if (!isOwn && !MayActForOthers(*this, *self)) {
+    return NoCredentials(EACCES, std::to_string(user->uid));
+  }
   *uid = isOwn ? self->user->uid : user->uid;
   return 0;
 }
@@ -299,7 +301,8 @@ int VexClient::UpdateCredentials() {
   const int err = Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
       keyForZuve_, options_.clusterName.c_str(), &ticket);
   if (err) {
-    TRACE(Client, ERROR, "Failed to get ticket Info error %d", err);
+    TRACE(Client, ERROR, "Failed to get ticket Info error %d, cluster %s", err,
+          clusterName().c_str());
     return err;
   }
   const CredentialsMsg& creds = ticket.usercreds();
@@ -313,7 +316,8 @@ int VexClient::UpdateCredentials() {
     user->gids.assign(creds.gids().begin(), creds.gids().end());
     user->egid = self->gid = user->gids[0];
   } else {
-    TRACE(Client, ERROR, "Failed to get groups info.");
+    TRACE(Client, ERROR, "Failed to get groups info. User %s, cluster %s", creds.username().c_str(),
+          clusterName().c_str());
   }
   self->user = user;
   self->ticketUserName = creds.username();

@@ -76,7 +76,10 @@ VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
 
 int UpdateClustersFromGNS() {
   const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
-  if (!cluster) return -1;
+  if (!cluster) {
+    TRACE(LibHdfsFCClusterConf, INFO, "UpdateClustersFromGNS: failed to get default cluster");
+    return -1;
+  }
   int err = 0;
   VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
   if (!client) {

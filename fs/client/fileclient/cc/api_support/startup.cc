@@ -211,6 +211,7 @@ int StartOnce(StartFn start) {
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;
   if (const int err = start()) {
+    TRACE(LibHdfsApiSupport, ERROR, "common_init: failed with err: %d", err);
     WriteTraces();
     return err;
   }

@@ -76,6 +76,11 @@ void GuideWalkWA::LinkRead(int err) {
 }
 
 void GuideWalkWA::VolumeFound(int err) {
+  if (err) {
+    TRACE_FAILURE(Client, err,
+                  "ProcessVolLinkInResponse: GetCidForVolume failed for vol %s, err %s(%d)",
+                  walk->volume().name.c_str(), STRERROR(err), err);
+  }
   walk->TakeVolumeRoot(err, volumeRoot_);
   Run(0);
 }

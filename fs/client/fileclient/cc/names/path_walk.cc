@@ -293,7 +293,11 @@ void PathWalk::AtSymlink(const PathWalkComponentResult& link) {
     endsInLink_ = true;
     if (!options_.resolveLast) return Finish(link);
   }
-  if (++numSymlinks_ > kMaxLinks) return Fail(ELOOP);
+  if (++numSymlinks_ > kMaxLinks) {
+    TRACE(Client, ERROR, "Pathwalk failed, exceed MAX_SYMLINKS_TRAVERSED for %s with pfid %u.%u.%u",
+          path_.c_str(), base_.cid, base_.cinum, base_.uniq);
+    return Fail(ELOOP);
+  }
   link_ = link.node();
   need_ = Need::kLinkTarget;
 }
@@ -333,6 +337,8 @@ void PathWalk::GoOnRelative(std::string_view target) {
     } else if (!fromRoot_) {
       way += "../";
     } else if (std::exchange(aboveRoot, true)) {
+      TRACE(Client, ERROR, "GetFullPathComponentsFromRelativePath failed for path: %s",
+            path_.c_str());
       return Fail(EINVAL);
     }
   }
@@ -344,7 +350,11 @@ void PathWalk::GoOnRelative(std::string_view target) {
 }
 
 void PathWalk::AtVolumeLink(const PathWalkComponentResult& link) {
-  if (++numVollinks_ > kMaxLinks) return Fail(ELOOP);
+  if (++numVollinks_ > kMaxLinks) {
+    TRACE(Client, ERROR, "Pathwalk failed, exceed MAX_VOLLINKS_TRAVERSED for %s with pfid %u.%u.%u",
+          path_.c_str(), base_.cid, base_.cinum, base_.uniq);
+    return Fail(ELOOP);
+  }
   const AttrMsg& attr = link.attr();
   if (attr.volname().empty()) return Fail(EPROTO);
   volume_ = {.name = attr.volname(),

@@ -215,6 +215,10 @@ int GetSecurityPolicyNames(VexClient& client, const Fid& fid, std::string* names
   std::vector<std::string> list;
   int err = FillCompositePolicyIds(client, attr.compositePolicyId, &ids);
   if (!err) err = FillSecurityPolicyNames(client, ids, &list);
+  if (err && err != ENODATA) {
+    TRACE_FAILURE(Client, err, "GetSecurityPolicyNames failed for Fid %u.%u.%u with err: %d",
+                  fid.cid, fid.cinum, fid.uniq, err);
+  }
   if (err) return err;
   names->clear();
   for (const std::string& name : list) *names += names->empty() ? name : ',' + name;

@@ -6,6 +6,8 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/readdir_async.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 
@@ -49,7 +51,11 @@ int ReaddirOp::Prepare(VexClient& client) {
 
 int ReaddirOp::Finish(VexClient& client, int err) {
   if (!append) entries.clear();
-  if (err) return err;
+  if (err) {
+    TRACE_FAILURE(Client, err, "readdir failed with error %s(%d) for dir %u.%u.%u", STRERROR(err),
+                  err, parent.cid, parent.cinum, parent.uniq);
+    return err;
+  }
   auto& reply = Reply<ReaddirResponse>();
   eod = reply.eod();
   maySearch = MaySearch(Request<ReaddirRequest>().creds(), reply.parentattr());

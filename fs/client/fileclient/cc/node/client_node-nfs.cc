@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/node/client_node.h"
 #include "fs/client/fileclient/cc/node/referrals.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/nfsmon.pb.h"
@@ -70,7 +71,7 @@ int ClientNode::SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request) 
                                       .reply = &reply});
   if (!err) err = reply.status();
   if (err) {
-    TRACE(Client, ERROR, "VirtualIPMonitorProc failed with err %d", err);
+    TRACE(Client, ERROR, "VirtualIPMonitorProc failed with status %d, err %d", reply.status(), err);
   } else {
     savedMonResp_->Swap(&reply);
   }
@@ -79,9 +80,14 @@ int ClientNode::SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request) 
 
 bool ClientNode::HaveDevicesChanged(int* err) {
   constexpr int kLookEvery = 8;
+  constexpr int64_t kSlowMs = 4000;
   if (++numHeartBeats_ % kLookEvery != 0) return false;
   Devices now;
+  const int64_t beganMs = clk::MonoMs();
   AddDevices(fsId_, hname_, &now);
+  if (const int64_t ms = clk::MonoMs() - beganMs; ms > kSlowMs) {
+    TRACE(Client, ERROR, "*** PopulateDeviceInfo() took %ld seconds ***", ms / 1000);
+  }
   if (SameDevices(now, devices_)) return false;
   TRACE(Client, INFO,
         "Change in device information. Relinquish all vips and re-register with ZUVE");

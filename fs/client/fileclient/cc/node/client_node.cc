@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/stats.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
@@ -126,10 +127,10 @@ int ClientNode::RegisterPosixClient(const Registration& node, uint64_t* fsId, bo
   const int err = client_->zuve().Call(zuve::FileServerRegisterProc, request, &reply,
                                        {.oldZuveIsAnswer = true, .tellWhy = true});
   if (err) {
-    TRACE(Client, ERROR, "Registering with mount path %s failed with err %d%s",
-          node.mountPath.c_str(), err,
-          err == ENOSYS ? ", possibly due to use of non impersonated ticket. Please use an "
-                          "impersonated ticket"
+    TRACE(Client, ERROR, "Registering to ZUVE, with mount path %s, user %s failed with %s(%d)%s",
+          node.mountPath.c_str(), client_->identity()->user->userName.c_str(), STRERROR(err), err,
+          err == ENOSYS ? ". Registration RPC failed possibly due to use of non impersonated "
+                          "ticket. Please use an impersonated ticket"
                         : "");
     *shutdown = true;
     return err;

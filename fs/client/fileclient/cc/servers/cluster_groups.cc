@@ -36,11 +36,16 @@ static constexpr size_t kMaxLine = 4095;  // that readers of the list take
 std::string ZuveIpsString(const google::protobuf::RepeatedPtrField<ZUVENodeIpPorts>& nodes,
                           size_t maxLen) {
   std::string text;
+  bool isWhole = true;
   for (const ZUVENodeIpPorts& node : nodes) {
     bool isFirst = true;
     const auto add = [&](const IpAddr& ip, int32_t port) {
       const std::string item = ip.toString() + ":" + std::to_string(static_cast<uint16_t>(port));
-      if (!ip.valid() || text.size() + 1 + item.size() > maxLen) return;
+      if (!ip.valid()) return;
+      if (text.size() + 1 + item.size() > maxLen) {
+        isWhole = false;
+        return;
+      }
       if (!text.empty()) text += isFirst ? ' ' : ';';
       text += item;
       isFirst = false;
@@ -57,6 +62,10 @@ std::string ZuveIpsString(const google::protobuf::RepeatedPtrField<ZUVENodeIpPor
         }
       }
     }
+  }
+  if (!isWhole) {
+    TRACE(Cidcache, ERROR, "Received Zuves Nodes(%d) Info is more than allocated Len %zu",
+          nodes.size(), maxLen);
   }
   return text;
 }
@@ -133,15 +142,17 @@ bool Install(const std::string& path, std::string_view content) {
   return !err;
 }
 
-// Appends the first certificate of the text.
-void SaveClusterCert(const std::string& text, FILE* truststore) {
+// Appends the first certificate that the cluster names.
+void SaveClusterCert(const zuve::ClusterGroupConf& cluster, FILE* truststore) {
+  const std::string& text = cluster.rootcacontent();
   if (text.empty() || !truststore) return;
   FILE* const in = fmemopen(const_cast<char*>(text.data()), text.size(), "r");
   if (!in) return;
   X509* const certificate = PEM_read_X509(in, nullptr, nullptr, nullptr);
   if (!certificate || PEM_write_X509(truststore, certificate) != 1) {
-    TRACE(Cidcache, ERROR, "%s: err=%lu", certificate ? "PEM_write_X509" : "PEM_read_X509",
-          ERR_get_error());
+    TRACE(Cidcache, ERROR, "%s: err=%lu, cluster %s",
+          certificate ? "PEM_write_X509" : "PEM_read_X509", ERR_get_error(),
+          cluster.clustername().c_str());
   }
   if (certificate) X509_free(certificate);
   fclose(in);
@@ -172,7 +183,7 @@ void UpdateGlobalNsClusters(const ClusterGroup& group, bool isNfs4Server) {
       Security::GetSecurityInstance()->SetTicketAndKeyWithEncodedString(
           cluster->clustername().c_str(), cluster->serverticket().c_str());
     } else {
-      SaveClusterCert(cluster->rootcacontent(), truststore);
+      SaveClusterCert(*cluster, truststore);
     }
   }
   if (truststore) fclose(truststore);

@@ -55,7 +55,8 @@ int SendReqToSORNGwWA::AskForGateway() {
   const uint64_t volId = client().cidCache().GetVolIdForCid(fid.cid, &err);
   if (!err) err = client().tiers().Replace(static_cast<uint32_t>(volId), gateway_, &tier);
   if (err) {
-    TRACE(Client, ERROR, "No gateway for %u.%u.%u err:%d", fid.cid, fid.cinum, fid.uniq, err);
+    TRACE(Client, ERROR, "SendReqToSORNGw: Error in GetSornGWBinding %u.%u.%u err:%d", fid.cid,
+          fid.cinum, fid.uniq, err);
   }
   gateway_ = tier.gateway;
   return err;

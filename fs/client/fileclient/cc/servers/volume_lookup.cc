@@ -173,7 +173,8 @@ int VolumeLookup::GetVolumeProperties(uint32_t volId, zuve::VolumePropertiesLook
 int VolumeLookup::GetVolumeProp(uint32_t volId, VolumeProps* props) {
   zuve::VolumePropertiesLookupResponse reply;
   if (const int err = GetVolumeProperties(volId, &reply)) {
-    TRACE(Volcache, ERROR, "No properties of volume %u, error %d", volId, err);
+    TRACE(Volcache, ERROR, "VolumePropertiesLookupRequest failed err=%s, %d, volId=%u",
+          STRERROR(err), err, volId);
     return -2;
   }
   const zuve::VolumeProperties& found = reply.volproperties();

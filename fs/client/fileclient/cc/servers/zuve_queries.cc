@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -88,7 +89,13 @@ int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,
   request.set_startcontainerid(static_cast<int32_t>(startCid));
   request.set_iptype(IPTypeOf(client.clientClass()));
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  return client.zuve().Call(zuve::VolumeContainersMapProc, request, reply, {.tellWhy = true});
+  const int err =
+      client.zuve().Call(zuve::VolumeContainersMapProc, request, reply, {.tellWhy = true});
+  if (err) {
+    TRACE_FAILURE(Cidcache, err, "ListVolumeContainers failed, error %s(%d) for cid %u",
+                  STRERROR(err), err, nameCid);
+  }
+  return err;
 }
 
 int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* reply) {

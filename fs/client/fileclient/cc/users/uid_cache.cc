@@ -63,7 +63,8 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid) {
   if (err) {
     // What is known stays as it is, but a user that the ZUVE denies is not asked for again soon.
     if (!atZuve) return nullptr;
-    TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d", err);
+    TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d for uid %u", err,
+          uid);
     if (err != EINVAL) return nullptr;
     user = nullptr;
   }
