@@ -174,6 +174,10 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
       ProcessZUVEIPs(reply, client_ ? client_->clientClass() : kInternalAddresses);
       return true;
     }
+    if (reply.status()) {
+      TRACE(Cidcache, ERROR, "ContainerLookup failed to ZUVE: %s, error %s(%d)",
+            zuve.binding->GetPeerSockAddr().c_str(), STRERROR(reply.status()), reply.status());
+    }
     // It lives, though it can't tell the others.
     MutexLock lock(zuveMtx_);
     if (zuves_.size() == ZuveTabSz) break;

@@ -127,12 +127,12 @@ std::string GetZkConnectString(VexClient& client) {
 
 // ---- Users
 
-static int TraceUserError(int err, const char* what) {
+static int TraceUserError(int err, const std::string& who) {
   if (err == EOPNOTSUPP) {
     TRACE(Cidcache, ERROR, "Client asked to resolve users at ZUVE, but config is disabled");
   } else if (err) {
     TRACE(Cidcache, ERROR, "GetUserInfoFromZUVE failed, could not get userinfo for %s, error %d",
-          what, err);
+          who.c_str(), err);
   }
   return err;
 }
@@ -146,7 +146,10 @@ int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* gr
   if (username) request.set_username(username);
   if (groupname) request.set_groupname(groupname);
   const int err = client.zuve().Call(zuve::ResolveCredsProc, request, &reply, {.retryAgain = true});
-  if (err) return TraceUserError(err, username ? username : groupname);
+  if (err) {
+    return TraceUserError(
+        err, username ? std::string("user ") + username : std::string("group ") + groupname);
+  }
   if (username) *uid = reply.uid();
   if (groupname) *gid = reply.gid();
   return 0;
@@ -163,7 +166,7 @@ int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, u
   }
   const int err = client.zuve().Call(zuve::ResolveUserProc, request, &reply,
                                      {.retryServerBusy = true, .tellWhy = true});
-  if (err) return TraceUserError(err, username ? username : std::to_string(uid).c_str());
+  if (err) return TraceUserError(err, "user " + (username ? username : std::to_string(uid)));
   const CredentialsMsg& creds = reply.creds();
   if (!creds.has_uid() || creds.gids().empty()) return ENOENT;
   *foundUid = creds.uid();
