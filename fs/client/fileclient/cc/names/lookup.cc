@@ -5,8 +5,6 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
-#include "fs/common/trace.h"
-#include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
@@ -76,11 +74,6 @@ void GuideWalkWA::LinkRead(int err) {
 }
 
 void GuideWalkWA::VolumeFound(int err) {
-  if (err) {
-    TRACE_FAILURE(Client, err,
-                  "ProcessVolLinkInResponse: GetCidForVolume failed for vol %s, err %s(%d)",
-                  walk->volume().name.c_str(), STRERROR(err), err);
-  }
   walk->TakeVolumeRoot(err, volumeRoot_);
   Run(0);
 }
@@ -169,12 +162,7 @@ void GetVolumeRootFidAndAttrWA::Find() {
 }
 
 void GetVolumeRootFidAndAttrWA::Found(int err) {
-  if (err) {
-    TRACE_FAILURE(Client, err,
-                  "GetVolumeRootFidAndAttr: GetCidForVolume failed for vol %s, err %s(%d)",
-                  link.name.c_str(), STRERROR(err), err);
-    return Complete(err);
-  }
+  if (err) return Complete(err);
   fid = root_.fid;
   if (!needAttrs) return Complete(0);
   attrs_.fid = fid;

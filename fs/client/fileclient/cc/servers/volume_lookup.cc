@@ -131,8 +131,8 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   if (!err) err = zuve_->Call(zuve::ContainerRootLookupProc, request, &reply, {.tellWhy = true});
   if (err == ESRCH) err = EAGAIN;  // all nodes are there, but only just starting
   if (err) {
-    TRACE(Volcache, DEBUG, "Lookup of volume %s failed, error %d, mirror %d", link.name.c_str(),
-          err, wanted.mirror);
+    TRACE_FAILURE(Volcache, err, "Lookup of volume %s failed, error %s(%d), vtype %d wantMirror %d",
+                  link.name.c_str(), STRERROR(err), err, link.type, wanted.mirror);
     return err;
   }
 
