@@ -211,7 +211,7 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
 int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
   if (who.username) {
     Identity user;
-    if (FindUser(who.username, &user) != 0) return EINVAL;
+    if (FindUser(who.username, &user) != 0) return NoCredentials(EINVAL, who.username);
     *uid = user.uid;
     return 0;
   }
@@ -222,7 +222,9 @@ int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
   }
   const ClientIdentityRef self = identity();
   const bool isOwn = ActsForItself(*self, user.get());
-  if (!isOwn && !MayActForOthers(*this, *self)) return EACCES;
+  if (!isOwn && !MayActForOthers(*this, *self)) {
+    return NoCredentials(EACCES, std::to_string(user->uid));
+  }
   *uid = isOwn ? self->user->uid : user->uid;
   return 0;
 }

@@ -215,7 +215,14 @@ int GetSecurityPolicyNames(VexClient& client, const Fid& fid, std::string* names
   std::vector<std::string> list;
   int err = FillCompositePolicyIds(client, attr.compositePolicyId, &ids);
   if (!err) err = FillSecurityPolicyNames(client, ids, &list);
-  if (err) return err;
+  if (err) {
+    // Most files have none.
+    if (err != ENODATA) {
+      TRACE(Client, ERROR, "GetSecurityPolicyNames failed for Fid %u.%u.%u with err: %d", fid.cid,
+            fid.cinum, fid.uniq, err);
+    }
+    return err;
+  }
   names->clear();
   for (const std::string& name : list) *names += names->empty() ? name : ',' + name;
   return 0;
