@@ -36,7 +36,7 @@ int readlink(VexClient* client, std::string_view path, std::string* target) {
 
 int readdirplus(VexClient* client, std::string_view path, const ListOptions& options,
                 std::vector<VexClntFileAttr>* entries) {
-  return RunOnPath(client, path, [&](PathTry& at) {
+  const int err = RunOnPath(client, path, [&](PathTry& at) {
     entries->clear();
     WalkResult found;
     if (const int err = at.Lookup({}, &found)) return err;
@@ -57,6 +57,11 @@ int readdirplus(VexClient* client, std::string_view path, const ListOptions& opt
     *entries = std::move(page.op.entries);
     return err;
   });
+  if (err) {
+    TRACE_FAILURE(LibHdfsApiSupport, err, "readdirplus failed for dir %.*s, error = %s(%d)",
+                  static_cast<int>(path.size()), path.data(), STRERROR(err), err);
+  }
+  return err;
 }
 
 uint32_t getModeBits(uint32_t mode) { return mode & ~static_cast<uint32_t>(CoreSite().umask()); }

@@ -22,7 +22,11 @@ int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry
   WalkResult found;
   const LookupOptions options = {
       .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
-  if (const int err = LookupFid(at.client, name, options, &found)) return err;
+  if (const int err = LookupFid(at.client, name, options, &found)) {
+    TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, LookupFid rpc error = %s(%d)",
+                  at.path.c_str(), STRERROR(err), err);
+    return err;
+  }
   *entry = std::move(found.attr);
   int err;
   if (entry->isDirectory() && recursive) {
@@ -214,7 +218,13 @@ int RenameHere(VexClient& client, std::string_view from, std::string_view to,
 int TruncateAt(PathTry& at, uint64_t size) {
   WalkResult found;
   // One that is remembered may have been moved away.
-  if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
+  if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) {
+    if (err != ErrOtherCluster) {
+      TRACE_FAILURE(LibHdfsApiSupport, err, "truncate: File %s, LookupFid rpc error = %d",
+                    at.path.c_str(), err);
+    }
+    return err;
+  }
   const Fid& fid = found.fid;
   if (!found.attr.isRegular()) {
     TRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %u.%u.%u, not a regular file", fid.cid,

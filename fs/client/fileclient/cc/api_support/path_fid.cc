@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/dbserver.pb.h"
@@ -15,11 +16,16 @@ namespace vexa::fs {
 
 int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* bytes) {
   *bytes = 0;
-  return RunOnPath(client, path, [&](PathTry& at) {
+  const int err = RunOnPath(client, path, [&](PathTry& at) {
     WalkResult found;
     if (const int err = at.Lookup({.resolveLast = false}, &found)) return err;
     return GetNameContainerSize(at.client, found.fid, bytes);
   });
+  if (err) {
+    TRACE_FAILURE(LibHdfsApiSupport, err, "getNameContainerSize failed for file %.*s, error %s(%d)",
+                  static_cast<int>(path.size()), path.data(), STRERROR(err), err);
+  }
+  return err;
 }
 
 int FindNamed(const VexClntFileAttr& attr, Fid* fid) {

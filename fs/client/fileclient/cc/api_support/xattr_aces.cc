@@ -44,7 +44,9 @@ int MergeCurrentFileAces(VexClient& client, std::string_view path, FileACEs* ace
   if (err) return err;
   FileACEs current;
   if (!current.ParseFromString(found.value())) {
-    TRACE(Client, ERROR, "MergeCurrentFileAces failed, Current FileACEs could not be parsed");
+    TRACE(Client, ERROR,
+          "MergeCurrentFileAces failed, Current FileACEs could not be parsed, file %.*s",
+          static_cast<int>(path.size()), path.data());
     return EIO;
   }
   const FileACEs given = *aces;

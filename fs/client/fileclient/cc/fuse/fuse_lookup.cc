@@ -132,6 +132,7 @@ struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {
   int Set(const char* path, FuseFid* retFid, FuseFileAttr* out) {
     if (!path || std::string_view(path) != "/" || !retFid || !out) return EINVAL;
     lookup.path = path;
+    IsAbout(home, lookup.path);
     lookup.options = {.resolveLast = false, .needAttrs = true};
     fid = retFid;
     attr = out;
@@ -288,12 +289,16 @@ void lookup_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* retFid
 
 int pathwalk(hdfsFS fs, const char* name, int resolve_symlink, pathwalk_resp_t* out) {
   VexClient* const client = FuseClient(fs);
-  if (!client || !name || !out) return Fail(EINVAL);
+  if (!client) return Fail(EINVAL);
+  if (!name || !out) return Refuse("Invalid client argument");
   LookupFidWA lookup;
   lookup.path = name;
   lookup.options = {.resolveLast = resolve_symlink != 0, .needAttrs = true};
   if (lookup.path.size() > kMaxPath) return Fail(ENAMETOOLONG);
-  if (const int err = lookup.Wait(*client)) return Fail(err);
+  if (const int err = lookup.Wait(*client)) {
+    TRACE_FAILURE(FuseAPI, err, "Could not find the path %s, error %d", name, err);
+    return Fail(err);
+  }
   out->clusterid = client->clusterId();
   return Result(TellFound(*client, &lookup, &out->fid, &out->attr));
 }
@@ -316,7 +321,8 @@ void getattr_async_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr, int* present, f
 
 int getattrcache_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr) {
   VexClient* const client = FuseClient(fs);
-  if (!client || !f || !attr) return Fail(EINVAL);
+  if (!client) return Fail(EINVAL);
+  if (!f || !attr) return Refuse("getattrcache failed because stat buffer is not allocated");
   int err = 1;
   TellKnown(*client, f, attr, &err);
   return Result(err);

@@ -135,7 +135,9 @@ void flush_async_ll(hdfsFS fs, hdfsFile file, CallbackFunc* cb, void* cbArg, voi
 
 int flush_ino_ll(hdfsFS fs, FuseFid* fuseFid) {
   VexClient* const client = FuseClient(fs);
-  return client && fuseFid ? Result(FlushBuffers(*client, FidOf(*fuseFid))) : Fail(EINVAL);
+  if (!client) return Fail(EINVAL);
+  if (!fuseFid) return Refuse("flush_ino_ll failed with EINVAL");
+  return Result(FlushBuffers(*client, FidOf(*fuseFid)));
 }
 
 void flush_ino_async_ll(hdfsFS fs, FuseFid* fuseFid, CallbackFunc* cb, void* cbArg, void*) {

@@ -115,7 +115,8 @@ static int ReadAttr(JNIEnv* env, jlong handle, jbyteArray jfid, const char* nati
   if (!call.ActOn(handle)) return call.err();
   const int err = call.Fail(FromJava(env, jfid, &fid) ? GetAttr(call.client(), fid, attr) : EINVAL);
   if (err) {
-    TRACE(JniCommon, ERROR, "%s failed, Getattr error %s(%d)", native, STRERROR(err), err);
+    TRACE_FAILURE(JniCommon, err, "%s failed, Getattr error %s(%d) fid %u.%u.%u", native,
+                  STRERROR(err), err, fid.cid(), fid.cinum(), fid.uniq());
   }
   return err;
 }

@@ -234,7 +234,10 @@ VEXA_CLIENT_NATIVE(jint, removeFid)
   std::string_view parent, last;
   if (!SplitPath(name.str(), &parent, &last) || !parent.empty()) return call.Fail(EINVAL);
   const int err = call.Fail(Rmdirs(call.client(), dir, std::string(last).c_str()));
-  if (err) TRACE_FAILURE(JniCommon, err, "removeFid failed for %s, error %d", dirText.get(), err);
+  if (err) {
+    TRACE_FAILURE(JniCommon, err, "removeFid failed for %s, error %d, dir %s", dirText.get(), err,
+                  name.get());
+  }
   return err;
 }
 

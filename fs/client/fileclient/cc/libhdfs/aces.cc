@@ -79,7 +79,7 @@ int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& 
     if (err || next.empty()) return err;
     place->path = std::move(next);
   }
-  TRACE(LibHdfsApi, ERROR, "Too many levels of symbolic links for path");
+  TRACE(LibHdfsApi, ERROR, "Too many levels of symbolic links for path %s", place->path.c_str());
   return EINVAL;
 }
 
@@ -117,7 +117,8 @@ int fillSetAces(VexClient* client, const hdfsFileAces& faces, FileACEs* aces) {
 }
 
 // Nothing is changed after an error.
-int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* faces) {
+int fillGetAces(const std::string& path, const FileACEs& aces, char* buffer, size_t size,
+                hdfsFileAces* faces) {
   constexpr size_t PADDING_BUF_LEN = 5;  // behind each text; callers are asked for twice that
   std::vector<std::pair<char * hdfsFileAces::*, std::string>> texts;
   size_t needed = 0;
@@ -127,7 +128,8 @@ int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* f
       if (ace.accesstype() != field.type) continue;
       std::string text;
       if (const int err = AceUtils::ToInfix(ace.boolexp(), &text)) {
-        TRACE(LibHdfsApi, ERROR, "Converting postfix: %s to infix failed", ace.boolexp().c_str());
+        TRACE(LibHdfsApi, ERROR, "Converting postfix: %s to infix failed, file %s",
+              ace.boolexp().c_str(), path.c_str());
         return err;
       }
       needed += text.size() + 2 * PADDING_BUF_LEN;
@@ -135,7 +137,7 @@ int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* f
     }
   }
   if (size < needed) {
-    TRACE(LibHdfsApi, ERROR, "Insufficient ace buffer");
+    TRACE(LibHdfsApi, ERROR, "Insufficient ace buffer, file %s", path.c_str());
     return ERANGE;
   }
   for (const auto& [field, text] : texts) {
@@ -206,11 +208,13 @@ int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileA
   });
   FileACEs aces;
   if (!err && !aces.ParseFromString(value)) {
-    TRACE(LibHdfsApi, ERROR, "getace failed, FileACEs could not be parsed");
+    TRACE(LibHdfsApi, ERROR, "getace failed, FileACEs could not be parsed, file %s",
+          place.path.c_str());
     err = EIO;
   }
   if (!err) {
-    err = fillGetAces(aces, static_cast<char*>(aceBuf), static_cast<size_t>(bufLen), faces);
+    err = fillGetAces(place.path, aces, static_cast<char*>(aceBuf), static_cast<size_t>(bufLen),
+                      faces);
   }
   return Fail(err), err;
 }

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;
@@ -87,7 +88,10 @@ static int OnFile(VexClient* client, std::string_view path,
     WalkResult found;
     const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &found);
     if (!err) return op(at.client, found.fid);
-    TRACE(LibHdfsApi, ERROR, "Failed to do path walk");
+    if (err != ErrOtherCluster) {
+      TRACE_FAILURE(LibHdfsApi, err, "Failed to do path walk for file %s, error %s(%d)",
+                    at.path.c_str(), STRERROR(err), err);
+    }
     return err;
   }));
 }

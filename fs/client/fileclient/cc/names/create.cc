@@ -120,8 +120,9 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   }
   const LinkType link = LinkTypeOf(attr);
   if ((attr.fid.cid | attr.fid.cinum | attr.fid.uniq) >> 31) {
-    TRACE(Client, ERROR, "INVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
-          attr.fid.cid, attr.fid.cinum, attr.fid.uniq, name.c_str(), path.c_str());
+    TRACE(Client, ERROR, "%sINVALID_FID: fid %u.%u.%u for the file %s, ppath %s is invalid",
+          isDevice ? "CreateDevice " : "", attr.fid.cid, attr.fid.cinum, attr.fid.uniq,
+          name.c_str(), path.c_str());
   } else if (err == 0) {
     client.names().AddNewEntry(parent, name, attr.fid, link, uid, beganNs());
   } else if (link != VOL_LNK) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -281,7 +282,11 @@ void PathWalk::Finish(const PathWalkComponentResult& last) {
 
 void PathWalk::TakeAttributes(int err, const VexClntFileAttr& attr) {
   if (err && result_.fromCaches) return BeginWithoutCaches();
-  if (err) return Fail(err);
+  if (err) {
+    TRACE_FAILURE(Client, err, "lookupattr failed for file %s, rpc error %s(%d)", path_.c_str(),
+                  STRERROR(err), err);
+    return Fail(err);
+  }
   result_.attr = attr;
   need_ = Need::kNothing;
 }

@@ -215,7 +215,7 @@ int GetSecurityPolicyNames(VexClient& client, const Fid& fid, std::string* names
   std::vector<std::string> list;
   int err = FillCompositePolicyIds(client, attr.compositePolicyId, &ids);
   if (!err) err = FillSecurityPolicyNames(client, ids, &list);
-  if (err && err != ENODATA) {
+  if (err && err != ENODATA) {  // most files have none
     TRACE_FAILURE(Client, err, "GetSecurityPolicyNames failed for Fid %u.%u.%u with err: %d",
                   fid.cid, fid.cinum, fid.uniq, err);
   }

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs/common/trace.h"
+#include "fs/common/tracepoint.h"
+
 namespace vexa::fs {
 
 TreeRemoval::TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing)
@@ -76,7 +79,14 @@ void TreeRemoval::TakeAnswer(int err) {
     way_.pop_back();
     if (way_.empty()) return Finish(err);
   } else if (isListing) {
-    way_.back()->next = 0;
+    Level& level = *way_.back();
+    level.next = 0;
+    if (err) {
+      const Fid& dir = level.page.parent;
+      TRACE_FAILURE(Client, err,
+                    "Rmdirs failed for dir %s, Readdirplus rpc error %s(%d) fid %u.%u.%u",
+                    level.name.c_str(), STRERROR(err), err, dir.cid, dir.cinum, dir.uniq);
+    }
     if (err && way_.size() == 1) return Finish(err);
     if (err && keepGoing_) return RemoveLastOfWay();
   }
