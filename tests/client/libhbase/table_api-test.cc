@@ -38,6 +38,8 @@ using Model = std::map<string, string>;
 
 const string family = "f", column = "q";
 
+const string kKey = "k";  // requests use the caller's bytes
+
 const byte_t* Bytes(const string& text) { return reinterpret_cast<const byte_t*>(text.data()); }
 
 class TableApiTest : public test::ClientTest {
@@ -270,7 +272,7 @@ TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
   const auto get = [&] {
     Done done;
     hb_get_t row;
-    hb_get_create(Bytes("k"), 1, &row);
+    hb_get_create(Bytes(kKey), 1, &row);
     hb_get_set_table(row, table_.data(), table_.size());
     const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t found, void* extra) {
       hb_get_destroy(g);
@@ -328,7 +330,7 @@ TEST_F(TableApiTest, TraceFollowsRequestsToTheirCallbacks) {
     std::promise<string> told;
     const string more = table + "/more";  // names needn't be terminated
     hb_get_t row;
-    hb_get_create(Bytes("k"), 1, &row);
+    hb_get_create(Bytes(kKey), 1, &row);
     hb_get_set_table(row, more.data(), table.size());
     const auto cb = [](int32_t, hb_client_t, hb_get_t g, hb_result_t found, void* extra) {
       hb_get_destroy(g);
@@ -651,7 +653,7 @@ TEST_F(TableApiTest, AClientIsDestroyedOnce) {
     std::promise<bool> wentEarly;
   } state;
   hb_get_t row;
-  hb_get_create(Bytes("k"), 1, &row);
+  hb_get_create(Bytes(kKey), 1, &row);
   hb_get_set_table(row, table_.data(), table_.size());
   const auto cb = [](int32_t, hb_client_t client, hb_get_t g, hb_result_t found, void* extra) {
     hb_get_destroy(g);
