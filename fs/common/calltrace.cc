@@ -49,7 +49,7 @@ AsyncCallTrace::AsyncCallTrace() = default;
 AsyncCallTrace::~AsyncCallTrace() = default;
 
 void AsyncCallTrace::Begin(TraceModule module, std::string_view subject, const char* name) {
-  call_ = std::make_unique<Call>(module, name, std::string(subject), 0);
+  call_ = std::make_unique<Call>(Call{module, name, std::string(subject), 0});
   call_->enteredNs = TellEntry(module, name, call_->subject.c_str());
 }
 
