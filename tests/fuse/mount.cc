@@ -53,6 +53,17 @@ void Mount::Opened(hdfsFile file) {
 void Mount::Closing(hdfsFile file) {
   const std::lock_guard lock(mutex_);
   files_.erase(file);
+  written_.erase(file);
+}
+
+void Mount::Written(hdfsFile file) {
+  const std::lock_guard lock(mutex_);
+  written_.insert(file);
+}
+
+bool Mount::TakeWritten(hdfsFile file) {
+  const std::lock_guard lock(mutex_);
+  return written_.erase(file) != 0;
 }
 
 void Mount::CloseAll() {
@@ -140,6 +151,7 @@ int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   fuse_args args = FUSE_ARGS_INIT(3, words);
   fuse_session* const session = fuse_session_new(&args, &operations, sizeof operations, nullptr);
   if (!session || fuse_set_signal_handlers(session) != 0) return Fail("no session");
+  g_mount.session = session;
   if (fuse_session_mount(session, mountPath) != 0) return Fail(mountPath);
   puts("mounted");
   fflush(stdout);

@@ -62,6 +62,7 @@ class Numbers {
 // One for the process. Requests arrive on many threads, and end on them or on the library's.
 struct Mount {
   hdfsFS fs = nullptr;
+  fuse_session* session = nullptr;
   bool isAsync = true;
   std::unique_ptr<Numbers> numbers;
 
@@ -72,6 +73,9 @@ struct Mount {
   void Opened(hdfsFile file);
   void Closing(hdfsFile file);
   void CloseAll();
+  // Of those, the ones that have been written to since their last flush.
+  void Written(hdfsFile file);
+  bool TakeWritten(hdfsFile file);
 
   // Asynchronous calls, until their callback has done its work. CloseAll waits for them.
   void Started();
@@ -80,7 +84,7 @@ struct Mount {
  private:
   std::mutex mutex_;
   std::map<std::pair<uid_t, gid_t>, void*> creds_;
-  std::set<hdfsFile> files_;
+  std::set<hdfsFile> files_, written_;
   int numCalls_ = 0;
   std::condition_variable allEnded_;
 };

@@ -426,6 +426,7 @@ void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offse
       Answer::Take(&w->answer, bytes);
     }
   } writing{req};
+  g_mount.Written(FileOf(fi));
   const size_t first = std::min<size_t>(size, 12345);
   char* const data = const_cast<char*>(buf);
   iovec iov[] = {{data, first}, {data + first, size - first}};
@@ -440,12 +441,18 @@ void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offse
   writing.answer.Wait();
 }
 
-void Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
+// A file's time changes once more when its data leaves. The kernel may remember the former one.
+void Flush(fuse_req_t req, fuse_ino_t ino, fuse_file_info* fi) {
   const auto blocking = [](hdfsFS fs, hdfsFile file) { return flush_ll(fs, file, false); };
   const auto async = [](hdfsFS fs, hdfsFile file, void*, CallbackFunc* cb, void* arg, void* wa) {
     flush_async_ll(fs, file, cb, arg, wa);
   };
-  Call(req, blocking, async, ThenErr(req), FileOf(fi));
+  const bool changes = g_mount.TakeWritten(FileOf(fi));
+  const auto then = [req, ino, changes](int err) {
+    if (changes) fuse_lowlevel_notify_inval_inode(g_mount.session, ino, -1, 0);
+    fuse_reply_err(req, err);
+  };
+  Call(req, blocking, async, then, FileOf(fi));
 }
 
 void Fsync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* fi) {
