@@ -68,7 +68,7 @@ TEST(ArenaTest, SmallRequestsTakeLargerBlocksInTheEnd) {
 }
 
 TEST(SpareMemoryTest, GoesBackWhenNobodyNeedsIt) {
-  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  if (!SpareMemory::kIsUsed) GTEST_SKIP() << "the sanitizer wants memory to be freed at once";
   clk::TestTime time;
   auto& spare = *new SpareMemory(3);
   const auto keep = [&spare] {
@@ -94,7 +94,7 @@ TEST(SpareMemoryTest, GoesBackWhenNobodyNeedsIt) {
 }
 
 TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
-  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  if (!SpareMemory::kIsUsed) GTEST_SKIP() << "the sanitizer wants memory to be freed at once";
   struct Object {
     char bytes[100];
   };
@@ -115,7 +115,7 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
 
 // What a program's child inherits, it may give back, at its exit at the latest.
 TEST(SpareMemoryTest, InAForkedChild) {
-  if (!SpareMemory::kIsUsed) GTEST_SKIP();
+  if (!SpareMemory::kIsUsed) GTEST_SKIP() << "the sanitizer wants memory to be freed at once";
   struct Record {
     char bytes[48];
   };

@@ -105,6 +105,7 @@ class RpcStrangers : public testing::Test {
   }
 
   static inline bool hasNetwork = false;
+  static constexpr char kNoNetwork[] = "no right to make a network with several addresses";
   static inline uint16_t port = 0;
 };
 
@@ -351,7 +352,8 @@ TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
 // ---- Orders
 
 TEST_F(RpcStrangers, OthersHostsChangeNothing) {
-  if (!hasNetwork || system("ip addr add 10.9.0.2/24 dev strange0") != 0) GTEST_SKIP();
+  if (!hasNetwork || system("ip addr add 10.9.0.2/24 dev strange0") != 0)
+    GTEST_SKIP() << kNoNetwork;
   RawClient outside(port, "10.9.0.2"), inside(port);
   const int before = rpcLogLevel;
   RpcTraceRequest trace;
@@ -371,7 +373,8 @@ TEST_F(RpcStrangers, OthersHostsChangeNothing) {
 }
 
 TEST_F(RpcStrangers, OtherHostsNeitherReadNorSetTheTrace) {
-  if (!hasNetwork || system("ip addr add 10.9.0.3/24 dev strange0") != 0) GTEST_SKIP();
+  if (!hasNetwork || system("ip addr add 10.9.0.3/24 dev strange0") != 0)
+    GTEST_SKIP() << kNoNetwork;
   ASSERT_EQ(0, InitGT(nullptr, "/dev/null", 64));
   RpcThr::ExportProgram(new GTraceProgram);
   RawClient outside(port, "10.9.0.3"), inside(port);
