@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/timelimit.h"
 #include "fs/client/ondrel/cc/topicmeta.h"

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/trace.h"

@@ -13,7 +13,7 @@
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/fid.h"
 #include "fs/proto/ondrel.pb.h"
 #include "fs/server/db/stringref.h"

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 

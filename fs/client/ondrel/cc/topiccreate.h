@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/proto/ondrel.pb.h"
 
 namespace vexa::fs {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/proto/ondrel.pb.h"
 

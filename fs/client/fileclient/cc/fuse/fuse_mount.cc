@@ -21,7 +21,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/open.h"

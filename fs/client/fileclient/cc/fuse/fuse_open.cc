@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/data/stream.h"
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/users/identity.h"

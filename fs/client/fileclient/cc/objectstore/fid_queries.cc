@@ -21,7 +21,7 @@
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
-#include "fs/client/fileclient/cc/tiers/advise.h"
+#include "fs/client/fileclient/cc/tiers/tieradvise.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"

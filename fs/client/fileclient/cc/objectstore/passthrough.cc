@@ -15,7 +15,7 @@
 #include "fs/client/fileclient/cc/node/vip_interfaces.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver_procs.h"

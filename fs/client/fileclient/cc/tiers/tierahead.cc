@@ -8,8 +8,8 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
-#include "fs/client/fileclient/cc/tiers/advise.h"
-#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tieradvise.h"
+#include "fs/client/fileclient/cc/tiers/tiergatewayread.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

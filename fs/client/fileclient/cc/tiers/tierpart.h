@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/tiers/tierfile.h"
-#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tiergatewayread.h"
 #include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/tierahead.h"
 #include "fs/client/fileclient/cc/tiers/tierpart.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
 #include "fs/client/fileclient/cc/tiers/rastate.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"

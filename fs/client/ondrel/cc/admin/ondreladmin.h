@@ -1,4 +1,5 @@
-// Creates streams, and administers their topics. Java tools are its only callers: jni_admin.cc.
+// Creates streams, and administers their topics. Java tools are its only callers:
+// jni_OndrelJniAdmin.cc.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "fs/client/fileclient/cc/api_support/startup.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/util.h"

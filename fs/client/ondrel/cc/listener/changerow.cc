@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 

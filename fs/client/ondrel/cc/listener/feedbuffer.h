@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
-#include "fs/client/ondrel/cc/client.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/linkedlist.h"
 
 namespace vexa::fs {

@@ -15,8 +15,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/users/identity.h"
-#include "fs/client/ondrel/cc/client.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 
 namespace vexa::fs {

@@ -18,10 +18,10 @@
 #include <unordered_map>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/callbacks.h"
 #include "fs/client/ondrel/cc/listener/feedbuffer.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 

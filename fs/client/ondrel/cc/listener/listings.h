@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/assigninfo.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 

@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/listener/listener.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/messagerow.h"
 

@@ -4,8 +4,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"
 

@@ -8,7 +8,7 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/producer/recordbatch.h"
 #include "fs/common/arena.h"
 #include "fs/common/linkedlist.h"

@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 

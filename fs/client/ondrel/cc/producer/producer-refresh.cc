@@ -4,7 +4,7 @@
 #include <span>
 
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"

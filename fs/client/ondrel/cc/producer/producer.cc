@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/producer/keyhash.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"

@@ -16,7 +16,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/producer/bufferpool.h"
 #include "fs/client/ondrel/cc/producer/flushschedule.h"
 #include "fs/client/ondrel/cc/producer/producerrecord.h"

@@ -1,4 +1,4 @@
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 #include <atomic>
 #include <cerrno>

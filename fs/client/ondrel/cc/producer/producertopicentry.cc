@@ -1,4 +1,4 @@
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/java/vexa_jni_kv.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_key_value.h"
 
 #include <cerrno>
 

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_callback.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 #include "fs/client/ondrel/cc/producer/jni_producerrecord.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/common/tracepoint.h"

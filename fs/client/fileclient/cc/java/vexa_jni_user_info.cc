@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tiers/advise.h"
+#include "fs/client/fileclient/cc/tiers/tieradvise.h"
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tiers/tierfile.h"

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
-#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
 #include "fs/client/fileclient/cc/tables/puts/bulkloader.h"
 #include "fs/common/rowfmt/docfamilies.h"

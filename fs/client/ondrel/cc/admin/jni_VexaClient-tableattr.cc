@@ -2,7 +2,7 @@
 // beside the others for tables, because it also switches the log compaction of streams.
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/inode.h"
-#include "fs/client/fileclient/cc/java/jni_tableadmin.h"
+#include "fs/client/fileclient/cc/java/jni_VexaClient-tables.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schemarefresh.h"

@@ -1,6 +1,6 @@
 // Natives of com.vexa.fs.jni.VexaClient that create and open tables, and those for their attributes
 // and column families.
-#include "fs/client/fileclient/cc/java/jni_tableadmin.h"
+#include "fs/client/fileclient/cc/java/jni_VexaClient-tables.h"
 
 #include <cerrno>
 #include <string>

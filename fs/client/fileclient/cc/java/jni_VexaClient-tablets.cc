@@ -5,8 +5,8 @@
 
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/java/jni_VexaClient-tables.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
-#include "fs/client/fileclient/cc/java/jni_tableadmin.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/regions.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"

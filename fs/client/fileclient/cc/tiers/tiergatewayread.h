@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/async/steps.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 #include "fs/proto/sorngateway.pb.h"
 

@@ -1,6 +1,6 @@
 // Natives of com.vexa.fs.jni.VexaClient for a table's replicas and upstreams.
 #include "fs/client/fileclient/cc/inode.h"
-#include "fs/client/fileclient/cc/java/jni_tableadmin.h"
+#include "fs/client/fileclient/cc/java/jni_VexaClient-tables.h"
 #include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schemarefresh.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"

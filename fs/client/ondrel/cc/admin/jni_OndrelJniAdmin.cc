@@ -4,9 +4,9 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/java/javahandles.h"
+#include "fs/client/fileclient/cc/java/jni_VexaClient-tables.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
-#include "fs/client/fileclient/cc/java/jni_tableadmin.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
 #include "fs/proto/ondrel.pb.h"
 

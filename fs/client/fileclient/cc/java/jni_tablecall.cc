@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/jni_tablecall.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tiergatewayread.h"
 
 #include <cerrno>
 #include <limits>

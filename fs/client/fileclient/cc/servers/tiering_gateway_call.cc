@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
 // Requests to tiering gateways on both roads, and moving files to the tier, against the local
 // cluster.
 
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

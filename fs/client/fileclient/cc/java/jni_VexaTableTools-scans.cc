@@ -6,7 +6,7 @@
 
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
-#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_get.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_result.h"
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/java/jni_objects.h"
-#include "fs/client/fileclient/cc/java/jni_table.h"
+#include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_inc.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
 #include "fs/client/fileclient/cc/tables/api_common/row.h"

@@ -1,5 +1,5 @@
 // Natives of com.vexa.security.JNISecurity that keep, open and make tickets. Tickets cross the
-// border as serialised messages. For errors see jni_security.cc.
+// border as serialised messages. For errors see jni_JNISecurity.cc.
 #include <jni.h>
 
 #include <cerrno>

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 
 #include <fcntl.h>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_row_constraint.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
+#include "fs/client/ondrel/cc/listener/jni_OndrelJniListener.h"
 #include "fs/client/ondrel/cc/listener/jni_callbacks.h"
-#include "fs/client/ondrel/cc/listener/jni_listener.h"
 #include "fs/client/ondrel/cc/listener/nativedata.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/client/ondrel/cc/offsets.h"

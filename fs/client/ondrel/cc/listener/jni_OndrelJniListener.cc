@@ -1,4 +1,4 @@
-#include "fs/client/ondrel/cc/listener/jni_listener.h"
+#include "fs/client/ondrel/cc/listener/jni_OndrelJniListener.h"
 
 #include <cerrno>
 #include <string>
@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 #include "fs/client/ondrel/cc/listener/jni_callbacks.h"
 #include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/listener/nativedata.h"
