@@ -3,6 +3,7 @@
 #include <deque>
 #include <vector>
 
+#include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_get.h"
@@ -11,6 +12,8 @@
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/api_common/row.h"
+#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;
@@ -43,6 +46,17 @@ VEXA_TABLE_NATIVE(jint, GetRPC)
     return doMultiGet ? apiCommonMultiTabletGet(list, call.inode(), shouldFlush)
                       : apiCommonGet(list, call.inode(), {.shouldFlush = shouldFlush != JNI_FALSE});
   });
+}
+
+// What the servers' replies to a get took; the get has the number.
+VEXA_TABLE_NATIVE(jint, FreeArena)
+(JNIEnv* env, jclass, jlong, jlong filePtr, jlong arenaPtr) {
+  TableCall call(env, "FreeArena", filePtr);
+  auto& arenas = JavaHandles<Arena>::All();
+  if (!call.inode() && arenas.Remove(arenaPtr)) return 0;  // its table was closed before
+  if (!call.OnTable(-EINVAL)) return call.err();
+  arenas.Remove(arenaPtr);
+  return 0;
 }
 
 // Puts that weren't sent, as they have no cells, have ended well. The first other one that is left
@@ -118,4 +132,18 @@ VEXA_TABLE_NATIVE(jint, IncrementRPC)
   if (!call.FlushedWell(-EIO) || !call.ActFor(userInfo)) return call.err();
   return call.Run("Increment", increment.getKey(),
                   [&] { return apiCommonIncrement(&increment, call.inode(), shouldFlush); });
+}
+
+VEXA_TABLE_NATIVE(jint, FlushPuts)(JNIEnv* env, jclass, jlong, jlong filePtr) {
+  TableCall call(env, "FlushPuts", filePtr);
+  if (!call.OnTable(EINVAL)) return call.err();
+  const int failed = call.table().TakeFlushError();
+  return call.Fail(call.ForgetIfStale(failed ? failed : apiCommonFlushPuts(call.inode())));
+}
+
+VEXA_TABLE_NATIVE(jlong, GetLastUpdateTime)(JNIEnv* env, jclass, jlong filePtr) {
+  TableCall call(env, "GetLastUpdateTime", filePtr);
+  if (!call.OnTable(EINVAL)) return 0;
+  const TablePuts* const puts = call.table().putsIfAny();
+  return puts ? static_cast<jlong>(puts->lastUpdateTime()) : 0;
 }

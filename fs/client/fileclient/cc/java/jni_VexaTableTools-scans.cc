@@ -1,4 +1,5 @@
-// Natives of com.vexa.fs.jni.VexaTableTools for scans, flushes, the schema and column families.
+// Natives of com.vexa.fs.jni.VexaTableTools that scan tables. Java keeps a scanner as a
+// number, until it closes it.
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -9,14 +10,10 @@
 #include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_get.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_result.h"
-#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;
-
-// ---- Scans: Java keeps the scanner as a number, until it closes it
 
 namespace {
 
@@ -101,75 +98,4 @@ VEXA_TABLE_NATIVE(jint, ScannerClose)
   if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
   scanners.Remove(scannerPtr);
   return 0;
-}
-
-// What the servers' replies to a get took; the get has the number.
-VEXA_TABLE_NATIVE(jint, FreeArena)
-(JNIEnv* env, jclass, jlong, jlong filePtr, jlong arenaPtr) {
-  TableCall call(env, "FreeArena", filePtr);
-  auto& arenas = JavaHandles<Arena>::All();
-  if (!call.inode() && arenas.Remove(arenaPtr)) return 0;  // its table was closed before
-  if (!call.OnTable(-EINVAL)) return call.err();
-  arenas.Remove(arenaPtr);
-  return 0;
-}
-
-// ---- Puts that wait
-
-VEXA_TABLE_NATIVE(jint, FlushPuts)(JNIEnv* env, jclass, jlong, jlong filePtr) {
-  TableCall call(env, "FlushPuts", filePtr);
-  if (!call.OnTable(EINVAL)) return call.err();
-  const int failed = call.table().TakeFlushError();
-  return call.Fail(call.ForgetIfStale(failed ? failed : apiCommonFlushPuts(call.inode())));
-}
-
-VEXA_TABLE_NATIVE(jlong, GetLastUpdateTime)(JNIEnv* env, jclass, jlong filePtr) {
-  TableCall call(env, "GetLastUpdateTime", filePtr);
-  if (!call.OnTable(EINVAL)) return 0;
-  const TablePuts* const puts = call.table().putsIfAny();
-  return puts ? static_cast<jlong>(puts->lastUpdateTime()) : 0;
-}
-
-// ---- Schema
-
-// Null when Java knows the latest one.
-VEXA_TABLE_NATIVE(jbyteArray, GetSchema)
-(JNIEnv* env, jclass, jlong, jlong filePtr, jlong version) {
-  TableCall call(env, "GetSchema", filePtr);
-  if (!call.OnTable(EINVAL)) return nullptr;
-  const SchemaRef schema = call.table().schema().Get();
-  if (!schema || static_cast<uint64_t>(version) >= schema->version) return nullptr;
-  const jbyteArray bytes = ToJavaBytes(env, schema->serialized);
-  if (!bytes) {
-    TRACE(JniCommon, ERROR, "Failed to allocate jni byte array of size %zu",
-          schema->serialized.size());
-  }
-  return bytes;
-}
-
-VEXA_TABLE_NATIVE(jstring, GetColumnFamilyName)
-(JNIEnv* env, jclass, jlong, jlong filePtr, jint id, jobject errorValue) {
-  TableCall call(env, "GetColumnFamilyName", filePtr, errorValue);
-  if (!call.OnTable(EINVAL)) return nullptr;
-  SchemaRef schema;
-  const TableSchema::Family* family = nullptr;
-  const int err = call.table().schema().GetFamily(static_cast<uint32_t>(id), &schema, &family);
-  const jstring name = err ? nullptr : ToJava(env, family->name.c_str());
-  if (!name) call.Fail(ENOENT);
-  return name;
-}
-
-VEXA_TABLE_NATIVE(jint, GetColumnFamilyId)
-(JNIEnv* env, jclass, jlong, jlong filePtr, jstring jcfname, jobject errorValue) {
-  const JavaText name(env, jcfname);
-  TableCall call(env, "GetColumnFamilyId", filePtr, errorValue);
-  if (!call.OnTable(EINVAL)) return 0;
-  if (!name) {
-    call.Fail(EINVAL);
-    return 0;
-  }
-  SchemaRef schema;
-  const TableSchema::Family* family = nullptr;
-  const int err = call.table().schema().GetFamily(name.str(), &schema, &family);
-  return call.Fail(call.ForgetIfStale(err)) ? 0 : static_cast<jint>(family->id);
 }
