@@ -20,7 +20,7 @@ uint64_t NextStamp();
 void SetStamp(uint64_t stamp, FileTimeMsg* time);
 bool HasStamp(const FileTimeMsg& time, uint64_t stamp);
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
 class CreateOp : public FileServerOp {
  public:

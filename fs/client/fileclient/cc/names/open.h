@@ -13,7 +13,7 @@
 
 namespace vexa::fs {
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
 // Attributes from the server; refreshes the inode table.
 class GetAttrOp : public FileServerOp {
