@@ -15,7 +15,7 @@
 
 namespace vexa::fs {
 
-// Longer paths and volume names aren't kept, nor are those of this length.
+// Only shorter paths and volume names are kept.
 constexpr size_t kMaxCachedText = 4096;
 
 // Path -> file id, for 3 seconds after a server's answer. Using an entry doesn't extend its life,
