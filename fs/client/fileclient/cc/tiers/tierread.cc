@@ -179,7 +179,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
         }
         if (part.IsLocal()) return Complete(err);
         for (size_t i = 0; i < frag.numTokens; ++i) hasFailed[frag.firstToken + i] = true;
-        if (error != kTierRebuildImpossible) error = err;  // that one takes patience
+        if (error != kTierRebuildImpossible) error = err;  // prefer this error: it needs patience
       } else if (part.IsLocal()) {
         read->localBytesRead += part.bytesLocal;
         if (part.isCut) read->count = std::min(read->count, part.end);
