@@ -12,8 +12,7 @@ namespace {
 // them back on another.
 constexpr size_t kMiddleBlock = 32 << 10, kLargeBlock = 128 << 10;
 
-// Null for others, which small arenas take from the heap. `room`: what such blocks have, whatever
-// was asked for.
+// Null for other sizes, which come from the heap. `room` receives the blocks' actual size.
 SpareMemory* SpareBlocksFor(size_t len, size_t* room) {
   *room = len;
   if (len < kMiddleBlock || len > kLargeBlock) return nullptr;
@@ -54,7 +53,7 @@ char* Arena::AllocateFallback(size_t n) {
 }
 
 char* Arena::AllocateNewBlock(size_t len) {
-  // A length that wraps must fail as any other that cannot be had.
+  // A length that overflows must fail like any other that is too large.
   size_t room;
   SpareMemory* const spare = SpareBlocksFor(len, &room);
   const size_t total = room + sizeof(Block) < room ? SIZE_MAX : room + sizeof(Block);

@@ -31,16 +31,16 @@ const uint8_t* Bytes(const std::string& s) { return reinterpret_cast<const uint8
 
 // ---- Initialisation vectors ------------------------------------------------------------------
 
-// The vector of the thread's next message. It starts at random and is counted on from there: no
-// two messages of all that share a key may have the same one. No constructor or destructor, as
-// threads may still seal while the process ends.
+// The vector of the thread's next message. It starts with a random value and is incremented from
+// there, because no two messages with the same key may have the same vector. No constructor or
+// destructor, as threads may still seal while the process ends.
 struct NextIv {
   uint8_t bytes[kIvLen];
   bool drawn;
 };
 thread_local NextIv nextIv;
 
-// Only the forking thread goes on in the child, which must not repeat its parent's vectors.
+// The child must not repeat its parent's vectors. Only the forking thread exists there.
 void RedrawIvAfterFork() { nextIv.drawn = false; }
 
 int GetAndUpdateIV(uint8_t* iv, uint32_t dataLen) {

@@ -27,13 +27,14 @@ SpareMemory::SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {
   }
 }
 
-// Threads that the child hasn't got may have had the locks, and left anything behind.
+// In the child, the other threads are gone. They may have held the locks and left the lists in any
+// state.
 void SpareMemory::BeginAnew() VEXA_NO_TSA {
   for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
     new (&spare->mtx_) Mutex;
     spare->first_ = nullptr;
     spare->count_ = spare->unneeded_ = 0;
-    spare->isWatched_ = true;  // the workers are gone, too: nobody would look
+    spare->isWatched_ = true;  // the workers are gone, too, so nothing could run the check
   }
 }
 

@@ -50,7 +50,7 @@ bool MayBeUsedFrom(const Ticket& ticket, const IpAddr& client) {
   return false;
 }
 
-// What a new ticket takes over from one that is cloned or renewed.
+// What a new ticket takes over from a cloned or renewed one.
 Security::TicketRequest RequestFrom(const Ticket& ticket) {
   const CredentialsMsg& creds = ticket.usercreds();
   Security::TicketRequest request;
@@ -64,7 +64,8 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
   params.isTenant = ticket.istenant();
   params.clusterOpsMask = creds.capabilities().clusteropsmask();
   for (int32_t ip : ticket.ips()) params.ips.emplace_back(static_cast<uint32_t>(ip));
-  // One that can't be read stays in the list, as an invalid address: the ticket is bound to some.
+  // An address that can't be read stays in the list as an invalid one, so that the ticket remains
+  // restricted.
   for (const IpAddrMsg& ip : ticket.hostipaddrs()) params.ips.emplace_back().CopyFrom(ip);
   params.impersonatedUids.assign(ticket.impersonateduids().begin(),
                                  ticket.impersonateduids().end());
@@ -75,7 +76,7 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
 
 }  // namespace
 
-// Strangers can cause these lines as often as they like. Each ends with how many there were.
+// Any peer can cause these lines as often as it likes. Each line ends with how many there were.
 #define TICKET_LOG(format, ...)                                              \
   do {                                                                       \
     static Throttle throttle;                                                \
@@ -139,7 +140,7 @@ int Security::DecryptImpersonationMsg(const std::string& sealed, ImpersonationMs
   return 0;
 }
 
-// In the very second of its expiry a ticket is still accepted, but not sent any more.
+// In the second in which it expires, a ticket is still accepted, but not sent any more.
 bool Security::IsTicketExpired(const Ticket& ticket) { return ticket.expirytime() < Now(); }
 bool Security::IsTicketAndKeyUsable(const TicketAndKey& ticket) {
   return Now() < ticket.expirytime();
@@ -193,7 +194,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
   ticket.set_isexternal(params.isExternal);
   ticket.set_isremotetempticket(params.isTempTicket);
   if (params.isTenant) ticket.set_istenant(true);
-  // Whoever has the server key may act for others anyway.
+  // A process with the server key may act for others anyway.
   if (params.canUserImpersonate || request.uid == uid_) {
     ticket.set_canuserimpersonate(true);
     if (params.canUserGenerateTicket) ticket.set_canusergenerateticket(true);
@@ -205,7 +206,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
       ip.toIpAddrMsg(ticket.add_hostipaddrs());
     }
   }
-  // Without any address it would hold everywhere.
+  // Without any address, it would be valid everywhere.
   if (!params.ips.empty() && ticket.ips().empty() && ticket.hostipaddrs().empty()) return EINVAL;
   for (uint32_t uid : params.impersonatedUids) {
     ticket.add_impersonateduids(static_cast<int32_t>(uid));

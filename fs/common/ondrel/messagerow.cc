@@ -149,7 +149,7 @@ bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Docum
       !ReadDelta(message, Names().fmsgsoffsetdelta(), &gap)) {
     return false;
   }
-  // Those of a server's time are alike.
+  // With the server's time, all messages have the same time.
   if (row.timestampType == LogAppendTime) age = 0;
   return !__builtin_sub_overflow(row.timestamp, age, &out->timestamp) &&
          !__builtin_add_overflow(row.seq, index, &out->offset) &&

@@ -35,7 +35,7 @@ static void PutNumber(uint32_t number, std::string* out) {
   for (int shift = 0; shift < 32; shift += 8) *out += static_cast<char>(number >> shift);
 }
 
-// Cut off the front; false when there is too little.
+// Take bytes from the front; false when there are too few.
 static bool TakeBytes(std::string_view* data, size_t length, std::string_view* bytes) {
   if (data->size() < length) return false;
   *bytes = data->substr(0, length);
@@ -149,7 +149,7 @@ void StoreConfiguration::makePayload(std::string* payload) const {
   const std::vector<Field> all = const_cast<StoreConfiguration*>(this)->fields();
   size_t length = kHeaderSize;
   for (const Field& field : all) length += kEntryHeaderSize + field.length();
-  payload->reserve(length);  // all at once, for it holds secrets
+  payload->reserve(length);  // once, because a secret text mustn't be reallocated
   PutNumber(static_cast<uint32_t>(length), payload);
   PutNumber(kVersion, payload);
   PutNumber(getMagicNumber(), payload);
