@@ -30,7 +30,7 @@ DispatchThreaded& Queue(int instance, int qid) {
   return g_DispThr[instance][qid];
 }
 
-// What a thread has to give back when it ends.
+// The binding of a thread to its queue, which is released when the thread ends.
 struct Binding {
   DispatchThreaded* queue = nullptr;
 

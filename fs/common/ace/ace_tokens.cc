@@ -26,7 +26,7 @@ static std::string_view TakeValue(std::string_view* text) {
   return value;
 }
 
-// The number has to be below `below`, because a field's largest value has a special meaning.
+// The number has to be below `below`, as the largest value of a field isn't a valid number.
 static bool ReadNumber(std::string_view text, size_t maxDigits, uint64_t below, uint64_t* number) {
   if (text.empty() || text.size() > maxDigits || !std::all_of(text.begin(), text.end(), IsDigit)) {
     return false;

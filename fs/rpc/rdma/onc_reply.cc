@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kMaxSge = 16;
 constexpr int kNotConnected = -1;
-constexpr uint64_t kPadding = 3;  // a client may count the bytes that fill up the last word
+constexpr uint64_t kPadding = 3;  // a client may include the bytes that fill up the last word
 
 // The key of registered memory; 0 for other.
 uint32_t OncGetRdmaLKey(const RdmaQpContext& qp, const void* address, uint64_t len) {
@@ -137,7 +137,7 @@ void OncRdmaCall::Start() {
   PostChunks();
 }
 
-// Posts as much as there is room for; each request that gets done goes on here.
+// Posts as much as there is room for; the completion of each request calls it again.
 void OncRdmaCall::PostChunks() {
   while (left_ > 0 && svdErr_ == 0) {
     if (qp->isDisconnected) {
@@ -160,7 +160,7 @@ void OncRdmaCall::PostChunks() {
   if (ouRequests_ == 0) ChunksDone();
 }
 
-// The next bytes of the buffers, as far as one request reaches. Returns an errno.
+// Collects the next bytes of the buffers for one request. Returns 0 or an errno.
 int OncRdmaCall::Gather(uint64_t max, ibv_sge* list, uint64_t* bytes) {
   int count = 0;
   for (; count < kMaxSge && *bytes < max; ++iov_, iovOffset_ = 0) {
@@ -221,7 +221,7 @@ void OncRdmaCall::ChunksDone() {
     step = kSend;
     return OncRdmaSend();
   }
-  // The buffers may be larger than the data: what they held before isn't part of it.
+  // The buffers may be larger than the data, and must not give away their former content.
   if (svdErr_ == 0 && header.reads.count > 0) {
     for (; iov_ < iovLen; ++iov_, iovOffset_ = 0) {
       memset(static_cast<char*>(inIov[iov_].iov_base) + iovOffset_, 0,
@@ -238,7 +238,7 @@ void OncRdmaCall::OncRdmaSend() {
     return GlobalDispatch::AddTimed(1, again, this, 0, &globalWA);
   }
   svdErr_ = 0;
-  OncRdmaPublishCreditsN(qp, 1);  // the reply tells of it
+  OncRdmaPublishCreditsN(qp, 1);  // the reply announces it
   ibv_sge list[kMaxSge];
   const int count = PrepareSend(list);
   if (const int err = PostSend(list, count)) End(err);
@@ -255,7 +255,8 @@ int OncRdmaCall::PrepareSend(ibv_sge* list) {
     return 1;
   }
   if (plan.form == OncReplyPlan::kError || plan.form == OncReplyPlan::kReplyChunk) {
-    // Nothing follows. The head of the reply has been sent, or never will be.
+    // Sends only the header. The buffer is free for that, because the head of the reply has been
+    // sent, or never will be.
     uint8_t* const out = replyRdmaBuf->data;
     OncWriteRdmaHeader(header, plan, qp->credits, out);
     list[0] = {reinterpret_cast<uint64_t>(out), plan.size, key};
@@ -316,7 +317,7 @@ void OncRdmaCall::Refuse(int err) {
   OncRdmaSend();
 }
 
-// The step is over. After an answer, so is the call.
+// Ends the step. After an answer, this also ends the call.
 void OncRdmaCall::End(int err) {
   const DispatchCallback cb = doneCb;
   void* const arg = doneCbarg;
