@@ -29,7 +29,7 @@ ClientRef Share(VexClient* client) {
   return client ? ClientRef(client, [](VexClient* c) { ReleaseClient(c); }) : nullptr;
 }
 
-// The settings count when the library starts or makes its first client, so those of the first
+// The library reads these settings when it starts or makes its first client, so those of the first
 // stream client decide.
 ClientRef ConnectDefaultCluster(const OndrelConfig& config, int* err) {
   constexpr int kFlushers = 64;
@@ -95,7 +95,7 @@ int OndrelClient::FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* cr
   return UserOn(defaultClient_.get(), &user_);
 }
 
-// Each cluster may have rules of its own for whom this client may act.
+// Each cluster may have its own rules on the users for whom this client may act.
 int OndrelClient::UserOn(VexClient* client, IdentityRef* user) const {
   if (!userInfo_) {
     *user = user_;
@@ -191,7 +191,7 @@ int OndrelClient::OpenStream(std::string_view name, bool mayCache, OndrelStreamR
   if (*cause) return EINVAL;
   *stream = opened;
   if (mayCache) {
-    // Another thread may have been faster: its stream serves both.
+    // Another thread may have been faster: then both use its stream.
     MutexLock lock(openStreamMutex_);
     *stream = openStreams_.try_emplace(opened->streamName_, opened).first->second;
   }
@@ -200,7 +200,7 @@ int OndrelClient::OpenStream(std::string_view name, bool mayCache, OndrelStreamR
 
 void OndrelClient::CloseStream(const OndrelStreamRef& stream, int err) {
   if (err != ESTALE || !stream) return;
-  OndrelStreamRef dropped;  // goes after the lock
+  OndrelStreamRef dropped;  // released after the lock
   MutexLock lock(openStreamMutex_);
   const auto it = openStreams_.find(stream->streamName_);
   if (it == openStreams_.end() || it->second != stream) return;
@@ -255,7 +255,7 @@ int OndrelClient::GetStreamInodeAndDefaults(std::string_view name, bool mayCache
     }
     const int err = ReadDefaults(**stream, nameText.c_str(), defaults);
     CloseStream(*stream, err);
-    // The one that was open has gone, but there may be another of its name.
+    // The stream that was open is gone, but there may be a new one of that name.
     if (err != ESTALE || isSecondTry) return err;
   }
 }

@@ -20,13 +20,13 @@ class ApiCommonUserInfo;  // users/user_info.h
 class OndrelTopicFeed;    // topicfeed.h
 enum OndrelTimestampType : int;
 
-// An open stream, which is a table. Never changes: all who work on the stream share it, on whatever
-// threads, and it stays open until the last of them has let go.
+// An open stream, which is a table. Never changes: all users of the stream share it, on any thread,
+// and it stays open until the last one releases it.
 struct OndrelStreamInfo {
   std::string streamName_;                // normalized: without the path of the default cluster
   std::shared_ptr<VexClient> vexclient_;  // of the stream's cluster
-  IdentityRef user_;                      // for whom its owner acts there: ActAs(user_)
-  bool isChangelog_ = false;              // its owner writes the changes of a table
+  IdentityRef user_;                      // the user for whom its client acts there: ActAs(user_)
+  bool isChangelog_ = false;              // its client writes the changes of a table
   InodeRef inode_;
 
   const Fid& fid() const { return inode_->primaryFid(); }
@@ -36,34 +36,34 @@ using OndrelStreamRef = std::shared_ptr<const OndrelStreamInfo>;
 // How a stream was set up.
 struct OndrelStreamDefaults {
   int32_t topicMetaFamily = 0;    // id of the column family
-  bool autoCreateTopics = false;  // for producers that name a missing one
-  int32_t numFeeds = 0;           // of topics that are created without a number
+  bool autoCreateTopics = false;  // for producers that name a missing topic
+  int32_t numFeeds = 0;           // for topics that are created without a number
   OndrelTimestampType timestampType{};
   bool compactionEnabled = false;
 };
 
-// Any thread may call it. Nothing is asked of a server, and nobody's object released, with
-// openStreamMutex_ held.
+// Any thread may call it. While openStreamMutex_ is held, no server is asked and no object of a
+// caller is released.
 class OndrelClient : public OndrelMagic {
  public:
   // Keeps a copy of the configuration; null: the defaults.
   OndrelClient(Tag tag, const OndrelConfig* config);
   ~OndrelClient() override;
 
-  // Before anything else: reaches the default cluster, as whom the face names. It gives one of the
-  // two, or neither for the process's own user, whomever the thread has served last. A
-  // configuration without a client id gets the user's name. 0 or an errno.
+  // To be called first: connects to the default cluster as the user that the face names. It gives
+  // one of the two arguments, or neither for the process's own user, whoever the thread has served
+  // last. A configuration without a client id gets the user's name. Returns 0 or an errno.
   //
-  // The first one of the process decides on time-outs and the mount mode.
+  // The first client of the process decides on time-outs and the mount mode.
   int Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
 
   const OndrelConfig& config() const { return config_; }
   VexClient& GetDefaultVexClient() const { return *defaultClient_; }
-  // What OndrelTopicFeed::Normalize and GetNormalizedStreamName want.
+  // For OndrelTopicFeed::Normalize and GetNormalizedStreamName.
   const std::string& clusterPath() const;
-  // For whom it acts on the default cluster, on threads of the library: ActAs(user()).
+  // The user for whom threads of the library act on the default cluster: ActAs(user()).
   const IdentityRef& user() const { return user_; }
-  // Its changes are those of a table: servers treat them as replication.
+  // True when it writes the changes of a table, which servers treat as replication.
   virtual bool isChangelog() const { return false; }
   // The cluster that a path names, and the path there. Null when it can't be reached.
   std::shared_ptr<VexClient> LookupOrAddCluster(std::string_view name,
@@ -71,29 +71,29 @@ class OndrelClient : public OndrelMagic {
   // The calling thread acts for this client's user on the cluster that a path names, until it is
   // told otherwise. 0 or an errno.
   int BindThreadUser(std::string_view name) const;
-  // The uniq of the topic, when this is a consumer that reads the partition at present; else 0.
+  // The uniq of the topic if this is a consumer that reads the partition at present, else 0.
   virtual int32_t ReadTopicUniq(const OndrelTopicFeed& feed) { return 0; }
 
   // ---- Streams. These calls wait for servers.
 
-  // EINVAL, whatever the reason, as callers of the library know it. `cause`, which may be null, is
-  // for those who have to tell a stream that is gone (IsStreamGone) from one out of reach. With
-  // `mayCache` the stream stays open for the next one who wants it.
+  // Any failure gives EINVAL, as callers of the library expect. `cause`, which may be null, gets
+  // the real error, so that IsStreamGone can tell a stream that is gone from one out of reach. With
+  // `mayCache` the stream stays open for the next caller.
   int OpenStream(std::string_view name, bool mayCache, OndrelStreamRef* stream,
                  int* cause = nullptr);
   int OpenStreamAndCache(std::string_view name, OndrelStreamRef* stream, int* cause = nullptr) {
     return OpenStream(name, true, stream, cause);
   }
-  // For the thread's user, whoever this client acts for. EINVAL, as above.
+  // For the thread's user instead of this client's. EINVAL, as above.
   int OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const;
-  // Tells how an operation on the stream has ended. After ESTALE the next open
-  // reads the table afresh.
+  // Takes the result of an operation on the stream. After ESTALE the next open reads the table
+  // again.
   void CloseStream(const OndrelStreamRef& stream, int err);
   // The stream is set whenever it could be opened, also when its attributes couldn't be read.
   int GetStreamInodeAndDefaults(std::string_view name, bool mayCache, OndrelStreamRef* stream,
                                 OndrelStreamDefaults* defaults);
 
-  // Lets all cached streams go. Those in use stay open for their users.
+  // Forgets all cached streams. Those in use stay open for their users.
   void CloseClient();
 
  protected:
@@ -103,7 +103,7 @@ class OndrelClient : public OndrelMagic {
   int FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
   int UserOn(VexClient* client, IdentityRef* user) const;
   std::shared_ptr<OndrelStreamInfo> NewStream(std::string_view name) const;
-  // Needs the cluster's client and the user.
+  // `stream` must have the cluster's client and the user.
   static int OpenTableOf(std::string_view name, std::string_view path, OndrelStreamInfo* stream);
 
   std::shared_ptr<VexClient> defaultClient_;
@@ -112,16 +112,16 @@ class OndrelClient : public OndrelMagic {
 
   Mutex openStreamMutex_;  // innermost
   std::unordered_map<std::string_view, OndrelStreamRef> openStreams_
-      VEXA_GUARDED_BY(openStreamMutex_);  // by normalized name, which the stream owns
+      VEXA_GUARDED_BY(openStreamMutex_);  // keyed by normalized name, which the stream owns
 };
 
 // The calling thread acts for this user on the cluster of the stream, until it is told otherwise.
 // For natives, which bind the user before they call. 0 or an errno.
 int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName);
 
-// By the `cause` of a failed open: there is no such stream (any more).
+// Whether the `cause` of a failed open means that the stream doesn't exist.
 bool IsStreamGone(int cause);
-// The user may not do that.
+// Whether the error means that the user lacks the right.
 bool IsRefused(int err);
 
 }  // namespace vexa::fs

@@ -45,7 +45,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
 
   int Check() {
     const ReadArgs& args = read->args;
-    // The result is an int.
+    // The result has to fit into an int.
     if (args.length > INT_MAX || args.startOff > INT64_MAX ||
         args.numIov < PagesIn(args.startOff, args.length)) {
       return EINVAL;
@@ -78,7 +78,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
     if (!Ask(lookup_.chunk)) GoOn();
   }
 
-  // False: there was nothing to ask for, so the next step can follow at once.
+  // False when there is nothing to request, so the next step can follow at once.
   bool Ask(const ChunkFid& chunk) {
     if (!walk_->Ask(chunk, &op_.buffers)) return false;
     op_.fid = chunk.fid;
@@ -97,7 +97,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
     GoOn();
   }
 
-  // Behind the known size there is nothing in the tier.
+  // After the known end of the file there is nothing in the tier.
   void ReadTier() {
     tiered_ = {
         .inode = args().inode, .offset = walk_->offset(), .chunk = op_.fid, .buffers = op_.buffers};

@@ -47,7 +47,7 @@ struct OpenCall : FuseTwin<OpenCall> {
     if (err) return Finish(err);
     if (!(flags & O_TRUNC)) return Cut(0);
     if ((flags & O_ACCMODE) == O_RDONLY) return Finish(EACCES);
-    // In turn with what others are writing there.
+    // Takes its place in the order of the file's writes.
     DoWaiting<&OpenCall::Cut>([this] {
       VexClntFileAttr empty;
       empty.mask = TruncateBit;

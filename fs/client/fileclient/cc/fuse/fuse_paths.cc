@@ -29,7 +29,7 @@ namespace vexa::fs {
 
 namespace {
 
-// A call's client and path; without them errno says why.
+// A call's client and path. When they are missing, errno says why.
 struct Target {
   Target(hdfsFS fs, const char* uri) : client(FuseClient(fs)) {
     if (!client) return;
@@ -51,7 +51,7 @@ int CutFile(Inode& file) {
   return SetAttr(*file.client(), file.primaryFid(), attr, false, true, nullptr);
 }
 
-// A new file is its creator's to use, whatever its mode says.
+// The creator may use a new file, whatever its mode says.
 int OpenAt(const Target& at, int flags, int mode, bool createFile,
            std::unique_ptr<InodePlus>* stream) {
   if ((flags & O_ACCMODE) == O_ACCMODE) return EINVAL;
@@ -72,7 +72,7 @@ int OpenAt(const Target& at, int flags, int mode, bool createFile,
   return err;
 }
 
-// What utimensat says of one of the times. False when it stays.
+// Reads one of utimensat's times. False when it shall stay as it is.
 bool TimeFrom(const timespec& time, uint64_t* ms) {
   if (time.tv_nsec == UTIME_OMIT) return false;
   *ms = time.tv_nsec == UTIME_NOW ? static_cast<uint64_t>(clk::WallMs()) : MsOf(time);
@@ -103,7 +103,7 @@ hdfsFile fuseCreateFile(hdfsFS fs, const char* path, int flags, mode_t umask, mo
 int fuseCreateDevice(hdfsFS fs, const char* path, mode_t umask, mode_t mode, dev_t dev) {
   const Target at(fs, path);
   if (!at) return -1;
-  CreateArgs args = {.isDevice = mode & S_IFMT && !S_ISREG(mode)};  // as mknod has it
+  CreateArgs args = {.isDevice = mode & S_IFMT && !S_ISREG(mode)};  // like mknod
   if (args.isDevice) FillDeviceAttrs(&args.attr, &dev, mode);
   args.attr.mode = mode & ~umask & 07777;
   int err = 0;
@@ -129,7 +129,7 @@ int fuseListDirectory(hdfsFS fs, const char* path, int* numEntries, uint64_t* co
   *numEntries = 0;
   const Target at(fs, path);
   if (!at) return -1;
-  const size_t most = bufSize / sizeof(struct stat);  // there are more offsets than that
+  const size_t most = bufSize / sizeof(struct stat);  // there is room for more offsets
   std::vector<VexClntFileAttr> entries;
   const ListOptions options = {.cookie = cookie,
                                .maxEntries = static_cast<uint32_t>(std::max<size_t>(most, 1))};

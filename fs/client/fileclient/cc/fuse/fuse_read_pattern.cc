@@ -21,12 +21,12 @@ namespace {
 
 constexpr int kWindowBits = 20;
 constexpr int kBlockBits = 17;
-constexpr int kInOrder = 2;            // hits that show a reader who goes through the file
-constexpr uint64_t kWindowsAhead = 3;  // fewer would keep him waiting
-constexpr int kMaxMisses = 3;          // more show one who doesn't
-constexpr int kManyBlocks = 3;         // more of a window show that it will be read
+constexpr int kInOrder = 2;            // windows in order that show a sequential reader
+constexpr uint64_t kWindowsAhead = 3;  // fewer would keep the reader waiting
+constexpr int kMaxMisses = 3;          // more mean that the reader isn't sequential
+constexpr int kManyBlocks = 3;         // if more of a window were read, all of it will be
 
-// What to fetch from there on.
+// How much to fetch from `from` on.
 uint32_t LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize) {
   constexpr uint32_t kMost = ReadPattern::kPieces * ReadPattern::kPiece;
   if (chunkSize == 0) return kMost;
@@ -93,7 +93,7 @@ ReadPattern::Advice ReadPattern::Undecided(uint64_t offset) {
 }
 
 ReadPattern::Advice ReadPattern::GoPastCache(uint64_t offset) {
-  if (offset % (1 << kWindowBits) == 0) {  // perhaps he starts anew
+  if (offset % (1 << kWindowBits) == 0) {  // perhaps a new start
     blocks_ = 0;
     hits_ = misses_ = 0;
     expected_ = (offset >> kWindowBits) + 1;

@@ -1,6 +1,6 @@
 // How a mount reads its files. The kernel asks for a few pages at a time, in the order in which its
-// readers produce them; by that, some reads go through the pages that a stream keeps, with more
-// fetched ahead, and others past them.
+// readers need them. This order decides whether a read uses the stream's cached pages, with more
+// fetched ahead, or goes past them.
 #pragma once
 
 #include <cstdint>
@@ -11,41 +11,42 @@
 
 namespace vexa::fs {
 
-// The rule, without I/O. It looks at the file in windows of 1 MiB, and in these at blocks of 128
-// KiB: a window whose blocks have all been read, in whatever order, was read in order.
+// The rule, without I/O. It divides the file into windows of 1 MiB, and these into blocks of 128
+// KiB. A window counts as read in order once all of its blocks have been read, in any order.
 class ReadPattern {
  public:
-  static constexpr uint32_t kPiece = 256 * 1024;  // what is fetched at once,
-  static constexpr int kPieces = 2;               // so many times
+  static constexpr uint32_t kPiece = 256 * 1024;  // fetched at once,
+  static constexpr int kPieces = 2;               // this many times
 
   struct Advice {
     bool skipCache = false;
-    uint32_t fetch = 0;  // bytes ahead, from here:
+    uint32_t fetch = 0;  // bytes to fetch ahead,
     uint64_t from = 0;
   };
-  // Somebody reads at `offset` in a file with such chunks, or with one (0). Nothing that reaches
-  // the next chunk is fetched.
+  // For a read at `offset`; `chunkSize` 0: the file has only one chunk. Never fetches anything that
+  // reaches the next chunk.
   Advice Next(uint64_t offset, uint64_t chunkSize);
 
  private:
   Advice Unremarkable(uint64_t offset);
   Advice Undecided(uint64_t offset);
   Advice GoPastCache(uint64_t offset);
-  // Whether the next fetch goes where a reader of this window soon will be.
+  // Whether the next fetch is for data that a reader of this window will soon need.
   bool IsAhead(uint64_t window) const;
 
-  uint64_t expected_ = 0;   // the window that should be read now
-  uint16_t blocks_ = 0;     // read in it and, in the upper half, already in the next one
+  uint64_t expected_ = 0;   // the window that should be read at present
+  uint16_t blocks_ = 0;     // read there and, in the upper half, in the next window
   int hits_ = 0;            // windows read in order
-  int misses_ = 0;          // fewer with each of them
-  uint64_t aheadFrom_ = 0;  // what comes before has been fetched
+  int misses_ = 0;          // fewer with each window read in order
+  uint64_t aheadFrom_ = 0;  // everything before this has been fetched
   bool skipCache_ = false;
 };
 
-// Part of a handle, made before its first read; goes after the stream. Any thread.
+// Part of a handle, made before its first read and released after the stream. Any thread may call
+// it.
 class FuseReads : public ReadAheadGuard {
  public:
-  // The daemon's, called around each piece that is read ahead. One pair, or none.
+  // The daemon's lock functions, called around each piece that is read ahead. One pair, or none.
   struct Locks {
     void (*lock)(uint64_t) = nullptr;
     void (*unlock)(uint64_t) = nullptr;
@@ -54,7 +55,7 @@ class FuseReads : public ReadAheadGuard {
     uint64_t arg = 0;
   };
 
-  // Settles with how many pages the stream reads; with O_DIRECT and the like it has none.
+  // Sets the size of the stream's cache; with O_DIRECT and the like it has none.
   FuseReads(InodePlus* stream, int flags, const Locks& locks);
   ~FuseReads() override { EndSession(); }
 
@@ -65,7 +66,7 @@ class FuseReads : public ReadAheadGuard {
   void Lock() override;
   void Unlock() override;
 
-  // Of the process: so many files can be read ahead at the same time.
+  // For the process: how many files can be read ahead at the same time.
   static void SetMaxRASessions(uint32_t count);
 
  private:
@@ -80,7 +81,7 @@ class FuseReads : public ReadAheadGuard {
   ReadPattern pattern_ VEXA_GUARDED_BY(raLock_);
 };
 
-// A handle for an open file, as a mount uses it. `flags` are those of the open call.
+// Makes a handle for an open file, as a mount uses it. `flags` are those of the open call.
 hdfsFile NewFuseFile(std::unique_ptr<InodePlus> stream, int flags, const FuseReads::Locks& locks);
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// Telling file servers that data in the tier will be wanted soon, or won't be any more.
+// Tells file servers that data in the tier will be needed soon, or isn't needed any more.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 
 namespace vexa::fs {
 
-// A range of the data with this id, whatever there is.
+// Advice for a range of the data with this id, whatever it holds.
 class AdviseFidOp : public FileServerOp {
  public:
   Fid fid;
@@ -22,8 +22,8 @@ class AdviseFidOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// Bytes of a tier's file that will be read, for the inode whose data it is. Waits. What the server
-// says to that is only traced; an errno tells that it couldn't be asked.
+// Announces that bytes of a tier's file will be read, for the inode whose data it has. Waits. The
+// server's answer is only traced; an errno means that it couldn't be asked.
 int TieredFragAdvise(VexClient& client, Inode* inode, const TierFragRead& read,
                      uint64_t ecStripeletSize);
 

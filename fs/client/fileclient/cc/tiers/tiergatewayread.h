@@ -1,4 +1,4 @@
-// Data of the tier, read through the gateway.
+// Reads data of the tier through the gateway.
 #pragma once
 
 #include <sys/uio.h>
@@ -13,7 +13,7 @@
 
 namespace vexa::fs {
 
-// The gateway encrypts the data if need be.
+// The gateway encrypts the data if necessary.
 class TieredGatewayReadWA : public AsyncOp<TieredGatewayReadWA> {
  public:
   Fid chunk;
@@ -21,8 +21,8 @@ class TieredGatewayReadWA : public AsyncOp<TieredGatewayReadWA> {
   uint8_t* to = nullptr;  // null: the gateway only gets the data ready for a later read
   uint32_t length = 0;
 
-  // Says what to read: bytes of a tier's file, or the cluster's data wherever it is. Not all files
-  // can be asked for.
+  // These say what to read: bytes of a tier's file, or a cluster's data wherever it is. The first
+  // isn't possible for all files.
   static bool CanAskForObject(const TierFragRead& read);
   void AskForObject(const TierFragRead& read);
   void AskForVcd(const StripeletTokenParam& token);
@@ -32,7 +32,7 @@ class TieredGatewayReadWA : public AsyncOp<TieredGatewayReadWA> {
   void Run(int);
   void Send(int err);
   void Replied(int err);
-  // On an RPC thread.
+  // Called on an RPC thread.
   static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
 
   int tries_ = 0;

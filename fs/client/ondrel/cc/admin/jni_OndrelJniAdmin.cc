@@ -1,5 +1,5 @@
-// The natives of com.vexa.fs.jni.OndrelJniAdmin. Java keeps an administration object as a number:
-// that of OpenAdmin, until CloseAdmin.
+// The natives of com.vexa.fs.jni.OndrelJniAdmin. Java keeps an administration object as a number,
+// from OpenAdmin to CloseAdmin.
 #include <cerrno>
 #include <string>
 
@@ -24,7 +24,7 @@ std::shared_ptr<OndrelAdmin> AdminOf(jlong handle) {
   return JavaHandles<OndrelAdmin>::All().Find(handle);
 }
 
-// An operation of the object on what has this name.
+// Runs an operation of the object on the stream or topic of this name.
 template <typename Op>
 int RunOn(NativeCall* call, jlong handle, const JavaText& name, const char* unreadable, Op op) {
   const std::shared_ptr<OndrelAdmin> admin = AdminOf(handle);

@@ -13,7 +13,7 @@
 
 using namespace vexa::fs;
 
-// Servers compact the log with the help of an index on the messages.
+// Servers need an index on the messages to compact the log.
 static int SwitchLogCompaction(VexClient& client, Inode* stream, CompactionConfig config) {
   const Fid& fid = stream->primaryFid();
   if (const int err = AddLogCompactionEvent(client, fid, config, {}, 0)) return err;

@@ -17,7 +17,7 @@ using namespace vexa::fs;
 static constexpr char kNoListener[] = "Listener pointer is invalid";
 static constexpr char kBadFeeds[] = "Error reading java data";
 
-// An array of Java's that goes with the partitions of the call, and may be longer.
+// Reads a Java array with a number for each of the call's partitions; it may be longer.
 static bool TakeNumbers(JNIEnv* env, ListenerCall* call, jlongArray array,
                         std::vector<int64_t>* numbers) {
   const bool isRead = FromJava(env, array, numbers) && numbers->size() >= call->feeds().size();
@@ -29,12 +29,13 @@ static void GiveNumbers(JNIEnv* env, const std::vector<int64_t>& numbers, jlongA
   env->SetLongArrayRegion(array, 0, static_cast<jsize>(numbers.size()), numbers.data());
 }
 
-// Java didn't get these messages: the next poll has to, and no commit may pass them.
+// Java didn't get these messages: the next poll has to return them again, and no commit may skip
+// them.
 static void GiveBack(ListenerImpl* listener, ListenerResultSet* results) {
   for (const ListenerResultSetFeed* const feed : results->Reported()) {
     for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
       std::vector<int64_t> offset{feed->GetMsgOffset(i)};
-      if (offset[0] < 0) continue;                         // the mark of an end
+      if (offset[0] < 0) continue;                         // marks the partition's end
       listener->Seek({feed->topicFeed().get()}, &offset);  // fails if it isn't read any more
       break;
     }

@@ -100,7 +100,7 @@ int ListenerCall::Fail(const char* what, int err) {
 
 using namespace vexa::fs;
 
-// ---- From the opening to the end
+// ---- Opening and closing
 
 namespace {
 
@@ -111,7 +111,7 @@ AutoResetOffset ResetOf(const std::string& text) {
 
 ListenerImpl* OpenAs(JNIEnv* env, jobject userInfo, ListenerImpl::Args* args) {
   if (!userInfo) {
-    const ActAs self(nullptr);  // and not whomever the thread has served last
+    const ActAs self(nullptr);  // not the user whom the thread has served last
     return ListenerImpl::GetListener(*args);
   }
   VexaJniUserInfo user(env, userInfo);
@@ -172,14 +172,15 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
   if (clntPtr == 0) return;
   ListenerCall call(env, "CloseListener", clntPtr, "The listener is closed already");
   if (!call.ok()) return;
-  // What it calls back meanwhile may still commit, also when another thread closes it once more.
+  // Callbacks during the close may still commit, also when another thread closes the consumer
+  // again.
   const auto close = [clntPtr, listener = call.listener().shared_from_this()](int64_t timeoutMs) {
     const int err = listener->Close(timeoutMs);
     if (!listener->isConsumer()) JavaHandles<ListenerImpl>::All().Remove(clntPtr);
     return err;
   };
   if (call.Fail(close(timeout)) != EDEADLK) return;
-  // A callback of its own: Java can't learn that it has to come again.
+  // Java can't be told to try again, so this callback is left to finish first.
   AsyncTaskExecutor::Run([close] { close(0); });
 }
 
@@ -192,7 +193,7 @@ VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {
 
 static constexpr char kNoListener[] = "Listener pointer is invalid";
 
-// Names of topics, which have to be there.
+// Reads names of topics; none is an error.
 static bool TakeNames(JNIEnv* env, ListenerCall* call, jobjectArray names,
                       std::vector<std::string>* out) {
   if (!call->ok() || !call->Require(names, "StreamTopicNames array is invalid")) return false;

@@ -1,5 +1,6 @@
 // The frame of the natives of com.vexa.fs.jni.OndrelJniListener. Java keeps a consumer as a number,
-// from OpenListener to CloseListener, and gets errors as positive numbers. One looks like this:
+// from OpenListener to CloseListener, and gets errors as positive numbers. A native looks like
+// this:
 //
 //   VEXA_LISTENER_NATIVE(jint, Pause)
 //   (JNIEnv* env, jobject, jlong clntPtr, jobjectArray topics, jintArray feedIds) {
@@ -28,15 +29,15 @@ namespace vexa::fs {
 // An element of an array. False when there is none.
 bool TextFromJava(JNIEnv* env, jobjectArray texts, jsize index, std::string* out);
 
-// Partitions that Java names: topics by their full names, and as many ids. EINVAL, with nothing in
-// `feeds`, when a name is missing or isn't valid.
+// Partitions that Java names by two arrays: full names of topics, and as many ids. EINVAL, with
+// nothing in `feeds`, when a name is missing or isn't valid.
 int getFeedsFromJniData(JNIEnv* env, const OndrelClient& client, jobjectArray streamTopicNames,
                         jintArray feedIds, std::vector<std::unique_ptr<OndrelTopicFeed>>* feeds);
 
 class ListenerCall {
  public:
-  // EINVAL, and the text in the trace, when the number is 0 or that of a closed consumer. Another
-  // thread may close it meanwhile.
+  // When the number is 0 or belongs to a closed consumer, the error is EINVAL, and the trace gets
+  // the text `otherwise`. Another thread may close the consumer during the call.
   ListenerCall(JNIEnv* env, const char* name, jlong clntPtr, const char* otherwise);
 
   // Each of these is false when the call can't go on; err() says why.
@@ -50,12 +51,12 @@ class ListenerCall {
   const TopicFeeds& feeds() const { return feeds_; }
 
   int Fail(int err) { return call_.Fail(err); }
-  // Also traces an error, behind this text.
+  // Also traces the error, after this text.
   int Fail(const char* what, int err);
   int err() const { return call_.err(); }
 
  private:
-  const ThrowsAtEnd throws_;  // goes last
+  const ThrowsAtEnd throws_;  // comes last
   JNIEnv* const env_;
   NativeCall call_;
   std::shared_ptr<ListenerImpl> listener_;

@@ -45,7 +45,7 @@ std::vector<TopicFeedRef> ListenerTopicEntry::UpdateTopic(const OndrelTopicMetaE
     const int64_t end =
         hasEnds && i < meta.perfeedmaxseqnum_size() ? meta.perfeedmaxseqnum(i) + 1 : -1;
     added.push_back(std::make_shared<OndrelTopicFeed>(streamName(), topicName(), id, false, end));
-    // The names are without the cluster's path already.
+    // The names already lack the cluster's path.
     added.back()->Normalize({});
   }
   feeds_.insert(feeds_.end(), added.begin(), added.end());
@@ -67,10 +67,10 @@ TopicCdcInfoRef ListenerTopicEntry::cdc() const {
 
 void ListenerTopicEntry::SetCdc(TopicCdcInfoRef cdc) {
   MutexLock lock(cdcMtx_);
-  cdc_.swap(cdc);  // the old one goes after the lock
+  cdc_.swap(cdc);  // the old one is released after the lock
 }
 
-// Rows that were written under a former name of a family may still come.
+// Keeps old names of families, as there may still be rows written under them.
 void ListenerTopicEntry::UpdateTopicCDCInfo(const OndrelTopicMetaEntryTag& tag) {
   auto next = std::make_shared<TopicCdcInfo>(*cdc());
   for (const ColumnFamily& family : tag.srccolumnfamilymap()) {

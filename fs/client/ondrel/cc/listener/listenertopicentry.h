@@ -24,8 +24,8 @@ enum TopicSubscriptionType : uint8_t {
   NONE_LG_TOPIC_SUBSCRIPTION = 3,  // to all partitions
 };
 
-// The table whose changes a topic holds. One state of it never changes: whoever decodes rows shares
-// the latest.
+// The table whose changes a topic holds. An object never changes: threads that decode rows share
+// the latest one.
 struct TopicCdcInfo {
   int32_t version = 0;    // 0: it holds messages, no changes
   bool isJson = false;    // a table of documents
@@ -36,8 +36,8 @@ using TopicCdcInfoRef = std::shared_ptr<const TopicCdcInfo>;
 
 using TopicFeedRef = std::shared_ptr<OndrelTopicFeed>;
 
-// In the tables of its consumer, under its full name; feed buffers of its partitions share it. All
-// but the names is guarded by the consumer's listenerMtx_, and no call waits.
+// The consumer's tables have it under its full name; feed buffers of its partitions share it.
+// Everything but the names is guarded by the consumer's listenerMtx_, and no call waits.
 class ListenerTopicEntry {
  public:
   // The name is normalized and valid.
@@ -52,33 +52,32 @@ class ListenerTopicEntry {
 
   TopicFeedRef Find(int32_t feedId) const;  // null: the consumer doesn't read that partition
 
-  // What was read of the topic itself. True when it isn't the one that was known: deleted, created
-  // anew, or in another stream of that name. All partitions go then, and Reset comes before
-  // UpdateTopic.
+  // Whether `meta` is another topic than the known one: deleted, created again, or in another
+  // stream of that name. Then all partitions have to go, and Reset comes before UpdateTopic.
   bool IsOther(const OndrelTopicMetaEntry& meta, const Fid& streamFid) const;
-  // Adds the partitions that are new, and returns them. `hasEnds`: the record has the last sequence
+  // Adds the partitions that are new, and returns them. `hasEnds`: `meta` has the last sequence
   // number of each.
   std::vector<TopicFeedRef> UpdateTopic(const OndrelTopicMetaEntry& meta, const Fid& streamFid,
                                         bool hasEnds);
-  // Any thread, without a lock.
+  // For any thread, without a lock.
   TopicCdcInfoRef cdc() const VEXA_EXCLUDES(cdcMtx_);
   void UpdateTopicCDCInfo(const OndrelTopicMetaEntryTag& tag) VEXA_EXCLUDES(cdcMtx_);
-  // Nothing is known of it any more.
+  // Forgets everything that was read of the topic.
   void Reset();
 
   std::vector<TopicFeedRef> feeds_;     // the partitions that the consumer reads
   std::vector<int32_t> explicitFeeds_;  // those that the program chose
   Fid streamFid_;
   int32_t topicUniq_ = 0;  // 0: not known
-  // In a group that of the assignment, which commits have to name; else of the topic's record.
+  // In a group, the assignment's number, which commits have to name; else that of the topic's
+  // record.
   int64_t updateSeqNum_ = 0;
   bool isOnUnknownList_ = false;
-  // There was no such topic when the consumer looked last: it reads whatever comes there from the
-  // beginning.
+  // The topic didn't exist when the consumer last looked, so it is read from the beginning.
   bool wasMissing_ = false;
-  // In a group that begins at the end: how many partitions there were when the consumer looked.
-  // Unless something is committed, those that have come since are read from their beginning. 0: not
-  // known.
+  // For groups that begin at the end: how many partitions there were when the consumer looked.
+  // Partitions that were added later are read from the beginning, unless something is committed. 0:
+  // not known.
   int32_t numFeeds_ = 0;
 
  private:

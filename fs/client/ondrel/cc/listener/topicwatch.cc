@@ -11,7 +11,7 @@
 
 namespace vexa::fs {
 
-// There is no such stream or topic, or not for this user. After ESTALE there may be a new one.
+// The stream or topic doesn't exist, or not for this user. After ESTALE there may be a new one.
 static bool IsMissing(int err) { return IsRefused(err) || (err != ESTALE && IsStreamGone(err)); }
 
 bool TopicWatch::ReadTopics(OndrelClient* client, const Names& names, Topics* existing) const {

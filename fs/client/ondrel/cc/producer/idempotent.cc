@@ -11,7 +11,7 @@
 
 namespace vexa::fs {
 
-// Not to be cured by another try.
+// Errors for which another try is no use.
 static bool IsFinalForId(int err) { return err == EACCES || err == ENOSYS || err == EPROTO; }
 
 int OndrelProducer::InitProducerID(const SendTarget& target, int64_t beganMs, ProducerInfo* info,

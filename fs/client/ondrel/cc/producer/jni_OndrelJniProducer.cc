@@ -1,5 +1,5 @@
-// The natives of com.vexa.fs.jni.OndrelJniProducer. Java keeps a producer as a number: that of
-// OpenProducer, until CloseProducer. A closed one is as good as none.
+// The natives of com.vexa.fs.jni.OndrelJniProducer. Java keeps a producer as a number, from
+// OpenProducer to CloseProducer. A closed one counts as missing.
 #include <algorithm>
 #include <cerrno>
 #include <string>
@@ -36,7 +36,7 @@ class TopicListener {
         tell_(producer_.Method(env, "handleJniTopicMetadata", "(Ljava/lang/String;[I[II)V")) {}
 
   void Tell(const std::vector<OndrelProducer::TopicNews>& topics) const {
-    std::string names;  // one after the other; their lengths are in bytes, as consumers get them
+    std::string names;  // one after the other; lengths are in bytes, as for consumers
     std::vector<uint32_t> lengths, numFeeds;
     for (const OndrelProducer::TopicNews& topic : topics) {
       names += topic.topicFullName;
@@ -59,7 +59,7 @@ class TopicListener {
 
 // ---- Records
 
-// Nothing of a Send could be used: all of its records are told so at once.
+// For when nothing of a Send can be used: reports the error for all of its records at once.
 jint RefuseAll(JNIEnv* env, jobject self, jobjectArray results, jint numRecords) {
   constexpr char kMethod[] = "handleJniCallbacks";
   const JavaCallback producer(env, self);
@@ -140,7 +140,7 @@ VEXA_PRODUCER_NATIVE(void, CloseProducer)(JNIEnv* env, jobject, jlong handle) {
     return err;
   };
   if (call.Fail(close()) != EDEADLK) return;
-  // A callback of its own: Java can't learn that it has to come again.
+  // Java can't be told to try again, so this callback is left to finish first.
   AsyncTaskExecutor::Run([close] { close(); });
 }
 
@@ -176,7 +176,7 @@ VEXA_PRODUCER_NATIVE(jint, Flush)(JNIEnv* env, jobject, jlong handle) {
   NativeCall call(env, "Flush", nullptr);
   if (const auto producer = ProducerOf(handle)) return call.Fail(producer->Flush());
   TRACE(Ondrel, ERROR, "---- jni Flush: null clntPtr -----");
-  return 0;  // nothing waits there
+  return 0;  // nothing to flush
 }
 
 VEXA_PRODUCER_NATIVE(jint, GetTopicInfo)

@@ -27,7 +27,7 @@ std::string_view ProducerTopicEntry::topicName() const {
   return std::string_view(topicFullName_).substr(topicFullName_.rfind(':') + 1);
 }
 
-// ---- What is read of the topic
+// ---- Taking over what was read
 
 bool ProducerTopicEntry::Continues(const OndrelTopicMetaEntry& meta) const {
   return !meta.isdeleted() && meta.topicuniq() == topicUniq_ &&
@@ -107,7 +107,7 @@ int ProducerTopicEntry::GetSendBuffer(uint64_t index, bool mayWrap, SendBufferRe
 }
 
 int ProducerTopicEntry::GetSendBufferForStickyRR(SendBufferRef* buffer) {
-  constexpr uint64_t kRun = 64;  // so that they fill a row
+  constexpr uint64_t kRun = 64;  // enough to fill a row
   const uint64_t count = msgCntrForStickyRR_.fetch_add(1, std::memory_order_relaxed) + 1;
   return GetSendBuffer(count / kRun, true, buffer);
 }

@@ -17,14 +17,15 @@ namespace vexa::fs {
 class OndrelTopicMetaEntry;
 class OndrelTopicMetaEntryTag;
 
-// The topic as it was last read, and a send buffer for each partition. In the producer's table
-// under its full name; senders share it for the moment of choosing. An entry that leaves the table
-// retires its buffers, and whoever still has it gets none from it.
+// The topic as it was last read, and a send buffer for each partition. The producer's table has it
+// under its full name; senders share it while they choose a partition. An entry that leaves the
+// table retires its buffers and gives out none any more.
 //
 // topicLock_ is free during requests and while buffers retire. Any thread may call it.
 class ProducerTopicEntry {
  public:
-  // `streamFid`: the table from which the topic is read. An entry of another one is of no use.
+  // `streamFid`: the table from which the topic is read. Once the stream has another table, the
+  // entry is of no use.
   ProducerTopicEntry(std::shared_ptr<OndrelProducer> producer, std::string_view topicFullName,
                      const Fid& streamFid);
   ~ProducerTopicEntry();
@@ -34,9 +35,9 @@ class ProducerTopicEntry {
   std::string_view topicName() const;
   const Fid& streamFid() const { return streamFid_; }
 
-  // Takes in what was read, unless something newer is here already.
+  // Takes over what was read, unless it already has something newer.
   void UpdateTopicMetaEntry(const OndrelTopicMetaEntry& meta);
-  // It leaves the table.
+  // Called when it leaves the table.
   void Close();
 
   using SendBufferRef = std::shared_ptr<OndrelSendBuffer>;
@@ -51,13 +52,13 @@ class ProducerTopicEntry {
   int32_t topicUniq() const;
   void GetTag(OndrelTopicMetaEntryTag* tag) const;
 
-  // For the one who prunes idle topics: whether there were records since the last call.
+  // Whether there were records since the last call. Only for the thread that prunes idle topics.
   bool TakeTopicActive();
-  int32_t inactiveCounter_ = 0;  // his alone
+  int32_t inactiveCounter_ = 0;  // only for that thread
 
  private:
   int GetSendBuffer(uint64_t index, bool mayWrap, SendBufferRef* buffer);
-  // Whether the topic goes on with the partitions that it has.
+  // Whether the topic still has the partitions that are known.
   bool Continues(const OndrelTopicMetaEntry& meta) const VEXA_REQUIRES(topicLock_);
   void AddSendBuffers(const OndrelTopicMetaEntry& meta) VEXA_REQUIRES(topicLock_);
 
@@ -68,7 +69,7 @@ class ProducerTopicEntry {
 
   mutable SharedMutex topicLock_;
   bool closed_ VEXA_GUARDED_BY(topicLock_) = false;
-  int64_t version_ VEXA_GUARDED_BY(topicLock_) = -1;  // `updateseq`; -1: nothing was read yet
+  int64_t version_ VEXA_GUARDED_BY(topicLock_) = -1;  // `updateseq`; -1: not read yet
   bool isDeleted_ VEXA_GUARDED_BY(topicLock_) = false;
   int32_t topicUniq_ VEXA_GUARDED_BY(topicLock_) = 0;
   std::vector<int32_t> feedIds_ VEXA_GUARDED_BY(topicLock_);
