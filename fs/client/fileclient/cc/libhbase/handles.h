@@ -64,7 +64,7 @@ class AsUserOf {
       : AsUserOf(connection, connection.vexClient.get()) {}
   // Towards another cluster.
   AsUserOf(const VexaDBConnectionHandle& connection, fs::VexClient* client);
-  int err() const { return err_; }  // he may not use it; 0 or negative
+  int err() const { return err_; }  // 0, or -EACCES: the cluster isn't for this user
 
  private:
   const fs::ActAs scope_;

@@ -37,13 +37,13 @@ class ApiCommonUserInfo {
 bool ServesOthersAsItself(VexClient& client);
 
 // From now on the calling thread acts for the user; for the client's own when `userInfo` is null or
-// not impersonated, or when the client serves others as itself. 0; or -EACCES, and the thread's
+// not impersonated, or when the client serves others as itself. 0; or EACCES, and the thread's
 // user stays, when the client may not act for this one. Where its ticket doesn't allow it, requests
 // give EACCES.
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
 
 // Looks up the user whom the record names, and puts uid, groups and impersonation message into it.
-// 0 or an errno; -1 when it names nobody.
+// 0 or an errno; EINVAL when it names nobody.
 int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
 
 }  // namespace vexa::fs
