@@ -1,5 +1,5 @@
 // Process-wide settings of the file client that are no options, or that can change while clients
-// exist. What is fixed at start-up is read from the options themselves (api_support/options.h).
+// exist. What is fixed at start-up is read from the options themselves (options.h).
 #pragma once
 
 #include <atomic>

@@ -6,10 +6,10 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/java/javahandles.h"
+#include "fs/client/fileclient/cc/java/jni_RpcNative.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
-#include "fs/client/fileclient/cc/java/jni_rpc.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/mutex.h"
 #include "fs/proto/security.pb.h"

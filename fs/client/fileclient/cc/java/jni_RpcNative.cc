@@ -1,10 +1,11 @@
 // Natives of com.vexa.fs.jni.RpcNative that start RPC servers and call remote programs.
+#include "fs/client/fileclient/cc/java/jni_RpcNative.h"
+
 #include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
-#include "fs/client/fileclient/cc/java/jni_rpc.h"
 #include "fs/common/errors.h"
 #include "fs/common/ipaddr.h"
 #include "fs/proto/common.pb.h"

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 #include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/identity.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_row_constraint.h"
 
 namespace vexa::fs {
 

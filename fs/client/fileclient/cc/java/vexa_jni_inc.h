@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_row_constraint.h"
 
 namespace vexa::fs {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/java/vexa_jni_kv.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_key_value.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
 
 namespace vexa::fs {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
 
 namespace vexa::fs {
 

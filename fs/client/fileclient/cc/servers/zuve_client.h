@@ -93,7 +93,7 @@ struct ZuveRequest {
 
 class HostStats;         // hoststats.h
 class UnreachableZuves;  // unreachable_zuves.h
-struct ZuveCallWA;       // an asynchronous request; see zuvecomms.h
+struct ZuveCallWA;       // an asynchronous request; see zuve_op.h
 
 // One for each client, which owns it. Any thread may call it.
 //

@@ -69,7 +69,7 @@ int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountP
   const std::string path =
       volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable();
   const std::string& family = S3ServerDefaults::default_instance().defaultcfname();
-  // Most gateways may use the table, but not make one.
+  // Most gateways may use the table, but not create it.
   WalkResult found;
   int err = LookupFid(client, path, {.skipCache = true}, &found);
   if (err == ENOENT) {
@@ -78,7 +78,7 @@ int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountP
     return createDBTable(client, path, attr, family, &found.fid);
   }
   if (err) return err;
-  // A creation that failed halfway has left it without its family.
+  // A failed creation may have left the table without its family.
   ColumnFamilyScanResponse families;
   err = ListColumnFamily(client, found.fid, false, false, &families);
   return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, found.fid, family);
