@@ -16,8 +16,6 @@ namespace vexa::fs {
 
 namespace {
 
-const uint8_t* Bytes(const std::string& s) { return reinterpret_cast<const uint8_t*>(s.data()); }
-
 uint64_t Now() { return static_cast<uint64_t>(clk::WallSec()); }
 
 uint64_t AddUpToMax(uint64_t a, uint64_t b) {
@@ -132,7 +130,7 @@ int Security::DecryptImpersonationMsg(const std::string& sealed, ImpersonationMs
     TICKET_LOG("Unable to decrypt impersonation message as server key  is unavailable");
     return err;
   }
-  if (int err = OpenMessage(key, Bytes(sealed), static_cast<int>(sealed.size()), msg)) return err;
+  if (int err = OpenMessage(key, AsBytes(sealed), static_cast<int>(sealed.size()), msg)) return err;
   if (msg->expirytime() < Now()) {
     TICKET_LOG("Expired impersonation message from uid %u", msg->targetuid());
     return ETIME;
@@ -225,7 +223,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
   const auto len = static_cast<int>(plain.size());
   sealed.resize(clear + static_cast<size_t>(GetEncryptedSize(len)));
   const int err =
-      Encrypt(&key, Bytes(plain), len, reinterpret_cast<uint8_t*>(sealed.data() + clear),
+      Encrypt(&key, AsBytes(plain), len, reinterpret_cast<uint8_t*>(sealed.data() + clear),
               GetEncryptedSize(len), nullptr);
   explicit_bzero(plain.data(), plain.size());
   if (err) return err;
@@ -270,7 +268,7 @@ int Security::CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in, uint
   if (int err = GetKey(type, &key)) return err;
   Ticket ticket;
   const std::string& sealed = in.encryptedticket();
-  if (int err = DecryptTicket(Bytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
+  if (int err = DecryptTicket(AsBytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
     SecurityLog(0, "RenewTicketAndKey failed to decrypt incoming ticket with err %u\n", err);
     return err;
   }
@@ -288,7 +286,7 @@ int Security::RenewTicketAndKey(ServerKeyType type, const TicketAndKey& in,
   if (int err = GetKey(type, &key)) return err;
   Ticket ticket;
   const std::string& sealed = in.encryptedticket();
-  if (int err = DecryptTicket(Bytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
+  if (int err = DecryptTicket(AsBytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
     SecurityLog(0, "RenewTicketAndKey failed to decrypt incoming ticket err %u\n", err);
     return err;
   }

@@ -31,7 +31,7 @@ constexpr size_t kProcessNameSize = 16;
 Mutex processNameMtx;
 char g_ProcessName[kProcessNameSize];
 
-[[noreturn]] void Broken(const char* what, int64_t value) {
+[[noreturn]] void ServerBroken(const char* what, int64_t value) {
   fprintf(stderr, "RpcServer: %s %lld\n", what, static_cast<long long>(value));
   abort();
 }
@@ -202,7 +202,8 @@ int RpcServer::BindToEphemeralPort() {
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int qid) {
-  if (program->programId() == ReservedProgramId) Broken("can't export program", ReservedProgramId);
+  if (program->programId() == ReservedProgramId)
+    ServerBroken("can't export program", ReservedProgramId);
   program->SetCpuQ(qid);
   MutexLock lock(programMtx_);
   auto& bucket = programEntry_[program->programId() % kProgramTabSize];

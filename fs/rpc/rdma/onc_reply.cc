@@ -15,7 +15,7 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kMaxSge = 16;
+constexpr int kMaxReplySge = 16;
 constexpr int kNotConnected = -1;
 constexpr uint64_t kPadding = 3;  // a client may include the bytes that fill up the last word
 
@@ -33,7 +33,7 @@ uint32_t OncGetRdmaLKey(const RdmaQpContext& qp, const void* address, uint64_t l
 
 // Calls are taken and given back on queue 28 of any instance.
 Mutex callMtx;
-Slab<OncRdmaCall>& Pool() VEXA_REQUIRES(callMtx) {
+Slab<OncRdmaCall>& CallPool() VEXA_REQUIRES(callMtx) {
   static Slab<OncRdmaCall>& pool = *new Slab<OncRdmaCall>("OncRdmaCall");
   return pool;
 }
@@ -50,7 +50,7 @@ OncRdmaCall* OncRdmaCall::New(RdmaQpContext* qp, RdmaBuffer* recvRdmaBuf) {
   RdmaBuffer* const second = qp->rdmaBufferPool->Take();
   if (!second) return nullptr;
   callMtx.Lock();
-  OncRdmaCall* const call = Pool().Allocate();
+  OncRdmaCall* const call = CallPool().Allocate();
   callMtx.Unlock();
   call->wrIdType = RdmaWrId::RdmaSubWa;
   call->qp = qp;
@@ -68,7 +68,7 @@ void OncRdmaCall::Free() {
   owner->rdmaBufferPool->Return(recvRdmaBuf);
   {
     MutexLock lock(callMtx);
-    Pool().Free(this);
+    CallPool().Free(this);
   }
   owner->Release();
 }
@@ -163,7 +163,7 @@ void OncRdmaCall::PostChunks() {
 // Collects the next bytes of the buffers for one request. Returns 0 or an errno.
 int OncRdmaCall::Gather(uint64_t max, ibv_sge* list, uint64_t* bytes) {
   int count = 0;
-  for (; count < kMaxSge && *bytes < max; ++iov_, iovOffset_ = 0) {
+  for (; count < kMaxReplySge && *bytes < max; ++iov_, iovOffset_ = 0) {
     const uint64_t rest = inIov[iov_].iov_len - iovOffset_;
     if (rest == 0) continue;
     const uint64_t len = std::min(rest, max - *bytes);
@@ -181,7 +181,7 @@ int OncRdmaCall::Gather(uint64_t max, ibv_sge* list, uint64_t* bytes) {
 }
 
 int OncRdmaCall::PostPiece(const OncSegment& segment) {
-  ibv_sge list[kMaxSge];
+  ibv_sge list[kMaxReplySge];
   uint64_t bytes = 0;
   const int count = Gather(std::min(segment.length - segmentOffset_, left_), list, &bytes);
   if (count < 0) return -count;
@@ -239,7 +239,7 @@ void OncRdmaCall::OncRdmaSend() {
   }
   svdErr_ = 0;
   OncRdmaPublishCreditsN(qp, 1);  // the reply announces it
-  ibv_sge list[kMaxSge];
+  ibv_sge list[kMaxReplySge];
   const int count = PrepareSend(list);
   if (const int err = PostSend(list, count)) End(err);
 }
@@ -271,7 +271,7 @@ int OncRdmaCall::PrepareSend(ibv_sge* list) {
     const uint8_t* const start = i == 0 ? out : static_cast<const uint8_t*>(inIov[i].iov_base);
     const uint64_t len = i == 0 ? inIov[0].iov_len - header.size + plan.size : inIov[i].iov_len;
     if (len == 0) continue;
-    const uint32_t lkey = count < kMaxSge ? OncGetRdmaLKey(*qp, start, len) : 0;
+    const uint32_t lkey = count < kMaxReplySge ? OncGetRdmaLKey(*qp, start, len) : 0;
     good = lkey != 0;
     if (good) {
       list[count++] = {reinterpret_cast<uint64_t>(start), static_cast<uint32_t>(len), lkey};

@@ -17,19 +17,19 @@ namespace {
 
 // Any thread may take and return work areas.
 Mutex rdmaWAMtx;
-Slab<RdmaWA>& Pool() VEXA_REQUIRES(rdmaWAMtx) {
+Slab<RdmaWA>& WorkAreas() VEXA_REQUIRES(rdmaWAMtx) {
   static Slab<RdmaWA>& pool = *new Slab<RdmaWA>("RdmaWA");  // in use until the process ends
   return pool;
 }
 
 RdmaWA* Allocate() {
   MutexLock lock(rdmaWAMtx);
-  return Pool().Allocate();
+  return WorkAreas().Allocate();
 }
 
 void Free(RdmaWA* wa) {
   MutexLock lock(rdmaWAMtx);
-  Pool().Free(wa);
+  WorkAreas().Free(wa);
 }
 
 // On the caller's queue.

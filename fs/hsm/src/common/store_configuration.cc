@@ -22,7 +22,7 @@ constexpr uint32_t kVersion = 1;
 constexpr size_t kHeaderSize = 12;      // of the sealed part: its length, version, magic number
 constexpr size_t kEntryHeaderSize = 8;  // length and type
 constexpr size_t kBytesInLine = 40;     // of the file
-constexpr size_t kMaxFile = 64 << 20;
+constexpr size_t kMaxStore = 64 << 20;
 
 static const uint8_t* Bytes(std::string_view s) {
   return reinterpret_cast<const uint8_t*>(s.data());
@@ -288,7 +288,7 @@ int StoreConfiguration::readConfigFile(const std::vector<std::string>& serials) 
   const std::string path = configFilePath();
   if (!exists()) return -1;
   std::string content, data;
-  if (const int err = ReadFileHead(path, kMaxFile, &content)) {
+  if (const int err = ReadFileHead(path, kMaxStore, &content)) {
     HSM_LOG(kHsmError, "Unable to open configuration file %s: %s", path.c_str(), strerror(err));
     return -1;
   }
