@@ -15,6 +15,7 @@ namespace vexa::fs {
 // KiB: a window whose blocks have all been read, in whatever order, was read in order.
 class ReadPattern {
  public:
+  static constexpr uint32_t kBlock = 128 * 1024;
   static constexpr uint32_t kPiece = 256 * 1024;  // what is fetched at once,
   static constexpr int kPieces = 2;               // so many times
 
@@ -23,8 +24,8 @@ class ReadPattern {
     uint32_t fetch = 0;  // bytes ahead, from here:
     uint64_t from = 0;
   };
-  // Somebody reads at `offset` in a file with such chunks, or with one (0). Nothing that reaches
-  // the next chunk is fetched.
+  // Somebody reads a block, or less, at `offset` in a file with such chunks, or with one (0).
+  // Nothing that reaches the next chunk is fetched.
   Advice Next(uint64_t offset, uint64_t chunkSize);
 
  private:
@@ -58,8 +59,9 @@ class FuseReads : public ReadAheadGuard {
   FuseReads(InodePlus* stream, int flags, const Locks& locks);
   ~FuseReads() override { EndSession(); }
 
-  // Whether to read past the cache. Starts reading ahead.
-  bool updateReadAhead(uint64_t offset);
+  // Whether to read past the cache. Starts reading ahead. A long read counts like several of one
+  // block.
+  bool updateReadAhead(uint64_t offset, uint32_t length);
   bool raEnabled() const { return raEnabled_; }
 
   void Lock() override;
@@ -70,6 +72,7 @@ class FuseReads : public ReadAheadGuard {
 
  private:
   int CacheSize();
+  bool BlockIsRead(uint64_t offset);
   void EndSession();
 
   InodePlus* const stream_;
