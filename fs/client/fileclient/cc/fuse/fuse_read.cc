@@ -27,8 +27,8 @@ bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length
 }
 
 // Decides whether this read goes past the cache, and starts reading ahead.
-bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache) {
-  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset);
+bool ChoosePast(hdfsFile file, uint64_t offset, uint32_t length, bool askPattern, bool skipCache) {
+  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset, length);
   return skipCache || file->file->skipCache;
 }
 
@@ -77,7 +77,7 @@ struct ReadCall : FuseTwin<ReadCall> {
 
   void Run(int) {
     if (!read.stream->Enter()) return Tell(-EBADF, EBADF);
-    *past = ChoosePast(file, read.out.pos, askPattern, skipCache);
+    *past = ChoosePast(file, read.out.pos, read.out.length, askPattern, skipCache);
     Read();
   }
   void Read() {
@@ -144,7 +144,7 @@ tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offs
   const auto count = static_cast<uint32_t>(length);
   InodePlus& stream = *file->file;
   if (!stream.Enter()) return Fail(EBADF);
-  const bool past = dora ? file->reads->updateReadAhead(pos) : skip_cache != 0;
+  const bool past = dora ? file->reads->updateReadAhead(pos, count) : skip_cache != 0;
   int64_t bytes = Copy(stream, buffer, count, pos, past);
   if (EndWasOld(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
   stream.Leave();
