@@ -125,7 +125,7 @@ void Cluster::AddOrders() {
 
 bool Cluster::Start() {
   for (const auto& server : servers_) {
-    // Other clusters may run on this machine: fixed ports are for those that ask for them.
+    // Other clusters may run on this machine, so ports are fixed only where that was asked for.
     if (server->port() != 0) continue;
     if (!Start(server.get())) {
       perror(server->name().c_str());

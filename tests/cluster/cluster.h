@@ -1,5 +1,4 @@
-// The cluster as a whole: its servers, what they hold, and the home directory that a client is
-// pointed at.
+// The whole cluster: its servers, their contents, and the home directory for its clients.
 #pragma once
 
 #include <map>
@@ -17,9 +16,9 @@ namespace vexa::cluster {
 
 struct Options {
   std::string home;
-  std::string name = "local";  // of the cluster
+  std::string name = "local";  // the cluster's
   bool secure = false;
-  // Further options of the core-site file; they win over those that stand there anyhow.
+  // Further options of the core-site file; they override the usual ones.
   std::map<std::string, std::string> coreSite;
 };
 
@@ -31,7 +30,7 @@ class Cluster {
   // Starts the servers and writes the home directory. False, with a message on standard error,
   // when that fails.
   bool Start();
-  // Removes what clients of this home leave on the machine.
+  // Removes what clients that used this home left on the machine.
   void CleanUp();
 
   const std::string& home() const { return options_.home; }
@@ -40,17 +39,17 @@ class Cluster {
   Server* Find(const std::string& name) const;
   Orders& orders() { return orders_; }
 
-  // From one thread at a time. A stopped server comes back on its old port.
+  // From one thread at a time. A stopped server starts again on its old port.
   bool Start(Server* server);
   void Stop(Server* server);
 
  private:
-  // Keeps a program, which all servers that have it share.
+  // Keeps a program. All servers that offer it share it.
   Program* Add(std::unique_ptr<Program> program);
   void AddOrders();
   void MountProjects();
   bool WriteHome();
-  // A ticket file, as a user has one.
+  // Writes a ticket file like a user's.
   bool WriteTicket(const std::string& path, const Person& person, int64_t seconds);
 
   const Options options_;

@@ -1,4 +1,4 @@
-// The home directory: what a client reads at start-up.
+// Writes the home directory: the files that a client reads at start-up.
 #include <sys/shm.h>
 #include <unistd.h>
 

@@ -1,15 +1,16 @@
 // The local cluster: a process that tests, examples and benchmarks run against.
 //
-//   vexa-cluster [OPTION...] HOME      serves until its standard input ends, from which it takes
-//                                      orders (`help` lists them); "ready" tells that it is up
+//   vexa-cluster [OPTION...] HOME      prints "ready" once it is up, takes orders from its standard
+//                                      input (`help` lists them), and runs until that ends
 //   vexa-cluster [OPTION...] --run PROGRAM ARG...
 //                                      runs a program with VEXA_HOME pointing at the cluster
-//   vexa-cluster --tell HOME ORDER...  gives an order to a running one
+//   vexa-cluster --tell HOME ORDER...  gives an order to a running cluster
 //
-// Options: --rdma=ADDRESS gives file servers RDMA on the simulated device with that address, where
-// they are reached then (see tests/rdma/simulated/simulated.h); --secure asks for sealing and
-// writes tickets; --name=NAME is the cluster's, otherwise "local"; --stop=SERVER stops that one
-// while the program that is run writes a file; any other NAME=VALUE goes into the core-site file.
+// Options: --rdma=ADDRESS makes the file servers reachable at that address, with RDMA on the
+// simulated device that has it (see tests/rdma/simulated/simulated.h); --secure asks for sealing
+// and writes tickets; --name=NAME names the cluster, by default "local"; --stop=SERVER stops that
+// server while the program of --run writes a file; any other NAME=VALUE goes into the core-site
+// file.
 #include <arpa/inet.h>
 #include <malloc.h>
 #include <signal.h>
@@ -47,12 +48,12 @@ int Serve(const Options& options) {
   control.Serve(STDIN_FILENO, STDOUT_FILENO);
   for (const auto& server : cluster.servers()) cluster.Stop(server.get());
   cluster.CleanUp();
-  _exit(0);  // nobody needs what the cluster holds any more, so don't take it apart
+  _exit(0);  // the cluster's data isn't needed any more, so it isn't taken apart
 }
 
 // Stops a server while a program writes a file.
 void StopDuringWrites(Cluster* cluster, Server* server) {
-  // A rule that changes nothing; it goes with the hundredth write.
+  // A rule that changes nothing; it is gone after the hundredth write.
   Fault rule;
   rule.procedure = vexa::fs::FileWriteMCProc;
   rule.skip = 99;
@@ -90,7 +91,7 @@ int Run(Options options, const std::string& stopped, char** program) {
       perror(program[0]);
       _exit(127);
     }
-    // An interrupt is for the program; the cluster cleans up behind it.
+    // An interrupt is meant for the program; the cluster cleans up after it.
     signal(SIGINT, SIG_IGN);
     if (child > 0) waitpid(child, &status, 0);
   }
@@ -128,7 +129,7 @@ int main(int argc, char** argv) {
   // Buffers for data come and go: keep their memory instead of giving it back each time.
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
-  // In huge pages it costs less. That can only be asked for before a program starts.
+  // Huge pages make memory cheaper, but have to be requested before a program starts.
   if (!getenv("GLIBC_TUNABLES")) {
     setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", 1);
     execvp(argv[0], argv);

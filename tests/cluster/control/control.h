@@ -1,4 +1,4 @@
-// The ways by which orders reach the cluster.
+// How orders reach the cluster.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ class Control {
  public:
   explicit Control(Orders* orders) : orders_(orders) {}
 
-  // Takes orders at a socket with this path, on threads of its own.
+  // Takes orders at a socket with this path, on separate threads.
   bool Listen(const std::string& path);
   // Takes orders from `in` and answers to `out` until `in` ends.
   void Serve(int in, int out);

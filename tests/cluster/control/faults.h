@@ -1,5 +1,5 @@
-// What should go wrong. Rules are looked at before any handler runs, so every procedure of every
-// server can be told to misbehave in all of these ways.
+// Faults that tests ask for. The rules are checked before any handler runs, so they work for every
+// procedure of every server.
 #pragma once
 
 #include <atomic>
@@ -13,38 +13,39 @@
 namespace vexa::cluster {
 
 struct Fault {
-  // The requests it is for. An empty name and 0 stand for any.
+  // Which requests it hits. An empty name and 0 stand for any.
   std::string server;
   int program = 0;
   int procedure = 0;
-  int skip = 0;   // so many of them pass first,
-  int every = 1;  // then each so-manieth is hit,
-  int times = 1;  // and no more than this number; -1: all
+  int skip = 0;   // first lets this many pass,
+  int every = 1;  // then hits every n-th one,
+  int times = 1;  // and this many at most; -1: no limit
 
-  // What happens. Unless `apply` is off, the request takes effect; with a status it doesn't.
+  // What happens. The request takes effect unless `apply` is off or there is a status.
   std::optional<int> status;
   bool apply = true;
   bool reply = true;
-  int delayMs = 0;  // of the reply,
-  int holdMs = 0;   // or before it takes effect, while others overtake it; on clear connections
-                    // only. Both end when the rule is taken back, at the latest
-  int reject = 0;   // answers with this code of rejection: 2, 3 or 4
+  int delayMs = 0;  // delays the reply
+  // Delays the request itself, so that others overtake it; on clear connections only. Both delays
+  // end early when the rule is removed.
+  int holdMs = 0;
+  int reject = 0;  // answers with this rejection code: 2, 3 or 4
 
-  // What is done to the reply.
+  // Changes to the reply.
   std::string merge;                // a serialised message, merged into the body
   std::optional<std::string> body;  // instead of the body
-  int64_t data = 0;                 // so many bytes more, or less, of data
-  int64_t flip = -1;                // this byte of the data is damaged
-  int epoch = 0;                    // added to the request's
-  int repeat = 0;                   // sent so many times more
-  bool bytewise = false;            // every byte in a write of its own
+  int64_t data = 0;                 // this many bytes of data more, or less
+  int64_t flip = -1;                // damages this byte of the data
+  int epoch = 0;                    // added to the reply's epoch
+  int repeat = 0;                   // sends the reply this many times more
+  bool bytewise = false;            // sends every byte in a write of its own
 
-  int64_t cut = -1;    // the connection closes after so many bytes of the frame,
-  bool close = false;  // or after the whole of it
+  int64_t cut = -1;    // closes the connection after this many bytes of the frame,
+  bool close = false;  // or after the whole frame
 
-  int id = 0;  // of the rule
+  int id = 0;  // the rule's
 
-  // Reads "name=value" words. Returns what is wrong, or an empty text.
+  // Reads "name=value" words. Returns an error text, or an empty one.
   std::string Parse(const std::string& words);
 };
 
@@ -53,7 +54,7 @@ class Orders;
 
 class Faults {
  public:
-  // `later` has the answers that rules delay.
+  // `later` holds the delayed answers.
   void AddOrders(Orders* orders, Later* later);
   int Add(const Fault& fault) VEXA_EXCLUDES(mutex_);
   // 0 removes all.
@@ -79,7 +80,7 @@ class Faults {
   fs::Mutex mutex_;
   std::list<Rule> rules_ VEXA_GUARDED_BY(mutex_);
   int lastId_ VEXA_GUARDED_BY(mutex_) = 0;
-  std::atomic<size_t> count_{0};  // of rules_; most requests need no more than this
+  std::atomic<size_t> count_{0};  // the size of rules_; most requests check only this
 };
 
 }  // namespace vexa::cluster

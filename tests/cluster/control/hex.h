@@ -1,4 +1,4 @@
-// Bytes in orders and their answers: two digits for each.
+// Bytes as text in orders and their answers: two digits each.
 #pragma once
 
 #include <string>

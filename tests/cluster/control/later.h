@@ -1,4 +1,4 @@
-// Runs functions after a delay, on one thread of its own.
+// Runs functions after a delay, on a separate thread.
 #pragma once
 
 #include <chrono>
@@ -15,9 +15,9 @@ class Later {
   Later() : thread_([this] { Run(); }) {}
   ~Later();
 
-  // `fault`: the rule that wants it so; 0: none.
+  // `fault`: the rule that causes the delay; 0: none.
   void After(int ms, int fault, std::function<void()> function);
-  // What waits for a rule's sake is due now. 0: for any.
+  // Runs what this rule delays right away; 0: what any rule delays.
   void Hurry(int fault);
 
  private:
@@ -30,7 +30,7 @@ class Later {
 
   void Run();
 
-  std::mutex mutex_;  // guards what follows; a condition_variable takes no other kind of lock
+  std::mutex mutex_;  // guards what follows; a std::mutex, as condition_variable needs one
   std::condition_variable changed_;
   std::multimap<Clock::time_point, Step> due_;
   bool ends_ = false;

@@ -1,6 +1,5 @@
-// What tests can tell the cluster to do. An order is a line: a verb and its words. Each part of the
-// cluster adds the orders that are for it; `help` lists them all, as they stand in the calls of
-// Add().
+// The orders that tests can give to the cluster. An order is a line: a verb and its words. Each
+// part of the cluster adds its own orders with Add(); `help` lists them all.
 #pragma once
 
 #include <functional>
@@ -16,15 +15,15 @@ namespace vexa::cluster {
 class Orders {
  public:
   using Lines = std::vector<std::string>;
-  // Takes the words after the verb, and may answer with lines. Returns what is wrong, or an empty
-  // text.
+  // Takes the words after the verb, and may add lines to the answer. Returns an error text, or an
+  // empty one.
   using Handler = std::function<std::string(std::istream& words, Lines* answer)>;
 
-  // `usage` is the verb with names for its words. Before the first Obey().
+  // `usage` is the verb with names for its words. Call it before the first Obey().
   void Add(const std::string& usage, const std::string& meaning, Handler handler);
 
-  // The answer: lines that begin with "- ", and then "ok" or "error" with the reason. From any
-  // thread; one order is obeyed at a time.
+  // Returns the answer: lines that begin with "- ", then "ok" or "error" with the reason. From any
+  // thread; orders run one at a time.
   std::string Obey(const std::string& line) VEXA_EXCLUDES(mutex_);
 
  private:

@@ -1,6 +1,6 @@
 // The requests that the servers received, in the order of their arrival. Kept only while a test
-// asks for it: benchmarks shouldn't wait for its lock. Beside it stands what clients did wrong on
-// the wire, which is always kept.
+// asks for it, so that benchmarks don't wait for its lock. What clients did wrong on the wire is
+// always kept.
 #pragma once
 
 #include <atomic>
@@ -26,7 +26,7 @@ class RequestLog {
     int procedure;
     uint32_t callId;
     size_t dataLen;
-    bool hit;  // by a fault
+    bool hit;  // by a fault rule
     std::string body;
   };
 

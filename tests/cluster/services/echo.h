@@ -1,4 +1,4 @@
-// A program for tests of remote calls alone. The bytes of its bodies are the caller's own affair.
+// A program for tests of the remote calls themselves. Callers choose the bytes of the bodies.
 #pragma once
 
 #include "tests/cluster/wire/program.h"
@@ -10,8 +10,8 @@ class Echo : public Program {
   static constexpr int kProgram = 1000;
   enum Procedure {
     kBodyAndData = 1,  // both come back
-    kRead = 2,         // the body comes back with as much data as its field 1, a varint, says
-    kWrite = 3,        // the body comes back, the data doesn't
+    kRead = 2,   // the body comes back, with as many bytes of data as its field 1 (a varint) says
+    kWrite = 3,  // the body comes back, the data doesn't
   };
 
   void Answer(const Call& call, Reply* reply) override;

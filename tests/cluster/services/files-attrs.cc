@@ -29,7 +29,7 @@ bool MayChange(const User& user, const Node& node, const fs::SetattrRequest& req
   }
   const bool writes = user.May(kWrite, node.access()) || (owner && !request.checkpermsforowner());
   if (wanted.has_size64() && !writes) return false;
-  // Whoever reads or writes a file may have the server note the time of it.
+  // Users other than the owner may still have the server set the times to its own.
   const bool ownersOnly = wanted.has_mode() || wanted.has_atime() || wanted.has_mtime() ||
                           wanted.has_chunksize() || wanted.has_cancompress() ||
                           wanted.has_compositepolicyid();
@@ -77,7 +77,7 @@ int FileServer::Setattr(const Call& call, const fs::SetattrRequest& request,
   if (wanted.setserveratime()) SetTime(now, attr.mutable_atime());
   if (wanted.has_mtime()) *attr.mutable_mtime() = wanted.mtime();
   if (wanted.setservermtime()) SetTime(now, attr.mutable_mtime());
-  // That somebody has read is no change.
+  // An update of the access time doesn't count as a change.
   const bool isChange = call.procedure != fs::UpdateAtimeProc;
   if (isChange) SetTime(now, attr.mutable_ctime());
   if (wanted.has_replicationfactor()) attr.set_numreplicas(wanted.replicationfactor());
@@ -90,7 +90,7 @@ int FileServer::Setattr(const Call& call, const fs::SetattrRequest& request,
   if (wanted.has_diskflushenabled()) attr.set_diskflushenabled(wanted.diskflushenabled());
   if (wanted.has_compositepolicyid()) attr.set_compositepolicyid(wanted.compositepolicyid());
   if (wanted.has_enforcepolicy()) attr.set_enforcepolicy(wanted.enforcepolicy());
-  // How its data is cut up can't change once a file has some.
+  // How a file is divided into chunks can't change once it has data.
   if (!node->file || (node->file->state().size == 0 && node->file->Chunks().empty())) {
     if (wanted.has_chunksize()) attr.set_chunksize(wanted.chunksize());
     if (wanted.has_datainprimaryfid()) attr.set_datainprimaryfid(wanted.datainprimaryfid());
@@ -160,7 +160,7 @@ int FileServer::SetXAttr(const Call&, const fs::SetXAttrRequest& request, fs::Se
   if (request.name().empty() || request.name().size() > Tree::kMaxName) return ERANGE;
   if (request.name() == kAces) {
     auto aces = std::make_shared<fs::FileACEs>();
-    aces->ParseFromString(request.value());  // what can't be read is kept, and gives no rights
+    aces->ParseFromString(request.value());  // malformed ones are kept, and give no rights
     SetAces(node, aces);
   }
   node->xattrs[request.name()] = request.value();

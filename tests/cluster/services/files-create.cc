@@ -1,4 +1,4 @@
-// New entries of directories, and files that get their name later.
+// Creates directory entries, and files that get their name later.
 #include <cerrno>
 
 #include "fs/proto/fileserver_procs.h"
@@ -6,8 +6,8 @@
 
 namespace vexa::cluster {
 
-// Tells of the entry that has the name now; a former one gives EEXIST. `prepare` gives a new node
-// what only its kind has.
+// Adds an entry and describes it in the response. If the name is taken, describes the entry that
+// has it, with EEXIST. `prepare` fills in what only this type of node has.
 template <typename Request, typename Response, typename Prepare>
 int FileServer::AddEntry(const Request& request, fs::FileType type, Response* response,
                          const Prepare& prepare) {
@@ -106,7 +106,7 @@ int FileServer::MountVolume(const Call&, const fs::VolMountRequest& request,
   fs::MutexLock lock(tree_.mutex);
   const int error = AddVolumeLink(request, fs::VolLinkAttrTypeDefault, response);
   if (error != 0) return error;
-  // The way up from the volume's root leads through the mount point.
+  // The volume's root has the mount point as its parent.
   int ignored;
   tree_.Find({volume->root, kRootInode, kRootUniq}, &ignored)->parent = request.parent();
   places_.SetMount(volume->name, request.parent(), response->child());

@@ -1,4 +1,4 @@
-// The data of files: reads, writes, and where a file's chunks lie.
+// The data of files: reads, writes, and the places of a file's chunks.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -14,7 +14,7 @@
 namespace vexa::cluster {
 namespace {
 
-// A chunk has a record for each block, also for those that were never written.
+// A chunk has a record for each block, even for blocks that were never written.
 constexpr uint64_t kMaxChunk = uint64_t{64} << 30;
 constexpr uint64_t kMaxFile = uint64_t{1} << 50;
 
@@ -25,7 +25,7 @@ bool MayUse(const fs::CredentialsMsg& creds, Right right, const Access& access, 
 
 // How many bytes from an offset in a chunk belong to the file.
 uint64_t Rest(const ChunkTable::Place& place, const File::State& state, uint64_t offset) {
-  uint64_t end = UINT64_MAX;  // of the chunk, within the file
+  uint64_t end = UINT64_MAX;  // the chunk's end within the file
   if (state.chunkSize != 0) {
     end = place.primary ? (state.firstInPrimary ? kFirstPart : 0) : place.start + state.chunkSize;
   }
@@ -54,8 +54,8 @@ void SealData(fs::ReadFileResponse* response, Reply* reply) {
   reply->AddData(std::move(sealed));
 }
 
-// The client's pages, which the data fills one after the other. The first one ends where its page
-// of the file does, unless the data is sealed.
+// Writes the data to the client's pages, one after the other. The data in the first page ends where
+// the file's page does, unless the data is sealed.
 int GiveByRdma(const Call& call, const fs::ReadFileRequest& request, bool sealed, Reply* reply) {
   std::string bytes;
   for (const Piece& piece : reply->data) bytes += piece.bytes;
@@ -203,7 +203,7 @@ int FileServer::Write(const Call& call, const fs::WriteFileRequest& request,
   File::State after;
   place.file->Update([&](File::State* state) {
     state->size = std::max(state->size, place.start + end);
-    // Of other chunks the client tells the file's own server.
+    // After writes to other chunks, the client informs the file's own server.
     if (last) state->mtime = state->ctime = Now();
     after = *state;
   });

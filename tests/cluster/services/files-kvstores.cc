@@ -1,4 +1,4 @@
-// Key-value stores: files that keep an ordered map.
+// Key-value stores: files that hold an ordered map.
 #include <cerrno>
 
 #include "tests/cluster/services/files.h"
@@ -6,7 +6,7 @@
 namespace vexa::cluster {
 namespace {
 
-// Keys of a store have one type: numbers, or else bytes.
+// All keys of a store have one type: numbers or bytes.
 using Key = std::pair<uint64_t, std::string>;
 
 struct KvStore : Content {
@@ -80,7 +80,7 @@ int FileServer::ChangeStore(const Call&, const fs::KvStoreMultiopRequest& reques
                             fs::KvStoreMultiopResponse* response) {
   const User user(request.creds());
   fs::MutexLock lock(tree_.mutex);
-  // First whether all can be done.
+  // First checks whether all of it can be done.
   for (const bool apply : {false, true}) {
     for (int i = 0; i < request.kvmutationmsg_size(); ++i) {
       const fs::KvMutationMsg& change = request.kvmutationmsg(i);

@@ -23,7 +23,7 @@ int FileServer::Walk(const Call&, const fs::PathWalkPlusRequest& request,
   const Node* at = tree_.Find(request.parent(), &error);
   if (!at) return error;
   for (const std::string& name : request.pathcomponents()) {
-    // A path that is only "." asks for the node itself, whatever it is.
+    // A path that is just "." asks for the node itself, whatever its type.
     const bool itself = name == "." && request.pathcomponents_size() == 1;
     if (!itself) {
       at = tree_.FindDirectory(at->fid, user, kExecute, &error);
@@ -37,7 +37,7 @@ int FileServer::Walk(const Call&, const fs::PathWalkPlusRequest& request,
       result->mutable_snapmap()->set_rwcid(places_.Find(at->fid.cid)->snapshotOf);
     }
     if (at->fid.cid != request.parent().cid()) {
-      // Its own container has to be asked, also for its attributes.
+      // The client has to go on at the entry's own container, and ask there for its attributes.
       response->set_pstatus(fs::WalkAbortedAtContainer);
       return 0;
     }
@@ -81,7 +81,7 @@ int FileServer::Readdir(const Call&, const fs::ReaddirRequest& request,
     fid.CopyTo(entry->mutable_node());
     int ignored;
     if (const Node* const node = tree_.Find(fid, &ignored)) {
-      // Whoever removes a tree needs the types in any case, and listings where links lead.
+      // Removing a tree always needs the types, and listings the volumes that links lead to.
       if (request.needrespattrschild() && (!request.dironlyattrs() || node->IsDirectory())) {
         Describe(*node, chunks_, entry->mutable_attr());
       } else {

@@ -6,7 +6,7 @@
 
 namespace vexa::cluster {
 
-// A file that was written by itself becomes a chunk of another, with its data.
+// Makes a file that was written separately a chunk of another one, with its data.
 int FileServer::ImportChunk(const Call&, const fs::AllocateFidRequest& request,
                             fs::AllocateFidResponse*) {
   const ChunkTable::Place file = chunks_.Find(request.primaryfid());
@@ -30,7 +30,7 @@ int FileServer::ImportChunk(const Call&, const fs::AllocateFidRequest& request,
   if (Node* const node = tree_.Find(request.primaryfid(), &error)) {
     node->attr.set_datainprimaryfid(false);
   }
-  // Its chunk is another file's now.
+  // The chunk belongs to the other file.
   if (Node* const node = tree_.Find(request.chunkfid(), &error)) node->dangling = false;
   return 0;
 }

@@ -1,10 +1,10 @@
-// Names that go away or move.
+// Removes and moves names.
 #include <cerrno>
 
 #include "tests/cluster/services/files.h"
 
 namespace vexa::cluster {
-// `check` gives an errno for entries that mustn't go this way.
+// `check` gives an errno for entries that mustn't be removed this way.
 template <typename Request, typename Response, typename Check>
 int FileServer::RemoveEntry(const Request& request, Response* response, const Check& check) {
   int error = 0;
@@ -52,7 +52,7 @@ int FileServer::Rename(const Call&, const fs::RenameRequest& request,
       tree_.ForNewEntry(request.dstparent(), request.dstname(), user, &old, &error);
   if (!target) return error;
   if (old != node) {
-    // A directory can't go into itself.
+    // A directory can't be moved into itself.
     for (const Node* up = target; node->IsDirectory();) {
       if (up == node) return EINVAL;
       if (up->fid.cinum == kRootInode) break;

@@ -132,7 +132,7 @@ int FileServer::Snapshot(const Call&, const fs::SnapVolumeV2Request& request,
 }
 
 int FileServer::Audit(const Call&, const fs::ExternalAuditRequest&, fs::ExternalAuditResponse*) {
-  return 0;  // the request log has it
+  return 0;  // the request log shows that it came
 }
 
 int FileServer::FinishBucket(const Call&, const fs::S3BucketCreateFinishRequest& request,

@@ -59,9 +59,9 @@ class FileServer : public StoreProgram {
 
   // files-data.cc
   int Read(const Call&, const fs::ReadFileRequest&, fs::ReadFileResponse*, Reply*);
-  // Into the client's shared memory: whole blocks, each to its page.
+  // Writes to the client's shared memory: each block to a page of its own.
   int GiveLocally(const fs::ReadFileRequest&, fs::ReadFileResponse*, Reply*);
-  // Out of it: the data of all blocks.
+  // Reads the data of all blocks from the client's shared memory.
   int TakeLocally(const fs::WriteFileRequest&, Piece* data);
   int Write(const Call&, const fs::WriteFileRequest&, fs::WriteFileResponse*);
   int GetFidMap(const Call&, const fs::GetFidMapRequest&, fs::GetFidMapResponse*);
@@ -101,10 +101,11 @@ class FileServer : public StoreProgram {
       VEXA_REQUIRES(tree_.mutex);
 
   Segments segments_;
-  std::atomic<int> spread_{0};  // each so-manieth new directory lies in another container; 0: none
+  // Every n-th new directory gets another container; 0: none does.
+  std::atomic<int> spread_{0};
   std::atomic<unsigned> directories_{0};  // made so far
-  // Scans of key-value stores get so many entries at a time, and are told in one or both ways that
-  // there are more.
+  // Scans of key-value stores return this many entries at a time, and signal in one or both ways
+  // that there are more.
   std::atomic<int> storeBatch_{1000};
   std::atomic<bool> storeTellsMore_{true}, storeTellsFull_{true};
   // Snapshots by root container and name: who made them.

@@ -73,7 +73,7 @@ bool Fits(const fs::FilterComparatorProto& filter, std::string_view bytes, int* 
   return Holds(filter.compareop(), order);
 }
 
-// Keeps the cells for which `wanted` is true. They come in the order in which they are sent.
+// Keeps the cells for which `wanted` is true. It sees them in the order in which they are sent.
 void KeepCells(FilteredRow* row,
                const std::function<bool(int32_t, const std::string&, const Cell&)>& wanted) {
   for (auto& [family, cells] : row->cells) {
@@ -153,7 +153,7 @@ bool JudgeList(fs::FilterListProto* list, FilteredRow* row, int* error) {
     }
     return passes;
   }
-  // What any of them lets through.
+  // Keeps what any of them lets through.
   const FilteredRow whole = *row;
   row->cells.clear();
   bool passes = list->filters().empty(), last = !list->filters().empty();
@@ -184,7 +184,8 @@ bool FitsMask(std::string_view key, const fs::BytesBytesPairProto& fuzzy) {
 
 using Judge = std::function<bool(fs::FilterMsg* filter, FilteredRow* row, int* error)>;
 
-// A kind of filters by its message. What `judge` changes in that is there for the next row.
+// Makes a kind of filters from its message type. What `judge` changes in the message is kept for
+// the next row.
 template <typename Message, typename Function>
 Judge Kind(Function judge) {
   return [=](fs::FilterMsg* filter, FilteredRow* row, int* error) {
@@ -266,7 +267,7 @@ std::map<std::string, Judge> KindsForRows() {
   };
 }
 
-// These let every row pass, but not with all of its cells.
+// These let every row pass, but drop some of its cells.
 std::map<std::string, Judge> KindsForCells() {
   using namespace fs;
   using std::string;

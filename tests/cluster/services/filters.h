@@ -1,4 +1,4 @@
-// The filters that get and scan requests bring.
+// The filters that come with get and scan requests.
 #pragma once
 
 #include <cstdint>
@@ -11,17 +11,17 @@
 
 namespace vexa::cluster {
 
-// A row on its way to a reader. A filter takes cells out of it.
+// A row on its way to a reader. Filters remove cells from it.
 struct FilteredRow {
   std::string_view key;
   const Schema& schema;
   std::map<int32_t, Cells> cells;
   const std::map<int32_t, std::string>& documents;
-  bool last = false;  // no row behind this one passes
+  bool last = false;  // no later row passes
 };
 
-// Applies a filter, which remembers in its message what it needs to know for the next row. Returns
-// whether the row passes; `error` becomes EINVAL for a filter that isn't known.
+// Applies a filter, which keeps its state for the next row in its message. Returns whether the row
+// passes; `error` becomes EINVAL for an unknown filter.
 bool Passes(fs::FilterMsg* filter, FilteredRow* row, int* error);
 
 }  // namespace vexa::cluster

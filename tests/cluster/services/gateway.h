@@ -1,5 +1,5 @@
-// The tiering gateway's program (38): jobs that move a file's data to the tier and back, and the
-// pieces of data that lie there.
+// The tiering gateway's program (38): jobs that move a file's data to the tier and back, and reads
+// of the data there.
 #pragma once
 
 #include <map>

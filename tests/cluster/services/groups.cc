@@ -5,7 +5,7 @@
 
 namespace vexa::cluster {
 
-// ---- Shared out by the server
+// ---- Partitions assigned by the server
 
 void SharedTopic::Update(const fs::OndrelTopicMetaEntry* topic) {
   if (!topic || topic->isdeleted()) {
@@ -62,7 +62,7 @@ void SharedTopic::ShareOut() {
   isNew_ = false;
 }
 
-// ---- Shared out by the members
+// ---- Partitions assigned by the members
 
 void JoinedGroup::Begin() {
   if (std::exchange(isJoining_, true)) return;

@@ -1,6 +1,6 @@
-// Consumer groups, as a stream's meta server knows them. Members that subscribe get their
-// partitions from it; those that join share them out among themselves, and only hear of each other.
-// Nothing here knows of time, rows or requests.
+// Consumer groups, as a stream's meta server knows them. It assigns partitions to the members that
+// subscribe. Members that join assign them among themselves, and only learn from it who else is
+// there. This code knows nothing of time, rows or requests.
 #pragma once
 
 #include <cstdint>
@@ -12,18 +12,18 @@
 
 namespace vexa::cluster {
 
-// One topic, shared out among the members of one group. A partition goes to another member only
-// once the one who had it has acknowledged an assignment without it, or has gone.
+// One topic, shared among the members of one group. A partition goes to another member only after
+// its holder has acknowledged an assignment without it, or has left.
 class SharedTopic {
  public:
   struct Share {
     std::vector<int32_t> feeds = {};
-    int64_t seq = 0;       // of the assignment
+    int64_t seq = 0;       // the assignment's
     bool isNew = false;    // the topic came after the group's last assignment
     bool isKnown = false;  // the member has acknowledged it
   };
 
-  // What is known of the topic; null when there is none.
+  // Takes a topic's description; null when the topic doesn't exist.
   void Update(const fs::OndrelTopicMetaEntry* topic);
   void Add(const std::string& member);
   void Remove(const std::string& member);
@@ -39,15 +39,15 @@ class SharedTopic {
  private:
   void ShareOut();
 
-  fs::OndrelTopicMetaEntry topic_;  // empty: there is none
+  fs::OndrelTopicMetaEntry topic_;  // empty when the topic doesn't exist
   std::map<std::string, Share> shares_;
-  std::map<int32_t, std::string> holders_;  // who reads a partition, or may still do so
+  std::map<int32_t, std::string> holders_;  // who reads a partition, or may still read it
   int64_t lastSeq_ = 0;
-  bool isNew_ = false;  // since it was shared out last
+  bool isNew_ = false;  // since partitions were last assigned
 };
 
-// A group whose members join. All of them have to, each time one comes or goes; then they have a
-// new generation, and a leader.
+// A group whose members join. Each time a member comes or goes, all of them have to join again;
+// then the group has a new generation and a leader.
 class JoinedGroup {
  public:
   fs::JoinStatusCode Join(const fs::JoinGroupDesc& desc, std::string* memberId);

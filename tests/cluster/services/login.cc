@@ -66,7 +66,7 @@ class Login {
   const Users& users_;
   const Secrets& secrets_;
   const std::string tokens_;
-  // Certificates name their authorities, so no two clusters' may have the same name.
+  // Certificates name their authority, so each cluster's needs a name of its own.
   const Certificate authority_{"authority " + Hex(RandomBytes(8))}, other_{"other authority"};
   const Certificate host_{"localhost", &authority_}, elsewhere_{"elsewhere", &authority_},
       stranger_{"localhost", &other_};
@@ -95,7 +95,7 @@ bool Login::Listen(const std::string& address) {
 }
 
 void Login::Serve() {
-  // Clients may close while they are answered.
+  // Clients may close the connection before their answer is sent.
   sigset_t pipe;
   sigemptyset(&pipe);
   sigaddset(&pipe, SIGPIPE);
@@ -161,7 +161,7 @@ std::string Login::Answer(const std::string& body, const std::string& fault) {
   return fault == "cut" ? text.substr(0, text.size() / 8 * 4) : text;
 }
 
-// Whose the token is, and the one that counts from now on.
+// Returns the token's user, and replaces the token with `next`.
 std::string Login::Exchange(const std::string& token, std::string* next) {
   fs::MutexLock lock(mutex_);
   std::istringstream lines(ReadFile(tokens_));
@@ -178,8 +178,8 @@ std::string Login::Exchange(const std::string& token, std::string* next) {
   return user;
 }
 
-// What follows the cluster's name in a line of a ticket file. Clusters whose tickets stand in one
-// file share the key of such files.
+// The part after the cluster's name in a line of a ticket file. Clusters that share a ticket file
+// share its key.
 std::string Login::TicketFor(const Person& person) const {
   const char* const shared = getenv("VEXA_KEYFILE_KEY");
   const fs::TicketAndKey ticket = secrets_.Issue(person, fs::ServerKey, kDay);

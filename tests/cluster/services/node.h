@@ -1,4 +1,4 @@
-// The monitor of virtual addresses, a node's service on a fixed port (32, port 9995).
+// The monitor of virtual addresses: a service of a node on a fixed port (32, port 9995).
 #pragma once
 
 #include "fs/proto/nfsmon.pb.h"

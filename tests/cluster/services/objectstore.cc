@@ -156,7 +156,7 @@ fs::Fid NodeCommands::DirectoryFor(const std::string& path) {
     const std::string name = path.substr(start, end - start);
     fs::MkdirRequest request;
     request.mutable_sattr()->set_mode(0755);
-    Ask<fs::MkdirResponse>(fs::MkdirProc, directory, name, request);  // unless it is there
+    Ask<fs::MkdirResponse>(fs::MkdirProc, directory, name, request);  // fails if it exists
     fs::MutexLock lock(store_.tree.mutex);
     if (const Node* const node = store_.tree.FindPath(root, path.substr(0, end))) {
       directory = node->fid;

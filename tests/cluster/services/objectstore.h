@@ -1,4 +1,4 @@
-// The object store's accounts and buckets: the service that keeps their records (6001), and the
+// The object store's accounts and buckets: the service that keeps their records (6001), and a
 // node's service that runs commands for volumes (33, port 1111).
 #pragma once
 
@@ -30,10 +30,10 @@ class ObjectStore : public Program {
   Buckets& state_;
 };
 
-// Makes, mounts and removes volumes of the object store. Any other command is only repeated.
+// Creates, mounts and removes volumes of the object store. Any other command is just echoed.
 class NodeCommands : public Program {
  public:
-  // `files` mounts them.
+  // `files` does the mounting.
   NodeCommands(Store* store, Program* files);
 
  private:
@@ -42,9 +42,9 @@ class NodeCommands : public Program {
   int Create(const std::string& name, const std::string& path, int account);
   int Mount(const std::string& name, const std::string& path);
   int Remove(const std::string& name);
-  // The directory in which the last name of the path stands. What is missing is made.
+  // The parent directory of the path. Missing directories are created.
   fs::Fid DirectoryFor(const std::string& path);
-  // A request to the master of the directory's container.
+  // Sends a request to the master of the directory's container.
   template <typename Response, typename Request>
   int Ask(int procedure, const fs::Fid& directory, const std::string& name, Request request);
 

@@ -1,4 +1,4 @@
-// Rows as they go into replies: sealed with a key of their own where the table wants that.
+// Rows as they are put into replies: sealed with a separate key if the table wants that.
 #pragma once
 
 #include <string>

@@ -14,7 +14,8 @@ namespace vexa::cluster {
 
 class Policies : public Program {
  public:
-  // Knows "public" (1), "internal" (2), "secret" (3), and "retired" (4), which no file may get.
+  // Knows "public" (1), "internal" (2), "secret" (3), and "retired" (4), which can't be given to
+  // files.
   Policies();
 
   void AddOrders(Orders* orders) override;

@@ -1,4 +1,4 @@
-// Statuses that tests want for single rows: a request succeeds, but some of its rows don't.
+// Makes single rows fail for tests: the request succeeds, but some of its rows don't.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@ class RowStatuses {
  public:
   void AddOrders(Orders* orders);
 
-  // Of the next row: 0, or the status with which it is refused.
+  // For the next row: 0, or the status that it fails with.
   int Next() VEXA_EXCLUDES(mutex_) {
     return left_.load(std::memory_order_relaxed) == 0 ? 0 : Take();
   }
@@ -22,7 +22,7 @@ class RowStatuses {
   int Take() VEXA_EXCLUDES(mutex_);
 
   fs::Mutex mutex_;
-  std::atomic<int> left_{0};  // so many rows, after those that pass, get the status
+  std::atomic<int> left_{0};  // this many rows fail, after those that pass
   int passing_ VEXA_GUARDED_BY(mutex_) = 0;
   int status_ VEXA_GUARDED_BY(mutex_) = 0;
 };

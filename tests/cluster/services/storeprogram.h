@@ -1,6 +1,6 @@
-// A program whose procedures are for objects in containers. It admits requests before their
-// handlers see them: which server may answer depends on its part in the container, and on whether
-// the procedure changes something.
+// A program whose procedures work on objects in containers. It checks requests before their
+// handlers see them: whether a server may answer depends on its role for the container, and on
+// whether the procedure changes something.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ class StoreProgram : public Program {
       : store_(*store), places_(store->places), chunks_(store->chunks), tree_(store->tree) {}
 
   // `where` are the fields of the request, or functions of it, that give the id of an object or the
-  // number of a container. Of several containers the server needs a part in one.
+  // number of a container. If there are several, the server has to hold one of the containers.
   template <typename Handler, typename... Where>
   void Reads(int procedure, Handler handler, Where... where) {
     On(procedure, handler, Admission(false, where...));

@@ -1,4 +1,5 @@
-// The log of a stream is compacted, or isn't. No message goes for it: the cluster only remembers.
+// Turns log compaction of a stream on or off. The cluster only remembers that: no message is
+// removed.
 #include <cerrno>
 
 #include "tests/cluster/services/streams.h"
@@ -20,7 +21,7 @@ int StreamServer::SwitchCompaction(const Call&, const fs::LogCompactionEventRequ
   if (!table || !table->schema()->attr.isondreltable()) return EINVAL;
   if (!MayChange(user, *table->schema(), fs::AccessControlExpression::ForcePack)) return EACCES;
   const fs::LogCompactionEventMsgVal& event = request.eventmsgval();
-  if (event.has_topicname()) return 0;  // that one now, whatever the stream's setting
+  if (event.has_topicname()) return 0;  // compact this topic now, whatever the stream's setting
   return table->Update([&](Schema* schema) {
     schema->attr.mutable_ondrelattr()->set_compactionconfig(event.compactionconfig());
     return 0;

@@ -1,5 +1,5 @@
-// Messages for consumers. A request for them is answered at once; another one waits until there are
-// some in a partition where the consumer has found nothing.
+// Messages for consumers. A request for messages is answered at once; a separate listening request
+// waits until a partition that had none for the consumer gets some.
 #include <cerrno>
 
 #include "fs/common/ondrel/keyformat.h"
@@ -26,7 +26,7 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
     const std::shared_ptr<Table> table = tablet ? tablet->table.lock() : nullptr;
     fs::StringRef prefix;
     fs::OndrelKeyFormat::DecodeSeqPrefix(one.startkey(), nullptr, nullptr, nullptr, &prefix);
-    // Before the scan: what comes now may be missing in it.
+    // Read before the scan, which may miss messages that arrive during it.
     const int64_t end = table ? store_.feeds.Next(table->fid, prefix.view()) : 0;
     fs::ScanResponse* const told = response->add_responses();
     int status = places_.Admit(call.server, one.tablet().cid(), false);

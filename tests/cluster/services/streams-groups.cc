@@ -1,4 +1,4 @@
-// The meta server of streams: consumers in groups subscribe, join, and send heartbeats.
+// The meta server of streams: members of consumer groups subscribe, join, and send heartbeats.
 #include <algorithm>
 #include <cerrno>
 #include <istream>
@@ -20,7 +20,7 @@ std::shared_ptr<Table> StreamServer::FindStream(const fs::FidMsg& tabletFid, int
   return *error ? nullptr : table;
 }
 
-// Looks at the topics anew, and shares out what has changed.
+// Reads the topics again, and assigns the partitions of those that changed.
 void StreamServer::Refresh(const Table& table, const std::string& groupId, Group* group) {
   constexpr auto kSession = std::chrono::seconds(30);
   const auto now = std::chrono::steady_clock::now();
@@ -145,7 +145,7 @@ int StreamServer::Join(const Call&, const fs::JoinGroupRequest& request,
   return 0;
 }
 
-// The groups take the member for dead. False when there is none.
+// Makes the groups treat the member as dead. False when there is no such member.
 bool StreamServer::Lapse(const std::string& name) {
   fs::MutexLock lock(groupsMutex_);
   bool isKnown = false;

@@ -35,7 +35,7 @@ int StreamServer::InitProducerId(const Call&, const fs::InitPIDRequest& request,
   return 0;
 }
 
-// What is known of a partition. `prefix`: of the keys of its messages.
+// Describes a partition. `prefix`: what the keys of its messages begin with.
 void StreamServer::Describe(const Table& table, int32_t feedId, std::string_view prefix,
                             fs::TopicFeedStatResponse* response) {
   fs::TopicFeedStatInfo* const info = response->add_feedinfos();
@@ -44,8 +44,8 @@ void StreamServer::Describe(const Table& table, int32_t feedId, std::string_view
   info->set_maxseq(store_.feeds.Next(table.fid, prefix) - 1);
 }
 
-// Of the partition to which the start key belongs. Only the tablet with its last key knows all.
-// Without a key: of all that have messages in the tablet.
+// Describes the partition of the start key; only the tablet with the partition's last key knows all
+// of it. Without a start key, describes all partitions that have messages in the tablet.
 int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request,
                             fs::TopicFeedStatResponse* response) {
   const std::shared_ptr<Tablet> tablet = store_.tablets.Find(request.tabletfid());
@@ -58,7 +58,7 @@ int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request
     for (auto row = tablet->rows.begin(); row != tablet->rows.end();) {
       if (fs::OndrelKeyFormat::DecodeSeqPrefix(row->first, nullptr, &feedId, nullptr, &prefix)) {
         Describe(*table, feedId, prefix.view(), response);
-        row = tablet->rows.lower_bound(std::string(prefix.view()) + '~');  // behind all numbers
+        row = tablet->rows.lower_bound(std::string(prefix.view()) + '~');  // after all numbers
       } else {
         ++row;
       }

@@ -55,9 +55,9 @@ class StreamServer : public StoreProgram {
   struct Group {
     std::map<std::string, Member> members;
     std::map<std::string, SharedTopic> topics;
-    std::map<std::string, std::map<int32_t, std::string>> stored;  // readers, as rows have them
+    std::map<std::string, std::map<int32_t, std::string>> stored;  // readers, as stored in rows
 
-    // Whether there was such a member.
+    // Returns whether there was such a member.
     template <typename Is>
     bool Forget(Is is) {
       return std::erase_if(members, [&](const auto& member) {
@@ -76,10 +76,10 @@ class StreamServer : public StoreProgram {
   bool Lapse(const std::string& name) VEXA_EXCLUDES(groupsMutex_);
   void AddGroupOrders(Orders* orders);
 
-  // A consumer. It is told when there is something in partitions where it has found nothing.
+  // A consumer that waits for messages in partitions where it has found none.
   struct Listener {
     std::map<std::pair<fs::Fid, std::string>, int64_t> quiet;  // where they ended
-    std::chrono::steady_clock::time_point parked;              // when the request came that waits
+    std::chrono::steady_clock::time_point parked;              // when its waiting request came
     bool isParked = false;
   };
 

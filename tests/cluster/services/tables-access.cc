@@ -13,7 +13,7 @@ static bool Allows(const User& user, const google::protobuf::RepeatedPtrField<Ac
   });
 }
 
-// All families that `isMeant` picks.
+// All families that `isMeant` selects.
 template <typename Pick>
 static bool AllowsFamilies(const User& user, const Schema& schema, Ace::DBAccessType type,
                            Pick isMeant) {
@@ -39,7 +39,7 @@ bool MayRead(const User& user, const Schema& schema, const fs::RowConstraint& wa
 bool MayWrite(const User& user, const Schema& schema, const fs::CompressedRow& row) {
   const auto& written = row.families();
   return AllowsFamilies(user, schema, Ace::FamilyWriteData, [&](int32_t id) {
-    return written.empty() ||  // the whole row goes
+    return written.empty() ||  // the whole row is deleted
            std::any_of(written.begin(), written.end(),
                        [=](const fs::FamilyValueIndex& f) { return f.id() == id; });
   });

@@ -1,5 +1,5 @@
-// What the access expressions of tables and their families let users do. Where there is none, all
-// may; root always may.
+// What the access expressions of tables and their families allow. Without an expression everybody
+// is allowed, and root always is.
 #pragma once
 
 #include "fs/proto/dbserver.pb.h"
@@ -8,9 +8,9 @@
 
 namespace vexa::cluster {
 
-// The table itself.
+// Whether the user may change the table itself.
 bool MayChange(const User& user, const Schema& schema, fs::AccessControlExpression::DBAccessType);
-// The families that a reader names, or all.
+// Checks the families that a reader names, or all of them.
 bool MayRead(const User& user, const Schema& schema, const fs::RowConstraint& wanted);
 bool MayWrite(const User& user, const Schema& schema, const fs::CompressedRow& row);
 

@@ -35,7 +35,7 @@ int TableServer::Import(const Call& call, const Target& target, const fs::Fid& f
                         const fs::SpillMapEntry& entry, const std::string& first,
                         const std::string& last, std::string* splitKey) {
   {
-    // The reply of an earlier request was lost.
+    // The request came before, and its reply was lost.
     fs::MutexLock lock(importMutex_);
     if (imported_.contains(file)) return 0;
   }
@@ -59,7 +59,7 @@ int TableServer::Import(const Call& call, const Target& target, const fs::Fid& f
       return EBADFD;
     }
     const Stamp now = tablet.Now();
-    auto place = tablet.rows.lower_bound(first);  // of the next row
+    auto place = tablet.rows.lower_bound(first);  // where the next row goes
     for (SpillRow& row : rows) {
       if (row.families.empty()) continue;
       place = tablet.rows.try_emplace(place, std::move(row.key));

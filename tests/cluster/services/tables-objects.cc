@@ -1,4 +1,4 @@
-// Rows of the object store: a version of an object each, whose put says what is to become of it.
+// Rows of the object store: each is a version of an object, and its put says what to do with it.
 #include <cstdio>
 
 #include "tests/cluster/services/tables.h"

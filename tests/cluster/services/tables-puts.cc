@@ -1,4 +1,4 @@
-// Rows that clients put or delete.
+// Puts and deletes of rows.
 #include <cerrno>
 
 #include "fs/proto/programs.h"
@@ -29,7 +29,7 @@ int TableServer::Check(const User& user, const fs::CompressedRow& row, std::stri
   return MayWrite(user, schema, row) ? 0 : EACCES;
 }
 
-// `bytes`: the row's, with the key that the client gave it.
+// `bytes`: the row's bytes, with the key from the client.
 static void Write(const fs::CompressedRow& row, const Piece& bytes, const Stamp& stamp,
                   const Schema& schema, Tablet* tablet, Row* stored) VEXA_REQUIRES(tablet->mutex) {
   size_t at = row.compressedkeylength();
@@ -89,7 +89,7 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   const fs::Key* const key = request.has_putkey() ? &request.putkey() : nullptr;
   if (const int error = Unseal(call, target, key, &data)) return error;
 
-  // What needs no lock comes first.
+  // First the checks that need no lock.
   const User user(request.creds());
   size_t at = 0;
   for (const fs::CompressedRow& row : request.compressedrows()) {
@@ -117,7 +117,7 @@ int TableServer::Put(const Call& call, const fs::PutRequest& request, fs::PutRes
   at = 0;
   for (const fs::CompressedRow& row : request.compressedrows()) {
     const std::string_view key = data.bytes.substr(at, row.compressedkeylength());
-    // All rows of a request are refused for one object.
+    // If one object is refused, all rows of the request are.
     if (const int error = CheckTags(row, key, *target.schema, &tablet)) return error;
     hasObjects |= row.has_msirowinfo();
     at += row.payloadlength();

@@ -1,4 +1,4 @@
-// Rows that clients ask for.
+// Gets and scans.
 #include <algorithm>
 #include <cerrno>
 
@@ -10,7 +10,7 @@
 namespace vexa::cluster {
 namespace {
 
-// A reply takes no more rows when it has so many bytes.
+// A reply that has this many bytes takes no more rows.
 constexpr size_t kMostBytes = 4 << 20;
 
 // What a reader wants of a family: nothing (false), all of it, or these columns or fields.
@@ -48,7 +48,7 @@ Cells Choose(const Cells& cells, const fs::RowConstraint& constraint, const fs::
   return chosen;
 }
 
-// Whether a reader who doesn't name columns gets the cells as they are.
+// Whether a reader that names no columns gets the cells as they are.
 bool IsWhole(const Cells& cells, const fs::RowConstraint& constraint) {
   const size_t versions = std::max(1, constraint.maxversions());
   return !constraint.has_mintimestamp() && !constraint.has_maxtimestamp() &&
@@ -77,7 +77,7 @@ int TableServer::AppendRow(const Schema& schema, const std::string& key, Row* ro
     if (!passes || error != 0) return error;
   }
 
-  // Notes what is appended from here on as a family's.
+  // Records what was appended since `before` as belonging to the family.
   const auto add = [&](int32_t family, size_t before) {
     if (payload->size() == before) return;
     fs::FamilyValueIndex* const value = values->Add();
@@ -203,7 +203,7 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   if (!tablet.Holds(request.startkey())) return ERANGE;
   const std::string& end = request.endkey();
   auto row = tablet.rows.lower_bound(request.startkey());
-  // Most replies fill up, and none of them is to be copied while it grows.
+  // Most replies fill up, and growing buffers would have to be copied.
   constexpr size_t kUsual = 64 << 10, kLargeRow = 32 << 10;
   if (begin == 0 && row != tablet.rows.end()) rows->reserve(std::min(bytes, kUsual) + kLargeRow);
   uint64_t seen = 0;
@@ -224,7 +224,7 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
     rows->resize(before);
   }
   if (last) {
-    // Nothing that follows would pass.
+    // No later row would pass.
   } else if (row != tablet.rows.end()) {
     if (end.empty() || row->first < end) response->set_nextkey(row->first);
   } else if (!tablet.end.empty() && (end.empty() || tablet.end < end)) {

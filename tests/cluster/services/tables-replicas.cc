@@ -1,5 +1,5 @@
-// Tables that get another one's changes, and indexes. The cluster only keeps the lists: what it
-// tells of their progress is that they have everything.
+// Replicas of tables, and indexes. The cluster only keeps the lists, and always reports that the
+// replicas have everything.
 #include <algorithm>
 #include <cerrno>
 #include <chrono>

@@ -1,4 +1,4 @@
-// Changes of single rows that depend on what is in them.
+// Changes of single rows that depend on their content.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -60,7 +60,7 @@ int TableServer::CheckAndPut(const Call&, const fs::CheckAndPutRequest& request,
     if (const int error = row->second.Settle(*target.schema)) return error;
     cell = Newest(row->second, request.family(), request.qualifier());
   }
-  // No value means that the cell isn't there.
+  // Without a value, the condition is that the cell doesn't exist.
   const bool holds = !request.has_family() || (cell ? cell->value.bytes : "") == request.value();
   response->set_executedput(holds);
   if (holds) Apply(change, bytes, *target.schema, &tablet);
@@ -183,7 +183,7 @@ int TableServer::UpdateRow(const User& user,
   const bool documents = schema.attr.json();
   std::vector<Piece> changes;
   for (fs::CompressedRow change : wanted.mutations()) {
-    // A document's length and checksum cover the condition behind it.
+    // A document's length and checksum include the condition after it.
     const size_t behind = documents ? wanted.filtermsglength() : 0;
     if (change.payloadlength() > data->bytes.size() || behind > change.payloadlength()) {
       return EINVAL;
@@ -192,7 +192,7 @@ int TableServer::UpdateRow(const User& user,
     std::string_view own = all.substr(0, all.size() - behind);
     if (BlockSum(all, 0) != change.crc()) return EINVAL;
     data->bytes.remove_prefix(own.size());
-    // A document that is deleted may come with what it held, which nobody needs.
+    // When a document is deleted, its old content may follow, which isn't needed.
     if (documents && change.isdelete()) own = own.substr(0, change.compressedkeylength());
     change.set_crc(BlockSum(own, 0));
     if (const int error = Check(user, change, own, schema)) return error;
@@ -215,12 +215,13 @@ int TableServer::UpdateRow(const User& user,
     Row none;
     Row& row = exists ? found->second : none;
     if ((error = row.Settle(schema)) != 0) return error;
-    // A row that isn't there has no key either.
+    // A row that doesn't exist has no key either.
     FilteredRow seen = {row.empty() ? std::string_view() : key, schema, {}, row.documents()};
     if (filter.has_id()) holds = Passes(&filter, &seen, &error);
     if (wanted.checkfornonexist()) holds = holds && row.empty();
   } else {
-    // Something has to be left of the columns that are checked, or nothing.
+    // Depending on the request, the filter has to leave something of the checked columns, or
+    // nothing.
     Values values;
     std::string ignored;
     if (exists) {

@@ -1,4 +1,4 @@
-// Creating tables, and what is known of them.
+// Creates and describes tables.
 #include <algorithm>
 #include <cerrno>
 
@@ -9,7 +9,7 @@ namespace vexa::cluster {
 namespace {
 
 constexpr size_t kMostFamilies = 64;
-constexpr char kDefaultFamily[] = "default";  // of documents; it holds what no other one does
+constexpr char kDefaultFamily[] = "default";  // of document tables, for all other fields
 
 void AddFamily(fs::ColumnFamilyAttr family, Schema* schema) {
   family.mutable_schfamily()->set_id(++schema->lastFamily);
@@ -153,7 +153,7 @@ int TableServer::ModifyAttr(const Call&, const fs::AttrModifyRequest& request,
   return table->Update([&](Schema* schema) {
     if (!MayChange(user, *schema, fs::AccessControlExpression::TableSchemaAceAdmin)) return EACCES;
     const fs::TableAttr& wanted = request.attr();
-    // What rows look like can't change once there may be some.
+    // The format of rows can't change once there may be some.
     if ((wanted.has_json() && wanted.json() != schema->attr.json()) ||
         (wanted.has_isondreltable() && wanted.isondreltable() != schema->attr.isondreltable())) {
       return EOPNOTSUPP;
@@ -187,7 +187,8 @@ int TableServer::CreateFamily(const Call&, const fs::ColumnFamilyCreateRequest& 
     if (!MayChange(user, *schema, fs::AccessControlExpression::SchemaAddRenameFamily))
       return EACCES;
     if (fs::ColumnFamilyAttr* const known = FindFamily(schema, name)) {
-      // That of documents is there from the start; whoever makes it says how it is to be.
+      // Document tables have their default family from the start; creating it only sets its
+      // options.
       if (!schema->attr.json() || name != kDefaultFamily) return EEXIST;
       family.mutable_schfamily()->set_id(known->schfamily().id());
       *known = family;
@@ -263,7 +264,7 @@ int TableServer::ListFamilies(const Call&, const fs::ColumnFamilyScanRequest& re
 
 int TableServer::RefreshSchema(const Call&, const fs::SchemaRefreshRequest& request,
                                fs::SchemaRefreshResponse*) {
-  Target target;  // all servers know a change at once
+  Target target;  // nothing to refresh: all servers see a change at once
   return Find(request.tablet(), &target);
 }
 

@@ -1,4 +1,4 @@
-// Where rows lie: the tablets of a table, which grow, split, join and move.
+// The tablets of a table: finding, adding, splitting, merging and moving them.
 #include <algorithm>
 #include <cerrno>
 
@@ -7,7 +7,7 @@
 namespace vexa::cluster {
 namespace {
 
-// A key in the middle of the tablet; empty when it has too few rows.
+// A key near the middle of the tablet; empty when it has too few rows.
 std::string Middle(Tablet* tablet) {
   fs::MutexLock lock(tablet->mutex);
   if (tablet->rows.size() < 2) return "";

@@ -35,7 +35,7 @@ TableServer::TableServer(Store* store, RequestLog* log) : StoreProgram(store), l
   Changes(UpdateAndGetProc, &TableServer::UpdateAndGet, &UpdateAndGetRequest::tablet);
   Changes(JsonUpdateAndGetProc, &TableServer::UpdateAndGet, &UpdateAndGetRequest::tablet);
   Reads(GetProc, &TableServer::Get, &GetRequest::tablet);
-  On(MultiTabletGetProc, &TableServer::MultiGet);  // each of its tablets is admitted by itself
+  On(MultiTabletGetProc, &TableServer::MultiGet);  // each of its tablets is checked separately
   Reads(ScanProc, &TableServer::Scan, &ScanRequest::tablet);
 
   Changes(TableReplicaAddProc, &TableServer::AddReplica, &TableReplicaAddRequest::tablefid);
@@ -103,7 +103,7 @@ void TableServer::AddOrders(Orders* orders) {
                 }
                 return std::string();
               });
-  // The tablet that holds KEY, of the table at PATH. They tell whether it could be done.
+  // For the tablet that holds KEY, of the table at PATH. The answer tells whether it could be done.
   const auto add = [&](const char* usage, const char* meaning, auto change) {
     orders->Add(usage, meaning, [=, this](std::istream& words, Orders::Lines* answer) {
       std::string path, key;

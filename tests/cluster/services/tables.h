@@ -1,6 +1,6 @@
-// The table servers' program (35) and that for rows with object-store information (39). Both file
-// servers share this object. Any user may do with tables what he likes, where no expression says
-// who may.
+// The table servers' program (35), and the one for rows with object-store information (39). Both
+// file servers share this object. Where no access expression restricts them, all users may do
+// everything with tables.
 #pragma once
 
 #include <atomic>
@@ -33,7 +33,7 @@ class TableServer : public StoreProgram {
  private:
   using Values = google::protobuf::RepeatedPtrField<fs::FamilyValueIndex>;
 
-  // What a request for rows works with.
+  // What a request for rows works on.
   struct Target {
     std::shared_ptr<Tablet> tablet;
     std::shared_ptr<Table> table;
@@ -71,21 +71,21 @@ class TableServer : public StoreProgram {
 
   // tables-puts.cc
   int Put(const Call&, const fs::PutRequest&, fs::PutResponse*);
-  // The bytes that came with a request; `key` is null when they came in the clear.
+  // Gets the bytes that came with a request; `key` is null when they came in the clear.
   int Unseal(const Call& call, const Target& target, const fs::Key* key, Piece* data);
-  // What is wrong with a row and its bytes, its key and families, or with who writes it.
+  // Checks a row, its bytes, its key and families, and the rights of its writer.
   int Check(const User& user, const fs::CompressedRow& row, std::string_view bytes,
             const Schema& schema);
   void Apply(const fs::CompressedRow& row, const Piece& bytes, const Schema& schema, Tablet* tablet)
       VEXA_REQUIRES(tablet->mutex);
-  // The same for a stream's, which may be messages. Returns the row's status.
+  // The same for a stream's row, which may hold messages. Returns the row's status.
   int ApplyToStream(const fs::CompressedRow& row, const Piece& bytes, const Target& target,
                     Tablet* tablet, fs::PutResponse* response) VEXA_REQUIRES(tablet->mutex);
 
   // tables-objects.cc
   int CheckTags(const fs::CompressedRow& row, std::string_view key, const Schema& schema,
                 Tablet* tablet) VEXA_REQUIRES(tablet->mutex);
-  // Puts the id of a new version into the place that its key has for it.
+  // Puts the id of a new version into its place in the key.
   int NameVersion(const fs::CompressedRow& row, Piece* bytes, fs::MSIPutResponse* response);
 
   // tables-reads.cc
@@ -98,12 +98,12 @@ class TableServer : public StoreProgram {
   int Increment(const Call&, const fs::IncrementRequest&, fs::IncrementResponse*);
   int Append(const Call&, const fs::AppendRequest&, fs::AppendResponse*);
   int UpdateAndGet(const Call&, const fs::UpdateAndGetRequest&, fs::UpdateAndGetResponse*);
-  // Gives each of these columns a new value, unless `change`, which gets its number and its newest
-  // cell or null, returns false.
+  // Gives each of these columns a new value. `change` gets a column's index and its newest cell or
+  // null; when it returns false, nothing changes.
   using CellChange = std::function<bool(int index, const Cell* old, std::string* value)>;
   int ChangeCells(const Target& target, const std::string& key, const fs::RowConstraint& columns,
                   int64_t* time, const CellChange& change);
-  // Takes what belongs to the row from the front of `data`.
+  // Takes the row's bytes from the front of `data`.
   int UpdateRow(const User& user, const fs::UpdateAndGetRequest::RowWithCondition& wanted,
                 const Schema& schema, Piece* data, Tablet* tablet,
                 fs::UpdateAndGetResponse::Row* told) VEXA_REQUIRES(tablet->mutex);
@@ -135,20 +135,20 @@ class TableServer : public StoreProgram {
 
   // Null with the error when the id isn't a table's.
   std::shared_ptr<Table> FindTable(const fs::FidMsg& fid, int* error);
-  // ESTALE for a tablet that isn't there any more.
+  // ESTALE for a tablet that doesn't exist any more.
   int Find(const fs::FidMsg& tablet, Target* target);
-  // For requests that read or change rows. Tells whether their schema is old.
+  // For requests that read or change rows. Tells the client if its schema is old.
   template <typename Request, typename Response>
   int Begin(const Request& request, Response* response, Target* target) {
     if (const int error = Find(request.tablet(), target)) return error;
     response->set_schemaversionold(request.schemaversion() < target->schema->version);
     return target->schema->attr.bulkload() ? EOPNOTSUPP : 0;
   }
-  // Tables may want the bytes of their rows sealed, on a secure cluster.
+  // On a secure cluster, a table may want the bytes of its rows sealed.
   bool WantsSealing(const Call& call, const Table& table);
 
   // Appends the parts of a row that a reader wants to `payload`, and their lengths to `values`.
-  // `filter` and `last`, which tells that no later row passes the filter, may be null.
+  // `filter` and `last` may be null; `last` becomes true when no later row passes the filter.
   int AppendRow(const Schema& schema, const std::string& key, Row* row,
                 const fs::RowConstraint& constraint, fs::FilterMsg* filter, bool* last,
                 Values* values, std::string* payload);

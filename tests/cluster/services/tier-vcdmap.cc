@@ -1,8 +1,8 @@
-// The vcd maps of volumes with a tier. The table is the client's to make: /tier/VOLUME ID/vmap.db,
+// The vcd maps of volumes with a tier. A client has to create the table: /tier/VOLUME ID/vmap.db,
 // with one family. From then on the tier fills it.
 //
-// An object's key tells where the object lies, "FILE OFFSET LENGTH" for each part: the cloud SDK of
-// the tests reads that (tests/client/tiers/cloudsdk-plugin.cc).
+// An object's key lists the places of its parts, "FILE OFFSET LENGTH" each. The tests' cloud SDK
+// reads it (tests/client/tiers/cloudsdk-plugin.cc).
 #include <algorithm>
 #include <cerrno>
 #include <sstream>
@@ -23,7 +23,7 @@ std::string KeyOf(uint64_t cycle, uint64_t number) {
   return key;
 }
 
-// Of a volume's map. Null when there is none.
+// The table with a volume's map. Null when there is none.
 std::shared_ptr<Table> FindMap(Store* store, uint32_t container) {
   const auto volume = store->places.VolumeOf(container);
   if (!volume) return nullptr;
@@ -33,7 +33,7 @@ std::shared_ptr<Table> FindMap(Store* store, uint32_t container) {
   return node ? std::dynamic_pointer_cast<Table>(node->content) : nullptr;
 }
 
-// An empty value takes the row away.
+// An empty value deletes the row.
 int PutRow(const Table& map, const std::string& key, std::string value) {
   const std::shared_ptr<const Schema> schema = map.schema();
   const std::shared_ptr<Tablet> tablet = map.Find(key);
@@ -53,7 +53,7 @@ void Tier::AddToVcdMap(const fs::Fid& chunk, uint64_t index,
   const std::shared_ptr<Table> map = FindMap(&store_, chunk.cid);
   if (!map) return;
   hasVcdMap_ = true;
-  // Something else lies before it in the object.
+  // The object also has some of the data before it.
   constexpr uint64_t kMostBefore = 1000;
   const uint64_t before = std::min(location.firstfrag().offset(), kMostBefore);
   std::ostringstream key;

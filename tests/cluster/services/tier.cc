@@ -70,7 +70,7 @@ void Tier::AddOrders(Orders* orders) {
       });
 }
 
-// By its id, or its path in the first volume.
+// Finds a file by its id, or by its path in the first volume.
 fs::Fid Tier::Find(std::istream& words) {
   if ((words >> std::ws).peek() != '/') return ReadFid(words);
   std::string path;
@@ -105,7 +105,7 @@ bool Tier::Load(const Chunk& chunk, uint64_t index, Cluster* cluster) {
     }
     cluster->bytes = Join(data);
     if (isHole && cluster->bytes.find_first_not_of('\0') == std::string::npos) return false;
-    if (!isMixed) break;  // else plain: a cluster has one type
+    if (!isMixed) break;  // otherwise loads it plain: a cluster has only one type
   }
   return true;
 }
@@ -184,7 +184,7 @@ int Tier::Offload(const fs::Fid& fid, uint64_t keep) {
   return 0;
 }
 
-// The ids of its data; none without the file.
+// The ids under which the file has data; none if it doesn't exist.
 std::vector<fs::Fid> Tier::Parts(const fs::Fid& fid) const {
   const ChunkTable::Place place = store_.chunks.Find(fid);
   if (!place.file) return {};
@@ -223,7 +223,7 @@ int Tier::BringBack(const fs::Fid& fid) {
   return 0;
 }
 
-// ---- What servers answer
+// ---- Answers of the servers
 
 int Tier::Admit(const fs::ReadFileRequest& request) {
   const fs::Fid fid = request.fid();
@@ -255,7 +255,7 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
   fs::MutexLock lock(mutex_);
   const auto chunk = chunks_.find(fid);
   response->set_hasvcds(isUsed_);
-  if (chunk == chunks_.end()) {  // never offloaded, or back
+  if (chunk == chunks_.end()) {  // never offloaded, or brought back
     const ChunkTable::Place place = store_.chunks.Find(fid);
     if (!place.chunk) return ESTALE;
     Clusters clusters;
@@ -369,7 +369,7 @@ TierFileServer::TierFileServer(vexa::cluster::Store* store, Tier* tier)
 void TierFileServer::Read(const Call& call, fs::ReadFileRequest* read, Reply* reply) {
   fs::ReadLock still(tier_.moving);
   FileServer::Answer(call, reply);
-  if (read->has_dirfid()) {  // the answer tells which file it is
+  if (read->has_dirfid()) {  // tells which file it is
     fs::ReadFileResponse found;
     found.ParseFromString(reply->body);
     if (found.status() != 0) return;

@@ -1,6 +1,6 @@
-// The object tier, and the parts of file servers and gateways that know of it. It moves data for
-// real: what has been offloaded lies in files of the tier, as it was written, and its own server
-// has forgotten it. Whoever changes such a file gets all of it back first.
+// The object tier, and the parts of file servers and gateways that know of it. It really moves
+// data: offloaded data is stored in files of the tier, as it was written, and the file's own server
+// forgets it. Before such a file is changed, all of its data is brought back.
 #pragma once
 
 #include <atomic>
@@ -20,14 +20,14 @@
 
 namespace vexa::cluster {
 
-// Servers share it. Locks: moving, mutex_, then those of the store.
+// Shared by the servers. Lock order: moving, mutex_, then the store's locks.
 class Tier {
  public:
   explicit Tier(Store* store) : store_(*store) {}
 
   void AddOrders(Orders* orders);
 
-  // Each `keep`-th cluster stays where it is, too; 0: none does.
+  // Leaves every `keep`-th cluster where it is, as well; 0: none.
   int Offload(const fs::Fid& file, uint64_t keep) VEXA_EXCLUDES(moving, mutex_);
   int Recall(const fs::Fid& file) VEXA_EXCLUDES(moving, mutex_);
 
@@ -37,16 +37,16 @@ class Tier {
     return files_.contains(file);
   }
 
-  fs::SharedMutex moving;  // whoever uses local data holds it, so that none comes or goes
+  fs::SharedMutex moving;  // held while local data is used, so that none is moved meanwhile
 
   bool isUsed() const { return isUsed_; }
-  // 0, 13 without the token for a file of the tier, or 20023 when the data isn't here.
+  // 0, 13 if the token for a file of the tier is missing, or 20023 when the data isn't local.
   int Admit(const fs::ReadFileRequest& request) VEXA_EXCLUDES(mutex_);
   int Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersResponse* response)
       VEXA_EXCLUDES(mutex_);
   int Locate(const fs::sorngateway::GetVcdLocationsRequest& request,
              fs::sorngateway::GetVcdLocationsResponse* response) VEXA_EXCLUDES(mutex_);
-  // ENOENT for what isn't in the tier.
+  // ENOENT for data that isn't in the tier.
   int Read(const fs::sorngateway::VcdDataReadRequest& request, std::string* data)
       VEXA_EXCLUDES(mutex_);
   bool seals() const { return seals_; }
@@ -69,7 +69,7 @@ class Tier {
   void Append(std::string_view bytes, fs::sorngateway::VcdLocationFragment* fragment)
       VEXA_REQUIRES(mutex_);
   // tier-vcdmap.cc
-  // Whoever can read the vcd map, where there is one, needs no tokens for the tier's files.
+  // With a vcd map, clients that can read it need no tokens for the tier's files.
   void AddToVcdMap(const fs::Fid& chunk, uint64_t index,
                    const fs::sorngateway::VcdLocationInfo& location) VEXA_REQUIRES(mutex_);
   void AddVcdMapOrder(Orders* orders);
@@ -104,7 +104,7 @@ class TierFileServer : public FileServer {
     return tier_.Scan(request, response);
   }
   void Read(const Call& call, fs::ReadFileRequest* read, Reply* reply);
-  // All of the file's data comes back first.
+  // Brings back all of the file's data first.
   void Change(const Call& call, const fs::Fid& fid, Reply* reply);
 
   Tier& tier_;

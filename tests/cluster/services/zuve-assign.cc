@@ -1,4 +1,4 @@
-// Containers for those who write new files.
+// Containers for new files.
 #include <cerrno>
 
 #include "tests/cluster/services/zuve.h"

@@ -1,12 +1,12 @@
-// Where buckets go, and the volumes of their accounts.
+// The volumes of accounts, where their buckets go.
 #include <cerrno>
 
 #include "tests/cluster/services/zuve.h"
 
 namespace vexa::cluster {
 
-// Each account has one volume for buckets, and another one for those with inline erasure coding.
-// When it is missing, the client has to make it.
+// Each account has one volume for buckets, and another for those with inline erasure coding. If it
+// is missing, the client has to create it.
 int Zuve::BucketLocation(const Call&, const fs::zuve::GetBucketCreateLocationRequest& request,
                          fs::zuve::GetBucketCreateLocationResponse* response) {
   const std::string account = std::to_string(request.accountid());

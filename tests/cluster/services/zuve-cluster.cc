@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint64_t kCapacityMb = 1 << 20;
 
-// `request` names him by his name or his id.
+// `request` has the user's name or id.
 template <typename Request, typename Response>
 int Resolve(const Users& users, const Request& request, Response* response) {
   const std::optional<Person> person = request.has_username()

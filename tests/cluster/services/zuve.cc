@@ -64,7 +64,7 @@ bool DescribeContainer(const Places& places, uint32_t id, fs::zuve::ContainerInf
     info->set_rwvolumeid(static_cast<int32_t>(container->volume));
   }
   const std::vector<Host> hosts = places.Hosts();
-  // Those that can't be reached stand last.
+  // Unreachable servers come last.
   for (const bool dead : {false, true}) {
     for (const std::string& name : container->servers) {
       for (const Host& host : hosts) {
@@ -107,7 +107,7 @@ Zuve::Zuve(Store* store, Secrets* secrets)
 
 void Zuve::Answer(const Call& call, Reply* reply) {
   if (NeedsMaster(call.procedure)) {
-    for (const Host& host : places_->Hosts()) {  // in the order of their names
+    for (const Host& host : places_->Hosts()) {  // sorted by name
       if (!host.running || !host.name.starts_with("zuve")) continue;
       if (host.name != call.server) {
         reply->body = StatusBody(call.procedure, EROFS);

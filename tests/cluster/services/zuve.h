@@ -1,5 +1,5 @@
-// The ZUVE's program (2345): it tells where things are. All nodes share this object; the first one
-// that runs is the master, and the others send clients there with what only the master does.
+// The ZUVE's program (2345): it tells where things are. All nodes share this object. The first one
+// that runs is the master, and the others refer clients to it for what only the master does.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace vexa::cluster {
 
-// Where a container lies, as every reply tells it. False when there is no such container.
+// Describes a container's place for a reply. False when there is no such container.
 bool DescribeContainer(const Places& places, uint32_t container, fs::zuve::ContainerInfo* info);
 
 class Zuve : public Program {

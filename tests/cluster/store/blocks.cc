@@ -10,9 +10,9 @@
 namespace vexa::cluster {
 namespace {
 
-// A sequence of runs. A control byte below 32 announces so many literals and one; the others are
-// copies of what was written 1 to 8192 bytes before: three bits of length, where 7 means that
-// another byte of length follows, and thirteen of distance.
+// The packed block is a sequence of runs. A control byte below 32 is followed by that many literal
+// bytes and one more. Others start a copy of what was written 1 to 8192 bytes before: three bits
+// give the length, where 7 means that another byte of length follows, and thirteen the distance.
 bool UnpackLzf(std::string_view packed, char* block) {
   size_t in = 0, out = 0;
   while (in < packed.size()) {

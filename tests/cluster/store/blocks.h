@@ -1,4 +1,4 @@
-// Blocks of file data: their checksum and the packed forms, by the wire format.
+// Blocks of file data: their checksums and compressed forms, as the wire format has them.
 #pragma once
 
 #include <cstddef>
@@ -9,8 +9,8 @@ namespace vexa::cluster {
 
 inline constexpr size_t kBlockSize = 8192;
 
-// Exclusive or of the little-endian 32-bit words of a block, of which `bytes` are those from
-// `start` on and all others are 0.
+// Exclusive or of the little-endian 32-bit words of a block that has `bytes` from `start` on and
+// zeros everywhere else.
 uint32_t BlockSum(std::string_view bytes, size_t start);
 
 // Unpacks a whole block of kBlockSize bytes. `type` is a FileCompressionType.

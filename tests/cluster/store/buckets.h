@@ -1,4 +1,4 @@
-// What the object store's service knows: accounts, the volumes that belong to them, and buckets.
+// What the object store's service knows: accounts, their volumes, and buckets.
 #pragma once
 
 #include <map>

@@ -42,15 +42,15 @@ class Pool {
 
  private:
   fs::Mutex mutex_;
-  std::vector<char*> free_[kLargest / kUnit + 1] VEXA_GUARDED_BY(mutex_);  // by units
-  char* next_ VEXA_GUARDED_BY(mutex_) = nullptr;  // a slab, taken from its end
+  std::vector<char*> free_[kLargest / kUnit + 1] VEXA_GUARDED_BY(mutex_);  // by size in units
+  char* next_ VEXA_GUARDED_BY(mutex_) = nullptr;  // in a slab, which is used from its end
   size_t left_ VEXA_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace
 
 std::shared_ptr<char[]> NewBuffer(size_t size) {
-  // Small files would waste the most of a unit.
+  // Small files would waste most of a unit.
   if (size <= kUnit / 2 || size > kLargest) return std::make_shared_for_overwrite<char[]>(size);
   static Pool* const pool = new Pool;  // outlives all data
   const size_t units = (size + kUnit - 1) / kUnit;

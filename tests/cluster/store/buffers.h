@@ -1,5 +1,5 @@
-// Memory for file data. It stays with the process when it was given back, and is used again: fresh
-// memory costs more than all else that is done for a write.
+// Memory for file data. Released memory stays with the process and is used again: fresh memory
+// would cost more than everything else that is done for a write.
 #pragma once
 
 #include <cstddef>

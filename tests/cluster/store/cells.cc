@@ -29,14 +29,14 @@ class Reader {
     left_.remove_prefix(count);
     return true;
   }
-  // A number of so many bytes.
+  // Reads a number of this many bytes.
   template <typename T>
   bool Number(size_t size, T* value) {
     std::string_view bytes;
     if (!Take(size, &bytes)) return false;
     uint64_t wide = 0;
     memcpy(&wide, bytes.data(), size);
-    // Narrower signed ones are extended.
+    // Extends the sign of shorter ones.
     if (std::is_signed_v<T> && size < 8) {
       const int shift = static_cast<int>(64 - 8 * size);
       wide = static_cast<uint64_t>(static_cast<int64_t>(wide << shift) >> shift);
@@ -49,7 +49,7 @@ class Reader {
 
  private:
   std::string_view left_;
-  int64_t base_ = 0;  // above 0: times are stored as distances from it
+  int64_t base_ = 0;  // if positive, times are stored as distances from it
 };
 
 bool Reader::Time(int64_t* time) {
@@ -84,7 +84,7 @@ void Append(size_t size, uint64_t value, std::string* bytes) {
 bool Cells::Apply(const Piece& bytes, int64_t now) {
   Reader in(bytes.bytes);
   std::string column;
-  std::vector<Cell> fresh;  // of this column: its deletes don't concern them
+  std::vector<Cell> fresh;  // new cells of this column; its deletes don't affect them
   bool inColumn = false;
   const auto keep = [&] {
     for (Cell& cell : fresh) Put(column, std::move(cell));

@@ -28,7 +28,7 @@ void ChangeLog::Add(const fs::CompressedRow& row, std::string_view bytes, const 
   change.set_timestamp(stamp.time);
   change.set_msuniq(stamp.uniq);
   if (row.isdelete()) {
-    // A put can delete what was there before: that is a change of its own.
+    // A put can delete what existed before: that is a separate change.
     change.clear_families();
     change.set_rowdelentrytimestamp(stamp.time);
     Append(change, bytes.substr(0, row.compressedkeylength()), schema);

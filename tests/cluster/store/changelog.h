@@ -1,5 +1,5 @@
-// The changes of a table that a topic gets, as its messages: the lengths of two parts in 4 bytes
-// each, the description of a changed row, the row's key and families.
+// The changes of a table that are sent to a topic, as its messages: the lengths of two parts in 4
+// bytes each, the description of a changed row, and the row's key and families.
 #pragma once
 
 #include <string>
@@ -16,10 +16,10 @@ struct Stamp;
 
 class ChangeLog {
  public:
-  // A row that was changed at that time. Nothing is kept for tables whose changes nobody wants.
+  // Adds a row that was changed at that time. Tables without a topic for their changes keep none.
   void Add(const fs::CompressedRow& row, std::string_view bytes, const Stamp& stamp,
            const Schema& schema) VEXA_EXCLUDES(mutex_);
-  // What came since the last time.
+  // Returns the changes since the last call.
   std::vector<std::string> Take() VEXA_EXCLUDES(mutex_);
 
  private:

@@ -18,7 +18,7 @@ void AddPiece(const std::shared_ptr<const void>& owner, std::string_view bytes,
               std::vector<Piece>* data) {
   if (bytes.empty()) return;
   if (!data->empty()) {
-    // Blocks that were written together lie together: one piece for all of them.
+    // Blocks that were written together are next to each other in memory: send them as one piece.
     Piece& last = data->back();
     if (last.owner == owner && last.bytes.data() + last.bytes.size() == bytes.data()) {
       last.bytes = {last.bytes.data(), last.bytes.size() + bytes.size()};
@@ -39,8 +39,8 @@ void Chunk::Read(uint64_t offset, uint32_t count, int maxType, fs::ReadFileRespo
     const size_t stop = std::min<uint64_t>(kBlockSize, start + end - at);
     const size_t index = at / kBlockSize;
     const Block block = index < blocks_.size() ? blocks_[index] : Block();
-    // A packed block is always whole. Its checksum counts from where the read begins in it, which
-    // gives the stored one only for a multiple of 4.
+    // A packed block is always sent whole. The checksum starts at the read's position in the block,
+    // which gives the stored one only for multiples of 4.
     if (block.type != kPlain && static_cast<int>(block.type) <= maxType && start % 4 == 0) {
       fs::ReadResponseBlockInfo* const info = response->add_blockinfo();
       info->set_length(static_cast<uint32_t>(block.bytes.size()));
@@ -118,7 +118,7 @@ void Chunk::Expand(const Block& block, char* bytes) {
   memset(bytes + block.bytes.size(), 0, kBlockSize - block.bytes.size());
 }
 
-// Replaces a part of a block, or all that it has.
+// Replaces a part of a block, or all of it.
 void Chunk::Put(Block* block, size_t start, const Block& piece) {
   const size_t end = start + piece.bytes.size();
   if (start == 0 && block->type == kPlain && end >= block->bytes.size()) {
@@ -179,7 +179,7 @@ void ChunkTable::Add(const fs::Fid& fid, Place place) {
 }
 
 void ChunkTable::Remove(const fs::Fid& fid) {
-  Place place;  // freed after unlocking
+  Place place;  // destroyed after unlocking
   Shard& shard = Of(fid);
   fs::MutexLock lock(shard.mutex);
   const auto found = shard.places.find(fid);

@@ -1,5 +1,5 @@
-// The data of files. A file's bytes lie in chunks, each with an id of its own; a chunk is a row of
-// blocks that are kept as they were written, packed or plain, and are sent from where they lie.
+// The data of files. A file is stored in chunks, each with an id of its own. A chunk is a row of
+// blocks, which are kept as they were written, packed or plain, and sent without being copied.
 #pragma once
 
 #include <cstdint>
@@ -24,14 +24,14 @@ namespace vexa::cluster {
 class Chunk {
  public:
   // Adds the bytes from `offset` on to `data`, and a block info for each block that they touch.
-  // Blocks go out packed when their type is at most `maxType`; -1: none does. What was never
-  // written is 0.
+  // Blocks are sent packed when their type is at most `maxType`; -1: never. Bytes that were never
+  // written are 0.
   void Read(uint64_t offset, uint32_t count, int maxType, fs::ReadFileResponse* response,
             std::vector<Piece>* data) const VEXA_EXCLUDES(mutex_);
-  // Keeps the blocks that the request describes. Returns an errno value; 119 when a block's
-  // checksum differs.
+  // Stores the blocks that the request describes. Returns an errno value; 119 when a block's
+  // checksum is wrong.
   int Write(const fs::WriteFileRequest& request, const Piece& data) VEXA_EXCLUDES(mutex_);
-  // From `from` until `to` there are zeros now.
+  // Sets the bytes from `from` up to `to` to 0.
   void Clear(uint64_t from, uint64_t to) VEXA_EXCLUDES(mutex_);
   uint64_t UsedBlocks() const VEXA_EXCLUDES(mutex_);
   // A chunk with the same content, for a snapshot.
@@ -42,7 +42,7 @@ class Chunk {
 
   struct Block {
     std::shared_ptr<const void> owner;  // null: never written
-    std::string_view bytes;             // of a plain block the first ones; the others are 0
+    std::string_view bytes;  // a plain block may have only its first bytes; the others are 0
     uint32_t sum = 0;
     uint32_t type = kPlain;
   };
@@ -56,10 +56,10 @@ class Chunk {
   std::vector<Block> blocks_ VEXA_GUARDED_BY(mutex_);
 };
 
-// Of a divided file, so much may lie in the file's own id.
+// In a divided file, this many bytes may be stored under the file's own id.
 inline constexpr uint64_t kFirstPart = 64 << 10;
 
-// What the servers know of a regular file apart from its name. All times are in units of 100 us.
+// What the servers know of a regular file besides its name. All times are in units of 100 us.
 class File {
  public:
   struct State {
@@ -67,7 +67,7 @@ class File {
     uint64_t size = 0;
     uint64_t mtime = 0, ctime = 0;
     uint64_t chunkSize = 0;       // 0: not divided
-    bool firstInPrimary = false;  // kFirstPart, of a divided file
+    bool firstInPrimary = false;  // the first kFirstPart bytes are under the file's own id
   };
 
   explicit File(const State& state) : state_(state) {}
@@ -87,12 +87,12 @@ class File {
     fs::MutexLock lock(mutex_);
     return chunks_;
   }
-  // Makes `fid` the chunk of `index`, unless there is one; returns the one there is.
+  // Makes `fid` the chunk of `index` unless it has one. Returns the chunk's id.
   fs::Fid AddChunk(uint64_t index, const fs::Fid& fid) VEXA_EXCLUDES(mutex_) {
     fs::MutexLock lock(mutex_);
     return chunks_.emplace(index, fid).first->second;
   }
-  // Forgets and returns the chunks from `index` on.
+  // Removes and returns the chunks from `index` on.
   std::vector<fs::Fid> DropChunks(uint64_t index) VEXA_EXCLUDES(mutex_);
 
  private:
@@ -101,7 +101,7 @@ class File {
   std::map<uint64_t, fs::Fid> chunks_ VEXA_GUARDED_BY(mutex_);
 };
 
-// Finds data by its id without any lock that all requests share.
+// Finds data by its id, without a lock that all requests share.
 class ChunkTable {
  public:
   struct Place {

@@ -1,5 +1,5 @@
-// Rows of documents. Each write leaves a version; the library's reducer, which has tests of its
-// own, makes one document of them.
+// Rows of documents. Each write adds a version; the library's reducer, which has its own tests,
+// merges them into one document.
 #pragma once
 
 #include <cstdint>
@@ -22,24 +22,24 @@ int WriteDocument(fs::Document* document, std::string* bytes);
 
 struct DocVersion {
   std::string_view bytes;
-  int64_t time = 0;  // of the write; 0: the document brings its times
+  int64_t time = 0;  // of the write; 0: the document contains its times
   uint32_t uniq = 0;
 };
 
-// Appends what is left of the versions, which may be nothing. `fields`: the paths that a reader
-// wants; none: all, in a form that can be merged again. An errno value for damaged versions.
+// Appends the merged versions, which may be nothing. `fields`: the paths that a reader wants; none:
+// all, in a form that can be merged again. An errno value for damaged versions.
 int MergeDocuments(std::span<const DocVersion> versions, const std::vector<std::string>& fields,
                    bool keepsOrder, std::string* merged);
 
-// When it was last written; 0 for damaged bytes.
+// The time of the last write; 0 for damaged bytes.
 int64_t TimeOf(std::string_view document);
 
-// Compares a field of a document with the field "X" of another: below, at or above 0. False when
-// there is no such field, or their types can't be compared.
+// Compares a field of a document with the field "X" of another: negative, 0 or positive. False when
+// there is no such field, or the types can't be compared.
 bool CompareField(std::string_view document, const std::string& path, std::string_view other,
                   int* order);
 
-// Fields that are numbers, or 1 or 0 for truth values. Those that aren't there stay as they are.
+// Numeric fields to read; truth values give 1 or 0. The value of a missing field stays as it is.
 struct WantedNumber {
   std::string path;
   int64_t* number;

@@ -1,5 +1,5 @@
-// The places of messages in the partitions of a stream. Clients don't number them: they put rows
-// under a key behind all others, and get told where each one went.
+// The numbering of messages in the partitions of a stream. Clients don't number their messages:
+// they put rows under a key that sorts after all others, and are told the place of each.
 #pragma once
 
 #include <atomic>
@@ -16,18 +16,18 @@ namespace vexa::cluster {
 
 class Table;
 
-// Of all streams. Its lock is the innermost.
+// For all streams. Its lock is the innermost.
 class Feeds {
  public:
   struct Place {
-    int64_t seq = -1;  // of the row's first message; -1: it has none, or brings its own place
-    std::string key;   // where they are stored; empty: nowhere, for they are there already
+    int64_t seq = -1;  // the row's first message; -1: it has none, or comes with its place
+    std::string key;   // where to store the row; empty: nowhere, as it is stored already
   };
-  // `key`: that of the put. `document`: the row's value, which tells how many messages it has, and
-  // of which producer. 0 or a status for the row.
+  // `key`: the put's key. `document`: the row's value, which contains the number of its messages
+  // and their producer. Returns 0 or a status for the row.
   int Take(const fs::Fid& table, std::string_view key, std::string_view document, Place* place)
       VEXA_EXCLUDES(mutex_);
-  // The number that the next message gets. `seqPrefix`: what the keys of the partition share.
+  // The number of the next message. `seqPrefix`: what the keys of the partition begin with.
   int64_t Next(const fs::Fid& table, std::string_view seqPrefix) const VEXA_EXCLUDES(mutex_);
 
   int64_t NewProducer() { return ++lastProducer_; }
@@ -38,7 +38,7 @@ class Feeds {
  private:
   struct Feed {
     int64_t next = 0;
-    std::map<std::pair<int64_t, int64_t>, int64_t> seen = {};  // producer, its number: the place
+    std::map<std::pair<int64_t, int64_t>, int64_t> seen = {};  // producer and its number: the place
   };
 
   std::atomic<int64_t> lastProducer_{0};
@@ -46,7 +46,7 @@ class Feeds {
   std::map<std::pair<fs::Fid, std::string>, Feed> feeds_ VEXA_GUARDED_BY(mutex_);
 };
 
-// Whether the key is that of a message whose topic has been deleted or made anew since.
+// Whether the key is of a message whose topic has since been deleted or created again.
 bool IsOfFormerTopic(const Table& table, std::string_view key);
 
 }  // namespace vexa::cluster

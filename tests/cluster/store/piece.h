@@ -1,4 +1,4 @@
-// Data that is handed from hand to hand without being copied.
+// Data that is passed on without being copied.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace vexa::cluster {
 
-// A part of the data beside a message, where it lies. Whoever keeps the owner may keep the bytes.
+// Some of the data beside a message, without a copy. It is valid as long as the owner is kept.
 struct Piece {
   std::shared_ptr<const void> owner;
   std::string_view bytes;

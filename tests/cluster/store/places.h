@@ -1,4 +1,4 @@
-// What the ZUVE knows: volumes, their containers, and which file servers hold those.
+// What the ZUVE knows: volumes, their containers, and the file servers that hold them.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,9 @@ struct Volume {
   uint32_t id = 0;
   std::string name;
   uint32_t root = 0;                 // container with the root directory, which is (root, 16, 2)
-  std::vector<uint32_t> containers;  // all of them
+  std::vector<uint32_t> containers;  // also the root one
   uint64_t quotaMb = 0;
-  fs::Fid mountPoint;  // the entry by which another volume shows it; none: not mounted
+  fs::Fid mountPoint;  // the entry that shows this volume in another one; none: not mounted
   fs::Fid mountDir;    // the directory with that entry
 };
 
@@ -27,16 +27,16 @@ struct Container {
   uint32_t volume = 0;
   std::vector<std::string> servers;  // the master first
   uint32_t snapshotOf = 0;           // a snapshot's: the container that it shows
-  uint32_t snapshot = 0;             // and the snapshot's id
+  uint32_t snapshot = 0;             // the snapshot's id
 };
 
-// A process of the cluster, as clients are told of it.
+// A process of the cluster, as clients learn of it.
 struct Host {
   std::string name;
   uint64_t id = 0;
   uint16_t port = 0;
   bool running = false;
-  bool reported = false;  // clients found it dead since it last started
+  bool reported = false;  // clients reported it as dead after its last start
 };
 
 inline constexpr uint32_t kRootInode = 16;
@@ -45,8 +45,9 @@ inline constexpr uint32_t kFirstSnapshotContainer = 256000049;
 
 class Places {
  public:
-  // A volume with so many containers, each on all file servers; they take turns as master. An older
-  // volume of that name goes on as NAME.old, and loses its mount point to the new one.
+  // Adds a volume with this many containers, each on all file servers, which take turns as master.
+  // An older volume of that name is renamed to NAME.old, and the new one takes over its mount
+  // point.
   Volume AddVolume(const std::string& name, int containers) VEXA_EXCLUDES(mutex_);
   std::optional<Volume> FindVolume(const std::string& name) const VEXA_EXCLUDES(mutex_);
   std::optional<Volume> FindVolume(uint32_t id) const VEXA_EXCLUDES(mutex_);
@@ -62,7 +63,7 @@ class Places {
   int Admit(const std::string& server, uint32_t container, bool change) const VEXA_EXCLUDES(mutex_);
   // The volume's containers take turns in receiving new chunks.
   uint32_t NextForData(uint32_t container) VEXA_EXCLUDES(mutex_);
-  // A container of the same volume that isn't this one, if the volume has more.
+  // Another container of the same volume, if it has more than one.
   uint32_t Another(uint32_t container) VEXA_EXCLUDES(mutex_) {
     const uint32_t next = NextForData(container);
     return next == container ? NextForData(container) : next;
@@ -72,17 +73,17 @@ class Places {
 
   void SetHost(const std::string& name, uint16_t port, bool running) VEXA_EXCLUDES(mutex_);
   std::vector<Host> Hosts() const VEXA_EXCLUDES(mutex_);
-  // A client says that the container's master is dead. If so, a living replica takes over; false
-  // when there is none.
+  // Handles a client's report that the container's master is dead. If it is, a living replica takes
+  // over; false when there is none.
   bool ReplaceMaster(uint32_t container) VEXA_EXCLUDES(mutex_);
 
-  // By name; without an id when there is none.
+  // The host has no id when the name is unknown.
   Host FindHost(const std::string& name) const VEXA_EXCLUDES(mutex_);
 
-  // Replaces the replicas; the first is the master.
+  // Replaces the replicas; the first one is the master.
   bool Move(uint32_t container, const std::vector<std::string>& servers) VEXA_EXCLUDES(mutex_);
   uint32_t NewSnapshot() VEXA_EXCLUDES(mutex_);
-  // A container that shows `container` as it is now.
+  // Adds a container that shows `container` as it is now.
   uint32_t AddSnapshot(uint32_t container, uint32_t snapshot) VEXA_EXCLUDES(mutex_);
 
  private:
@@ -92,7 +93,7 @@ class Places {
   std::map<uint32_t, Container> containers_ VEXA_GUARDED_BY(mutex_);
   uint32_t nextVolume_ VEXA_GUARDED_BY(mutex_) = 10;
   uint32_t nextContainer_ VEXA_GUARDED_BY(mutex_) = 2049;
-  uint32_t nextSnapshot_ VEXA_GUARDED_BY(mutex_) = kFirstSnapshotContainer;  // ids of both kinds
+  uint32_t nextSnapshot_ VEXA_GUARDED_BY(mutex_) = kFirstSnapshotContainer;  // of both kinds of ids
   uint32_t turn_ VEXA_GUARDED_BY(mutex_) = 0;
 };
 

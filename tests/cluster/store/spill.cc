@@ -25,11 +25,11 @@ uint32_t Number(string_view bytes, size_t at) {
 // A part of a file, in pieces as it was written.
 class FileData {
  public:
-  // Empty when the file has less.
+  // Empty when the file is shorter.
   FileData(const ChunkTable& chunks, const fs::Fid& fid, uint64_t offset, uint64_t size);
 
   uint64_t size() const { return size_; }
-  // What lies in one piece isn't copied.
+  // Only copies a part that spans several pieces.
   Piece Part(uint64_t offset, uint64_t length) const;
 
  private:
@@ -101,8 +101,9 @@ bool Varint(string_view* bytes, uint32_t* value) {
   return false;
 }
 
-// The entries of a sorted block: each key as the bytes that it shares with the one before, and the
-// others. Behind them stand the offsets of the entries that share nothing, and their number.
+// Reads the entries of a sorted block. Each key is stored as the number of bytes that it shares
+// with the one before, and the rest. After the entries come the offsets of those that share
+// nothing, and their number.
 bool ReadBlock(string_view block, std::vector<std::pair<std::string, string_view>>* entries) {
   if (block.size() < 8) return false;
   const uint64_t restarts = Number(block, block.size() - 4);
@@ -153,7 +154,7 @@ bool MayHold(string_view filter, uint32_t bitsPerKey, string_view key) {
   return true;
 }
 
-// Where a row's values lie.
+// The place of a row's values.
 struct Value {
   int32_t family = 0;
   bool inlined = false, hasIndex = false;
@@ -172,7 +173,7 @@ const char* ReadKeyEntry(string_view entry, std::vector<Value>* values, string_v
   }
   *inlined = entry.substr(at, inlineSize);
   at += inlineSize;
-  // Then the indexes of documents, and what is known of the row. Each part begins with its lengths.
+  // Then come the indexes of documents, and details of the row. Each part begins with its lengths.
   const auto indexed = static_cast<size_t>(std::count_if(
       values->begin(), values->end(), [](const Value& value) { return value.hasIndex; }));
   for (const size_t parts : {indexed, size_t{count}}) {

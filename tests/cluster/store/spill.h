@@ -19,8 +19,8 @@ struct SpillRow {
   std::vector<std::pair<int32_t, Piece>> families;
 };
 
-// The rows of a spill file. `entry` is the one that came with the request; an empty one is read
-// from the file. Returns what is wrong, or null.
+// Reads the rows of a spill file. `entry` is the one that came with the request; if it is empty, it
+// is read from the file. Returns an error text, or null.
 const char* ReadSpill(const ChunkTable& chunks, const fs::Fid& file, fs::SpillMapEntry entry,
                       std::vector<SpillRow>* rows);
 

@@ -1,5 +1,5 @@
-// What the programs of all servers share: a replica is as new as its master. What a server may
-// answer still depends on its part in the container.
+// What the programs of all servers share, so replicas are always up to date. A server may still
+// only answer according to its role for a container.
 #pragma once
 
 #include <string>
@@ -20,12 +20,12 @@ struct Store {
   Places places;
   Users users;
   ChunkTable chunks;
-  TabletIndex tablets;  // before the tree: its tables take theirs out
+  TabletIndex tablets;  // declared before the tree, whose tables remove theirs
   Tree tree{&places, &chunks};
   Feeds feeds;
   Buckets buckets;
 
-  // A new, empty volume; see Places::AddVolume.
+  // Adds an empty volume; see Places::AddVolume.
   void AddVolume(const std::string& name, int containers) VEXA_EXCLUDES(tree.mutex);
   void AddOrders(Orders* orders);
 };

@@ -27,7 +27,7 @@ const fs::ColumnFamilyAttr* Schema::Find(std::string_view name) const {
 // ---- Rows
 
 void Row::Write(int32_t family, Piece bytes, const Stamp& stamp, const Schema& schema) {
-  // What is overwritten again and again mustn't take more and more memory.
+  // Rows that are overwritten again and again mustn't take more and more memory.
   if (fresh_.size() >= 2 * schema.families.size()) Settle(schema);
   fresh_.push_back({family, stamp, std::move(bytes)});
 }
@@ -46,7 +46,7 @@ void Row::Delete(int64_t until, const Schema& schema) {
 
 int Row::Settle(const Schema& schema) {
   if (schema.attr.json()) {
-    // Each family is merged once, however many versions came.
+    // Merges each family once, however many versions were written.
     std::stable_sort(fresh_.begin(), fresh_.end(),
                      [](const Change& a, const Change& b) { return a.family < b.family; });
     for (auto first = fresh_.begin(); first != fresh_.end();) {
@@ -191,8 +191,9 @@ Table::Map::iterator Table::PlaceOf(Tablet* tablet) {
                       [=](const auto& entry) { return entry.second.get() == tablet; });
 }
 
-// Messages come to the tablet that holds the key behind all others of their partition. Their own
-// keys have to be in its range, too: it mustn't begin at a number that none has reached.
+// A message is sent to the tablet that holds the last possible key of its partition, but the
+// message's own key has to be in that tablet, too. So a tablet mustn't begin at a number that no
+// message has reached.
 static bool IsAheadOfMessages(const Tablet::Rows& rows, std::string_view key) {
   fs::StringRef partition;
   if (!fs::OndrelKeyFormat::DecodeSeqPrefix(key, nullptr, nullptr, nullptr, &partition)) {

@@ -1,6 +1,5 @@
-// Tables: what is known of one, its tablets, and their rows. A table is the content of its node in
-// the tree. Locks are taken in this order: table, tablet (of two, the one with smaller keys),
-// index or change log.
+// Tables: their schema, tablets and rows. A table is the content of its node in the tree. Lock
+// order: table, tablet (of two, the one with the smaller keys first), index or change log.
 #pragma once
 
 #include <cstdint>
@@ -23,14 +22,14 @@ namespace vexa::cluster {
 
 class Table;
 
-// One state of a table's description; a change makes a new one.
+// One version of a table's description; each change makes a new one.
 struct Schema {
   uint64_t version = 1;
   fs::TableAttr attr;
   fs::TableAces aces;
   std::vector<fs::ColumnFamilyAttr> families;
   int32_t lastFamily = 0;
-  std::vector<fs::TableReplicaDesc> replicas;  // indexes, too
+  std::vector<fs::TableReplicaDesc> replicas;  // also indexes
   std::vector<fs::TableUpstreamDesc> upstreams;
   uint32_t lastReplica = 0;
   std::string uuid;  // 16 bytes
@@ -39,7 +38,7 @@ struct Schema {
   const fs::ColumnFamilyAttr* Find(std::string_view name) const;
 };
 
-// When a change was made: no two of a tablet have the same.
+// The time of a change, unique within a tablet.
 struct Stamp {
   int64_t time = 0;  // in milliseconds
   uint32_t uniq = 0;
@@ -47,16 +46,16 @@ struct Stamp {
 
 class Row {
  public:
-  // A put's bytes of one family. They are kept as they came, usually until somebody reads the row.
+  // Adds a put's bytes of one family. They are kept as they came, usually until the row is read.
   void Write(int32_t family, Piece bytes, const Stamp& stamp, const Schema& schema);
-  // What was written up to this time; kLatest: everything.
+  // Deletes what was written up to this time; kLatest: everything.
   void Delete(int64_t until, const Schema& schema);
 
-  // Does what the puts said; to be called before the others. Returns EIO, from then on, when one of
-  // them couldn't be read.
+  // Applies the puts; has to be called before the functions below. If one of the puts is malformed,
+  // it returns EIO from then on.
   int Settle(const Schema& schema);
   bool empty() const { return cells_.empty() && documents_.empty() && fresh_.empty(); }
-  const std::map<int32_t, Cells>& cells() const { return cells_; }  // of binary tables
+  const std::map<int32_t, Cells>& cells() const { return cells_; }  // in binary tables
   std::map<int32_t, Cells>& cells() { return cells_; }
   const std::map<int32_t, std::string>& documents() const { return documents_; }
 
@@ -82,16 +81,16 @@ struct Tablet {
   const std::weak_ptr<Table> table;
 
   fs::Mutex mutex;
-  // Keys from start until end, which is no limit when it is empty.
+  // Keys from `start` up to `end`; an empty `end` is no limit.
   std::string start VEXA_GUARDED_BY(mutex), end VEXA_GUARDED_BY(mutex);
   Rows rows VEXA_GUARDED_BY(mutex);
-  uint64_t bytes VEXA_GUARDED_BY(mutex) = 0;  // that were put since it was made
+  uint64_t bytes VEXA_GUARDED_BY(mutex) = 0;  // put since the tablet was made
   bool gone VEXA_GUARDED_BY(mutex) = false;   // merged or moved
 
   bool Holds(std::string_view key) const VEXA_REQUIRES(mutex) {
     return !gone && key >= start && (end.empty() || key < end);
   }
-  Stamp last VEXA_GUARDED_BY(mutex);  // that was given
+  Stamp last VEXA_GUARDED_BY(mutex);  // the last one that was given out
 
   Stamp Now() VEXA_REQUIRES(mutex);
   void Describe(fs::SpaceUsage* usage) const VEXA_REQUIRES(mutex);
@@ -119,11 +118,11 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
   ChangeLog changes;
 
   std::shared_ptr<Content> Copy(const MovedId& moved) const override VEXA_EXCLUDES(mutex_);
-  void Removed() override VEXA_EXCLUDES(mutex_);  // nobody finds its tablets from now on
+  void Removed() override VEXA_EXCLUDES(mutex_);  // from then on its tablets can't be found
 
   std::shared_ptr<const Schema> schema() const VEXA_EXCLUDES(mutex_);
-  // `change` gets the next state and returns an errno value; with another one than 0 nothing
-  // changes.
+  // `change` gets a copy of the schema and returns an errno value; only with 0 the copy replaces
+  // the schema.
   template <typename Change>
   int Update(Change change) VEXA_EXCLUDES(mutex_) {
     fs::WriteLock lock(mutex_);
@@ -135,19 +134,19 @@ class Table : public Content, public std::enable_shared_from_this<Table> {
   }
 
   std::shared_ptr<Tablet> Find(std::string_view key) const VEXA_EXCLUDES(mutex_);
-  // Lists the tablets from the one that holds the key on, no more than `most`.
+  // Lists at most `most` tablets, from the one that holds the key on.
   void Describe(std::string_view key, size_t most, fs::TabletLookupResponse* list) const
       VEXA_EXCLUDES(mutex_);
 
-  // A new tablet behind the last one, which ends where this one starts. EINVAL when it doesn't.
+  // Adds a tablet after the last one, which has to end where this one starts; else EINVAL.
   int AddTablet(const fs::Fid& fid, const std::string& start, const std::string& end)
       VEXA_EXCLUDES(mutex_);
-  // These return false when the tablet isn't there any more, or can't do that. The rows from `key`
-  // on get a tablet of their own.
+  // These return false when the tablet doesn't exist any more, or can't do it. The rows from `key`
+  // on move to a new tablet.
   bool Split(Tablet* tablet, const std::string& key, const fs::Fid& fid) VEXA_EXCLUDES(mutex_);
-  // Takes over the next tablet.
+  // Merges the next tablet into this one.
   bool Merge(Tablet* tablet) VEXA_EXCLUDES(mutex_);
-  // The tablet goes on with another id.
+  // Gives the tablet another id.
   bool Move(Tablet* tablet, const fs::Fid& fid) VEXA_EXCLUDES(mutex_);
 
  private:

@@ -13,7 +13,8 @@ namespace {
 
 const fs::OndrelInternalDefaults& Names() { return fs::OndrelInternalDefaults::default_instance(); }
 
-constexpr char kRoot[] = "v";  // where the document of a family has what is below the family's path
+// The field of a family's document that has what is below the family's path.
+constexpr char kRoot[] = "v";
 
 }  // namespace
 
@@ -50,7 +51,7 @@ void WriteAssignment(const Table& table, const std::string& topic, int32_t topic
   fs::Document* const assignment = fs::Document::Alloc(&arena, false, false);
   assignment->set(Names().fassignseqnum(), seq);
   assignment->set(Names().fassignfeeds(), static_cast<int64_t>(readers.size()));
-  std::list<std::string> names;  // documents refer to their texts
+  std::list<std::string> names;  // documents refer to these texts
   for (const auto& [feed, reader] : readers) {
     char name[16];
     snprintf(name, sizeof name, "p%03x", static_cast<unsigned>(feed));

@@ -13,7 +13,7 @@ constexpr uint64_t kDefaultChunkSize = 256u << 20;
 constexpr uint32_t kSetGid = 02000;
 constexpr uint32_t kSticky = 01000;
 
-// In a directory like /tmp only the owners take entries away.
+// In a directory like /tmp, only owners may remove entries.
 bool MayRemove(const User& user, const Node& directory, const Node& entry) {
   return !(directory.attr.mode() & kSticky) || user.IsRoot() || user.uid == entry.attr.uid() ||
          user.uid == directory.attr.uid();
@@ -142,7 +142,7 @@ void Tree::MakeRoot(const Volume& volume) {
   node->entries = std::make_unique<Entries>();
   fs::AttrMsg& attr = node->attr;
   attr.set_type(fs::FTDirectory);
-  attr.set_mode(01777);  // as /tmp: every user of a test works in it
+  attr.set_mode(01777);  // as /tmp: all users of a test work in it
   attr.set_nlink(2);
   attr.set_uid(0);
   attr.set_gid(0);
@@ -302,7 +302,7 @@ void Tree::TakeSnapshot(const Volume& volume, const std::string& name) {
     Link(root, kSnapshotsName, snapshots);
   }
   const uint32_t id = places_->NewSnapshot();
-  std::map<uint32_t, uint32_t> containers;  // of the volume, to those of the snapshot
+  std::map<uint32_t, uint32_t> containers;  // the volume's containers, and the snapshot's for each
   for (const uint32_t container : volume.containers) {
     containers[container] = places_->AddSnapshot(container, id);
   }

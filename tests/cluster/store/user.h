@@ -1,4 +1,4 @@
-// Who asks, and what an object lets him do.
+// The user of a request, and what an object lets this user do.
 #pragma once
 
 #include <algorithm>
@@ -11,10 +11,10 @@
 
 namespace vexa::cluster {
 
-// kRemove is for a directory whose entries go, beside kWrite for new ones.
+// For directories, kWrite allows new entries and kRemove allows removing them.
 enum Right { kExecute = 1, kWrite = 2, kRead = 4, kRemove = 8 };
 
-// Whose an object is, and what others may do with it.
+// An object's owner, and what others may do with it.
 struct Access {
   uint32_t uid = 0, gid = 0, mode = 0;
   bool directory = false;
@@ -28,15 +28,15 @@ struct User {
   explicit User(const fs::CredentialsMsg& creds)
       : uid(creds.uid()), gids(creds.gids().begin(), creds.gids().end()) {}
 
-  // Whoever started the cluster is as good as root in it.
+  // The user who started the cluster counts as root, too.
   bool IsRoot() const;
   bool InGroup(uint32_t gid) const {
     return std::find(gids.begin(), gids.end(), gid) != gids.end();
   }
-  // Each right is given by the mode or by an expression.
+  // Each right may come from the mode or from an expression.
   bool May(int rights, const Access& access) const;
-  // The value of an expression in postfix form, such as "u:7 g:20 |". It holds for nobody when it
-  // is malformed, and the cluster knows no roles.
+  // Evaluates an expression in postfix form, such as "u:7 g:20 |". A malformed one holds for
+  // nobody. The cluster knows no roles.
   bool Fits(const std::string& expression) const;
 };
 

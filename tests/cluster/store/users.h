@@ -13,7 +13,7 @@ namespace vexa::cluster {
 struct Person {
   std::string name;
   uint32_t uid = 0;
-  std::vector<uint32_t> gids;  // the first is his own: it has his name
+  std::vector<uint32_t> gids;  // the first one is the user's own group, of the same name
 };
 
 class Users {
