@@ -1,4 +1,4 @@
-// Access control expressions: what people write, what is stored, and back.
+// Access control expressions: converting them to their stored form and back.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -118,11 +118,11 @@ TEST(AceTest, DeepNesting) {
   EXPECT_EQ(infix.size(), 3 + kDepth / 2 * (1 + 8));
 }
 
-// A random expression over users 4,000,000,000 to ...007, whom no machine has: its text and its
-// truth for each set of users, as the bits of a number.
+// A random expression over users 4,000,000,000 to ...007, which exist on no machine: its text, and
+// for each set of users (as the bits of a number) whether it is true.
 struct Random {
   std::string text;
-  char joinedBy = 0;  // at the outermost level
+  char joinedBy = 0;  // the outermost operator
   std::vector<bool> truth = std::vector<bool>(256);
 };
 
@@ -141,7 +141,7 @@ Random MakeRandom(std::mt19937& rng, int depth) {
   } else {
     const Random left = MakeRandom(rng, depth - 1), right = MakeRandom(rng, depth - 1);
     r.joinedBy = "&|"[rng() % 2];
-    // Parentheses where they are needed, and sometimes where not.
+    // Adds parentheses where they are needed, and sometimes where they aren't.
     const auto operand = [&](const Random& o) {
       const bool needed = o.joinedBy && o.joinedBy != r.joinedBy;
       return needed || rng() % 4 == 0 ? "(" + blanks() + o.text + blanks() + ")" : o.text;
@@ -187,7 +187,7 @@ TEST(AceTest, StoredFormMeansTheSame) {
     const auto tokens = ParseAceExpr(postFix);
     ASSERT_TRUE(tokens);
     ASSERT_EQ(TruthOf(*tokens), expression.truth);
-    // What is shown can be set again.
+    // The infix form can be set again.
     ASSERT_EQ(AceUtils::ToInfix(postFix, &infix), 0);
     ASSERT_EQ(AceUtils::ToPostFix(infix, &again), 0);
     ASSERT_EQ(again, postFix);
@@ -206,7 +206,7 @@ TEST(RoleResolverTest, AsksTheLibrary) {
   EXPECT_TRUE(isMember[1]);
 }
 
-// Neither libc nor the platform's default library, which tests don't have, knows roles.
+// Neither libc knows roles, nor the platform's default library, which tests don't have.
 TEST(RoleResolverTest, WithoutLibraryNoRoles) {
   for (const char* path : {"", "/no/such/library.so", "libc.so.6"}) {
     RoleResolver roles(path);

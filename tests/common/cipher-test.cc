@@ -77,8 +77,8 @@ TEST(CipherTest, XtsVector) {
   EXPECT_EQ(opened, plain);
 }
 
-// Computed from the definitions of NIST SP 800-38D with AES alone; vectors of 16 bytes are not
-// among the published examples.
+// Computed from the definitions of NIST SP 800-38D with AES alone; the published examples have no
+// IVs of 16 bytes.
 TEST(CipherTest, GcmVector) {
   const Bytes plain(kPlain.begin(), kPlain.begin() + 60);
   const Bytes text =
@@ -88,7 +88,7 @@ TEST(CipherTest, GcmVector) {
   Bytes sealed = kIv;
   sealed.insert(sealed.end(), text.begin(), text.end());
   sealed.insert(sealed.end(), tag.begin(), tag.end());
-  for (int i = 0; i < 2; ++i) {  // the second time with the key that the thread remembers
+  for (int i = 0; i < 2; ++i) {  // the second time, the thread still has the key
     EXPECT_EQ(Seal(plain, kKey, kIv), sealed);
     Bytes opened;
     EXPECT_EQ(Open(sealed, kKey, &opened), 0);
@@ -116,7 +116,7 @@ TEST(CipherTest, ChangedOrCutDataIsRefused) {
   EXPECT_EQ(Open(sealed, kKey, &opened), 0);
 }
 
-// Cuts a buffer into vectors of random lengths, some of them 0.
+// Cuts a buffer into pieces of random lengths, some of them 0.
 std::vector<iovec> Split(Bytes* bytes) {
   std::mt19937 rng(static_cast<uint32_t>(bytes->size()));
   std::vector<iovec> iov;

@@ -1,4 +1,4 @@
-// What the local cluster holds: files, directories and their places, through a client of its own.
+// The files and directories of the local cluster, tested with a small client of this test's own.
 #include <gtest/gtest.h>
 #include <lz4.h>
 #include <sys/ipc.h>
@@ -30,7 +30,7 @@ uint32_t Sum(std::string_view bytes, size_t start) {
   return sum;
 }
 
-// A client's view of the cluster, for one thread.
+// A client of the cluster, for one thread.
 class Client {
  public:
   explicit Client(uint16_t zuve) : zuve_(zuve) {
@@ -42,7 +42,7 @@ class Client {
     root_ = fs::Fid(response.container().containerid(), 16, 2);
   }
 
-  // Asks the master of the container.
+  // Sends the request to the container's master.
   template <typename Request, typename Response>
   int Ask(uint32_t container, int procedure, Request request, Response* response,
           std::string_view data = {}, std::string* replyData = nullptr) {
@@ -109,7 +109,7 @@ class Client {
     return response.attr();
   }
 
-  // The id that holds a byte of the file, and where its bytes begin in the file.
+  // The id that holds a byte of the file, and where that id's data starts in the file.
   fs::Fid Place(const fs::Fid& file, uint64_t offset, bool write, uint64_t* start) {
     *start = 0;
     if (offset < 65536) return file;
@@ -331,7 +331,7 @@ TEST_F(ClusterFilesTest, TakesAndGivesDataInOtherWays) {
   ASSERT_EQ(Ask(file.cid, fs::FileReadMCProc, read, &response, {}, &data), 0);
   EXPECT_EQ(response.encryptedlength(), 1032u);
   EXPECT_EQ(response.datakey().key().size(), 32u);
-  // What was read sealed can be written as it came.
+  // Data can be written in the sealed form in which it was read.
   write.clear_shmsegid();
   write.clear_blockinfo();
   write.set_isremote(true);
@@ -355,7 +355,7 @@ TEST_F(ClusterFilesTest, SnapshotsKeepWhatWas) {
   request.set_rwrootcid(root_.cid);
   request.set_verifier(5);
   ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), 0);
-  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), EEXIST);  // it came twice
+  ASSERT_EQ(Ask(root_.cid, fs::SnapVolumeV2Proc, request, &response), EEXIST);  // sent again
   ASSERT_EQ(Write(file, 0, "after!"), 0);
 
   const fs::PathWalkPlusResponse walk = Walk(root_, {".snapshot", "snap", "file"});
@@ -443,7 +443,7 @@ TEST_F(ClusterFilesTest, RenamesAsUsual) {
   EXPECT_EQ(Rename(a, "f", b, "g"), 0);
   EXPECT_EQ(fs::Fid(Walk(b, {"g"}).presult(0).node()), file);
   EXPECT_EQ(Walk(a, {"f"}).status(), ENOENT);
-  uid_ = 2002;  // the root directory is as /tmp
+  uid_ = 2002;  // the root directory is like /tmp
   EXPECT_EQ(Rename(root_, "a", root_, "c"), EPERM);
   EXPECT_EQ(Make(a, "h", &ignored), EACCES);
 }
@@ -476,7 +476,7 @@ TEST_F(ClusterFilesTest, ExpressionsGiveRightsBesidesTheMode) {
   allow(file, fs::AceWrite, "p");
   EXPECT_EQ(Write(file, 0, "x"), 0);
 
-  // Who gains or loses a name has changed.
+  // Adding or removing a name changes the file's ctime.
   const auto changed = [&] {
     const fs::FileTimeMsg time = Attributes(file).ctime();
     usleep(1000);
@@ -555,7 +555,7 @@ TEST_F(ClusterFilesTest, ServesManyAtOnce) {
         ASSERT_TRUE(client.Read(file, 0, bytes.size()) == bytes);
         ASSERT_EQ(client.Make(shared, name, &again), EEXIST);
         ASSERT_EQ(again, file);
-        ASSERT_EQ(client.Rename(shared, name, shared, "all"), 0);  // away goes another's file
+        ASSERT_EQ(client.Rename(shared, name, shared, "all"), 0);  // may replace another's file
       }
     });
   }

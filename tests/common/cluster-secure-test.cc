@@ -1,5 +1,5 @@
-// The local cluster that asks for sealing: tickets, authentication, session keys. The client's side
-// is written here from the wire format.
+// The local cluster with sealing: tickets, authentication, session keys. The client's side is
+// written here from the wire format.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -23,7 +23,7 @@ unsigned char* Bytes(const std::string& text) {
   return reinterpret_cast<unsigned char*>(const_cast<char*>(text.data()));
 }
 
-// IV, ciphertext and tag, or back from there; empty when it doesn't open.
+// Seals the text as IV, ciphertext and tag, or opens it; empty when it can't be opened.
 std::string Crypt(const std::string& key, std::string text, bool seal) {
   std::string iv(16, '\0'), tag(16, '\0');
   if (text.empty()) return "";
@@ -60,7 +60,7 @@ class SealedClient {
   }
   ~SealedClient() { close(socket_); }
 
-  // Sends a request under `key`, and opens the reply with the session key that it brings along, or
+  // Sends a request under `key`, and opens the reply with the session key that the reply brings, or
   // else with `key`. False when the connection ended.
   bool Call(const std::string& key, const std::string& ticket, int program, int procedure,
             const std::string& body, std::string* replyBody, const std::string& sessionKey = "") {
@@ -151,7 +151,7 @@ TEST_F(ClusterSecureTest, SealsAndRenews) {
   ASSERT_TRUE(client.Call(key, "", 1000, 1, "hello", &body_));
   EXPECT_EQ(body_, "hello");
 
-  // Another connection of the same client: ticket, and the key it has already.
+  // Another connection of the same client sends the ticket and uses the key that the client has.
   SealedClient second(cluster_.Port("fs0"));
   ASSERT_TRUE(second.Call(ticket.userkey().key(), ticket.encryptedticket(), 1000, 1, "second",
                           &body_, key));

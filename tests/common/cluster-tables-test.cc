@@ -1,4 +1,4 @@
-// The tables of the local cluster, asked with bare frames whose rows are written by hand.
+// The tables of the local cluster, tested with plain frames whose rows are written by hand.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -48,7 +48,7 @@ string Family(const string& columns) { return '\x84' + columns; }
 // Families by id.
 using Row = std::map<int, string>;
 
-// Works with one table, for one thread.
+// Works with one table, from one thread.
 class Client {
  public:
   explicit Client(LocalCluster* cluster) : zuve_(cluster->Port("zuve0")) {
@@ -60,7 +60,7 @@ class Client {
     root_ = {static_cast<uint32_t>(response.container().containerid()), 16, 2};
   }
 
-  // Asks the master of the container.
+  // Sends the request to the container's master.
   template <typename Response, typename Request>
   int Ask(uint32_t container, int procedure, const Request& request, Response* response,
           const string& data = {}, string* replyData = nullptr,
@@ -126,7 +126,7 @@ class Client {
     described->set_crc(fs::XorCrc32::Compute(bytes.data(), bytes.size()));
     *data += bytes;
   }
-  // The status of the call, or else of the row.
+  // Returns the status of the call, or if that is 0, of the row.
   int Put(const fs::FidMsg& tablet, const string& key, const Row& row) {
     fs::PutRequest request;
     fs::PutResponse response;
@@ -139,7 +139,7 @@ class Client {
   }
   int Put(const string& key, const Row& row) { return Put(Lookup(key).fid(), key, row); }
 
-  // The bytes of each family; the status of the row stands under -1.
+  // The bytes of each family; -1 has the status of the row.
   Row Get(const string& key, const fs::RowConstraint& constraint = {}) {
     fs::GetRequest request;
     fs::GetResponse response;
@@ -162,7 +162,7 @@ class Client {
     return row;
   }
 
-  // All keys in the range, asked for in small pieces.
+  // All keys in the range, read with several small scans.
   std::vector<string> Keys(string start = "", const string& end = "") {
     std::vector<string> keys;
     while (true) {
@@ -225,7 +225,7 @@ TEST_F(TablesTest, KeepRowsByColumnAndVersion) {
   constraint.set_maxtimestamp(40);
   EXPECT_EQ(Get("row", constraint), (Row{{f, Family(Value("a", "1", 10))}}));
 
-  // Deletes concern what was there before them.
+  // Deletes only affect older cells.
   EXPECT_EQ(Put("row", {{f, Family(DeletedColumn("a", 25) + DeletedColumn("b"))}}), 0);
   EXPECT_EQ(Get("row"), (Row{{f, Family(Value("a", "4", 40))}, {g, Family(Value("c", "3", 30))}}));
   EXPECT_EQ(Put("row", {}), 0);
@@ -260,7 +260,7 @@ TEST_F(TablesTest, TabletsSplitJoinAndMoveUnderTheirRows) {
     ASSERT_EQ(Keys(), keys) << i;
   }
   EXPECT_EQ(Keys("150", "153"), (std::vector<string>{"150", "151", "152"}));
-  // A request that is held back comes after the next one, also on one connection.
+  // A request that is held back is applied after the next one, even on the same connection.
   cluster_.Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 20});
   const fs::FidMsg tablet = Lookup("150").fid();
   uint32_t ids[2];
@@ -382,7 +382,7 @@ TEST_F(TablesTest, ChangeRowsByWhatIsInThem) {
   EXPECT_EQ(Ask(tablet.cid(), fs::CheckAndPutProc, put, &answer), 0);
   EXPECT_TRUE(answer.executedput());
 
-  // A condition behind the row, on a value.
+  // Updates with a condition on a value, which is sent after the row.
   const auto update = [&](const string& expected) {
     fs::UpdateAndGetRequest request;
     fs::UpdateAndGetResponse response;
@@ -426,7 +426,7 @@ TEST_F(TablesTest, FiltersTakeRowsAndCells) {
     filter.set_serializedstate(state.SerializeAsString());
     return filter;
   };
-  // Rows with their numbers of bytes in cells.
+  // Returns the rows, each with the number of bytes in its cells.
   const auto scan = [&](const fs::FilterMsg& filter) {
     fs::ScanRequest request;
     fs::ScanResponse response;
@@ -649,7 +649,7 @@ TEST_F(TablesTest, TakeOverSpillFiles) {
     *segment->mutable_smentry()->mutable_fid() = created.child();
     segment->set_startkey("k1");
     segment->set_endkey("k2");
-    for (int i = 0; i < 2; ++i) {  // as after a lost reply
+    for (int i = 0; i < 2; ++i) {  // the second time as after a lost reply
       EXPECT_EQ(Ask(request.tablet().cid(), fs::ImportSegmentProc, request, &response), 0);
     }
     if (splitKey) *splitKey = response.segments(0).splitkey();
@@ -666,7 +666,7 @@ TEST_F(TablesTest, TakeOverSpillFiles) {
   EXPECT_EQ(splitKey, "k2");
 }
 
-// What the library's writer makes is read by the cluster's own reader.
+// The library's writer makes the files, and the cluster's own reader reads them.
 TEST_F(TablesTest, ReadTheSpillFilesOfBulkLoads) {
   Create("t");
   for (const char* name : {"f", "g", "h"}) ASSERT_EQ(AddFamily(name), 0);
@@ -738,7 +738,7 @@ TEST_F(TablesTest, ReadTheSpillFilesOfBulkLoads) {
 
     const fs::FidMsg tablet = Lookup("k").fid();
     const string &first = rows.begin()->first, &last = rows.rbegin()->first;
-    if (isSortedBucket) {  // the server reads the file's own map entry
+    if (isSortedBucket) {  // the server reads the map entry from the file
       fs::ImportBucketRequest request;
       fs::ImportBucketResponse response;
       *request.mutable_tablet() = tablet;

@@ -1,5 +1,4 @@
-// The local cluster itself, through a small client of its own: what it tells other tests has to
-// be true.
+// Tests the local cluster itself with a small client, as other tests rely on what it tells them.
 #include "tests/support/cluster.h"
 
 #include <gtest/gtest.h>
@@ -67,7 +66,7 @@ TEST_F(ClusterTest, MisbehavesAsTold) {
   EXPECT_TRUE(cluster_.Requests()[1].hit);
   EXPECT_EQ(cluster_.Requests()[1].body, "b");
 
-  // A silent answer, a late one and one sent twice: the other replies pass them.
+  // One reply never comes, one is late and one is sent twice; the other replies overtake them.
   cluster_.Inject({.reply = false});
   cluster_.Inject({.delayMs = 50});
   cluster_.Inject({.repeat = 1, .bytewise = false});

@@ -48,7 +48,7 @@ TEST(ClusterConf, EveryFormOfLine) {
       {"c1 10.0.0.1:5000", "c1 (10.0.0.1 5000)"},
       {"  c2   10.0.0.1  10.0.0.2 ", "c2 (10.0.0.1 7222) (10.0.0.2 7222)"},
       {"c3 secure=false host1,10.0.0.1:7223;10.0.0.2", "c3 host1(10.0.0.1 10.0.0.2 7223)"},
-      // "127.1" is looked up like a name, and known on every machine.
+      // "127.1" is looked up like a name, but works on every machine.
       {"c4 127.1", "c4 127.1(127.0.0.1 7222)"},
       {"c4 127.1:5000 no-such-host.invalid:1", "c4 127.1(127.0.0.1 5000)"},
       {"c5 [fd00::2]:5000", "c5 (" + fd2 + " 5000)"},

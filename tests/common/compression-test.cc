@@ -15,7 +15,7 @@
 namespace vexa::fs {
 namespace {
 
-// What a job's end looked like.
+// How a job ended.
 struct Outcome {
   int err = -1000;
   int qid = -1;
@@ -39,7 +39,7 @@ int NoteQueue(void* arg, CompressorScratchMem* scratch) {
   return 17;
 }
 
-// Each test has an instance of its own, for the threads run until the end.
+// Each test has an instance of its own, as the threads run until the process ends.
 void StartThreads(Compression* service, int threads, int instance) {
   ASSERT_EQ(service->Initialize(threads, "test", instance, false), 0);
 }
@@ -92,7 +92,7 @@ void TryEveryJob(Compression* service) {
   EXPECT_EQ(service->InFlightOps(), 0u);
 }
 
-// Large enough for a thread, when there is one.
+// The data is large enough to be given to a thread, if there is one.
 void TrySealing(Compression* service, uint32_t size) {
   std::vector<uint8_t> data(size, 3), sealed(size + Security::kOverhead), opened(size);
   Key key;

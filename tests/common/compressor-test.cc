@@ -16,7 +16,7 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t kCodecs[] = {CompressionType::LZF, CompressionType::LZ4, CompressionType::ZLIB};
 
-// Data with matches of all lengths and distances between stretches that don't compress.
+// Data with matches of all lengths and distances, between parts that can't be compressed.
 Bytes MixedBlock(size_t len, uint32_t seed) {
   std::mt19937 rng(seed);
   Bytes data;
@@ -140,7 +140,7 @@ TEST(CompressorTest, LzfFormat) {
   }
 }
 
-// Most of its worth shows under the address sanitizer.
+// Mostly useful with the address sanitizer.
 TEST(CompressorTest, DamagedBlocksStayWithinTheirBuffers) {
   std::mt19937 rng(11);
   for (const uint32_t type : kCodecs) {

@@ -79,7 +79,7 @@ TEST(SpareMemoryTest, GoesBackWhenNobodyNeedsIt) {
   EXPECT_EQ(spare.Take(), nullptr);
   for (int i = 0; i < 4; ++i) keep();
   EXPECT_EQ(spare.chains(), 3);
-  // One of them is needed all the time.
+  // One of them stays in use all the time.
   EXPECT_TRUE(test::Eventually([&] {
     SpareMemory::Block* const chain = spare.Take();
     EXPECT_NE(chain, nullptr);
@@ -113,7 +113,7 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
   EXPECT_LE(seen.size(), kCount + 128);
 }
 
-// What a program's child inherits, it may give back, at its exit at the latest.
+// A forked child may free the memory that it inherits, at the latest when it exits.
 TEST(SpareMemoryTest, InAForkedChild) {
   if (!SpareMemory::kIsUsed) GTEST_SKIP() << "the sanitizer wants memory to be freed at once";
   struct Record {
@@ -160,7 +160,7 @@ TEST(StringRefTest, OrderIsBytewise) {
 }
 
 TEST(MurmurTest, KnownValues) {
-  // From an independent implementation in Python.
+  // Computed with an independent implementation in Python.
   const struct {
     const char* text;
     uint64_t seed, hash;
@@ -223,7 +223,7 @@ TEST(AeHashTableTest, TimesOnlyRise) {
   EXPECT_EQ(table.GetBlacklistTime(5), 0u);
 }
 
-// The address sanitizer sees what is freed twice or not at all.
+// The address sanitizer notices buffers that are freed twice or never.
 TEST(IovArrayTest, OwnedBuffersGoWithTheArray) {
   IovArray owned(true);
   char* taken = nullptr;

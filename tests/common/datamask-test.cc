@@ -66,7 +66,7 @@ TEST(DataMaskTest, NumbersAndDates) {
   EXPECT_EQ(masked(vxddm_redact, FIELD_TYPE_INT16, 77), -1 << 16);
   EXPECT_EQ(masked(vxddm_redact, FIELD_TYPE_DOUBLE, 77), 0);
 
-  // Day by day against whole years taken off one after the other.
+  // Compares each day with a simple count of the years.
   int64_t newYear = 0, year = 1970;
   for (int64_t day = 0; day < 50 * 366; ++day) {
     const int length = year % 4 == 0 ? 366 : 365;
@@ -81,7 +81,7 @@ TEST(DataMaskTest, NumbersAndDates) {
 
   setenv("TZ", "UTC", 1);
   tzset();
-  // 2020-06-01, and 2019-12-31 17:00, which is 2020 eight hours further east.
+  // 2020-06-01, and 2019-12-31 17:00, which is in 2020 eight hours further east.
   EXPECT_EQ(masked(vxddm_date, FIELD_TYPE_TIMESTAMP, 1590969600'000), 1577808000'000);
   EXPECT_EQ(masked(vxddm_date, FIELD_TYPE_TIMESTAMP, 1577811600'000), 1577808000'000);
 }
@@ -98,7 +98,8 @@ TEST(DataMaskTest, Table) {
     EXPECT_EQ(getDataMask(masks[i].name, &byName), 0);
     EXPECT_EQ(byId, &masks[i]);
     EXPECT_EQ(byName, &masks[i]);
-    // Where a mask applies its function works, and nowhere else. An array's elements count.
+    // The function of a mask works for exactly the types that the mask applies to. For arrays, the
+    // type of the elements counts.
     int64_t value[2] = {}, out[2];
     for (int type = 0; type < FIELD_TYPE_ARRAY; ++type) {
       const bool fits = masks[i].ddm_ptr(static_cast<FIELDTYPE>(type), value, out) != -1;

@@ -36,7 +36,7 @@ class GTraceTest : public testing::Test {
   const std::string dir_ = test::MakeTempDir(), log_ = dir_ + "/trace.log";
 };
 
-// What a trace point hands over, without the macro.
+// Does what a trace point does, without the macro.
 template <typename... Args>
 void Put(GTraceSingleThread* buffer, TraceLevel level, const char* fmt, const Args&... args) {
   const TraceArg list[] = {MakeTraceArg(args)..., TraceArg{}};
@@ -50,7 +50,7 @@ std::string Entries(GTraceSingleThread* buffer) {
   return text;
 }
 
-// Lines are numbered, so that a missing and a doubled one are both seen.
+// Lines are numbered, so that missing and repeated ones are noticed.
 TEST_F(GTraceTest, ThreadsLoseNoLineAcrossRotations) {
   constexpr int kThreads = 8, kLines = 4000;
   for (const uint8_t mode : {GTraceSingleThread::kInMemory, GTraceSingleThread::kPrint}) {
@@ -97,7 +97,7 @@ TEST_F(GTraceTest, ThreadsLoseNoLineAcrossRotations) {
   }
 }
 
-// A process with the rights to do so once renamed /dev/null.
+// A process with enough rights must not rename files like /dev/null.
 TEST_F(GTraceTest, OnlyRegularFilesAreRotated) {
   ASSERT_EQ(0, mkfifo(log_.c_str(), 0644));
   const int reader = open(log_.c_str(), O_RDONLY | O_NONBLOCK);
@@ -163,7 +163,7 @@ TEST_F(GTraceTest, MessagesLookAsPrintfMakesThem) {
   }
 }
 
-// The string isn't terminated, and nothing behind it may be read.
+// The string isn't terminated, and nothing after it may be read.
 TEST_F(GTraceTest, StringsWithALengthAreReadNoFurther) {
   const std::unique_ptr<char[]> bytes(new char[5]);
   memcpy(bytes.get(), "hello", 5);
@@ -194,7 +194,7 @@ TEST_F(GTraceTest, MemoryIsWrittenOutInTime) {
   EXPECT_NE(std::string::npos, all.find("fs/common/trace.cc:7 fifth\n"));
   EXPECT_EQ(std::string::npos, all.find("Client fs/common/trace.cc:7 fifth"));
   buffer.Dump();
-  EXPECT_EQ(all, Read(log_));  // what was printed doesn't come again
+  EXPECT_EQ(all, Read(log_));  // what was printed isn't printed again
 }
 
 TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
@@ -211,7 +211,7 @@ TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
   EXPECT_EQ(100, buffer.Print(small, 100));
   EXPECT_NE(std::string::npos, std::string(small, 100).find("entry 39."));
 
-  EXPECT_EQ(0, buffer.Resize(1024));  // too small for them: they go to the log
+  EXPECT_EQ(0, buffer.Resize(1024));  // too small for the entries: they go to the log
   EXPECT_EQ("", Entries(&buffer));
   text = Read(log_);
   EXPECT_NE(std::string::npos, text.find("entry 0."));
@@ -245,7 +245,7 @@ TEST_F(GTraceTest, IdsOfEachModule) {
   }
 }
 
-// The whole facility: only one can be started in a process.
+// Tests the whole facility, which can be started only once in a process.
 TEST_F(GTraceTest, TheFacility) {
   int computed = 0;
   TRACE(Client, ERROR, "not yet %d", ++computed);
@@ -271,7 +271,7 @@ TEST_F(GTraceTest, TheFacility) {
   EXPECT_NE(std::string::npos, text.find("an error 5\n"));
   EXPECT_EQ(std::string::npos, text.find("no warning"));
 
-  // Levels change through the program, through hosts,
+  // Levels can be changed by the program's functions, through hosts,
   EXPECT_EQ(1, GTrace::GetModuleLevel(56));
   int result = 1;
   const auto done = [](void* arg, int err) { *static_cast<int*>(arg) = err; };
@@ -284,7 +284,7 @@ TEST_F(GTraceTest, TheFacility) {
   EXPECT_TRUE(GTraceSingleThread::debugTraceEnabled_);
   EXPECT_TRUE(TraceOn(TraceModule::Client, TraceLevel::DEBUG));
 
-  // and through shared memory, where a level for all modules counts last.
+  // and through shared memory, where a level for all modules wins if it is set last.
   auto* const shm = static_cast<debuglevel_s*>(shmat(gt->shmid(), nullptr, 0));
   ASSERT_NE(reinterpret_cast<void*>(-1), shm);
   shm->setLevel[117] = 4;

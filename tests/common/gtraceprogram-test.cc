@@ -133,7 +133,7 @@ TEST_F(GTraceProgramTest, UnknownRequestsChangeNothing) {
   EXPECT_EQ(ReservedProgramId, reply.program);
 }
 
-// Comes last: from then on the process counts as a file server.
+// Has to run last: from then on the process counts as a file server.
 TEST_F(GTraceProgramTest, DumpReopensTheLogsOfAFileServer) {
   const std::string home = test::MakeHome();
   const int out = dup(STDOUT_FILENO), err = dup(STDERR_FILENO);

@@ -133,7 +133,7 @@ TEST(IpAddr, MessagesOfPeersMayBeOdd) {
   EXPECT_TRUE(IsEqualIpAddrMsgProto(&server.virtualipaddr(), &server.hostipaddr()));
 }
 
-// Files and shared memory take them whole.
+// They are copied as a whole into files and shared memory, so padding must be cleared.
 TEST(IpAddr, CarriesNoOldMemory) {
   alignas(IpAddr) volatile char memory[sizeof(IpAddr)];
   for (volatile char& byte : memory) byte = 'x';
@@ -218,7 +218,7 @@ TEST(IpAddr, LocalAddresses) {
   EXPECT_TRUE(Ip("fe80::1").isLinkLocal());
   IpAddr none, local;
   EXPECT_FALSE(none.isLoopBack() || none.Equals(none));
-  EXPECT_TRUE(local.parseString("127.1"));  // a name for the resolver, known on every machine
+  EXPECT_TRUE(local.parseString("127.1"));  // looked up like a name, but works on every machine
   EXPECT_TRUE(local.isLoopBack());
 }
 

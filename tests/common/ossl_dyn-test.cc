@@ -23,8 +23,8 @@ extern "C" int SSL_library_init(void);
 namespace vexa::fs {
 namespace {
 
-// Runs one test of this program again in a process of its own, which loads the libraries that lie
-// in `libraries` instead of the system's.
+// Runs one test of this program again in a separate process, which loads the libraries in the
+// folder `libraries` instead of the system's.
 int RunAlone(const std::string& test, const std::string& libraries) {
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
   return system(("env -u GTEST_OUTPUT ALONE=1 LD_LIBRARY_PATH=" + libraries + " " + self +
@@ -43,7 +43,7 @@ TEST(OsslDynTest, FirstUseByManyThreads) {
     threads.emplace_back([] {
       uint8_t digest[32] = {};
       EXPECT_EQ(sha256(digest, 3, digest), 0);
-      EXPECT_EQ(digest[0], 0x70);  // of three zero bytes
+      EXPECT_EQ(digest[0], 0x70);  // the digest of three zero bytes
     });
   }
   for (std::thread& thread : threads) thread.join();
@@ -52,28 +52,28 @@ TEST(OsslDynTest, FirstUseByManyThreads) {
   EXPECT_EQ(log, "Dynamic Loading OpenSSL already initialised");
 }
 
-// Threads that nobody stops use it until the process has gone.
+// Threads that aren't stopped use it until the process ends.
 TEST(OsslDynTest, WorksWhileTheProcessEnds) {
   if (!Alone()) {
     EXPECT_EQ(RunAlone("OsslDynTest.WorksWhileTheProcessEnds", ""), 0);
     return;
   }
   uint8_t digest[32] = {};
-  atexit([] {  // comes after what OpenSSL wants to do
+  atexit([] {  // runs after OpenSSL's own exit handler
     uint8_t late[32] = {};
     _exit(sha256(late, 1, late) == 0 ? 0 : 1);
   });
   EXPECT_EQ(sha256(digest, 1, digest), 0);
 }
 
-// A program's own TLS: libssl and libcrypto call each other through the functions here.
+// With a program's own TLS, libssl and libcrypto call each other through the functions here.
 TEST(OsslDynTest, TheLibrariesWorkTogether) {
   SSL_CTX* tls = SSL_CTX_new(TLS_client_method());
   ASSERT_TRUE(tls);
   SSL_CTX_free(tls);
 }
 
-// A small OpenSSL of old names, whose start needs functions of this program while it is loaded.
+// A small OpenSSL with old function names. While it is loaded, it calls functions of this program.
 TEST(OsslDynTest, OldNamesAndMissingFunctions) {
   if (!Alone()) {
     const std::string dir = test::MakeTempDir();
@@ -102,7 +102,7 @@ TEST(OsslDynTest, OldNamesAndMissingFunctions) {
   EXPECT_EQ(RAND_bytes(bytes, 32), -1);
   EXPECT_EQ(EVP_sha256(), nullptr);
   EXPECT_EQ(sha256(bytes, 1, bytes), EIO);
-  // The kernel's random numbers serve instead.
+  // Random numbers come from the kernel instead.
   EXPECT_EQ(generateRandom(bytes, 32), 0);
   EXPECT_NE(memcmp(bytes, none, 32), 0);
 }

@@ -64,7 +64,7 @@ Bytes NextIv(int messageLen) {
   return out;
 }
 
-// The bytes that stay are counted by the blocks of a message.
+// The bytes after the one that is incremented count the blocks within a message.
 TEST(SecurityTest, VectorsCountOnAboveTheMessageLength) {
   for (const auto& [len, position] : {std::pair{10, 14}, {255, 14}, {256, 13}, {70000, 12}}) {
     Bytes expected = NextIv(len);
@@ -113,7 +113,7 @@ TEST(SecurityTest, TierTokenKeyComesFromKeyAndTime) {
   EXPECT_EQ(Security::GetTierTokenKey(&key, 0x0103, &c), 0);
   EXPECT_EQ(a.key(), b.key());
   EXPECT_NE(a.key(), c.key());
-  // The digest of the time, low byte first, and the key.
+  // The digest of the time (low byte first) and the key.
   uint8_t seed[40] = {2, 1}, digest[32];
   memset(seed + 8, 'k', 32);
   EXPECT_EQ(Security::GetHash(0, seed, 40, digest, 32), 0);

@@ -51,7 +51,7 @@ class TicketTest : public testing::Test {
     return cluster + " " + text + "\n";
   }
   void Write(const std::string& content) { std::ofstream(file_) << content; }
-  // By what its user is; the errno as text without a ticket.
+  // The name of the ticket's user, or the errno as text if there is no ticket.
   std::string Lookup(const char* cluster, ServerKeyType type = ServerKey) {
     TicketAndKey found;
     const int err = security_->GetTicketAndKeyForCluster(type, cluster, &found);
@@ -70,7 +70,7 @@ class TicketTest : public testing::Test {
 };
 
 TEST_F(TicketTest, OpensOnlyWhole) {
-  request_.params.canUserGenerateTicket = true;  // not granted: it can't act for others
+  request_.params.canUserGenerateTicket = true;  // not granted, as the ticket can't act for others
   request_.params.isTenant = true;
   const TicketAndKey made = Make();
   const std::string& sealed = made.encryptedticket();
@@ -145,7 +145,7 @@ TEST_F(TicketTest, HoldsOnlyAtItsAddresses) {
   }
   request_.params.ips = {IpAddr(), v4};
   EXPECT_EQ(Open(Make().encryptedticket(), &other), EINVAL);
-  request_.params.ips = {IpAddr()};  // would hold everywhere
+  request_.params.ips = {IpAddr()};  // would be valid for all addresses
   EXPECT_EQ(security_->GenerateTicketAndKey(ServerKey, request_, &clone), EINVAL);
 }
 
@@ -200,7 +200,7 @@ TEST_F(TicketTest, FileIsReadAgainWhenItHasChanged) {
   EXPECT_EQ(security_->GetTicketAndKeyEntry(ServerKey, 0, name, 4, &found), E2BIG);
   EXPECT_EQ(security_->GetTicketAndKeyEntry(ServerKey, 9, name, 5, &found), ENOENT);
 
-  // Replaced at once, as often as one can.
+  // Replaces the file several times in a row, as fast as possible.
   for (const char* user : {"d", "e", "f", "g"}) {
     const std::string old = file_;
     file_ += ".new";
@@ -212,7 +212,7 @@ TEST_F(TicketTest, FileIsReadAgainWhenItHasChanged) {
     EXPECT_FALSE(security_->IsTicketFileUpdated());
   }
 
-  // Somebody is in the middle of writing it, then done, then it is gone.
+  // The file is half written, then complete, then gone.
   const std::string line = Line("red", MakeFor("h"));
   Write(line.substr(0, 100));
   EXPECT_EQ(Lookup("red"), "g");
@@ -224,7 +224,7 @@ TEST_F(TicketTest, FileIsReadAgainWhenItHasChanged) {
   EXPECT_EQ(security_->GetTicketUpdatedTime(), -1);
 }
 
-// Renewal under traffic: nobody is left without a ticket, or falls back to an older one.
+// While tickets are renewed, every look-up finds one, and never an older one than before.
 TEST_F(TicketTest, ReplacedWhileOthersLookItUp) {
   std::vector<std::string> lines;
   for (int i = 0; i < 100; ++i) {

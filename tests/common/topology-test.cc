@@ -42,7 +42,7 @@ TEST(Topology, NearestFirst) {
   EXPECT_TRUE(Topology::NearestFirst({}).empty());
 }
 
-// As much of the ZUVE's messages as the sorting uses.
+// Has the parts of the ZUVE's messages that the sorting uses.
 template <typename T>
 struct List : std::vector<T> {
   using std::vector<T>::vector;

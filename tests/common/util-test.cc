@@ -64,7 +64,7 @@ TEST_F(UtilTest, LogFilesRotate) {
 }
 
 TEST_F(UtilTest, DevicesAndNode) {
-  // Devices are folders below /sys/class/net; these lead to ours.
+  // Devices are links below /sys/class/net; these lead to the test's own folders.
   const std::string up = "../../.." + dir_ + "/up", down = "../../.." + dir_ + "/down";
   Write("up/operstate", "UP\n");
   Write("up/carrier", "1\n");
@@ -145,7 +145,7 @@ TEST(LibUtils, LoadAndResolve) {
   EXPECT_EQ(utils::LoadSO("/none", "lib.so"), nullptr);
 }
 
-// Runs last in its file: afterwards TZ changes.
+// Has to run last in its file, as it changes TZ.
 TEST(LocalTime, Zones) {
   setenv("TZ", "XXX-5", 1);  // five hours east
   tzset();
@@ -158,7 +158,7 @@ TEST(LocalTime, Zones) {
   vexa_localtime_init();
   EXPECT_EQ(timestamp_to_time(0, "YYY-2"), 2 * 3600000);
   EXPECT_EQ(timestamp_to_date(86399999, "YYY-2"), 1);
-  // Conversions in different zones don't mix.
+  // Conversions in different time zones don't affect each other.
   const auto convert = [](const char* zone, int hours) {
     for (int i = 0; i < 2000; ++i) ASSERT_EQ(timestamp_to_time(0, zone), hours * 3600000);
   };

@@ -19,15 +19,15 @@ template <typename Condition>
 void WaitFor(Condition condition, clk::TestTime* time = nullptr) {
   while (!condition()) {
     if (time) time->Advance(10);
-    usleep(100);  // dozens may wait here, for one that needs a processor
+    usleep(100);  // dozens of threads may wait here for one that needs a processor
   }
 }
 
-// Runs first, as its child process would lack the threads of the pool.
+// Has to run first, as the forked child would lack the threads of the pool.
 TEST(WorkerPool, JobsRunWithoutNewThreads) {
   const auto run = [] {
     alarm(60);
-    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // no limit holds for root
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
     constexpr int kBusy = 64;
     std::atomic<int> started{0}, finished{0};
     std::atomic<bool> goOn{false};
@@ -41,7 +41,7 @@ TEST(WorkerPool, JobsRunWithoutNewThreads) {
     WaitFor([&] { return started == kBusy; });
     const rlimit none = {1, 1};
     if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
-    WorkerPool::Run([&] { ++finished; });  // must not wait: the others' jobs may depend on us
+    WorkerPool::Run([&] { ++finished; });  // must not wait: other jobs may depend on it
     goOn = true;
     WaitFor([&] { return finished == kBusy + 1; });
     _exit(0);
@@ -66,8 +66,8 @@ TEST(WorkerPool, EveryJobRunsOnce) {
   EXPECT_LE(WorkerPool::Threads(), 64 + 16);
 }
 
-// However long the queue is, however often the watcher wakes for timers, and however busy the
-// machine is.
+// True for any length of the queue, even if the watcher often wakes for timers or the machine is
+// busy.
 TEST(WorkerPool, SlowJobsShareThreads) {
   constexpr int kJobs = 4000, kTimers = 500;
   std::atomic<int> ran{0};
@@ -104,7 +104,7 @@ TEST(WorkerPool, JobsThatWaitForLaterOnesGetOn) {
   }
   WaitFor([&] { return finished == kJobs; }, &time);
 
-  // Nothing to do for long: no thread is left.
+  // After a long time without work, no thread is left.
   WaitFor([&] {
     time.Advance(1000);
     return WorkerPool::Threads() == 0;

@@ -17,7 +17,7 @@ uint32_t ByteByByte(const std::vector<uint8_t>& bytes, size_t pos) {
 TEST(XorCrc32Test, EveryLengthPositionAndSplit) {
   std::mt19937 rng(3);
   for (size_t len = 0; len < 200; ++len) {
-    // Exactly as long as the data, so that the address sanitizer sees a read beyond it.
+    // Exactly as long as the data, so that the address sanitizer notices reads beyond it.
     std::vector<uint8_t> bytes(len);
     for (uint8_t& b : bytes) b = static_cast<uint8_t>(rng());
     for (size_t pos = 0; pos < 5; ++pos) {

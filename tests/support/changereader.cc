@@ -16,11 +16,11 @@ namespace vexa::test {
 
 using nlohmann::json;
 
-// A value as it was written; of numbers the text.
+// A value as it was written; for numbers, `text` has their digits.
 struct JsonNode {
   enum Kind { kNull, kBool, kNumber, kText, kMap, kArray } kind = kNull;
   std::string text = {};
-  std::vector<std::pair<std::string, JsonNode>> members = {};  // those of arrays have no names
+  std::vector<std::pair<std::string, JsonNode>> members = {};  // names are empty in arrays
 
   const JsonNode* Find(std::string_view name) const {
     for (const auto& [key, value] : members) {
@@ -91,10 +91,11 @@ std::string FromBase64(const std::string& text) {
   return bytes;
 }
 
-// Texts for numbers that JSON doesn't have.
+// Also reads numbers that JSON can't express, which are sent as texts.
 double ToDouble(const std::string& text) { return strtod(text.c_str(), nullptr); }
 
-// "2024-02-29", or nothing for the first day; then "T" perhaps, and a time.
+// A date such as "2024-02-29", a time, or both with "T" between them. Without a date it is
+// 1970-01-01.
 int64_t ToMs(const std::string& text) {
   tm date = {};
   date.tm_mday = 1;
@@ -253,7 +254,7 @@ bool ChangeReader::TakeMutation(const std::string& key, const JsonNode& mutation
       return op == "$SET" && value;
     }
     if (element->GetType() != fs::FIELD_TYPE_DOCUMENT) {
-      // A map takes the place of another value, also when it has nothing but deleted fields.
+      // A map replaces any other value, even when it only has deleted fields.
       element->SetDocument(fs::Document::Alloc(&arena_, false, false));
     }
     doc = element->GetDocument();

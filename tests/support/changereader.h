@@ -1,5 +1,5 @@
-// A program's copy of a table that it follows by the texts of its changes alone. They are read with
-// another library's JSON parser.
+// A program's copy of a table, which it updates only from the texts of the table's changes. A JSON
+// parser of another library reads them.
 #pragma once
 
 #include <map>
@@ -18,12 +18,12 @@ struct JsonNode;
 
 class ChangeReader {
  public:
-  // False, with a message, for what isn't the text of a change.
+  // False, with a message, if this isn't the text of a change.
   bool Take(std::string_view change);
 
   // By the key's text, or its bytes in base64.
   std::map<std::string, fs::Document*> documents;
-  std::map<std::string, std::map<std::string, std::string>> cells;  // of each row, by their paths
+  std::map<std::string, std::map<std::string, std::string>> cells;  // by row, then by path
 
  private:
   bool TakeMutation(const std::string& key, const JsonNode& mutation);

@@ -1,4 +1,4 @@
-// For tests of the client: a local cluster and a client of it, which all tests of a suite share.
+// For tests of the client: a local cluster and a client for it, shared by all tests of a suite.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,13 +15,13 @@ class ClientTest : public testing::Test {
     cluster_ = new LocalCluster;
     Connect();
   }
-  // Instead: this process may act for the cluster's users.
+  // Use this one to let this process act for the cluster's users.
   static void SetUpWithUsers() {
     cluster_ = new LocalCluster({"fs.vexa.server.resolve.user=true"});
     cluster_->LetActForOthers();
     Connect();
   }
-  // Instead: servers want tickets, and encrypt the data of files that ask for it.
+  // Use this one for servers that want tickets, and encrypt the data of files that ask for it.
   static void SetUpSecure() {
     cluster_ = new LocalCluster({"--secure"});
     setenv("VEXA_TICKETFILE_LOCATION", (cluster_->home() + "/ticket").c_str(), 1);

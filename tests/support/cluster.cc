@@ -25,7 +25,7 @@ namespace {
   abort();
 }
 
-// Looked up at the start: under another root directory, the link is wrong after unshare().
+// Looked up at the start, as the link is wrong when unshare() has changed the root directory.
 const std::filesystem::path ownFolder =
     std::filesystem::read_symlink("/proc/self/exe").parent_path();
 
@@ -54,8 +54,8 @@ std::string Unhex(const std::string& text) {
   return bytes;
 }
 
-// With VEXA_TEST_RDMA in the environment, any test runs with file servers that have simulated RDMA
-// devices. Returns the words for the cluster's command line.
+// With VEXA_TEST_RDMA in the environment, tests run with file servers that have simulated RDMA
+// devices. Returns the options for the cluster's command line.
 std::vector<std::string> OptionsForRdma() {
   if (!getenv("VEXA_TEST_RDMA")) return {};
   static const bool entered = EnterPrivateNetwork("eth1", "10.9.0.1");
@@ -65,8 +65,8 @@ std::vector<std::string> OptionsForRdma() {
   return {"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"};
 }
 
-// The library asks a cluster's former addresses first: as long as this process lives, nobody else's
-// cluster may answer there.
+// Reserves the port while this process lives. The library first tries a cluster's former addresses,
+// and no other cluster may answer there.
 void KeepPort(uint16_t port) {
   const int keeper = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   const int on = 1;
@@ -95,7 +95,7 @@ LocalCluster::LocalCluster(const std::vector<std::string>& options) {
   words.push_back(nullptr);
   process_ = fork();
   if (process_ == 0) {
-    // It ends when the other end of this pair closes, whatever way this process ends.
+    // The cluster ends when the other end of this pair closes, no matter how this process ends.
     dup2(ends[1], STDIN_FILENO);
     dup2(ends[1], STDOUT_FILENO);
     execv(program.c_str(), const_cast<char**>(words.data()));
@@ -194,7 +194,7 @@ std::vector<Request> LocalCluster::Requests(int program, int procedure) {
 }
 
 bool LocalCluster::AwaitRequests(size_t count, int program, int procedure, int seconds) {
-  // Not by the clock: a busy machine has more time.
+  // Doesn't look at the clock, so a busy machine gets more time.
   for (int ms = 0; ms < 1000 * seconds; ++ms) {
     if (Requests(program, procedure).size() >= count) return true;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -1,4 +1,4 @@
-// For tests of streams' consumers: one of them, and a producer that gives it something to read.
+// For tests of consumers of streams: a consumer, and a producer that gives it something to read.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -22,12 +22,12 @@
 
 namespace vexa::test {
 
-// What a partition is called in these tests: TOPIC/ID.
+// The name of a partition in these tests: TOPIC/ID.
 inline std::string NameOf(const fs::OndrelTopicFeed& feed) {
   return std::string(feed.topicName()) + "/" + std::to_string(feed.topicFeedID());
 }
 
-// Notes what it is told.
+// Records the calls that it gets.
 class Rebalances : public fs::ListenerRebalanceCallback {
  public:
   void DoPartitionAssignCallback(const fs::TopicFeeds& feeds) override { Note("+", feeds); }
@@ -80,7 +80,7 @@ class ConsumerTest : public StreamClientTest {
   }
   std::string Topic(const std::string& name) const { return path_ + ":" + name; }
 
-  // Values count up within each partition, from `sent_` on.
+  // The values count up within each partition, starting from `sent_`.
   void Send(const std::string& topic, int32_t feedId, int count, size_t size = 1) {
     if (!producer_) producer_ = fs::OndrelProducer::GetProducer({.config = &config_});
     ASSERT_NE(producer_, nullptr);
@@ -109,7 +109,7 @@ class ConsumerTest : public StreamClientTest {
     ASSERT_EQ(producer_->Flush(), 0);
   }
 
-  // Polls until so many messages have come. They have to be the next ones of their partitions.
+  // Polls until this many messages have come. They have to be the next ones of their partitions.
   void Expect(int count, int64_t timeoutMs = 60'000) {
     const int64_t deadline = fs::clk::MonoMs() + timeoutMs;
     while (count > 0 && fs::clk::MonoMs() < deadline) {

@@ -4,7 +4,7 @@
 
 namespace vexa::test {
 
-// Waits for what other threads do, for at most 20 s.
+// Waits up to 20 s for something that other threads do.
 template <typename Condition>
 bool Eventually(Condition condition) {
   for (int ms = 0; ms < 20'000; ++ms) {

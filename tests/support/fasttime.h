@@ -9,14 +9,14 @@
 
 namespace vexa::test {
 
-// How much time tests have let pass, without what really passed: a slow machine doesn't show in it.
-// Not quite exact.
+// How much time tests have skipped. Real time doesn't count, so a slow machine doesn't matter. Not
+// quite exact.
 inline int64_t SkippedMs() {
   const auto real = std::chrono::steady_clock::now().time_since_epoch();
   return fs::clk::MonoMs() - std::chrono::duration_cast<std::chrono::milliseconds>(real).count();
 }
 
-// Time runs fifty times as fast, which leaves six seconds to every call.
+// Makes time run fifty times as fast, which leaves each call six real seconds.
 class FastTime {
  public:
   FastTime() : thread_([this] { Run(); }) {}

@@ -1,5 +1,5 @@
-// For tests of the object-store gateway's calls: a local cluster, a handle of it, and a way to wait
-// for their completions.
+// For tests of the object-store gateway's calls: a local cluster, a handle for it, and a way to
+// wait for completions.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 
 namespace vexa::test {
 
-// One call, or several at once. Outlives them.
+// Waits for one call, or for several at once. Must outlive them.
 //   Completion done;
 //   gniFileClientCalls.fileClose(fh, &Completion::Run, &done);
 //   EXPECT_EQ(done.Wait(), 0);
@@ -23,14 +23,14 @@ class Completion {
  public:
   static void Run(void* completion, int err) {
     auto* const self = static_cast<Completion*>(completion);
-    // Whoever waits destroys the object as soon as he gets the lock.
+    // The waiting thread destroys the object as soon as it gets the lock.
     const std::lock_guard lock(self->mutex_);
     if (err) self->err_ = err;
     ++self->count_;
     self->changed_.notify_all();
   }
 
-  // For so many, however long they take; the last error among them, or 0.
+  // Waits for this many calls, however long they take. Returns the last error among them, or 0.
   int Wait(int count = 1) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return count_ >= count; });
@@ -49,7 +49,7 @@ class Completion {
   int err_ = 0;
 };
 
-// What the library has copied out, and how often.
+// What the library passed to the callback, and how often.
 struct Copied {
   std::string bytes;
   int count = 0;
@@ -67,7 +67,7 @@ struct Copied {
   }
 };
 
-// Makes the call, with a completion behind the arguments, and waits: its result.
+// Makes the call, with a completion as the last arguments, and waits for its result.
 template <typename... Params, typename... Args>
 int Ask(void (*call)(Params...), Args... args) {
   Completion done;
@@ -77,7 +77,7 @@ int Ask(void (*call)(Params...), Args... args) {
 
 class HostTest : public testing::Test {
  protected:
-  // All suites share the cluster: the gateway's client of it stays as long as the process.
+  // All suites share the cluster, as the gateway's client for it exists until the process ends.
   static void SetUpTestSuite() {
     if (cluster_) return;
     static LocalCluster cluster;
@@ -92,7 +92,7 @@ class HostTest : public testing::Test {
 
   static fs::VexClient& client() { return *fs::ClientOf(fs_); }
 
-  // A new object without a name; `chunkSize` 0: not divided.
+  // Creates an object without a name; with `chunkSize` 0 it isn't divided.
   static ::Fid NewObject(int type = 1, int64_t chunkSize = 0) {
     ::Fid fid = {};
     uint64_t snapId = 0;

@@ -1,5 +1,5 @@
-// A Java program in a process of its own, which loads the library as users do. The machine checks
-// what natives do with it, and says so in the output.
+// A Java program in a separate process, which loads the library as users do. The Java machine
+// checks what natives do with it, and prints mistakes.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace vexa::test {
 
 class JavaProgram {
  public:
-  // `args`: the class, and its arguments. With this process's environment.
+  // `args`: the class and its arguments. The program gets this process's environment.
   explicit JavaProgram(const std::vector<std::string>& args, bool checkJni = true);
   // Ends a program that still runs.
   ~JavaProgram();
@@ -18,7 +18,7 @@ class JavaProgram {
   JavaProgram& operator=(const JavaProgram&) = delete;
 
   bool IsRunning();
-  // Waits for the end. What it printed; the status is 0 after a success.
+  // Waits for the end, and returns the output. The status is 0 after a success.
   std::string Wait(int* status);
 
  private:
@@ -28,10 +28,10 @@ class JavaProgram {
   std::thread reader_;
 };
 
-// The text with `by` in place of all that matches. Here, since g++ warns of std::regex when there
-// is a sanitizer.
+// Replaces all matches in the text by `by`. Not inline, since g++ warns about std::regex in builds
+// with sanitizers.
 std::string Replace(const std::string& text, const char* pattern, const char* by = "");
-// What the library logs between a program's own lines.
+// Lines that the library logs between the program's own.
 constexpr char kLogLines[] = "\\d{4}-\\d\\d-\\d\\d [^\n]*\n";
 
 // The library that Java programs load.

@@ -1,5 +1,5 @@
-// For tests of natives as Java programs see them: with the library that they load. The test has a
-// copy of its own, with a client of the same cluster.
+// For tests of natives as Java programs use them: in the library that Java loads. The test program
+// contains another copy of the library, with a client for the same cluster.
 #pragma once
 
 #include <jni.h>
@@ -51,7 +51,7 @@ class JavaTest : public ClientTest {
     return fs::ToJavaBytes(env_, message.SerializeAsString());
   }
 
-  // What a method of Java has returned.
+  // The result of a Java method.
   template <typename T>
   T Checked(T result) {
     EXPECT_FALSE(env_->ExceptionCheck());
@@ -74,7 +74,7 @@ class JavaTest : public ClientTest {
     const jclass type = env_->FindClass("com/vexa/fs/jni/ErrorValue");
     return env_->NewObject(type, env_->GetMethodID(type, "<init>", "()V"));
   }
-  // A field of the object that natives write errors into; -1 when they didn't.
+  // A field of the object for errors; -1 when the native didn't write it.
   int ErrorIn(jobject value, const char* field = "error") {
     return env_->GetIntField(value, env_->GetFieldID(env_->GetObjectClass(value), field, "I"));
   }
@@ -85,7 +85,7 @@ class JavaTest : public ClientTest {
     return env_->GetMethodID(env_->FindClass("com/vexa/fs/jni/VexaClient"), name,
                              signature.c_str());
   }
-  // The answer of a native whose last argument is such an object, or its error.
+  // Calls a native whose last argument is an object for errors. Returns the answer, or the error.
   template <typename Message, typename... Args>
   int Call(const char* native, const char* signature, Message* answer, Args... args) {
     const jobject error = NewError();

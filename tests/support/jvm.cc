@@ -7,13 +7,13 @@
 #include <iterator>
 #include <string>
 
-// For builds with sanitizers: the machine uses that signal itself, and never frees all its memory.
+// For builds with sanitizers: the Java machine uses SIGSEGV itself, and never frees all its memory.
 extern "C" const char* __asan_default_options() { return "handle_segv=0:detect_leaks=0"; }
 
 namespace vexa::test {
 
 static JavaVM* Start(bool checked) {
-  // Not by linking: programs that have no use for it should not load it.
+  // Not linked, so that programs that don't need it don't load it.
   void* library = dlopen(VEXA_TEST_JVM, RTLD_NOW);
   auto* create = reinterpret_cast<decltype(&JNI_CreateJavaVM)>(
       library ? dlsym(library, "JNI_CreateJavaVM") : nullptr);

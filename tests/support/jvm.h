@@ -5,9 +5,9 @@
 
 namespace vexa::test {
 
-// That of the calling thread; starts the machine at first. Ends the process when that fails. The
-// machine checks the calls that natives make, and ends the process at a wrong one; benchmarks start
-// one that doesn't.
+// The environment of the calling thread. The first call starts the machine; if that fails, the
+// process ends. The machine checks the calls that natives make, and ends the process after a wrong
+// one; benchmarks start it without these checks.
 JNIEnv* TestJvm(bool checked = true);
 
 }  // namespace vexa::test

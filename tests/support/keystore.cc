@@ -42,7 +42,7 @@ KeyStore::KeyStore(bool softHsm)
   stdfs::create_directories(module);
   stdfs::create_directories(home + "/conf/tokens");
   stdfs::create_directories(home + "/logs");
-  // Benchmarks stand beside the folder of the tests.
+  // Benchmarks are in another folder than the tests.
   const stdfs::path plugin =
       softHsm ? "/usr/lib/softhsm/libsofthsm2.so" : folder.parent_path() / "tests/pkcs11-plugin.so";
   Check(stdfs::exists(plugin), softHsm ? "softhsm2 isn't installed" : "the module isn't built");

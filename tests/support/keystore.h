@@ -1,5 +1,5 @@
-// A key store of the test's own: a home with a PKCS#11 module, its settings and one token. The
-// module is that of tests/hsm/pkcs11-plugin.cc, or the one of Debian's softhsm2.
+// A key store for one test: a home with a PKCS#11 module, its settings and one token. The module is
+// the one of tests/hsm/pkcs11-plugin.cc, or Debian's softhsm2.
 #pragma once
 
 #include <string>
@@ -9,19 +9,19 @@ struct _CK_FUNCTION_LIST;
 namespace vexa::test {
 
 struct KeyStore {
-  // As the process's home and settings. The token isn't set up.
+  // Sets the process's home and settings to this store. The token isn't set up yet.
   explicit KeyStore(bool softHsm = false);
-  // As the platform's tools set one up, also again: initialises the token, makes or finds the keys
-  // there, and writes the configuration of a back end, "kmip" or "file". 0, or what failed.
+  // Does what the platform's tools do, also repeatedly: initialises the token, makes or finds its
+  // keys, and writes the configuration of a back end, "kmip" or "file". Returns 0, or what failed.
   int SetUp(const std::string& backend, bool enabled = true, bool withDareKey = true);
 
   std::string home, settings;
-  std::string token;  // the file of the test's own module
-  // By the last set-up.
+  std::string token;  // the file of the module in tests/hsm
+  // From the last SetUp().
   std::string zuveKey, dareKey;
 };
 
-// A session of the user in the first slot, for as long as this lives; the module runs meanwhile.
+// A session of the user in the first slot. The module runs as long as this exists.
 class KeyStoreSession {
  public:
   explicit KeyStoreSession(const std::string& backend);

@@ -6,8 +6,8 @@
 
 namespace vexa::test {
 
-// New empty files "entry0", "entry1", ..., made on the asynchronous road, many at a time. Returns
-// how many were made.
+// Creates empty files "entry0", "entry1", ... asynchronously, many at a time. Returns how many were
+// created.
 int MakeFiles(fs::VexClient& client, const fs::Fid& dir, int count);
 
 }  // namespace vexa::test

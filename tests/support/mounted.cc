@@ -17,7 +17,7 @@
 namespace vexa::test {
 
 bool Mounted::IsPossible() {
-  // A container may refuse these to root, too.
+  // Containers may refuse these even to root.
   const int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
   if (device < 0) return false;
   close(device);
@@ -30,7 +30,7 @@ bool Mounted::IsPossible() {
 
 Mounted::Mounted(const std::string& home, const std::vector<std::string>& options)
     : path_("/tmp/vexa-mount-XXXXXX") {
-  // Benchmarks lie in another folder than tests.
+  // Benchmarks are in another folder than the tests.
   const auto self = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   const std::string program = self.parent_path() / "tests/vexa-mount";
   int out[2];
@@ -40,7 +40,7 @@ Mounted::Mounted(const std::string& home, const std::vector<std::string>& option
   words.insert(words.end(), {"local", path_.c_str(), nullptr});
   daemon_ = fork();
   if (daemon_ == 0) {
-    // A test that is killed can't end while the daemon waits for its cluster.
+    // A killed test can't end while the daemon waits for the test's cluster.
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     setenv("VEXA_HOME", home.c_str(), 1);
     dup2(out[1], 1);

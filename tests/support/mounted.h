@@ -1,4 +1,4 @@
-// A directory where a cluster is mounted, by the daemon of tests/fuse in a process of its own.
+// A directory with a mounted cluster, served by the daemon of tests/fuse in a separate process.
 #pragma once
 
 #include <sys/types.h>
@@ -11,9 +11,9 @@ namespace vexa::test {
 class Mounted {
  public:
   // `home` is the cluster's. `options` are words for the daemon's command line. Ends the process
-  // with a message when nothing is mounted.
+  // with a message when mounting fails.
   explicit Mounted(const std::string& home, const std::vector<std::string>& options = {});
-  // Unmounts. The test fails if files are still open there, or the daemon doesn't end well.
+  // Unmounts. The test fails if files are still open there, or the daemon ends with an error.
   ~Mounted();
   Mounted(const Mounted&) = delete;
   Mounted& operator=(const Mounted&) = delete;

@@ -9,7 +9,7 @@
 namespace vexa::test {
 
 bool EnterPrivateNetwork(const char* device, const char* address) {
-  // The folder /sys shows the network in which it was mounted.
+  // /sys shows the network in which it was mounted, so it has to be mounted again.
   if (unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 ||
       mount(nullptr, "/sys", nullptr, MS_PRIVATE, nullptr) != 0 ||
       mount("sysfs", "/sys", "sysfs", 0, nullptr) != 0) {

@@ -1,10 +1,10 @@
-// A network of the test's own: other tests on this machine can use the same ports.
+// A private network for the test, so that other tests on this machine can use the same ports.
 #pragma once
 
 namespace vexa::test {
 
-// Call it before anything opens a socket; the local cluster, started later, shares the network. It
-// has the loopback device and, with `device`, a connected one with this address, such as
+// Call it before anything opens a socket. A local cluster that is started later shares the network.
+// It has the loopback device and, with `device`, a connected one with this address, such as
 // "10.9.0.1". False when the system doesn't allow it.
 bool EnterPrivateNetwork(const char* device = nullptr, const char* address = nullptr);
 

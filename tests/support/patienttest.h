@@ -8,13 +8,13 @@
 
 namespace vexa::test {
 
-// Time is the test's, and requests never give up. On a secure cluster.
+// The test controls the time, and requests never give up. On a secure cluster.
 class PatientTest : public ClientTest {
  protected:
   static void SetUpTestSuite() {
-    time_ = new fs::clk::TestTime;  // first: waits that began without it don't notice
+    time_ = new fs::clk::TestTime;  // comes first, as waits that began earlier wouldn't notice
     SetUpSecure();
-    // Lost replies are known by their closed connections, even where this machine is busy.
+    // Lost replies are noticed by their closed connections, even on a busy machine.
     fs::RpcBinding::timeoutSeconds_ = 3000;
   }
   static void TearDownTestSuite() {

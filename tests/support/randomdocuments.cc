@@ -100,7 +100,7 @@ DocValue* RandomDocuments::Value(int depth) {
   return v;
 }
 
-// There is nothing to be deleted below a text or number.
+// Nothing can be deleted below a text or number.
 static bool LeadsThroughValue(const Document* doc, const string& path) {
   for (size_t end = path.find('.'); doc && end != string::npos; end = path.find('.', end + 1)) {
     const DocKeyValue* const element = doc->GetKeyValueAtPath(StringRef(path.data(), end));
@@ -129,8 +129,8 @@ Document* RandomDocuments::Change(const Document* present) {
     }
     const StringRef field = Copy(path);
     doc->set(field, Value());
-    // Some replace what was there, others are merged into it. Arrays are always replaced: their
-    // elements have identities of their own.
+    // Some values replace the old ones, others are merged into them. Arrays are always replaced, as
+    // their elements have identities of their own.
     DocKeyValue* const element = doc->GetKeyValueAtPath(field);
     if (element->GetType() == FIELD_TYPE_ARRAY || Odds(3)) {
       element->Times().SetDeleteTime(&kPlaceholderTime);

@@ -1,4 +1,4 @@
-// Documents with all kinds of values, and changes of them, for tests that follow a table.
+// Random documents with all kinds of values, and changes of them, for tests that follow a table.
 #pragma once
 
 #include <random>
@@ -14,17 +14,17 @@ class Document;
 
 namespace vexa::test {
 
-// What it makes lives in the arena. The same in each run.
+// Allocates everything in the arena. Makes the same documents in each run.
 class RandomDocuments {
  public:
-  // `oneFamily`: maps can be replaced, as nothing in them belongs to another column family.
+  // `oneFamily`: all fields belong to one column family, so maps can be replaced.
   RandomDocuments(fs::Arena* arena, bool oneFamily) : arena_(*arena), oneFamily_(oneFamily) {}
 
   bool Odds(unsigned n) { return random_() % n == 0; }  // one in n
-  std::string Name();                                   // one of a few, some of them odd
+  std::string Name();                                   // one of a few, some of them unusual
   fs::DocValue* Value(int depth = 0);
-  // To be put: a whole document, or fields that are set or deleted in the present one, which may be
-  // null. Null when nothing came to mind.
+  // Returns what to put: a whole document, or fields to set or delete in the present one, which may
+  // be null. Null when there is nothing to change.
   fs::Document* Change(const fs::Document* present);
 
  private:
@@ -36,7 +36,7 @@ class RandomDocuments {
   std::mt19937_64 random_{27};
 };
 
-// Removes maps that are empty from both, and sorts them.
+// Compares them after removing empty maps from both and sorting them.
 bool SameButForEmptyMaps(fs::Document* a, fs::Document* b);
 
 }  // namespace vexa::test

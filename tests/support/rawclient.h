@@ -1,6 +1,5 @@
-// A client for clear frames on a plain blocking socket, written from the wire format: the other
-// end for tests of the local cluster, and the baseline for benchmarks of remote calls. One thread
-// at a time.
+// A client for clear frames on a plain blocking socket, written from the wire format. Tests of the
+// local cluster use it, and benchmarks of remote calls as their baseline. One thread at a time.
 #pragma once
 
 #include <cstdint>
@@ -28,23 +27,23 @@ class RawClient {
   RawClient(const RawClient&) = delete;
   RawClient& operator=(const RawClient&) = delete;
 
-  // From now on requests tell these addresses, listen port and host id of their sender.
+  // Later requests contain these addresses, listen port and host id of the sender.
   void Introduce(std::vector<uint32_t> addresses, uint32_t port, uint64_t id);
 
-  // The call id; 0 when the connection broke.
+  // Returns the call id; 0 when the connection broke.
   uint32_t Send(int program, int procedure, std::string_view body, std::string_view data = {});
-  // False when the connection ended, or the frame breaks the format.
+  // False when the connection ended, or the frame is malformed.
   bool Receive(Reply* reply);
   // The bytes of the next frame as they came.
   bool ReceiveFrame(std::string* frame);
-  // Both, for one call at a time.
+  // Send and Receive, for one call at a time.
   bool Call(int program, int procedure, std::string_view body, std::string_view data, Reply* reply);
 
-  // Sends bytes as they are, and receives so many.
+  // Send and receive bytes as they are.
   bool Write(std::string_view bytes);
   bool Read(char* bytes, size_t count);
 
-  // The status that a message call ended with; -1 when there was no reply, or a rejection.
+  // Returns the status in the response; -1 when there was no reply, or a rejection.
   template <typename Request, typename Response>
   int Ask(int program, int procedure, const Request& request, Response* response,
           std::string_view data = {}, std::string* replyData = nullptr) {

@@ -1,4 +1,4 @@
-// Files for tests of the file client: made on the cluster block by block, without the library's
+// Files for tests of the file client, written to the cluster block by block, without the library's
 // write buffers.
 #pragma once
 
@@ -14,20 +14,20 @@ struct StoredAs {
   uint64_t chunkSize = 256 << 20;
   bool dataInPrimaryFid = true;
   int compressor = -1;  // a CompressionType; -1: plain
-  bool sealed = false;  // the data is encrypted on its way
+  bool sealed = false;  // the data is encrypted on the wire
 };
 
-// A new file in the cluster's root directory. Ends the process when that fails.
+// Creates a file in the cluster's root directory. Ends the process when that fails.
 fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as = {});
-// One with so many bytes, whole MiB.
+// Creates a file with this many bytes, a multiple of 1 MiB.
 fs::InodeRef NewFileOf(fs::VexClient& client, uint64_t size, const StoredAs& as = {});
-std::string LastName();  // of the newest one
-// Puts bytes into it, at the offset.
+std::string LastName();  // the newest file's
+// Writes bytes to the file at the offset.
 void Store(fs::VexClient& client, fs::Inode* file, uint64_t offset, std::string_view bytes,
            const StoredAs& as = {});
 
-// Asks the library for bytes of it, past the page cache, on either road. A negative errno, or the
-// number of bytes.
+// Reads bytes of the file through the library, but past the page cache, synchronously or not.
+// Returns a negative errno, or the number of bytes.
 int64_t Read(fs::VexClient& client, fs::Inode* file, uint64_t offset, uint32_t length, bool isAsync,
              std::string* bytes);
 

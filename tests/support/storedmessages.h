@@ -1,4 +1,4 @@
-// What the cluster has of a stream's messages.
+// The messages of a stream, as the cluster has stored them.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace vexa::test {
 
 using StoredMessages = std::map<int64_t, std::string>;  // values by offset
 
-// Of one partition. `numCounted`: adds how many there are by the keys of their rows.
+// For one partition. `numCounted`: adds the number of messages according to the keys of their rows.
 StoredMessages ReadStoredMessages(fs::Inode* stream, std::string_view topic, int32_t feedId,
                                   int32_t topicUniq = 1, int64_t* numCounted = nullptr);
 

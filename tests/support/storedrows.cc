@@ -19,7 +19,7 @@ using namespace vexa::fs;
 
 namespace {
 
-// Takes the row from the front of the data.
+// Removes the row from the front of the data.
 std::vector<StoredCell> ReadRow(const ScanRow& row, const char* data, size_t* length) {
   std::vector<ScannedRow::Family> families;
   size_t rowLength = 0;

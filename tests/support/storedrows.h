@@ -1,4 +1,4 @@
-// What the cluster has in a table, asked for without the library's scanner.
+// A table's rows as the cluster has stored them, read without the library's scanner.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,10 @@ struct StoredCell {
   std::string value;
   int64_t ts;
 };
-using StoredRows = std::map<std::string, std::vector<StoredCell>>;  // by key, each with the newest first; none is empty
+// By key. Each row has at least one cell; the newest come first.
+using StoredRows = std::map<std::string, std::vector<StoredCell>>;
 
-// Of a binary table.
+// For binary tables.
 StoredRows ReadStoredRows(LocalCluster* cluster, fs::Inode* table);
 
 }  // namespace vexa::test

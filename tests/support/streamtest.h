@@ -1,4 +1,4 @@
-// For tests of streams: makes them as an administrator's tool does, and a client of them.
+// For tests of streams: creates them like an administrator's tool, and has a client for them.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ namespace vexa::test {
 
 class StreamTest : public TableTest {
  protected:
-  // The stream /NAME, with a tablet for each partition that its topics have, and one before them.
+  // Creates the stream /NAME, with a tablet for each partition of its topics, and one before them.
   static fs::Fid CreateStream(const std::string& name, int numFeeds = 3,
                               bool autoCreateTopics = true,
                               fs::OndrelTimestampType type = fs::CreateTime) {
@@ -51,7 +51,7 @@ class StreamTest : public TableTest {
     }
     return fid;
   }
-  // For calls that may go on without their caller; the test outlasts them.
+  // For calls that may outlive their caller, but not the test.
   static std::shared_ptr<fs::OndrelClient> Shared(fs::OndrelClient* client) {
     return {std::shared_ptr<void>(), client};
   }
@@ -63,7 +63,7 @@ class StreamClientTest : public StreamTest {
     StreamTest::SetUp();
     ASSERT_EQ(streams_.Connect(nullptr, nullptr), 0);
   }
-  // As an administrator's tool does.
+  // Like an administrator's tool.
   void ChangeTopic(const std::string& name,
                    const std::function<void(fs::OndrelTopicMetaEntry*)>& change) {
     fs::OndrelStreamRef stream;

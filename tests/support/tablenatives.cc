@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/async/java_vm.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 
-// With their signatures in the stand-in for the class.
+// Their signatures are in the stand-in for the class.
 #define NATIVES(DO)                                                                         \
   DO(GetRPC, "(JJ[Lcom/vexa/fs/jni/VexaGet;ZZLjava/lang/Object;)I")                         \
   DO(PutOrDeleteRPC, "(JJ[Lcom/vexa/fs/jni/VexaPut;ZZZLjava/lang/Object;)I")                \

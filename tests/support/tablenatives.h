@@ -1,12 +1,12 @@
-// The natives of com.vexa.fs.jni.VexaTableTools for programs that have the library's code in them:
-// then Java works on tables that the program has opened.
+// Registers the natives of com.vexa.fs.jni.VexaTableTools in programs that are linked with the
+// library's code, so that Java can use tables that the program has opened.
 #pragma once
 
 #include <jni.h>
 
 namespace vexa::test {
 
-// Once, before Java calls any. Ends the process when that fails.
+// Call it once, before Java calls any of them. Ends the process when it fails.
 void RegisterTableNatives(JNIEnv* env);
 
 }  // namespace vexa::test

@@ -1,4 +1,4 @@
-// For tests of tables: each test has the name of one in the cluster's root directory.
+// For tests of tables: each test has the name of a table in the cluster's root directory.
 #pragma once
 
 #include <string>
@@ -26,7 +26,7 @@ class TableTest : public ClientTest {
   fs::NewTable New(const fs::TableAttr* attr = nullptr) {
     return {.name = name_, .parent = client_->GetRootFid(), .mode = 0644, .attr = attr};
   }
-  // A new one, split at the keys, and open.
+  // Creates a table, split at the keys, and opens it.
   fs::InodeRef Create(const std::vector<fs::StringRef>& splitKeys = {},
                       const fs::TableAttr* attr = nullptr) {
     fs::Fid fid;
@@ -41,7 +41,7 @@ class TableTest : public ClientTest {
     return table;
   }
 
-  // That came to table servers since the test began.
+  // How many came to table servers since the test began.
   static size_t Requests(int procedure) {
     return cluster_->Requests(fs::DBServerProgramId, procedure).size();
   }
@@ -49,12 +49,12 @@ class TableTest : public ClientTest {
   std::string name_, path_;
 };
 
-// On a secure cluster, where tables may want their rows encrypted on the way.
+// On a secure cluster, where tables may want their rows encrypted on the wire.
 class SealedTableTest : public TableTest {
  protected:
   static void SetUpTestSuite() { SetUpSecure(); }
 
-  // A new table that wants it, with a family "f".
+  // Creates a table that wants this, with a family "f".
   fs::InodeRef CreateSealed(int* family) {
     fs::TableAttr attr;
     attr.set_wiresecurityenabledfrompolicies(true);

@@ -13,7 +13,7 @@ namespace {
 
 struct TempDirs {
   ~TempDirs() {
-    if (getpid() != process) return;  // a forked copy
+    if (getpid() != process) return;  // in a forked child
     std::error_code ignored;
     for (const std::string& name : names) std::filesystem::remove_all(name, ignored);
   }

@@ -4,9 +4,9 @@
 
 namespace vexa::test {
 
-// A new directory, which goes when the process ends.
+// Creates a directory that is removed when the process ends.
 std::string MakeTempDir();
-// The same, as the process's VEXA_HOME, with an empty folder for its configuration.
+// The same, and makes it the process's VEXA_HOME, with an empty folder for the configuration.
 std::string MakeHome();
 
 // The content of a file; empty when it can't be read.

@@ -1,6 +1,9 @@
 // The cells of a binary row, by family, and the bytes in which they are sent and stored:
 //
-// [base time]
+//   [base time]  [delete of older cells]...  0x84  (nameLen:2 name value...)...
+//
+// A value has a type byte, whose high bit marks the last one of its column, and a time. An
+// ordinary value also has a length and its bytes. All numbers are little-endian.
 #pragma once
 
 #include <cstdint>

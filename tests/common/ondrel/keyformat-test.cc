@@ -21,7 +21,7 @@ constexpr int64_t kInfinity = INT64_MAX;
 class KeyFormat : public testing::Test {
  protected:
   static std::string Str(StringRef s) { return std::string(s.view()); }
-  // Of a key that came without an arena.
+  // Copies a key that was made without an arena, and frees it.
   static std::string Take(StringRef s) {
     const std::string text = Str(s);
     delete[] s.data();
@@ -66,14 +66,14 @@ TEST_F(KeyFormat, MessageKeysThereAndBack) {
     EXPECT_EQ(Str(format_.GetInfinityKeyFromSeqPrefix(prefix)),
               Str(format_.EncodeMsgKey(c.topic, c.feed, c.uniq)));
   }
-  // No key of partition 0.
+  // Must not give a key of partition 0.
   EXPECT_EQ(Str(format_.EncodeMsgKey("t1", 4096, 1)), "\3p1000tt1:000000017fffffffffffffff");
 }
 
 TEST_F(KeyFormat, OtherKeysAreNoMessageKeys) {
   const std::string good = "\3p005tt1:00000001000000000000002a";
   for (size_t len = 0; len < good.size(); ++len) {
-    // A buffer of that length, for the address sanitizer.
+    // A buffer of exactly that length, for the address sanitizer.
     const std::vector<char> cut(good.begin(), good.begin() + static_cast<ptrdiff_t>(len));
     const StringRef key(cut.data(), len);
     EXPECT_EQ(OndrelKeyFormat::DecodeMsgKey(key, nullptr, nullptr, nullptr, nullptr, nullptr),
@@ -127,7 +127,7 @@ TEST_F(KeyFormat, StoredRowsTellTheirNumberOfMessages) {
                                                             nullptr, &prefix, &count));
     EXPECT_EQ(count, static_cast<int64_t>(c.count));
   }
-  // Damaged: more bytes than a number has, and half of one.
+  // Damaged: more bytes than a number has, and half a number.
   EXPECT_GE(OndrelKeyFormat::DecodeMsgCount(key + std::string(100, '?')), 0);
   EXPECT_EQ(OndrelKeyFormat::DecodeMsgCount(key + "3"), 0);
 }

@@ -27,7 +27,7 @@ struct Message {
 
 class MessageRowTest : public testing::Test {
  protected:
-  // Parsing tells standard output about damaged documents.
+  // The parser reports damaged documents on standard output.
   void SetUp() override { testing::internal::CaptureStdout(); }
   void TearDown() override {
     const std::string said = testing::internal::GetCapturedStdout();
@@ -44,7 +44,7 @@ class MessageRowTest : public testing::Test {
     StringRef row;
     return writer.Finish(&row) == 0 ? std::string(row.view()) : "refused";
   }
-  // What a server makes of the row, which it stores with this time.
+  // The row as a server stores it, with this time.
   std::string Store(const std::string& row, int64_t time) {
     const TimeAndUniq rowTime{static_cast<uint64_t>(time), 0};
     Document* doc = nullptr;
@@ -58,7 +58,7 @@ class MessageRowTest : public testing::Test {
     return bytes;
   }
   int Read(const std::string& key, const std::string& value, MessageRow* row) {
-    // Buffers of that length, for the address sanitizer.
+    // Buffers of exactly that length, for the address sanitizer.
     return DecodeMessageRow(&arena_, Copy(key), Copy(value), row);
   }
   StringRef Copy(const std::string& bytes) {
@@ -131,7 +131,7 @@ TEST_F(MessageRowTest, WhatARowCantHold) {
   EXPECT_EQ(Write({{"", "", 1}, {"", "", 40000}}, args), "refused");
 }
 
-// Fields that servers look at.
+// Servers look at these fields.
 TEST_F(MessageRowTest, FieldsOfIdempotentProducers) {
   const MessageRowArgs args{.timestampType = CreateTime,
                             .producer = "me",
@@ -154,7 +154,7 @@ TEST_F(MessageRowTest, FieldsOfIdempotentProducers) {
   EXPECT_EQ(std::tie(id, seq, count, expires), std::make_tuple(17, 4, 1, true));
 }
 
-// The offsets that are left of a row whose messages went one by one.
+// The remaining offsets of a row whose messages were deleted one by one.
 TEST_F(MessageRowTest, GapsBetweenMessages) {
   Document* const doc = Document::Alloc(&arena_, true, false);
   std::vector<DocValue*> messages;
@@ -170,13 +170,13 @@ TEST_F(MessageRowTest, GapsBetweenMessages) {
   ASSERT_EQ(doc->RowColSerialize(&out, false), 0u);
   MessageRow read;
   ASSERT_EQ(Read(kKey, row, &read), 0);
-  EXPECT_EQ(read.timestampType, LogAppendTime);  // when the row doesn't say
+  EXPECT_EQ(read.timestampType, LogAppendTime);  // the default when the row has none
   ASSERT_EQ(read.messages.size(), 3u);
   EXPECT_EQ(read.messages[1].offset, 101);
   EXPECT_EQ(read.messages[2].offset, 105);
 
   const std::string last = "\3p005tt1:000000017ffffffffffffffe";
-  EXPECT_EQ(Read(last, row, &read), EINVAL);  // numbers end there
+  EXPECT_EQ(Read(last, row, &read), EINVAL);  // the largest possible offset
   EXPECT_TRUE(read.messages.empty());
 }
 
@@ -192,7 +192,7 @@ TEST_F(MessageRowTest, DamagedRows) {
   for (const std::string& key : {"\3Tt1"s, "\3p005tt1:000000017fffffffffffffff"s, ""s}) {
     EXPECT_EQ(Read(key, row, &read), EINVAL);
   }
-  // Anything may come of these but a crash.
+  // Any result is fine except a crash.
   std::mt19937 random(3);
   for (int i = 0; i < 20000; ++i) {
     std::string damaged = row;

@@ -71,7 +71,7 @@ TEST_F(MetaDecoder, TopicsThereAndBack) {
   entry = ChangeTopic();
   EXPECT_EQ(ThereAndBack(entry), entry.SerializeAsString());
 
-  // What isn't stored, and settings without which the rest can be read.
+  // Fields that aren't stored, and settings that may be missing.
   OndrelTopicMetaEntry more = entry;
   more.add_perfeedmaxseqnum(17);
   more.mutable_lcprogress();
@@ -82,7 +82,8 @@ TEST_F(MetaDecoder, TopicsThereAndBack) {
   EXPECT_EQ(ThereAndBack(more), entry.SerializeAsString());
 }
 
-// Rows that somebody else has written: the whole topic, only its tag, or a single field is refused.
+// Rows that other programs have written. Depending on the damage, the whole topic, only its tag, or
+// a single field is refused.
 TEST_F(MetaDecoder, RowsThatMakeNoSense) {
   enum Left { kNothing, kTopic, kTag };
   const struct {
@@ -94,7 +95,7 @@ TEST_F(MetaDecoder, RowsThatMakeNoSense) {
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetNull(); }, kNothing},
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(4096); }, kNothing},
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(-1); }, kNothing},
-      {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(0); }, kNothing},  // another one's
+      {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt64(0); }, kNothing},  // partition 0's
       {"topicMeta.feedIds[1]", [](DocValue* v) { v->SetInt8(1); }, kTag},
       {"topicMeta.tag", [](DocValue* v) { v->SetInt64(1); }, kTopic},
       {"topicMeta.tag.upstreamDesc", [](DocValue* v) { v->SetInt64(1); }, kTopic},

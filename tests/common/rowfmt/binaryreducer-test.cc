@@ -20,7 +20,7 @@ void AppendTo(void* out, const uint8_t* bytes, size_t len) {
 
 constexpr int64_t kBase = 1600000000000;
 
-// A value, or a delete, which has no text. Deletes of the whole row have no column.
+// A value, or a delete, which has no value. Deletes of the whole row have no column.
 struct Cell {
   string column;
   int64_t version;
@@ -70,8 +70,8 @@ string Row(std::vector<Cell> cells, bool withWriteTimes = false) {
   return row;
 }
 
-// As text: a column's name, then versions and their values; "~" deletes all up to a version, "-"
-// just one.
+// The row as text: a column's name, then versions and their values; "~" deletes all up to a
+// version, "-" just one.
 string Text(const string& row) {
   if (row.empty()) return "";
   static constexpr RowColDecoder::TokenCallbacks kCallbacks = {
@@ -168,7 +168,7 @@ TEST(BinaryReducerTest, ManyRowsKeepTheirOrder) {
   EXPECT_EQ(MergedText({}, rows), " c 1299");
 }
 
-// What is left of some cells, each with the place of its row.
+// Merges cells in a simple way. Each comes with the number of its row.
 string NaiveMerge(const std::vector<std::pair<int, Cell>>& cells, int maxNumValues) {
   const auto isNewer = [](const auto& a, const auto& b) {
     return a.second.written ? a.second.written > b.second.written : a.first < b.first;
@@ -198,7 +198,7 @@ string NaiveMerge(const std::vector<std::pair<int, Cell>>& cells, int maxNumValu
   return text;
 }
 
-// Rows with and without the times of their writes; some are merged and stored first.
+// Rows with and without write times; some are merged and stored first.
 TEST(BinaryReducerTest, RandomRowsAgainstANaiveMerge) {
   std::mt19937 rng(3);
   BinaryReduceOptions read;

@@ -1,5 +1,5 @@
-// The byte form of documents: exact bytes, there and back, damaged input, compression and the split
-// by column families.
+// The byte form of documents: exact bytes, writing and reading, damaged input, compression, and
+// splitting by column families.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -37,7 +37,7 @@ std::string Serialized(Document* doc, bool storeFullTs = false) {
 
 class DocBytesTest : public testing::Test {
  protected:
-  // Parsing tells standard output about damaged documents.
+  // The parser reports damaged documents on standard output.
   void SetUp() override { testing::internal::CaptureStdout(); }
   void TearDown() override {
     const std::string said = testing::internal::GetCapturedStdout();
@@ -136,7 +136,7 @@ TEST_F(DocBytesTest, Times) {
   Document* const doc = NewRoot();
   doc->RootTimes().timeStamp_ = base;
   EXPECT_EQ(Hex(Serialized(doc)), "03 05 04 03 02 01 00 07 00 00");
-  // A time that the row has no base for would be lost.
+  // Refused, as the time would be lost: the row has no base for it.
   doc->RootTimes().timeStamp_ = {};
   doc->Times().SetUpdateTime(&base);
   EXPECT_EQ(Serialized(doc, true), "error 22");
@@ -259,11 +259,11 @@ TEST_F(DocBytesTest, RandomDocumentsComeBack) {
     Document* const back = Parse(bytes);
     ASSERT_TRUE(back->StronglyEquals(doc)) << seed;
     ASSERT_EQ(Serialized(back, true), bytes) << seed;
-    // A document that was written and then changed is sized anew.
+    // The size of a document that is changed after being written is computed again.
     const std::string longer(bytes.size() % 500, 'x');
     doc->set("added.later", longer);
     ASSERT_TRUE(Parse(Serialized(doc, true))->Equals(doc)) << seed;
-    // One that isn't decoded is passed on as it is.
+    // A document that isn't decoded is written as it was.
     ASSERT_EQ(Serialized(Parse(bytes, false)), bytes) << seed;
 
     for (const uint32_t type :
@@ -288,7 +288,7 @@ TEST_F(DocBytesTest, RandomDocumentsComeBack) {
   }
 }
 
-// The bytes, alone in their memory, so that a sanitizer sees every read beyond them.
+// Parses a copy of exactly this size, so that a sanitizer notices reads beyond it.
 uint32_t ParseAlone(std::string_view bytes, bool isPartial) {
   const std::unique_ptr<char[]> copy(new char[bytes.size()]);
   bytes.copy(copy.get(), bytes.size());
@@ -296,7 +296,7 @@ uint32_t ParseAlone(std::string_view bytes, bool isPartial) {
   Document* const doc = Document::Alloc(&arena, true, false);
   ByteReader r(copy.get(), bytes.size(), isPartial);
   const uint32_t err = doc->ParseFromRowCol(&r, nullptr, 0, true);
-  // Whatever came out can be used.
+  // Whatever was parsed can be used.
   doc->ToString(true);
   Serialized(doc->CopyToArena(&arena), true);
   return err;
@@ -410,7 +410,7 @@ TEST_F(DocBytesTest, ParserCallbacks) {
 TEST_F(DocBytesTest, Chunks) {
   std::string body(20000, 'a');
   std::minstd_rand random(1);
-  for (size_t i = 0; i < 8192; ++i) body[i] = static_cast<char>(random() >> 8);  // stays plain
+  for (size_t i = 0; i < 8192; ++i) body[i] = static_cast<char>(random() >> 8);  // incompressible
   std::string packed(RowColCompressor::MaxCompressedSize(body.size()), '\0');
   packed.resize(RowColCompressor::Compress(body, CompressionType::LZ4,
                                            reinterpret_cast<uint8_t*>(packed.data())));
@@ -435,7 +435,7 @@ TEST_F(DocBytesTest, Chunks) {
 
 class FamiliesTest : public DocBytesTest {
  protected:
-  // Each family's document as text, or "-", or the family's delete.
+  // Each family's document as text, "-" for none, or the family's delete.
   std::vector<std::string> Split(Document* doc) {
     std::vector<SerFamInfo> families(3);
     const char* const paths[] = {"", "a", "a.b"};
@@ -480,7 +480,7 @@ TEST_F(FamiliesTest, Split) {
     c.build(*doc);
     const std::string whole = Serialized(doc);
     EXPECT_EQ(Split(doc), c.shares);
-    // A put can be tried again.
+    // The put can be repeated.
     EXPECT_EQ(Serialized(doc), whole);
     EXPECT_EQ(Split(doc), c.shares);
   }
@@ -500,9 +500,9 @@ TEST_F(FamiliesTest, SharesReplaceWhatTheRowHeld) {
   families[0].jsonPath = "a";
   ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
   EXPECT_EQ(Hex(families[0].serBuf.view()), "00 15 10 61 05 00 76 02 81 05 00 63 00 00");
-  // The families are used again when this document is gone.
+  // `families` is used again after this document is gone, so it mustn't point into it.
   EXPECT_EQ(families[0].cfRootKeyValue, nullptr);
-  // A change of the row isn't a new row.
+  // Without a delete time, the put changes the row instead of replacing it.
   doc->Times().ResetDeleteTime();
   ASSERT_EQ(getPerFamilySerBuffers(&arena_, doc, &families), 0u);
   EXPECT_EQ(Hex(families[0].serBuf.view()), "00 05 10 61 05 00 76 02 81 05 00 63 00 00");

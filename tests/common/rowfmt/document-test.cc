@@ -1,4 +1,4 @@
-// Documents are built and changed by field paths, and read the same way.
+// Building, changing and reading documents by field paths.
 #include "fs/common/rowfmt/document.h"
 
 #include <gtest/gtest.h>
@@ -156,7 +156,7 @@ TEST_F(ReadingTest, TypedGetters) {
   EXPECT_EQ(count, 3);
   EXPECT_EQ(doc_->getBytes("raw")->len, 2u);
 
-  // No conversion, and no value where there is none.
+  // Values aren't converted, and missing ones aren't made up.
   for (const char* const path : {"size", "old", "nothing", "address", "address.zip.x", "list[3]",
                                  "list.x", "sparse[0]", "a..b", ""}) {
     EXPECT_EQ(doc_->getLong(path, nullptr), EINVAL) << path;
@@ -176,7 +176,7 @@ TEST_F(ReadingTest, SortedOrNot) {
   doc_->SortRecursive();
   EXPECT_EQ(Long("address.zip"), 89073);
   EXPECT_EQ(doc_->GetKeyValueAtOrderIndex(order)->Key().view(), "old");
-  // An empty slot must hide no other field, or set would add it a second time.
+  // An empty slot must not hide other fields, or set would add them a second time.
   EXPECT_EQ(doc_->deleteField("old"), 0);
   const uint32_t before = doc_->NumChild();
   for (const char* const path : {"address", "list", "raw", "size", "sparse"}) {
@@ -223,7 +223,7 @@ TEST_F(ReadingTest, TextIsCut) {
 TEST(FieldPathTest, Segments) {
   const struct {
     const char* path;
-    const char* segments;  // with what follows each: nothing, '.' or '['
+    const char* segments;  // each followed by nothing, '.' or '['
   } cases[] = {
       {"a", "a"},
       {"", ""},
@@ -384,7 +384,7 @@ TEST_F(ValueTest, DecimalText) {
   }
 }
 
-// The digits give the bytes again.
+// The digits convert back to the same bytes.
 TEST_F(ValueTest, LongDecimals) {
   std::mt19937 random(13);
   for (const size_t size : {1, 255, 256, 257, 512, 3000}) {

@@ -40,7 +40,7 @@ string Text(const Document& doc) {
   return doc.IsArray() ? '[' + s + ']' : '{' + s + '}';
 }
 
-// The fields in the order in which they were inserted.
+// The fields in the order of their insertion.
 string Order(const Document& doc) {
   string s;
   for (uint32_t i = 0; const DocKeyValue* const e = doc.GetKeyValueAtOrderIndex(i); ++i) {
@@ -51,7 +51,7 @@ string Order(const Document& doc) {
 
 class JsonReducerTest : public ::testing::Test {
  protected:
-  // A version that puts the whole row, or only changes it.
+  // A version that replaces the whole row, or only changes it.
   Document* NewDoc() { return Document::Alloc(&arena, true, false); }
 
   DocValue* Number(int64_t v) {
@@ -65,7 +65,7 @@ class JsonReducerTest : public ::testing::Test {
     doc->setArray(field, values.data(), static_cast<int>(values.size()));
   }
 
-  // As it is written at `time`.
+  // Writes the document as of `time`.
   void Write(Document* doc, int64_t time, bool replacesRow = true) {
     if (!replacesRow) doc->Times().ResetDeleteTime();
     Store(doc, false);
@@ -203,7 +203,7 @@ TEST_F(JsonReducerTest, Projections) {
       {{"l[3].x", "l[0].y"}, "{l:[{y:0} {x:3}]}"},
       {{"l[].x", "l[2].y"}, "{l:[{x:0} {x:1} {x:2 y:20} {x:3}]}"},
       {{"l[9]"}, "none"},
-      {{"a[].b", "s[]"}, "{a:{b:1} s:4}"},  // what isn't an array is taken as it is
+      {{"a[].b", "s[]"}, "{a:{b:1} s:4}"},  // values other than arrays are kept as they are
       {{"l.x"}, "none"},
       {{"l[2][0]"}, "none"},
   };
@@ -316,7 +316,7 @@ TEST_F(JsonReducerTest, DamagedVersionsAreAnError) {
   EXPECT_EQ(reducer.ReduceJson(&arena, versions, times.data(), nullptr, &merged), EINVAL);
   EXPECT_FALSE(merged);
 
-  // The same when only the header was read before.
+  // The same with documents of which only the header has been read.
   Document* lazy[2];
   for (int i = 0; i < 2; ++i) {
     lazy[i] = Document::Alloc(&arena, true, false);
@@ -327,7 +327,7 @@ TEST_F(JsonReducerTest, DamagedVersionsAreAnError) {
   EXPECT_FALSE(merged);
 }
 
-// Whatever a version says, merging touches no foreign memory.
+// Whatever a version contains, merging must not access memory outside of it.
 TEST_F(JsonReducerTest, ChangedBytesDoNoHarm) {
   Document* const put = NewDoc();
   put->set("m.n", int64_t{1});
@@ -406,10 +406,10 @@ TEST_F(JsonReducerTest, CallbacksFollowTheMerge) {
   EXPECT_EQ(log, "start 7 a x=1={x:1} b missing=gone end {a:{x:1}}");
 }
 
-// A row as a program sees it, to which writes are applied one after the other.
+// A row as programs see it. Writes are applied to it one after the other.
 struct Model {
   std::map<string, Model> fields;
-  string value;  // of what isn't a map; arrays are lists of their elements
+  string value;  // for anything but maps; for arrays, the list of their elements
   bool isMap = true;
 
   void Apply(const Document& doc) {
@@ -441,7 +441,7 @@ struct Model {
   }
 };
 
-// Any number of versions, in any order, also when some of them were merged before.
+// Any number of versions, in any order, some of them merged before.
 TEST_F(JsonReducerTest, RandomVersionsAgainstAModel) {
   std::mt19937 rng(5);
   const char* const kPaths[] = {"a", "b", "a.a", "a.b", "b.a", "a.a.a", "a.a.b", "b.a.b"};

@@ -26,7 +26,7 @@ RowColTime Time(int64_t entry, int64_t cell, uint32_t uniq) {
   return t;
 }
 
-// Writes what the callbacks tell, one item after another.
+// Writes down the calls that it gets, one item after another.
 struct Transcript {
   string text;
 
@@ -227,8 +227,8 @@ TEST(RowColDecoderTest, DocumentsAreHandedOverWhole) {
   EXPECT_EQ(decoder.Decode("", 0, nullptr), -1) << "nobody takes it";
 }
 
-// Cut anywhere, a row is refused, unless it ends behind the last value of a column. With any byte
-// changed it is refused or read, and nothing beyond it is touched.
+// A row that is cut off is refused, unless it ends after the last value of a column. A row with a
+// changed byte may be refused or read. In both cases nothing after it is accessed.
 TEST_F(RowColTest, DamagedRowsDoNoHarm) {
   constexpr int64_t kBase = 1600000000000;
   const string base = "\x16" + LE(kBase);
@@ -236,7 +236,7 @@ TEST_F(RowColTest, DamagedRowsDoNoHarm) {
     row.clear();
     encoder.Init(AppendTo, &row, kBase, compressed, false, false, nullptr);
     if (compressed) encoder.CopyEncodedBuffer(base.data(), static_cast<uint32_t>(base.size()));
-    std::vector<size_t> ends = {row.size() + 1};  // the row marker alone is a row, too
+    std::vector<size_t> ends = {row.size() + 1};  // the row marker alone is a valid row
     for (const size_t len : {3, 300, 70000}) {
       encoder.PutColumn("name", 4);
       encoder.PutValue(Time(kBase - 5, kBase + 70000, 300), false);

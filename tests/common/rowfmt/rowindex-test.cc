@@ -16,7 +16,7 @@ using namespace std::string_literals;
 
 class RowIndexTest : public ::testing::Test {
  protected:
-  // Gives the document real times, a different one for each field, and writes it with an index.
+  // Gives each field of the document a different real time, and writes the document with an index.
   void Write(Document* built) {
     string bytes = Serialize(built, false, nullptr);
     const TimeAndUniq rowTs{1600000000000, 3};
@@ -42,7 +42,7 @@ class RowIndexTest : public ::testing::Test {
     return bytes;
   }
 
-  // What has to be read for a field: from the last entry before it to the first one behind it.
+  // What has to be read for a field: from the last index entry before it to the first one after it.
   PartialReadInfo PieceFor(const string& path) const {
     string key = path;
     std::replace(key.begin(), key.end(), '.', '\0');
@@ -73,7 +73,7 @@ class RowIndexTest : public ::testing::Test {
   string row;
 };
 
-// A document of 1 MB whose fields lie up to three levels deep, next to arrays.
+// A document of 1 MB with fields up to three levels deep, next to arrays.
 TEST_F(RowIndexTest, EveryFieldIsFoundThroughItsPiece) {
   Document* const built = Document::Alloc(&arena, true, false);
   std::vector<string> paths;
@@ -110,7 +110,7 @@ TEST_F(RowIndexTest, EveryFieldIsFoundThroughItsPiece) {
     ASSERT_TRUE(found && found->GetValue()->Equals(expected->GetValue())) << path;
     EXPECT_TRUE(found->Times().GetUpdateTime()->Equals(expected->Times().GetUpdateTime())) << path;
   }
-  // Several fields, each from its piece, and one that isn't there.
+  // Several fields, each from its piece, and one that doesn't exist.
   const std::vector<StringRef> fields = {paths[5], paths[100], paths[200], "b.none"};
   std::vector<PartialReadInfo> pieces;
   for (const StringRef& f : fields) pieces.push_back(PieceFor(string(f.view())));
@@ -160,7 +160,7 @@ TEST_F(RowIndexTest, DamagedPiecesAndEntries) {
   Write(built);
   const PartialReadInfo piece = PieceFor("a.b.c");
   Document* part;
-  // Cut anywhere, what was read before is there.
+  // Wherever the piece is cut off, the fields before that can be read.
   for (size_t n = 0; n <= piece.buf.size(); ++n) {
     const std::vector<char> exact(piece.buf.data(), piece.buf.data() + n);
     PartialReadInfo cut = piece;
