@@ -1,6 +1,6 @@
-/* A program with functions that are called like some of the library's: here those of an OpenSSL of
- * its own, as a static one would bring them. Neither the library may call them nor the OpenSSL that
- * it loads, which may be of another version. */
+/* A program whose functions have the same names as some that the library uses: here those of its
+ * own OpenSSL, as if that were linked statically. Neither the library nor the OpenSSL that it
+ * loads, which may be another version, may call them. */
 #define _GNU_SOURCE
 #include <dlfcn.h>
 
@@ -23,7 +23,7 @@ const void* EVP_aes_256_gcm(void) {
   return NULL;
 }
 
-/* As a program has it whose OpenSSL gives its names no versions: the library's isn't meant. */
+/* Like in a program whose OpenSSL has no symbol versions. The library must not provide it. */
 void RAND_seed(const void* bytes, int count) __attribute__((weak));
 
 int main(void) {

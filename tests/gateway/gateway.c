@@ -1,22 +1,24 @@
 /*
- * A small object-store gateway. Like the platform's it loads the library at run time and finds its
- * calls by the names of their tables and their positions. What it needs of their types is declared
- * here once more: calls that have moved or changed show.
+ * A small object-store gateway. Like the platform's, it loads the library at run time and finds its
+ * calls by the names of their tables and their positions there. The types that it needs are
+ * declared again here, so that it notices when calls are moved or changed.
  *
  *   vexa-gateway LIBRARY
  *
- * takes orders from standard input, a line each, and answers with a line that begins with an errno:
+ * reads orders from standard input, one in each line, and answers with a line that begins with an
+ * errno:
  *
  *   account NAME | unaccount NAME
- *   bucket ACCOUNT ID PARENT NAME       PARENT "-": the cluster says where
+ *   bucket ACCOUNT ID PARENT NAME       PARENT "-": the cluster chooses it
  *   unbucket NAME
- *   open PATH                           of a bucket, which the others work in, 64 objects at a time
- *   store COUNT                         tells how many more are stored and how many failed
- *   delete EVERY                        what has failed, and each so-manieth of the stored ones;
- *                                       tells how many objects it still couldn't delete
- *   check                               tells how many objects should be there, how many rows are,
- *                                       and how many of those lead to an object that reads back as
- *                                       it was stored
+ *   open PATH                           chooses the bucket for the orders below, which work on 64
+ *                                       objects at a time
+ *   store COUNT                         tells how many objects were stored and how many failed
+ *   delete EVERY                        deletes the failed ones, and every n-th of the stored ones;
+ *                                       tells how many objects it couldn't delete
+ *   check                               tells how many objects should exist, how many rows exist,
+ *                                       and how many of those lead to an object with the right
+ *                                       content
  */
 #define _GNU_SOURCE
 #include <dlfcn.h>
@@ -180,7 +182,7 @@ static void FindCalls(void* library) {
 struct Worker {
   sem_t ended;
   int err;
-  struct Rows* rows; /* to be taken before the completion returns */
+  struct Rows* rows; /* have to be read before the completion returns */
   pthread_t thread;
 };
 
@@ -207,15 +209,15 @@ static uint64_t cluster, connection, tableClient;
 
 enum { kMost = 1000000, kWorkers = 64, kPage = 131072, kChunk = 262144 };
 
-/* A sync that confirms an object looks at its directory, `bucket`. */
+/* The object's directory, which is needed to confirm an object with a sync. */
 static struct Id bucket;
 static char olt[5004];
 
 struct Object {
   struct Id id;
   enum { kNone, kStored, kFailed, kGone } state;
-  bool mayBeDeleted; /* a deletion has failed, perhaps after its answer was lost */
-  struct Id listed;  /* by its row */
+  bool mayBeDeleted; /* a deletion failed, but only its answer may have been lost */
+  struct Id listed;  /* the id in its row */
 };
 static struct Object* objects;
 static int count;
@@ -232,7 +234,8 @@ static void Fill(int number, size_t offset, char* data, size_t size) {
   }
 }
 
-/* A page that the library sends and takes back by itself; or, when there are none, our own. */
+/* Writes from a page of the library, which sends it later and takes it back; if there is none, from
+ * `buffer`. */
 static int WritePiece(struct Worker* worker, int number, uint64_t file, size_t offset, size_t size,
                       char* buffer) {
   uint64_t page = 0;
@@ -253,7 +256,7 @@ static int Write(struct Worker* worker, int number, struct Id* id, char* buffer)
   for (size_t at = 0; at < size && !err; at += kPage) {
     err = WritePiece(worker, number, file, at, size - at < kPage ? size - at : kPage, buffer);
   }
-  /* All chunks first: the sync that confirms the object leaves them out. */
+  /* First sync all chunks, as the sync that confirms the object leaves them out. */
   uint64_t stored = 0;
   if (!err) {
     err = CALL(worker, syncFile, file, NULL, NULL, 0, &ignored, &ignored, &ignored, &stored);
@@ -317,7 +320,7 @@ static void DeleteObject(struct Worker* worker, int number, char* buffer) {
   struct Object* const object = &objects[number];
   if (object->state != kFailed) return;
   if (DeleteRow(worker, number)) return;
-  /* One whose creation failed goes by itself. */
+  /* If the creation failed, the cluster removes what is left by itself. */
   const int err = object->id.container ? CALL(worker, deleteId, cluster, &object->id, 0) : 0;
   const bool hasGone = err == ENOENT || err == ESTALE;
   if (!err || (hasGone && object->mayBeDeleted)) object->state = kGone;
@@ -481,7 +484,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   FindCalls(library);
-  /* The library tells things on standard output, too. */
+  /* The library also prints to standard output. */
   answers = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
   objects = calloc(kMost, sizeof *objects);

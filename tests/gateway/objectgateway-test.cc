@@ -1,7 +1,7 @@
-// The object store as its gateway uses it: a process of its own (gateway.c) keeps objects, accounts
+// The object store as its gateway uses it: a separate process (gateway.c) stores objects, accounts
 // and buckets, while servers stop and replies get lost.
 //
-// GATEWAY_ROUNDS=100 lets it go on for longer.
+// GATEWAY_ROUNDS=100 makes it run longer.
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -28,12 +28,12 @@
 namespace vexa::test {
 namespace {
 
-// Looked up at the start: in a private network the link to this program leads elsewhere.
+// Looked up at the start, as the link to this program changes in a private network.
 const std::string library = LibraryPath();
 const std::string program =
     std::filesystem::read_symlink("/proc/self/exe").parent_path() / "vexa-gateway";
 
-// The process. One thread at a time.
+// The gateway's process. One thread at a time.
 class Gateway {
  public:
   explicit Gateway(const LocalCluster& cluster) {
@@ -62,14 +62,14 @@ class Gateway {
     fclose(answers_);
   }
 
-  // The errno, and what else gateway.c says of the order.
+  // Returns the errno, and the numbers that gateway.c answers to the order.
   std::vector<int> Order(const std::string& order) {
     fprintf(orders_, "%s\n", order.c_str());
     fflush(orders_);
     return Answer();
   }
   int Try(const std::string& order) { return Order(order).front(); }
-  // How often it fails before it succeeds.
+  // Repeats the order until it succeeds, and returns the number of failures.
   int Repeat(const std::string& order) {
     int failures = 0;
     while (failures < 20 && Try(order) != 0) ++failures;
@@ -100,7 +100,7 @@ TEST(ObjectGateway, WhatItStoredStays) {
   const char* const rounds = getenv("GATEWAY_ROUNDS");
   int refused = 0;
   for (int round = 0; round < (rounds ? atoi(rounds) : 1); ++round) {
-    // Requests take effect, but nobody hears of it; others are refused.
+    // Some requests take effect, but their replies are lost; others are refused.
     for (const char* server : {"fs0", "fs1"}) {
       cluster.Inject(
           {.server = server, .skip = 50, .every = 97, .times = -1, .reply = false, .close = true});
@@ -124,7 +124,7 @@ TEST(ObjectGateway, WhatItStoredStays) {
     const std::vector<int> result = storing.get();
     ASSERT_EQ(result.size(), 3u);
     refused += result[2];
-    gateway.Order("delete 3");  // some of it fails, too
+    gateway.Order("delete 3");  // some deletions fail, too
     cluster.Heal();
     EXPECT_EQ(gateway.Order("delete 0"), (std::vector<int>{0, 0}));
 
@@ -142,13 +142,14 @@ TEST(ObjectGateway, WhatItStoredStays) {
   EXPECT_EQ(cluster.Order("nameless"), std::vector<std::string>{"0"});
 }
 
-// Of volumes that the cluster has made.
+// For volumes that the cluster has made.
 std::string PathOf(int account, const std::string& bucket) {
   return "/var/objstore/domains/primary/accounts/" + std::to_string(account) + "/bucketVols/1/" +
          bucket;
 }
 
-// An account with three buckets comes and goes beside another one, and each step fails once.
+// An account with three buckets is created and removed beside another account. Each step fails
+// once.
 TEST(ObjectGateway, AccountsKeepApart) {
   // The service for volumes has a fixed port.
   if (!EnterPrivateNetwork()) GTEST_SKIP() << "needs a network of its own";
@@ -188,7 +189,7 @@ TEST(ObjectGateway, AccountsKeepApart) {
   EXPECT_EQ(gateway.Try("open " + PathOf(1, "x")), 0);
   EXPECT_EQ(gateway.Order("store 30"), (std::vector<int>{0, 30, 0}));
 
-  // Names that lead elsewhere, or would when they are cut, changed or taken for a pattern.
+  // Names that lead elsewhere, or would if they were cut off, changed or used as patterns.
   for (const std::string& name :
        {std::string("."), std::string(".."), std::string("../x"), std::string("x/"),
         std::string("x/olt"), std::string("/"), std::string("X"), std::string("x "),

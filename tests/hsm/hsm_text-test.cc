@@ -132,7 +132,7 @@ TEST(HsmTextTest, Log) {
   ASSERT_TRUE(setLogLevel("INFO"));
   HSM_LOG(kHsmDebug, "nothing");
   EXPECT_FALSE(std::filesystem::exists(log));
-  // The account comes from a file with comments; what this process made is given to it.
+  // The account is read from a file with comments; the log that this process makes is given to it.
   uint32_t uid, gid;
   EXPECT_EQ(get_vexa_uid_and_gid(&uid, &gid), ENOENT);
   std::ofstream(home + "/conf/daemon.conf") << "# comment\n\nx=y\nvexa.daemon.user= daemon \n";

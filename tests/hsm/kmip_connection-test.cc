@@ -1,4 +1,5 @@
-// TLS connections to key servers. The login service of the local cluster stands in for one.
+// TLS connections to key servers. The local cluster's login service takes the place of a key
+// server.
 #include "fs/hsm/src/common/kmip_connection.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +29,7 @@ TEST(KmipConnectionTest, ServerProvesWhoItIs) {
   test::LocalCluster cluster({"--secure", "login=127.0.0.1"});
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   std::filesystem::create_directory(cluster.home() + "/logs");
-  // The certificate and its key; clients may use it, too.
+  // The certificate and its key, which clients may use, too.
   const std::string own = test::ReadFile(cluster.home() + "/login.pem"),
                     authority = test::ReadFile(cluster.home() + "/conf/ssl_truststore.pem"),
                     certificate = own.substr(0, own.find("-----BEGIN PRIVATE"));

@@ -1,4 +1,4 @@
-// Keys on a token: a key that is there must be found, or whatever it sealed is lost.
+// Keys on a token: an existing key must be found, or everything that it sealed is lost.
 #include "fs/hsm/src/common/p11utils.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,7 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
   ASSERT_EQ(get(&second, &other), CKR_OK);
   EXPECT_EQ(second, first);
   EXPECT_EQ(other, value);
-  // A search that fails doesn't mean that there is no such key.
+  // A failed search doesn't mean that there is no such key.
   for (const char* fault : {"C_FindObjectsInit=0x13", "C_FindObjects=0x30",
                             "C_GetAttributeValue=0x13", "C_FindObjectsInit=0x90"}) {
     setenv("TEST_TOKEN_FAIL", fault, 1);
@@ -50,17 +50,17 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
     unsetenv("TEST_TOKEN_FAIL");
     EXPECT_EQ(NumKeys(), 1) << fault;
   }
-  setenv("TEST_TOKEN_FAIL", "C_GenerateKey=0x13", 1);  // the same value for a refused template
+  setenv("TEST_TOKEN_FAIL", "C_GenerateKey=0x13", 1);  // also means a refused template
   EXPECT_EQ(generateAESKey(s.p11, s.session, "new", "c1", nullptr, nullptr, &second),
             CKR_TEMPLATE_INCONSISTENT);
   unsetenv("TEST_TOKEN_FAIL");
-  // An unknown key doesn't spoil the session's next search.
+  // Asking for an unknown key doesn't affect the session's next search.
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, "unknown", &other), CKR_ATTRIBUTE_VALUE_INVALID);
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, first, &other), CKR_OK);
   EXPECT_EQ(other, value);
 }
 
-// Another process has switched the settings while this one's module runs. The test's module refuses
+// Another process has changed the settings while the module runs here. The test's module refuses
 // keys that are meant for the other back end.
 TEST_F(P11UtilsTest, MakesKeysForTheBackEndOfTheModule) {
   const test::KeyStoreSession s("kmip");
@@ -71,7 +71,7 @@ TEST_F(P11UtilsTest, MakesKeysForTheBackEndOfTheModule) {
 }
 
 TEST_F(P11UtilsTest, FindsBothFormsOfLabels) {
-  // As other modules store them: "c1-old", with a zero byte.
+  // As other modules store it: "c1-old", with a zero byte.
   std::ofstream(store_.token, std::ios::app)
       << "key x6b6d6970 x6f6c64 x63312d6f6c6400 x" << std::string(64, '1') << "\n"
       << "key x6b6d6970 x73686f7274 x63312d73686f7274 x1111\n";
@@ -118,7 +118,7 @@ TEST_F(P11UtilsTest, ImportAndRekey) {
 
 TEST_F(P11UtilsTest, Slots) {
   const test::KeyStoreSession s("kmip");
-  // "S1-1" and "S2-1" twice, which has a PIN; and one that isn't initialised.
+  // "S1-1"; two tokens "S2-1" with PINs; and one that isn't initialised.
   std::ofstream(store_.token, std::ios::app)
       << "token x53322d31 x61 x31 x31\n"
          "token x53322d31 x62 x31 x31\ntoken x53332d31 x x x\n";
@@ -151,7 +151,7 @@ TEST_F(P11UtilsTest, Slots) {
   EXPECT_EQ(slot, 12u);
 }
 
-// Whatever else lies beside it, in whatever order.
+// Other files in the folder don't matter, nor their order.
 TEST_F(P11UtilsTest, FindsTheVendorsModule) {
   namespace stdfs = std::filesystem;
   const std::string vendors = store_.home + "/conf/hsm/pkcs11", version = vendors + "/maker/1.0";

@@ -1,13 +1,14 @@
 // A PKCS#11 module for tests.
 //
-// Its tokens live in the file that TEST_TOKEN names, so that several processes share them. There is
-// a slot for each token, from 10 on; with the "file" back end from 50 on. Keys belong to the back
-// end, "kmip" or "file", that the settings (VEXAHSM_CONF) named when the module started; the other
-// one's aren't seen.
+// Its tokens are stored in the file that TEST_TOKEN names, so that several processes share them.
+// Each token has a slot, numbered from 10 on, or from 50 on with the "file" back end. Keys belong
+// to the back end, "kmip" or "file", that the settings (VEXAHSM_CONF) named when the module
+// started; keys of the other one are hidden.
 //
-// It holds callers to the standard: calls come one at a time and only while it runs, a session has
-// one search, the process one login, and nothing is open at the end. Breaches end the process.
-// TEST_TOKEN_FAIL="C_FindObjects=5 ..." makes functions fail, with that value.
+// It checks that callers follow the standard: they make one call at a time, only while the module
+// runs, with one search for each session and one login for the process, and leave nothing open at
+// the end. After a violation it ends the process. TEST_TOKEN_FAIL="C_FindObjects=5 ..." makes
+// functions fail with that value.
 #include <fcntl.h>
 #include <p11-kit/pkcs11.h>
 #include <sys/file.h>
@@ -54,13 +55,13 @@ std::string Unhex(const std::string& text) {
 }
 
 struct Token {
-  std::string serial, label, soPin, pin;  // without an SO PIN it isn't initialised
+  std::string serial, label, soPin, pin;  // a token without an SO PIN isn't initialised
 };
 struct KeyObject {
   std::string backend, id, label, value;
 };
 
-// The token file, locked while this lives.
+// The token file, locked while this object exists.
 class Store {
  public:
   Store() : path_(getenv("TEST_TOKEN")) {
@@ -126,7 +127,7 @@ std::string BackendOfSettings() {
                                                        : values["objectstore.backend"];
 }
 
-// A call of a function, for its duration. `rv` isn't 0 when it is to fail.
+// Exists while a function is called. `rv` isn't 0 when the call has to fail.
 class Call {
  public:
   explicit Call(const char* function, bool needsRunning = true) {
@@ -350,7 +351,7 @@ CK_RV GenerateKey(CK_SESSION_HANDLE, CK_MECHANISM* mechanism, CK_ATTRIBUTE* attr
       return CKR_TEMPLATE_INCONSISTENT;
     }
     if (a.type == kRekey) {
-      // The old key keeps its value and loses its name.
+      // The old key keeps its value, but loses its name.
       for (KeyObject& old : store.keys) {
         if (old.id == Text(a)) key.label.swap(old.label);
       }

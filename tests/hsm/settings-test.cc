@@ -58,7 +58,7 @@ TEST_F(SettingsTest, Reads) {
   EXPECT_EQ(getBackendStoreType(), "file");
 }
 
-// Whatever the file holds, a change touches the lines of its key only.
+// A change only touches the lines of its key, whatever else is in the file.
 TEST_F(SettingsTest, ChangesOnlyWhatWasSet) {
   std::mt19937 random(29);
   const std::vector<std::string> pieces = {"objectstore.backend",
@@ -123,7 +123,7 @@ TEST_F(SettingsTest, StoresForTheSameReaders) {
   EXPECT_FALSE(settings_->store());
 }
 
-// Each writer changes its own line, often at the same time as the other.
+// Each writer changes its own line, often at the same time as the other one.
 TEST_F(SettingsTest, KeepsWhatOthersChangeMeanwhile) {
   Write("token.kmip.retry.interval = 0\ntoken.kmip.read.timeout = 0\n");
   int lost = 0;

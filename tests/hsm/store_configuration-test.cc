@@ -72,7 +72,7 @@ TEST_F(StoreConfigurationTest, ComesBackWhole) {
   EXPECT_EQ(read._port, "1234");
   EXPECT_EQ(read._clientKey, config._clientKey);
   EXPECT_EQ(read._kmipVersion, KMIP_1_4);
-  // Another token's serial number, or another pass phrase.
+  // The serial number of another token, or another pass phrase.
   read._serial = "S2";
   EXPECT_EQ(read.readConfigFile(), -1);
   read._serial = config._serial;
@@ -83,8 +83,8 @@ TEST_F(StoreConfigurationTest, ComesBackWhole) {
   EXPECT_EQ(read.readConfigFile(), 0);
 }
 
-// The form that other programs read and write: two blocks sealed with keys from the pass phrase and
-// the PIN, and what the second one holds.
+// The format that other programs read and write: two blocks, sealed with keys made from the pass
+// phrase and the PIN, and the content of the second one.
 TEST_F(StoreConfigurationTest, Format) {
   FileConfiguration config;
   config._serial = "S";
@@ -120,7 +120,7 @@ TEST_F(StoreConfigurationTest, DamagedFiles) {
   const std::string good = Read(kFile);
   FileConfiguration read;
   read._serial = config._serial;
-  // The last line may be missing, so damage there doesn't matter.
+  // The last line is optional, so damage there doesn't matter.
   const size_t end = good.find("-----END");
   for (size_t i = 0; i < end; i += i < 60 ? 1 : 7) {
     std::string bad = good;
@@ -134,13 +134,13 @@ TEST_F(StoreConfigurationTest, DamagedFiles) {
   }
   Write(kFile, "\n \n" + good + "more\n");
   EXPECT_EQ(read.readConfigFile(), 0);
-  Write(kKmip, good);  // of the other kind
+  Write(kKmip, good);  // a file of the other kind
   KMIPConfiguration other;
   other._serial = config._serial;
   EXPECT_EQ(other.readConfigFile(), -1);
 }
 
-// Lengths at their edges, sealed with the right keys: only the parser can notice.
+// Extreme lengths, sealed with the right keys, so that only the parser can notice them.
 TEST_F(StoreConfigurationTest, DamagedLengths) {
   FileConfiguration config;
   Fill(&config);
@@ -195,17 +195,17 @@ TEST_F(StoreConfigurationTest, FailedWritesLeaveTheOldFile) {
   EXPECT_EQ(config.writeConfigFile(), -1);
   config._userPin = "1234";
   config._encryptedDareKey = std::string(100000, 'd');
-  // As on a full disk.
+  // As if the disk were full.
   signal(SIGXFSZ, SIG_IGN);
   const rlimit full = {50000, RLIM_INFINITY}, free = {RLIM_INFINITY, RLIM_INFINITY};
   setrlimit(RLIMIT_FSIZE, &full);
   EXPECT_EQ(config.writeConfigFile(), -1);
   setrlimit(RLIMIT_FSIZE, &free);
   EXPECT_EQ(Read(kFile), good);
-  // Nothing is left beside it.
+  // No other files are left.
   const std::filesystem::directory_iterator files(home_ + "/conf/tokens");
   EXPECT_EQ(std::distance(begin(files), end(files)), 1);
-  // Without an administrator the file is written, but not reported as good.
+  // Without an administrator the file is written, but an error is returned.
   std::filesystem::remove(home_ + "/conf/daemon.conf");
   config._encryptedDareKey.clear();
   EXPECT_EQ(config.writeConfigFile(), -1);

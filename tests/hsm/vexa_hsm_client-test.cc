@@ -1,4 +1,4 @@
-// Master keys from a key store, as the security layer asks for them.
+// Master keys from a key store, as the security layer requests them.
 #include "fs/hsm/src/common/vexa_hsm_client.h"
 
 #include <dlfcn.h>
@@ -27,7 +27,7 @@
 namespace vexa::fs::hsm {
 namespace {
 
-// The key, or the error.
+// Returns the key, or the error as text.
 std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = nullptr) {
   std::string key(32, '\0');
   uint32_t length = 32;
@@ -39,7 +39,7 @@ std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = 
   return err ? "error " + std::to_string(err) : key;
 }
 
-// A ticket for user 7, as a server makes it that has this key.
+// A ticket for user 7, as a server with this key makes it.
 std::string SealTicket(const std::string& zuveKey) {
   Key key;
   key.set_key(zuveKey);
@@ -53,7 +53,7 @@ std::string SealTicket(const std::string& zuveKey) {
   return made.encryptedticket();
 }
 
-// Without a key file.
+// Opens the ticket with the key from the store, as there is no key file.
 bool OpensTicket(const std::string& sealed) {
   Security* const security = Security::GetSecurityInstance();
   Ticket opened;
@@ -63,7 +63,7 @@ bool OpensTicket(const std::string& sealed) {
          opened.usercreds().uid() == 7;
 }
 
-// A copy of this process that does something when it is told to.
+// A copy of this process that does something on request.
 class Child {
  public:
   template <typename F>
@@ -93,7 +93,7 @@ class Child {
   int start_;
 };
 
-// The module is loaded by the path in the environment, so each test has a store of its own.
+// The module is found by the path in the environment, so each test has its own store.
 class HsmClientTest : public testing::Test {
  protected:
   void TearDown() override { unsetenv("TEST_TOKEN_FAIL"); }
@@ -140,7 +140,7 @@ TEST_F(HsmClientTest, GivesTheKeysOfTheEnabledConfiguration) {
 TEST_F(HsmClientTest, ClientsDontDisturbEachOther) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   const std::string fileKey = store_.zuveKey;
-  // In a process of its own, as a module runs only once in each.
+  // In a separate process, as a process can run the module only once.
   Child setUp([&] { return store_.SetUp("kmip"); });
   auto first = std::make_unique<VexaHSMClient>();
   EXPECT_EQ(Ask(first.get(), HSM_KEY_TYPE_ZUVE), fileKey);
@@ -157,7 +157,7 @@ TEST_F(HsmClientTest, ClientsDontDisturbEachOther) {
   EXPECT_EQ(Ask(&second, HSM_KEY_TYPE_ZUVE), kmipKey);
 }
 
-// The settings can't be changed back for a while: the next client does it.
+// If a client can't change the settings back, the next one does.
 TEST_F(HsmClientTest, ReturnsToThePrimaryBackEndLater) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   {
@@ -189,7 +189,7 @@ TEST_F(HsmClientTest, Failures) {
     unsetenv("TEST_TOKEN_FAIL");
     EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), store_.zuveKey);
   }
-  // A switch that can't be stored: the keys of the other back end aren't asked for by mistake.
+  // If the switch to the other back end can't be stored, its keys aren't used by mistake.
   ASSERT_EQ(store_.SetUp("kmip", false), 0);
   ASSERT_EQ(store_.SetUp("file"), 0);
   setenv("VEXAHSM_CONF", "/proc/version", 1);
@@ -216,8 +216,8 @@ TEST_F(HsmClientTest, SecurityTakesItsKeyFromTheStore) {
   EXPECT_EQ(security->SetKeyFile(ZuveKey, "/nowhere"), EINVAL);
 }
 
-// Asks from many threads, whose clients come and go, and opens a ticket. Returns the number of
-// failures.
+// Asks for the key and opens a ticket on many threads, whose clients come and go. Returns the
+// number of failures.
 int AskOften(const std::string& expected, const std::string& ticket) {
   std::atomic<int> wrong{0};
   std::vector<std::thread> threads;
@@ -233,7 +233,7 @@ int AskOften(const std::string& expected, const std::string& ticket) {
   return wrong;
 }
 
-// A disk of the configuration's own with room for two files of its size. False when the system
+// Mounts a disk for the configuration, with room for two files of its size. False when the system
 // doesn't allow it.
 bool MountSmallDisk(const std::string& path) {
   return unshare(CLONE_NEWNS) == 0 &&
@@ -241,8 +241,8 @@ bool MountSmallDisk(const std::string& path) {
          mount("tmpfs", path.c_str(), "tmpfs", 0, "size=8k") == 0;
 }
 
-// Two processes ask, while a third sets the store up again and its disk is full at times. All
-// switch the back end and back.
+// Two processes ask for keys, while a third one sets the store up again and sometimes fills its
+// disk. All of them switch between the back ends.
 TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   const std::string folder = store_.home + "/conf/tokens", filler = folder + "/filler";
   const bool canFill = MountSmallDisk(folder);
@@ -268,7 +268,7 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
   if (canFill) umount(folder.c_str());
 }
 
-// ---- With a module that programs really use ----------------------------------------------------
+// ---- With a real module ------------------------------------------------------------------------
 
 class SoftHsmTest : public testing::Test {
  protected:
@@ -311,7 +311,8 @@ TEST_F(SoftHsmTest, ManyClientsInSeveralProcesses) {
   other.Finish();
 }
 
-// A program has the module in use before the first client and after the last one, and is logged in.
+// A program uses the module before the first client is made and after the last one is gone, and is
+// logged in.
 TEST_F(SoftHsmTest, LeavesTheModuleToAProgramThatUsesIt) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   void* const library = dlopen("/usr/lib/softhsm/libsofthsm2.so", RTLD_NOW);
@@ -334,12 +335,12 @@ TEST_F(SoftHsmTest, LeavesTheModuleToAProgramThatUsesIt) {
   dlclose(library);
 }
 
-// The cluster's key was in a file before, which is still there.
+// The cluster's old key file still exists.
 TEST_F(SoftHsmTest, AFailingStoreIsNotSwitchedOff) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);
   const std::string tokens = store_.home + "/softhsm", away = store_.home + "/away",
                     oldKey = store_.home + "/zuve.key";
-  std::ofstream(oldKey) << "\n";  // which is taken for no key, and no failure
+  std::ofstream(oldKey) << "\n";  // counts as an empty key file, not as an error
   Security* const security = Security::GetSecurityInstance();
   const auto fails = [&] {
     VexaHSMClient client;

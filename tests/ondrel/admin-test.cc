@@ -1,4 +1,4 @@
-// Streams and topics as administrators make and change them.
+// Creating and changing streams and topics as an administrator.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -87,7 +87,7 @@ TEST(StreamAces, WhatRolesMeanForFamilies) {
 
 // ---- In a cluster
 
-// A user that a face names.
+// A user given by name, as the C API does.
 VexaCUserInfo Named(const char* name) { return {name, true}; }
 
 class AdminTest : public StreamTest {
@@ -100,7 +100,7 @@ class AdminTest : public StreamTest {
   }
   void TearDown() override {
     admin_.reset();
-    SetThreadUser(nullptr);  // natives leave theirs
+    SetThreadUser(nullptr);  // natives leave a user in the thread
     StreamTest::TearDown();
   }
 
@@ -220,7 +220,7 @@ TEST_F(AdminTest, AStreamHasItsNameOnlyWhenItIsComplete) {
     EXPECT_EQ(admin_->CreateStream(path_, {}, nullptr), ENOSPC);
     EXPECT_EQ(Lookup(path_, &found), ENOENT);
     cluster_->Heal();
-    // It was done, but nobody heard of it.
+    // The change was made, but its answer was lost.
     cluster_->Inject({.program = step.program,
                       .procedure = step.procedure,
                       .skip = step.skip,
@@ -248,7 +248,7 @@ TEST_F(AdminTest, AnotherClientHasRemovedOrRenamedTheStream) {
   EXPECT_EQ(admin_->DeleteTopic(path_ + "-old:t"), 0);
 }
 
-// Whomever the thread served before.
+// Even if the thread has served another user before.
 TEST_F(AdminTest, StreamsBelongToWhomTheCallerNames) {
   if (getuid() != 0) GTEST_SKIP() << "only root can allow a process to act for others";
   MakeOpenDirectory(name_);
@@ -314,7 +314,7 @@ TEST_F(AdminTest, Topics) {
       {3, NoTimestampType, 0, "1 3 2"},
       {5, NoTimestampType, 0, "2 5 2"},
       {0, LogAppendTime, 0, "3 5 3"},
-      {5, CreateTime, 0, "4 5 2"},  // the type counts also with the present number
+      {5, CreateTime, 0, "4 5 2"},  // the type also has an effect if the number is unchanged
   };
   for (const auto& edit : edits) {
     SCOPED_TRACE(edit.topic);
@@ -389,7 +389,7 @@ TEST_F(AdminTest, EditorsAtTheSameTime) {
     editors.emplace_back([&] {
       for (int feeds = 2; feeds <= kFeeds; ++feeds) {
         const int err = admin_->EditTopic(topic, feeds, NoTimestampType);
-        EXPECT_TRUE(err == 0 || err == EINVAL) << err;  // the other one was faster
+        EXPECT_TRUE(err == 0 || err == EINVAL) << err;  // another thread was faster
       }
     });
   }

@@ -1,4 +1,4 @@
-// The texts of changes, and what programs make of them.
+// The texts of changes, and how programs read them.
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
 
 #include <gtest/gtest.h>
@@ -38,7 +38,7 @@ class ChangeTest : public testing::Test {
 
   Document* NewDocument() { return Document::Alloc(&arena_, true, false); }
 
-  // A change of a row of documents, as its table passes it on.
+  // Sets a change of a document row, as its table sends it.
   void SetDocument(const string& key, Document* doc, int64_t time) {
     std::vector<SerFamInfo> families(1);
     families[0].famId = 1;
@@ -72,7 +72,7 @@ class ChangeTest : public testing::Test {
     EXPECT_EQ(strlen(text.data()), text.size());
     return string(text.view());
   }
-  // Of a document with one field, `v`.
+  // The text for a document with one field, `v`.
   string TextOfValue(DocValue* value) {
     Document* const doc = NewDocument();
     doc->set("v", value);
@@ -120,14 +120,14 @@ TEST_F(ChangeTest, Documents) {
             R"({"a":{"b":{"$numberLong":7}},"c":"x\"\\\b\f\n\r\t\u0001\u001f)"
             "\xc3\xa4\"}}");
 
-  // Nothing of it is left.
+  // Nothing is left of the row.
   SetKey(static_cast<char>(FIELD_TYPE_UTF8) + string("k"), 9);
   EXPECT_EQ(Text(), R"({"_id":{"$binary":"A2s="},"$opType":"$RECORD_UPDATE","$opTime":9,)"
                     R"("$mutations":[]})");
   change_.set_isjson(true);
   EXPECT_EQ(Text(), R"({"_id":"k","$opType":"$RECORD_UPDATE","$opTime":9,"$mutations":[]})");
 
-  // An update: it has no time of deletion as a whole.
+  // An update, as the document itself has no delete time.
   doc->Times().ResetDeleteTime();
   doc->setDelete("d.e");
   SetDocument("", doc, 9);
@@ -150,10 +150,10 @@ TEST_F(ChangeTest, Documents) {
   EXPECT_EQ(Text(), "null");
 }
 
-// Whoever may write to the table could use up the memory of all who follow it.
+// Anyone who may write to the table could use up the memory of all programs that follow it.
 TEST_F(ChangeTest, FieldsRepeatALongName) {
   Document* const doc = NewDocument();
-  std::vector<string> names;  // the document refers to them
+  std::vector<string> names;  // the document refers to these texts
   for (int i = 0; i < 2000; ++i) names.push_back(string(20'000, 'n') + "." + std::to_string(i));
   for (const string& name : names) doc->set(name, int8_t{0});
   doc->Times().ResetDeleteTime();
@@ -219,7 +219,7 @@ TEST_F(ChangeTest, Values) {
       {[](DocValue* v) { v->SetInterval(-90061999); }, R"({"$interval":"P0Y0M-1DT-1H-1M-1S"})"},
       {[&](DocValue* v) { v->SetBinary(&arena_, "ab", 2); }, R"({"$binary":"YWI="})"},
   };
-  // Some write numbers with commas.
+  // Some locales write numbers with commas.
   const char* const locale = setlocale(LC_ALL, "de_DE.UTF-8");
   for (const auto& c : cases) {
     DocValue* const value = DocValue::Alloc(&arena_);
@@ -275,10 +275,11 @@ TEST_F(ChangeTest, Cells) {
             R"({"$fieldPath":"cf.t","$fieldOp":"$DELETE_EXACT","$fieldVersion":6},)"
             R"({"$fieldPath":"d\"","$fieldOp":"$DELETE","$fieldVersion":7}]})");
   AddFamily(3, RowBytes().Put("q", "").bytes);
-  EXPECT_EQ(Text(), "null");  // it may be new
+  EXPECT_EQ(Text(), "null");  // its family isn't known; it may be new
 }
 
-// No byte behind a row is read, wherever it ends. The address sanitizer sees more.
+// Wherever a row is cut off, nothing after its end is read. The address sanitizer checks that more
+// strictly.
 TEST_F(ChangeTest, RowsCutAnywhere) {
   Document* const doc = NewDocument();
   doc->set("a.b", "text");
@@ -295,7 +296,7 @@ TEST_F(ChangeTest, RowsCutAnywhere) {
       const std::vector<char> cut(all.begin(), all.begin() + static_cast<ptrdiff_t>(length));
       const StringRef row(cut.data(), length);
       EXPECT_FALSE(recAsJsonString(&arena_, isJson ? families_ : names_, change_, row).data());
-      // The same when the lengths agree.
+      // The same with lengths that match.
       RawChangeData shorter = change_;
       FamilyValueIndex* const family = shorter.mutable_crow()->mutable_families(0);
       const size_t missing = all.size() - length;
@@ -327,7 +328,7 @@ TEST_F(ChangeTest, TellAllAboutDocuments) {
     const string text = Text();
     ASSERT_TRUE(reader.Take(text)) << text;
 
-    // As the table keeps the row.
+    // The row as the table stores it.
     std::vector<PerCFRowCol> share = {
         {1, {bytes_.data() + 1 + key.size(), bytes_.size() - 1 - key.size()}}};
     JsonRecord written(StringRef(), &arena_);

@@ -1,5 +1,4 @@
-// A program that reads only the changes of a table of the local cluster ends up with the same
-// table.
+// A program that only reads the changes of a table of the local cluster gets the same table.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -37,7 +36,8 @@ using std::string;
 
 class ChangesTest : public test::TableTest {
  protected:
-  // Its families, by their names or paths, besides what every table has. A topic gets its changes.
+  // Creates a table with these families (names or paths) besides the default one, and a topic for
+  // its changes.
   void MakeTable(bool isJson, const std::vector<string>& families) {
     TableAttr attr;
     attr.set_json(isJson);
@@ -131,7 +131,7 @@ TEST_F(ChangesTest, Cells) {
   for (int i = 0; i < 2000; ++i) {
     const string key = "row" + std::to_string(random() % 10);
     const bool isDelete = random() % 10 == 0;
-    const string value = std::to_string(i);  // outlives the put, like all texts
+    const string value = std::to_string(i);  // has to outlive the put, like all texts
     string columns[2];
     VexaCPut put(key, isDelete ? TYPE_DELETE_ROW : TYPE_PUT_ROW);
     for (const auto& [id, name] : families_) {

@@ -1,4 +1,4 @@
-// Where consumers stand: what is committed of it, and how programs change it.
+// Positions of consumers: how they are committed, and how programs change them.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -26,7 +26,7 @@ using namespace fs;
 
 constexpr int64_t kEnd = std::numeric_limits<int64_t>::max();
 
-// Notes what each commit was told: "0: t/0=5 t/1=7".
+// Records the result of each commit: "0: t/0=5 t/1=7".
 class Outcomes : public ListenerCommitCallback {
  public:
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
@@ -56,7 +56,7 @@ class CommitTest : public ConsumerTest {
     CreateTopic("t");
   }
 
-  // Reads all three partitions, without asking the group's server.
+  // Reads all three partitions, without the server that assigns them to groups.
   void Assign() {
     Open();
     ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
@@ -80,7 +80,7 @@ class CommitTest : public ConsumerTest {
     EXPECT_EQ(streams_.OpenStreamAndCache(path_, &stream), 0);
     return stream;
   }
-  // What other members of the group find.
+  // The offset that other members of the group find.
   int64_t Stored(size_t feed) {
     int64_t offset = 0;
     const int err = FetchCursor(*Stream(), feeds_[feed], 1, "g", &offset, nullptr);
@@ -109,7 +109,7 @@ TEST_F(CommitTest, PositionsSurvive) {
   EXPECT_EQ(metadata, "four");
   EXPECT_EQ(Position(0), 10);
 
-  // Even with "latest" nothing is skipped when the cursors can't be read at first.
+  // If the cursors can't be read at first, nothing is skipped, even with "latest".
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   ASSERT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   const int fault = cluster_->Inject(
@@ -136,7 +136,7 @@ TEST_F(CommitTest, FromTheBeginning) {
   EXPECT_EQ(Committed(0), 0);
 }
 
-// Whoever may not read what was committed hears of it, and can begin somewhere all the same.
+// A program that may not read the committed offsets gets the error, but can still seek.
 TEST_F(CommitTest, CursorsAreRefused) {
   Send("t", 0, 1);
   const int fault = cluster_->Inject({.program = DBServerProgramId,
@@ -159,7 +159,7 @@ TEST_F(CommitTest, CursorsAreRefused) {
   Expect(1);
 }
 
-// A poll that waits for more gives the program what it has, whatever ends it.
+// A poll that waits for more messages returns those that it has when it is interrupted.
 TEST_F(CommitTest, InterruptedPolls) {
   config_.fetchMinBytes_ = 1000;
   config_.fetchMaxWaitMs_ = 60'000;
@@ -188,7 +188,7 @@ TEST_F(CommitTest, InterruptedPolls) {
   }
 }
 
-// One that a server holds back isn't overtaken, and one that fails changes nothing.
+// Commits aren't reordered when a server holds one back, and a failed one changes nothing.
 TEST_F(CommitTest, InOrder) {
   Assign();
   cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
@@ -199,7 +199,7 @@ TEST_F(CommitTest, InOrder) {
   const auto outcomes = std::make_shared<Outcomes>();
   std::vector<std::string> expected;
   for (int64_t i = 1; i <= 6; ++i) {
-    // The program's handle goes at once.
+    // The program frees its handle right after the call.
     OndrelTopicFeed feed(path_, "t", 0, false);
     ASSERT_EQ(consumer_->CommitFeeds({&feed}, {i}, {}, false, outcomes), 0);
     expected.push_back((i == 4 ? "13: t/0=" : "0: t/0=") + std::to_string(i));
@@ -209,7 +209,7 @@ TEST_F(CommitTest, InOrder) {
   EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 6; }));
   EXPECT_EQ(outcomes->Told(), expected);
 
-  // A partition that is named twice, one that isn't there, and an offset that nobody could read.
+  // A partition that is named twice, one that doesn't exist, and an invalid offset.
   OndrelTopicFeed missing(path_, "t", 9, false);
   EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &missing, &feeds_[0], &feeds_[1]}, {8, 1, 9, 2}, {},
                                    true, nullptr),
@@ -220,11 +220,11 @@ TEST_F(CommitTest, InOrder) {
   cluster_->Inject(
       {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .status = EACCES});
   EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {10, 10}, {}, true, nullptr), EACCES);
-  // Either of them.
+  // One of them may have been committed.
   EXPECT_EQ(Committed(0) + Committed(1), Stored(0) + Stored(1));
 }
 
-// Only members with the latest assignment write, also when they don't get the first answer.
+// Only members with the latest assignment can write, even if the first answer is lost.
 TEST_F(CommitTest, OnlyByWhoeverHasThePartition) {
   struct {
     int64_t previous, assignSeqNum;
@@ -248,8 +248,8 @@ TEST_F(CommitTest, OnlyByWhoeverHasThePartition) {
   }
 }
 
-// A member whose partition has gone to another one learns it from its commits. It leaves the group
-// only when all have ended.
+// A member notices by its commits that a partition belongs to another one. It leaves the group only
+// after all commits have ended.
 TEST_F(CommitTest, InAGroup) {
   for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
   config_.autoCommitEnabled_ = true;
@@ -287,8 +287,8 @@ TEST_F(CommitTest, InAGroup) {
             (std::vector<int>{JsonUpdateAndGetProc, JsonUpdateAndGetProc, SubscriptionProc}));
 }
 
-// A program has set the group's position, in a topic that was changed more often than the group has
-// dealt it out.
+// A program has set the group's position, in a topic that was changed more often than it was
+// assigned to members.
 TEST_F(CommitTest, InAGroupThatWasSetElsewhere) {
   Send("t", 0, 10);
   for (int i = 0; i < 5; ++i) ChangeTopic("t", [](OndrelTopicMetaEntry*) {});
@@ -312,7 +312,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   ASSERT_NE(consumer_, nullptr);
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
   Expect(20);
-  std::vector<int64_t> beginning = {0};  // else it may not have been found yet
+  std::vector<int64_t> beginning = {0};  // otherwise its position may not be known yet
   EXPECT_EQ(consumer_->Seek({&feeds_[2]}, &beginning), 0);
   cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
   for (const int64_t offset : {3, 4}) {
@@ -323,7 +323,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
     ListenerResultSet results(config_);
     polled = consumer->Poll(&results, 600'000);
   });
-  usleep(5000);  // so that it waits, as a rule
+  usleep(5000);  // usually long enough for the poll to wait
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(600'000), 0);
   poller.join();
   EXPECT_EQ(polled, EINVAL);
@@ -335,7 +335,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(Stored(2), 0);
 }
 
-// The callbacks of partitions that go can still commit, and a callback can end it all.
+// Callbacks for revoked partitions can still commit, and a callback can close the consumer.
 TEST_F(CommitTest, CallbacksAtTheEnd) {
   config_.groupId_.clear();
   Send("t", 0, 5);
@@ -345,7 +345,7 @@ TEST_F(CommitTest, CallbacksAtTheEnd) {
   Expect(5);
   std::vector<int64_t> results;
   rebalances->onCall = [&, caller = std::this_thread::get_id()] {
-    EXPECT_EQ(std::this_thread::get_id(), caller);  // which may have locks that they need
+    EXPECT_EQ(std::this_thread::get_id(), caller);  // it may hold locks that they need
     results = {Position(0), consumer_->CommitAll(true, nullptr), Committed(0)};
   };
   EXPECT_EQ(consumer_->Close(60'000), 0);
@@ -397,7 +397,7 @@ TEST_F(CommitTest, Seeks) {
   read_ = {{"t/0", 0}, {"t/1", 7}, {"t/2", 10}};
   Expect(13);
 
-  // An end that isn't known leaves the partition where it is.
+  // If the end can't be found, the position doesn't change.
   cluster_->Inject(
       {.program = OndrelServerProgramId, .procedure = TopicFeedStatProc, .status = EACCES});
   offsets = {kEnd, 0};
@@ -407,7 +407,7 @@ TEST_F(CommitTest, Seeks) {
   EXPECT_EQ(Position(1), 0);
 }
 
-// Whoever can't tell where to begin doesn't commit a place that he has made up.
+// If a consumer can't find out where to begin, it doesn't commit a made-up position.
 TEST_F(CommitTest, SeeksBeyondABadCursor) {
   Send("t", 0, 5);
   Arena arena(ArenaDbg::TagMisc);

@@ -1,4 +1,4 @@
-// Messages on their way out of streams.
+// Reading messages from streams.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -41,12 +41,12 @@ TEST_F(ConsumerTest, ReadsWhatIsThereAndWhatComes) {
   EXPECT_EQ(topics, Calls{Topic("t")});
   Expect(503);
   ExpectNothing();
-  // All partitions are quiet now: servers tell when there is something.
+  // All partitions have been read to the end, so servers have to announce new messages.
   for (int i = 0; i < 5; ++i) {
     Send("t", i % 3, 2);
-    Expect(2, 15'000);  // a server may hold a request back for longer
+    Expect(2, 15'000);  // a server may delay a request for longer
   }
-  // Requests for such news are numbered.
+  // The requests for such announcements are numbered.
   std::map<std::string, uint64_t> last;
   for (const Request& request : cluster_->Requests(OndrelServerProgramId, MessageFetchProc)) {
     const auto fetch = request.As<MessageFetchRequest>();
@@ -87,7 +87,7 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   }
 }
 
-// Topics and partitions come and go under a subscription.
+// Topics and partitions are added and removed during a subscription.
 TEST_F(ConsumerTest, TopicsChange) {
   config_.SetMetadataMaxAgeMillis(200);
   CreateTopic("t");
@@ -101,7 +101,7 @@ TEST_F(ConsumerTest, TopicsChange) {
   Expect(3);
   EXPECT_EQ(calls->Take(), Calls{"+ new/0 new/1 new/2"});
 
-  // The same name, another topic.
+  // A new topic with the same name.
   ChangeTopic("t",
               [](OndrelTopicMetaEntry* topic) { topic->set_topicuniq(topic->topicuniq() + 1); });
   Calls taken;
@@ -117,7 +117,7 @@ TEST_F(ConsumerTest, TopicsChange) {
   Expect(4);
 }
 
-// Each message comes once, and in order.
+// Each message arrives once, and in order.
 TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
   config_.bufferMaxSize_ = 100'000;
   CreateTopic("t");
@@ -132,7 +132,7 @@ TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
   for (int round = 0; round < 4; ++round) {
     for (int feed = 0; feed < 3; ++feed) Send("t", feed, 200, 500);
     Expect(100);
-    // In the middle of what is being read.
+    // Split in the middle of the messages that are being read.
     const StringRef key = OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1);
     TabletRef tablet;
     ASSERT_EQ(Table::Of(*stream).tablets().GetTabletEntry(key, &tablet), 0);
@@ -147,8 +147,8 @@ TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
   }
 }
 
-// A tablet that begins at a number which is yet to come would get the messages before it, too,
-// where no reader looks for them.
+// If a tablet began at a number that no message has reached, it would also get the messages before
+// that number, and readers wouldn't look for them there.
 TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
   CreateTopic("t");
   Send("t", 0, 200);
@@ -163,7 +163,7 @@ TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
   Expect(400);
 }
 
-// A change of a row of documents, as a table's topic has it.
+// A change of a document row, as a table's topic contains it.
 static std::string MessageOf(Arena* arena, Document* doc) {
   std::vector<SerFamInfo> families(1);
   families[0].famId = 1;
@@ -183,7 +183,7 @@ static std::string MessageOf(Arena* arena, Document* doc) {
   return std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
 }
 
-// A topic with the changes of a table gets a new family, and then a message that is no change.
+// A topic with the changes of a table gets a new family, and then a message that isn't a change.
 TEST_F(ConsumerTest, ChangesOfTables) {
   CreateTopic("t");
   const auto addFamily = [this](int32_t id, const char* path) {
@@ -209,9 +209,9 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   Document* const doc = Document::Alloc(&arena, true, false);
   doc->set("a", int64_t{7});
   const std::string message = MessageOf(&arena, doc);
-  // One whose text would take twenty megabytes.
+  // A change whose text would take twenty megabytes.
   Document* const huge = Document::Alloc(&arena, true, false);
-  std::vector<std::string> names;  // it refers to them
+  std::vector<std::string> names;  // the document refers to these texts
   for (int i = 0; i < 2000; ++i) {
     names.push_back(std::string(10'000, 'n') + "." + std::to_string(i));
   }
@@ -236,12 +236,12 @@ TEST_F(ConsumerTest, ChangesOfTables) {
       value,
       R"({"_id":"k","$opType":"$RECORD_INSERT","$opTime":5,"$$document":{"a":{"$numberLong":7}}})");
   EXPECT_EQ(poll(&value), EIO);
-  // It stays there, but doesn't hold up others.
+  // The partition stays at this message, but doesn't hold up others.
   SendValue("t", 1, message);
   value.clear();
   EXPECT_TRUE(Eventually([&] { return poll(&value) != EIO && !value.empty(); }));
   EXPECT_EQ(poll(&value), EIO);
-  // Only a seek gets past it.
+  // Only a seek gets past the message.
   SendValue("t", 0, message);
   OndrelTopicFeed feed(path_, "t", 0, false);
   std::vector<int64_t> offsets{3};
@@ -250,7 +250,7 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   EXPECT_EQ(poll(&value), 0);
   EXPECT_FALSE(value.empty());
 
-  // What lies behind some of the long ones is there at once, also for polls of many messages.
+  // A message after some of the huge ones arrives at once, even if the poll asks for many messages.
   for (int i = 0; i < 2; ++i) SendValue("t", 0, MessageOf(&arena, huge));
   SendValue("t", 0, message);
   offsets = {4};
@@ -294,7 +294,7 @@ TEST_F(ConsumerTest, Patterns) {
   EXPECT_GE(numPatterns, 2);
   EXPECT_EQ(consumer_->GetSubscriptionList(&topics), 0);
   EXPECT_EQ(topics, Calls{Topic("apple")});
-  // One kind at a time.
+  // A consumer can't mix kinds of subscriptions.
   EXPECT_EQ(consumer_->SubscribeTopics({Topic("banana")}, nullptr), EINVAL);
   EXPECT_EQ(consumer_->Unsubscribe(), 0);
   EXPECT_EQ(consumer_->SubscribeTopics({Topic("banana")}, nullptr), 0);
@@ -326,7 +326,7 @@ TEST_F(ConsumerTest, SinglePartitions) {
   ASSERT_EQ(consumer_->Resume({&first}), 0);
   Expect(5);
 
-  // Taken away and given back it is read again, from the beginning.
+  // A partition that is removed and added again is read from the beginning.
   ASSERT_EQ(consumer_->UnsubscribeFeeds({&first}), 0);
   EXPECT_EQ(Assigned(), std::set<std::string>{"t/1"});
   ASSERT_EQ(consumer_->SubscribeFeeds({&first}, ListenerImpl::INCREMENTAL), 0);
@@ -342,7 +342,7 @@ TEST_F(ConsumerTest, LatestBeginsAtTheEnd) {
   Open();
   OndrelTopicFeed feed(path_, "t", 0, false);
   ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
-  // The end is told once.
+  // The end is reported once.
   int numMarks = 0;
   const auto poll = [&](uint64_t ms) {
     ListenerResultSet results(config_);
@@ -366,8 +366,7 @@ TEST_F(ConsumerTest, LatestBeginsAtTheEnd) {
   EXPECT_TRUE(Eventually([&] { return poll(10) == -1 && numMarks == 2; }));
 }
 
-// What comes to it while it reads, a new partition or a topic that matches, it reads from the
-// beginning.
+// Partitions and topics that are added while it reads are read from the beginning.
 TEST_F(ConsumerTest, LatestMissesNothingNew) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   config_.SetMetadataMaxAgeMillis(500);
@@ -392,7 +391,7 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
   ListenerResultSet results(config_);
   EXPECT_EQ(consumer_->Poll(&results, 60'000), EINTR);
   const auto calls = std::make_shared<Rebalances>();
-  // A callback can't change what it is told of.
+  // A callback can't change the subscription that it belongs to.
   std::atomic<int> err{0};
   calls->onCall = [&] { err = consumer_->Unsubscribe(); };
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, calls), 0);
@@ -404,7 +403,7 @@ TEST_F(ConsumerTest, WakeupsAndTheEnd) {
     ListenerResultSet more(config_);
     polled = consumer->Poll(&more, 600'000);
   });
-  usleep(20'000);  // so that it waits, as a rule
+  usleep(20'000);  // usually long enough for the poll to wait
   const int64_t startMs = clk::MonoMs();
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   poller.join();

@@ -1,4 +1,4 @@
-// Consumers that share topics out.
+// Consumer groups.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -34,7 +34,7 @@ namespace {
 
 using namespace fs;
 
-// A member that does what the test says, and nothing by itself.
+// A member that only does what the test calls.
 class HandledMember {
  public:
   HandledMember(OndrelClient* streams, std::string stream, std::string id)
@@ -95,7 +95,7 @@ class HandledMember {
   std::map<std::string, TopicSubscription> topics_;
 };
 
-// What the cluster does, without a consumer.
+// Tests the cluster itself, without a consumer.
 TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
   using Feeds = std::set<int32_t>;
   CreateStream(name_, 3);
@@ -107,7 +107,7 @@ TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
   EXPECT_EQ(a.topic("later").error(), 2U);
   EXPECT_EQ(a.Acknowledge(), 0);
 
-  // The other one waits until they are free.
+  // The other member has to wait until they are free.
   ASSERT_EQ(b.Subscribe({"t"}), 0);
   EXPECT_EQ(b.Feeds("t"), Feeds{});
   ASSERT_EQ(a.Beat(), 0);
@@ -131,7 +131,7 @@ TEST_F(StreamClientTest, MetaServerSharesTopicsOut) {
   EXPECT_EQ(a.Acknowledge(), ENOENT);
 }
 
-// A row as a meta server of another make might leave it.
+// A row that another implementation of the meta server might leave.
 void PutAssignment(const OndrelStreamInfo& stream, const char* topic, int64_t numFeeds) {
   const auto& names = OndrelInternalDefaults::default_instance();
   const std::string field = names.cffeedassigns() + "." + names.fassignfeeds();
@@ -214,7 +214,7 @@ class GroupTest : public ConsumerTest {
  protected:
   using Feeds = std::set<std::string>;
 
-  // Commits what has been read before it goes.
+  // Before partitions are revoked, commits what has been read.
   class Commits : public Rebalances {
    public:
     explicit Commits(GroupTest* test) : test_(*test) {}
@@ -229,7 +229,7 @@ class GroupTest : public ConsumerTest {
       Rebalances::DoPartitionRevokeCallback(feeds);
     }
     ListenerImpl* consumer = nullptr;
-    bool isSafe = true;  // nobody else has got them meanwhile
+    bool isSafe = true;  // no other member can have got the partitions meanwhile
 
    private:
     GroupTest& test_;
@@ -270,7 +270,7 @@ class GroupTest : public ConsumerTest {
     members_.erase(id);
   }
 
-  // Nobody has to read what it has; and the next producer looks at it anew.
+  // Members needn't read the messages. The next producer reads the topic's description again.
   void CreateReadTopic(const std::string& name) {
     CreateTopic(name);
     for (int32_t id = 0; id < 3; ++id) Send(name, id, 5);
@@ -278,7 +278,7 @@ class GroupTest : public ConsumerTest {
     EXPECT_EQ(producer_->Close(), 0);
     producer_ = nullptr;
   }
-  // From three partitions to seven.
+  // Adds four partitions to the three.
   void Grow(const std::string& name) {
     ChangeTopic(name, [](OndrelTopicMetaEntry* topic) {
       for (int32_t id = 3; id < 7; ++id) topic->add_feedids(id);
@@ -292,7 +292,7 @@ class GroupTest : public ConsumerTest {
     for (const TopicFeedRef& feed : feeds) names.insert(NameOf(*feed));
     return names;
   }
-  // Each message comes once in the whole group, and in order.
+  // Each message arrives once in the whole group, and in order.
   void Poll(const Member& member, uint64_t timeoutMs = 0) {
     ListenerResultSet results(config_);
     EXPECT_EQ(member.consumer->Poll(&results, timeoutMs), 0);
@@ -304,7 +304,7 @@ class GroupTest : public ConsumerTest {
       }
     }
   }
-  // Until the condition holds, all members poll, and their heartbeats go on.
+  // Until the condition is true, all members poll and send heartbeats.
   template <typename Condition>
   bool PollUntil(Condition condition, int64_t stepMs = 100) {
     return Eventually([&] {
@@ -314,7 +314,7 @@ class GroupTest : public ConsumerTest {
       return false;
     });
   }
-  // All have about the same number of partitions, and each partition one reader.
+  // All members have about the same number of partitions, and each partition has one reader.
   bool IsEven(size_t numFeeds) {
     Feeds all;
     size_t sum = 0;
@@ -351,7 +351,7 @@ TEST_F(GroupTest, MembersComeAndGo) {
   EXPECT_TRUE(PollUntil([&] { return IsEven(kFeeds) && read_ == sent_; }));
 }
 
-// The program takes its time, and the meta server hears of it all the same.
+// During slow callbacks, the meta server still gets heartbeats.
 TEST_F(GroupTest, SlowCallbacks) {
   CreateTopic("t");
   Member& a = Join("a");
@@ -384,7 +384,7 @@ TEST_F(GroupTest, MembersAreTakenForDead) {
   EXPECT_EQ(Of(a), Feeds{});
   cluster_->Order("lapse ghost");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
-  // One that lives comes back, and keeps what is still free.
+  // A member that is still alive comes back, and keeps the partitions that are still free.
   Send("t", 0, 10);
   a.calls->Take();
   cluster_->Log();
@@ -402,7 +402,7 @@ TEST_F(GroupTest, MembersAreTakenForDead) {
   EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {10}, {}, true, nullptr), 0);
 }
 
-// Whoever was taken for dead goes on where others have committed to.
+// A member that was treated as dead continues at the offsets that others have committed.
 TEST_F(GroupTest, OthersReadOnMeanwhile) {
   client_->asyncSubscriptionCallbackEnabled = true;
   CreateTopic("t");
@@ -414,7 +414,7 @@ TEST_F(GroupTest, OthersReadOnMeanwhile) {
   a.calls->Take();
   a.calls->isSafe = false;
 
-  // It learns of that only when the other one has come and gone.
+  // It only notices after the other member has come and gone.
   const int fault = cluster_->Inject(
       {.program = OndrelServerProgramId, .procedure = HeartbeatProc, .times = -1, .status = EIO});
   cluster_->Order("lapse a");
@@ -460,7 +460,7 @@ TEST_F(GroupTest, TopicsChange) {
   EXPECT_EQ(calls, (Calls{"-", "+ t/3"}));
   CreateTopic("later");
   await("+ later/0 later/1 later/2");
-  // The same name, another topic.
+  // A new topic with the same name.
   a.calls->isSafe = false;
   ChangeTopic("t",
               [](OndrelTopicMetaEntry* topic) { topic->set_topicuniq(topic->topicuniq() + 1); });
@@ -480,7 +480,7 @@ TEST_F(GroupTest, StreamIsMadeAnew) {
   a.calls->isSafe = false;
   ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
   EXPECT_TRUE(PollUntil([&] { return Of(a).empty(); }));
-  // It looks for another one now and then, not all the time.
+  // It looks for a new stream from time to time, not all the time.
   cluster_->Log();
   const int64_t untilMs = clk::MonoMs() + 20'000;
   EXPECT_TRUE(PollUntil([&] { return clk::MonoMs() > untilMs; }));
@@ -497,13 +497,14 @@ TEST_F(GroupTest, StreamIsMadeAnew) {
   EXPECT_EQ(a.calls->Take(), (Calls{"- t/0 t/1 t/2", "-", "+ t/0 t/1 t/2"}));
 }
 
-// Whoever begins with what is new misses nothing from then on.
+// A member that starts at the end gets all messages from then on.
 TEST_F(GroupTest, BeginsAtTheEnd) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   CreateTopic("t");
   Send("t", 0, 10);
   read_ = sent_;
-  // Not knowing the end is no reason to begin anywhere, nor to keep the group waiting.
+  // While the end can't be found, the member doesn't start anywhere else, and the group doesn't
+  // wait.
   const int fault = cluster_->Inject({.program = OndrelServerProgramId,
                                       .procedure = TopicFeedStatProc,
                                       .times = -1,
@@ -511,7 +512,7 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   Member& a = Join("a", {"t", "later"});
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
   cluster_->Heal(fault);
-  // What can be committed is known.
+  // Wait until the positions are known and can be committed.
   EXPECT_TRUE(PollUntil([&] {
     EXPECT_EQ(a.consumer->CommitAll(true, nullptr), 0);
     for (int32_t id = 0; id < 3; ++id) {
@@ -529,7 +530,7 @@ TEST_F(GroupTest, BeginsAtTheEnd) {
   EXPECT_EQ(Of(a).size(), 6U);
 }
 
-// A new topic is read from its beginning, also by those who have to wait for its partitions.
+// A new topic is read from the beginning, even if a member has to wait for its partitions.
 TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   config_.SetMetadataMaxAgeMillis(1000);
@@ -549,7 +550,7 @@ TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
   EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
 }
 
-// So is a partition that a topic gets, whoever it goes to.
+// New partitions of a topic are read from the beginning, too, whichever member gets them.
 TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   CreateReadTopic("t");
@@ -561,7 +562,7 @@ TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
   EXPECT_TRUE(PollUntil([&] { return IsEven(7) && read_ == sent_; }));
 }
 
-// ... also when it was another member's who has gone without reading it.
+// The same if the partition first belonged to a member that left without reading it.
 TEST_F(GroupTest, BeginsAtTheBeginningWhatNobodyHasBegun) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   config_.autoCommitEnabled_ = true;
@@ -575,14 +576,14 @@ TEST_F(GroupTest, BeginsAtTheBeginningWhatNobodyHasBegun) {
   ASSERT_EQ(slow.Beat(), 0);
   for (int32_t id = 3; id < 7; ++id) Send("t", id, 5);
   cluster_->Log();
-  // The other one looks at the topic again.
+  // Wait until the other member has read the topic's description again.
   EXPECT_TRUE(PollUntil(
       [&] { return cluster_->Requests(OndrelServerProgramId, SubscriptionAckProc).size() > 2; }));
   ASSERT_EQ(slow.Subscribe({}, {"t"}), 0);
   EXPECT_TRUE(PollUntil([&] { return IsEven(7) && read_ == sent_; }));
 }
 
-// What comes before the first automatic commit isn't lost when another member goes on.
+// Messages from before the first automatic commit aren't lost when another member takes over.
 TEST_F(GroupTest, BeginsAtTheEndOnce) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
   config_.autoCommitEnabled_ = true;
@@ -603,13 +604,13 @@ TEST_F(GroupTest, BeginsAtTheEndOnce) {
     }
     return true;
   }));
-  a.calls->onCall = send;  // while nobody reads what it gives away
+  a.calls->onCall = send;  // while the revoked partitions have no reader
   Join("b");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3) && read_ == sent_; }));
   a.calls->onCall = nullptr;
 }
 
-// With automatic commits, members that come and go, or change what they read, repeat nothing.
+// With automatic commits, nothing is read twice when members come, go or change their topics.
 TEST_F(GroupTest, CommitsWhatItGivesAway) {
   config_.autoCommitEnabled_ = true;
   config_.autoCommitIntervalMS_ = 1 << 30;
@@ -649,7 +650,7 @@ TEST_F(GroupTest, ServersFail) {
   lose(SubscriptionAckProc);
   Member& a = Join("a");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
-  // Commits don't wait until the server has heard of the change.
+  // Commits don't wait until the server has acknowledged the change.
   OndrelTopicFeed feed(path_, "t", 0, false);
   EXPECT_EQ(a.consumer->CommitFeeds({&feed}, {0}, {}, true, nullptr), 0);
   lose(SubscriptionAckProc);
@@ -657,7 +658,7 @@ TEST_F(GroupTest, ServersFail) {
   Join("b");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 
-  // After too many lost heartbeats it looks for the server.
+  // After too many failed heartbeats, the member looks for the server again.
   Close("b");
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
   a.calls->Take();
@@ -667,13 +668,13 @@ TEST_F(GroupTest, ServersFail) {
   };
   fail(HeartbeatProc, 10, EIO);
   const auto beats = [] { return cluster_->Requests(OndrelServerProgramId, HeartbeatProc).size(); };
-  // Slowly: one without an answer in time would count, too.
+  // In small steps, as a heartbeat that times out would count as failed, too.
   EXPECT_TRUE(PollUntil([&] { return beats() >= 12; }, 10));
   EXPECT_EQ(asked(), 0U);
   fail(HeartbeatProc, 11, EIO);
   EXPECT_TRUE(PollUntil([&] { return asked() > 0; }));
 
-  // It moves, and the next heartbeats follow.
+  // The meta server moves, and the next heartbeats go to the new place.
   MetaServer before, after;
   ASSERT_EQ(FindMetaServer(streams_, path_, &before), 0);
   const std::string from =
@@ -688,7 +689,7 @@ TEST_F(GroupTest, ServersFail) {
   EXPECT_EQ(a.calls->Take(), Calls{});
 }
 
-// One heartbeat without an answer doesn't cost the membership.
+// After a single heartbeat without an answer, the member still belongs to the group.
 TEST_F(GroupTest, MetaServerHangs) {
   CreateTopic("t");
   Join("a");
@@ -701,7 +702,7 @@ TEST_F(GroupTest, MetaServerHangs) {
   EXPECT_TRUE(cluster_->AwaitRequests(2, OndrelServerProgramId, HeartbeatProc));
 }
 
-// The stream can't be opened any more, while its server has news of it.
+// The stream can't be opened any more, while its server announces changes.
 TEST_F(GroupTest, StreamIsRefused) {
   CreateTopic("t");
   Member& a = Join("a");
@@ -723,7 +724,7 @@ TEST_F(GroupTest, StreamIsRefused) {
   };
   EXPECT_TRUE(pollUntil(0));
   HandledMember other(&streams_, path_, "other");
-  cluster_->Heal(fault);  // for him: time stands still
+  cluster_->Heal(fault);  // lets the other member subscribe, while time stands still
   ASSERT_EQ(other.Subscribe({"t"}), 0);
   fault = cluster_->Inject(refusal);
   for (int i = 0; i < 30; ++i) {
@@ -748,7 +749,7 @@ TEST_F(GroupTest, WaitingPolls) {
     ListenerResultSet results(config_);
     result = consumer->Poll(&results, 0);
   };
-  // Whoever doesn't read, gets nothing.
+  // A consumer only subscribes once it polls.
   time_.Advance(2000);
   EXPECT_TRUE(cluster_->Requests(OndrelServerProgramId, SubscriptionProc).empty());
   std::thread first(poll);
@@ -769,11 +770,11 @@ TEST_F(GroupTest, WaitingPolls) {
   EXPECT_TRUE(result == EINVAL || result == 0) << result;
   cluster_->Heal(held);
 
-  // Without topics there is nothing to wait for.
+  // Without topics, polls don't wait.
   Poll(Join("b", {}));
 }
 
-// A subscription's first poll waits for one try only, whatever heartbeats bring meanwhile.
+// The first poll of a subscription waits for only one try, whatever heartbeats return meanwhile.
 TEST_F(GroupTest, ServerForgetsItsMembers) {
   CreateTopic("t");
   CreateTopic("u");
@@ -801,7 +802,7 @@ TEST_F(GroupTest, ServerForgetsItsMembers) {
   poll.join();
 }
 
-// A heartbeat's late answer concerns the former subscription only.
+// The late answer to a heartbeat of the old subscription doesn't affect the new one.
 TEST_F(GroupTest, SubscribesAnewDuringAHeartbeat) {
   CreateTopic("t");
   Member& a = Join("a");
@@ -825,7 +826,7 @@ TEST_F(GroupTest, SubscribesAnewDuringAHeartbeat) {
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
-// What is left to do when its time is up, goes on by itself.
+// What isn't finished in time goes on in the background.
 TEST_F(GroupTest, CloseKeepsToItsTime) {
   CreateTopic("t");
   Poll(Join("a"));
@@ -837,7 +838,7 @@ TEST_F(GroupTest, CloseKeepsToItsTime) {
   EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
 }
 
-// Polls and callbacks at the same time.
+// Callbacks run on other threads while the program polls.
 TEST_F(GroupTest, CallbacksOfTheirOwn) {
   client_->asyncSubscriptionCallbackEnabled = true;
   CreateTopic("apple");
@@ -861,12 +862,12 @@ TEST_F(GroupTest, CallbacksOfTheirOwn) {
     time_.Advance(100);
     return Of(a).size() < 3;
   }));
-  // From here on this thread calls it.
+  // From here on this thread runs the callbacks.
   a.calls->onCall = nullptr;
 }
 
-// What all members have read. Each may read again what another one hasn't committed, but nobody
-// leaves anything out.
+// What all members have read. Messages that weren't committed may be read again by another member,
+// but none may be missed.
 class ReadLog {
  public:
   void Add(const std::string& feed, int64_t offset) {
@@ -886,7 +887,7 @@ class ReadLog {
   std::map<std::string, std::set<int64_t>> read_ VEXA_GUARDED_BY(mutex_);
 };
 
-// A program that reads in order, from where others have committed to, and commits what it has read.
+// A program that reads in order from the committed offsets on, and commits what it has read.
 class Reader : public ListenerRebalanceCallback {
  public:
   Reader(const OndrelConfig& config, const std::string& topic, ReadLog* log)
@@ -906,7 +907,7 @@ class Reader : public ListenerRebalanceCallback {
       for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
         const int64_t offset = feed->GetMsgOffset(i);
         const auto next = next_.emplace(name, offset).first;
-        // It may have lost the partition since, and got it back.
+        // The partition may have been revoked and assigned again since.
         EXPECT_LE(offset, next->second) << name;
         next->second = offset + 1;
         log_.Add(name, offset);
@@ -920,7 +921,7 @@ class Reader : public ListenerRebalanceCallback {
       const auto next = next_.find(NameOf(*feed));
       if (next == next_.end()) continue;
       const int err = consumer_->CommitFeeds({feed}, {next->second}, {}, true, nullptr);
-      EXPECT_TRUE(err == 0 || err == EPERM) << err;  // another one has it already
+      EXPECT_TRUE(err == 0 || err == EPERM) << err;  // another member has it already
       next_.erase(next);
     }
   }
@@ -951,7 +952,7 @@ void GroupStormTest::Run(bool isAsync) {
       std::mt19937 random(static_cast<unsigned>(member));
       while (!isRead) {
         Reader reader(config, Topic("t"), &log);
-        // In the end they stay.
+        // Once everything is sent, they stay.
         for (auto polls = random() % 30; (polls > 0 || isSent) && !isRead; --polls) reader.Poll();
       }
     });
@@ -974,8 +975,8 @@ void GroupStormTest::Run(bool isAsync) {
     time_.Advance(100);
     return log.Has(sent_);
   };
-  // On a busy machine, a member's farewell may run out of time. Then its partitions are given to
-  // others after 30 s.
+  // On a busy machine, a member may not have the time to leave properly. Its partitions are then
+  // assigned to others after 30 s.
   EXPECT_TRUE(Eventually(hasAll) || Eventually(hasAll));
   isRead = true;
   for (std::thread& thread : threads) thread.join();
@@ -984,7 +985,7 @@ void GroupStormTest::Run(bool isAsync) {
 TEST_F(GroupStormTest, CallbacksInPolls) { Run(false); }
 TEST_F(GroupStormTest, CallbacksOfTheirOwn) { Run(true); }
 
-// ---- Members that share topics out among themselves
+// ---- Members that assign partitions among themselves
 
 class JoinCalls : public OndrelJoinCallback {
  public:

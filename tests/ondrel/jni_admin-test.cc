@@ -1,4 +1,4 @@
-// Streams and topics as Java tools administer them.
+// Streams and topics, administered by Java tools.
 #include <gtest/gtest.h>
 #include <jni.h>
 #include <unistd.h>
@@ -66,7 +66,7 @@ class JniAdminTest : public JavaTest {
     return Checked(env_->CallIntMethod(self_, Method(native, (signature + ")I").c_str()), admin,
                                        Text(topic), jint{numbers}...));
   }
-  // 0 with the answer, or what the native wrote into the object.
+  // Returns 0 with the answer, or the error that the native wrote into the object.
   int Read(jbyteArray bytes, MessageLite* answer, jobject error) {
     EXPECT_FALSE(env_->ExceptionCheck());
     if (!bytes) return ErrorIn(error);

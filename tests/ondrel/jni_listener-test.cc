@@ -1,4 +1,4 @@
-// Consumers of Java programs, whose machines check what the natives do with them.
+// Consumers in Java programs. The Java machine checks what the natives do with it.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
@@ -26,7 +26,7 @@ class JniListenerTest : public ConsumerTest {
     ConsumerTest::SetUp();
   }
 
-  // What it printed, but not what the library had to say.
+  // The program's output without the library's log.
   static std::string OutputOf(JavaProgram* program, int expectedStatus = 0) {
     int status = -1;
     const std::string output = program->Wait(&status);
@@ -61,8 +61,8 @@ void Take(const std::string& output, Numbers* numbers) {
   }
 }
 
-// One writes, and two read in a group, of which one dies. Meanwhile a server stops, and answers get
-// lost. What was reported as written arrives where it was reported.
+// One program writes, and two read in a group, one of which dies. Meanwhile a server stops, and
+// answers get lost. Everything that was reported as written has to arrive with the reported offset.
 TEST_F(JniListenerTest, JavaProgramsInAGroup) {
   constexpr int kMessages = 20'000;
   cluster_->Order("stream of8 8");
@@ -73,7 +73,7 @@ TEST_F(JniListenerTest, JavaProgramsInAGroup) {
                                     std::to_string(count)};
   };
   JavaProgram first(words("one", kMessages / 5)), second(words("two", 0));
-  // When it begins both have partitions: the first one gets enough to die of.
+  // The writer starts when both have partitions, so that the first one gets enough messages to die.
   ASSERT_TRUE(Eventually([this] {
     ConsumerGroupList groups;
     EXPECT_EQ(GetConsumerGroupListFromStream(Shared(&streams_), path_, "g", 20'000, &groups), 0);
@@ -88,7 +88,7 @@ TEST_F(JniListenerTest, JavaProgramsInAGroup) {
   JavaProgram writer(words("write", kMessages));
   Numbers written, read;
   Take(OutputOf(&first, 9), &read);
-  cluster_->Order("lapse one");  // which servers notice by themselves, half a minute later
+  cluster_->Order("lapse one");  // servers would notice by themselves half a minute later
   cluster_->Stop("fs1");
   cluster_->Start("fs1");
   Take(OutputOf(&writer), &written);

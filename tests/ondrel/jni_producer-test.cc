@@ -21,7 +21,7 @@ using namespace fs;
 
 class JniProducerTest : public JavaTest {
  protected:
-  // A stream at path_ that doesn't create topics by itself, with the topic "t".
+  // Creates a stream at path_ that doesn't create topics by itself, and the topic "t".
   void SetUp() override {
     JavaTest::SetUp();
     calls_ = env_->FindClass("com/vexa/fs/jni/ProducerCalls");
@@ -78,7 +78,7 @@ TEST_F(JniProducerTest, EachRecordHearsWhatBecameOfIt) {
     }
   }
   EXPECT_EQ(errors["22 at once"], 250);  // a wrong partition, or a header without a key
-  EXPECT_EQ(errors["1 at once"], 120);   // a topic that isn't there
+  EXPECT_EQ(errors["1 at once"], 120);   // a topic that doesn't exist
   EXPECT_GT(errors["13 later"], 0);
   EXPECT_EQ(errors.size(), 3u);
   int err = 0;

@@ -1,4 +1,4 @@
-// Offsets of partitions, by time and at the end.
+// Finding the offsets for times, and the ends of partitions.
 #include "fs/client/ondrel/cc/offsets.h"
 
 #include <gtest/gtest.h>
@@ -118,7 +118,7 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
 TEST_F(OffsetsTest, Ends) {
   OndrelTopicFeed a(path_, "t", 0, false), b(path_, "t", 1, false), missing(path_, "t", 2, false);
   std::vector<int64_t> ends;
-  // What isn't known the first time is asked again.
+  // Partitions without an answer are asked again.
   AnswerMaxSeq(kNever, 2);
   AnswerMaxSeq(-1, -1);
   ASSERT_EQ(EndOffsetsSync(Shared(&streams_), {&a, &b}, 20'000, &ends), 0);
@@ -136,7 +136,7 @@ TEST_F(OffsetsTest, Ends) {
   EXPECT_EQ(EndOffsetsSync(Shared(&streams_), {&a}, 0, &ends), ETIME);
 }
 
-// A hard mount waits for servers for ever, but the caller doesn't.
+// A hard mount waits for servers forever, but these calls don't.
 TEST_F(OffsetsTest, ServersAreAway) {
   Put(0, 7, {1010});
   OndrelTopicFeed feed(path_, "t", 0, false);
@@ -146,7 +146,7 @@ TEST_F(OffsetsTest, ServersAreAway) {
   const std::shared_ptr<OndrelClient> client(&streams_, [](OndrelClient*) {});
   const bool wasHard = client_->mountMode().IsHard();
   client_->mountMode().Set(true);
-  ASSERT_EQ(OffsetsForTimes(client, 60'000, &feeds), 0);  // from now on the stream is open
+  ASSERT_EQ(OffsetsForTimes(client, 60'000, &feeds), 0);  // this opens the stream
   GetResponse away;                                       // the tablet's container isn't there
   away.add_rows()->set_row_status(ENODEV);
   const Fault faults[] = {
@@ -166,7 +166,7 @@ TEST_F(OffsetsTest, ServersAreAway) {
       EXPECT_EQ(GetConsumerGroupListFromStream(client, path_, "", 200, &groups), ETIME);
     }
     {
-      // Nor does what was asked for him.
+      // The requests that it made end, too.
       clk::TestTime time;
       time.SkipSleeps();
       EXPECT_TRUE(Eventually([&] { return client.use_count() == 1; }));

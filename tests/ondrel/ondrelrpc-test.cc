@@ -55,7 +55,7 @@ TEST_F(OndrelRpcTest, AddsUpTheTabletsOfAPartition) {
   const InodeRef table = Create({"b", "c", "d"});
   TopicFeedStatInfo info;
   Answer(TopicFeedStatProc, Stat(0, 9, "b"));
-  Refuse<TopicFeedStatResponse>(TopicFeedStatProc, ERANGE);  // it has been split just now
+  Refuse<TopicFeedStatResponse>(TopicFeedStatProc, ERANGE);  // the tablet has just been split
   Answer(TopicFeedStatProc, Stat(10, 19, "c"));
   Answer(TopicFeedStatProc, Stat(20, 29, nullptr));
   ASSERT_EQ(OndrelTopicFeedStat(table.get(), "a", "cx", false, &info), 0);
@@ -73,7 +73,7 @@ TEST_F(OndrelRpcTest, AddsUpTheTabletsOfAPartition) {
   }
   EXPECT_EQ(keys, "abbc");
 
-  Answer(TopicFeedStatProc, Stat(0, 9, "a"));  // would never end
+  Answer(TopicFeedStatProc, Stat(0, 9, "a"));  // would go on forever
   EXPECT_EQ(OndrelTopicFeedStat(table.get(), "a", "cx", false, &info), EPROTO);
   EXPECT_EQ(OndrelTopicFeedStat(table.get(), "a", "", false, &info), 0);
   EXPECT_FALSE(info.has_maxseq());
@@ -157,7 +157,7 @@ class MessageFetchTest : public OndrelRpcTest {
   static RpcBinding* Server() {
     return client_->cidCache().GetBinding(client_->GetRootFid().cid, true).binding;
   }
-  // Responses with rows of so many bytes each; 0: none.
+  // Responses with rows of these sizes in bytes; 0: no rows.
   static MessageFetchResponse Rows(const std::vector<uint32_t>& sizes) {
     MessageFetchResponse reply;
     reply.set_status(0);
@@ -187,7 +187,7 @@ TEST_F(MessageFetchTest, SharesTheBytesOut) {
   ASSERT_EQ(Fetch(fetch), 0);
   EXPECT_EQ(fetch->rows.size(), 2u);
 
-  // More or less than the reply tells, or a refusal.
+  // More or less data than the reply describes, or a refusal.
   for (const int64_t data : {0, 9, 11}) {
     Answer(MessageFetchProc, Rows({10}), data);
     EXPECT_EQ(Fetch(fetch), EPROTO);

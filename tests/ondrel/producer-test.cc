@@ -1,4 +1,4 @@
-// Records on their way into streams.
+// Writing records to streams.
 #include "fs/client/ondrel/cc/producer/producer.h"
 
 #include <gtest/gtest.h>
@@ -32,7 +32,7 @@ namespace {
 
 using namespace fs;
 
-// A record, and what its callback said.
+// A record and the result from its callback.
 struct Sent {
   Sent(OndrelTopicFeed* feed, std::string k, std::string v, int64_t timestamp = -1)
       : key(std::move(k)), value(std::move(v)), record(feed, key, value, timestamp) {}
@@ -63,11 +63,11 @@ class ProducerTest : public StreamClientTest {
     EXPECT_NE(producer, nullptr);
     return producer;
   }
-  // What a partition of the topic "t" has.
+  // The messages in a partition of the topic "t".
   StoredMessages Stored(int32_t feedId, int32_t topicUniq = 1) {
     return ReadStoredMessages(TableTest::Open().get(), "t", feedId, topicUniq, &numCounted_);
   }
-  // Those whose callbacks said 0 are stored there, and nothing else is.
+  // Expects exactly the records that were reported as successful.
   void ExpectStored(const std::deque<Sent>& records, int numFeeds) {
     std::vector<const Sent*> all;
     for (const Sent& sent : records) all.push_back(&sent);
@@ -90,7 +90,7 @@ class ProducerTest : public StreamClientTest {
       EXPECT_EQ(Stored(i), expected[static_cast<size_t>(i)]) << "partition " << i;
     }
   }
-  int64_t numCounted_ = 0;  // messages, by the keys of their rows
+  int64_t numCounted_ = 0;  // messages according to the keys of their rows
 };
 
 TEST_F(ProducerTest, CallbacksSendIntoATinyPool) {
@@ -124,7 +124,7 @@ TEST_F(ProducerTest, CallbacksSendIntoATinyPool) {
   }
   for (std::thread& t : threads) t.join();
   EXPECT_EQ(producer->Flush(), 0);
-  EXPECT_EQ(producer->Flush(), 0);  // what the last callbacks sent
+  EXPECT_EQ(producer->Flush(), 0);  // sends what the last callbacks added
   int busy = 0;
   producer->GetSendBuffersSize(&busy);
   EXPECT_EQ(busy, 0);
@@ -170,7 +170,7 @@ TEST_F(ProducerTest, EachRowHasItsOwnFate) {
   std::deque<Sent> records;
   const auto send = [&](const char* order) {
     cluster_->Order(order);
-    // Far apart, so that each gets a row.
+    // Far apart, so that each record gets a row.
     for (int i = 1; i <= 4; ++i) {
       const auto number = static_cast<int64_t>(records.size());
       EXPECT_EQ(records.emplace_back(&feed, "", std::to_string(number), i * 60'000).Send(producer),
@@ -191,7 +191,7 @@ TEST_F(ProducerTest, EachRowHasItsOwnFate) {
   ExpectStored(records, 1);
 }
 
-// Tables tell by the sign that they have found no server; programs don't want to know.
+// Also when no server was found.
 TEST_F(ProducerTest, ErrorsArePositive) {
   const Fid fid = CreateStream(name_, 1);
   OndrelProducer* const producer = Open();
@@ -245,7 +245,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
   for (const Sent& sent : records) EXPECT_EQ(sent.err, 0);
   ExpectStored(records, 4);
 
-  // Its records are lost with it, and the next one creates it anew.
+  // Deleting the topic loses its waiting records; the next record creates it again.
   Sent lost(&cached, "", "lost"), found(&cached, "", "found");
   EXPECT_EQ(lost.Send(producer), 0);
   ChangeTopic("t", [](OndrelTopicMetaEntry* t) { t->set_isdeleted(true); });
@@ -262,7 +262,7 @@ TEST_F(ProducerTest, FollowsItsTopic) {
   EXPECT_EQ(found.err, 0);
   EXPECT_EQ(Stored(0, 2).count(found.offset), 1u);
 
-  // So it is with the whole stream.
+  // The same with the whole stream.
   ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
   CreateStream(name_, 2);
   ASSERT_TRUE(Eventually([&] {
@@ -372,13 +372,13 @@ TEST_F(ProducerTest, ServersMayWantAnotherKeyFromNowOn) {
   }
   EXPECT_EQ(producer->Close(), 0);
   ExpectStored(records, 1);
-  EXPECT_EQ(numCounted_, 1);  // the reply to the second one told
+  EXPECT_EQ(numCounted_, 1);  // the reply to the second row told the client to count
 }
 
 TEST_F(ProducerTest, ClosesWhileOthersSend) {
   CreateStream(name_, 2);
   OndrelConfig config;
-  config.bufferMaxSize_ = 10240;  // some wait for memory meanwhile
+  config.bufferMaxSize_ = 10240;  // some records have to wait for memory
   config.bufferMaxMillis_ = 20;
   OndrelProducer* const producer = Open(config);
   const std::shared_ptr<OndrelProducer> holds = producer->shared_from_this();
@@ -425,7 +425,7 @@ TEST_F(ProducerTest, ForgetsIdleTopics) {
     time.Advance(100);
     return numForgotten > 0;
   }));
-  EXPECT_GE(clk::MonoMs() - startMs, 59 * 5000);  // however often topics are read
+  EXPECT_GE(clk::MonoMs() - startMs, 59 * 5000);  // however often topics are looked up
   EXPECT_GE(numRead, 0);
   EXPECT_EQ(numForgotten, 1);
   EXPECT_EQ(producer->Close(), 0);

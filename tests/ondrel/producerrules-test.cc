@@ -1,5 +1,5 @@
-// What a producer decides by itself: which records travel together, when they leave, and what a
-// reply means for them.
+// Decisions that a producer makes without a server: which records are sent together, when they are
+// sent, and what a reply means for them.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -41,7 +41,7 @@ TEST(ProducerRules, RecordsOfABatch) {
     size_t numTaken;
   } cases[] = {
       {"30 s", {50'000, 20'000, 40'000}, 3},
-      {"more, later", {20'000, 50'001, 20'000}, 1},  // once it has refused one it stays closed
+      {"more, later", {20'000, 50'001, 20'000}, 1},  // after refusing a record it stays closed
       {"more, earlier", {50'001, 40'000, 20'000}, 2},
       {"none", {kNone, kNone}, 2},
       {"none, then one", {kNone, 5}, 1},
@@ -83,7 +83,7 @@ TEST(ProducerRules, BatchesThatLeave) {
     std::vector<uint32_t> full;  // KiB
     FlushKind kind;
     int64_t most;
-    int numBatches;  // the open one, of 1 KiB, comes last
+    int numBatches;  // with the open one of 1 KiB, which is the last
   } cases[] = {
       {"too little", {100, 27}, FlushKind::kReady, 99, 0},
       {"enough", {100, 28}, FlushKind::kReady, 99, 2},
@@ -121,7 +121,7 @@ TEST(ProducerRules, EachBatchHasItsAnswer) {
   }
   reply.set_ondrelseqnum(7, std::numeric_limits<int64_t>::max());  // the batch's others follow it
   std::vector<BatchResult> results(10);
-  std::vector<uint32_t> sent{1, 2, 3, 4, 6, 7, 8, 9};  // the others have been answered before
+  std::vector<uint32_t> sent{1, 2, 3, 4, 6, 7, 8, 9};  // the others were answered before
   int why = 0;
   ASSERT_EQ(JudgeStreamPut(reply, true, &sent, &results, &why), 0);
   EXPECT_EQ(sent, (std::vector<uint32_t>{2, 4}));
@@ -175,7 +175,7 @@ TEST(BufferPoolTest, FirstComeFirstServed) {
     isServed = true;
     pool.ReleaseClaim(mine);
   });
-  // A small one would fit, but has to stand behind the other.
+  // A small record would fit, but has to wait behind the other one.
   ASSERT_TRUE(Eventually([&] {
     if (pool.GetClaimForRecord(1, When::kFail, &none) == ENOMEM) return true;
     pool.ReleaseClaim(none);

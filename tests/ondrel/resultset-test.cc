@@ -1,4 +1,4 @@
-// What a poll takes, and how programs get it.
+// How many messages a poll takes, and how programs get them.
 #include "fs/client/ondrel/cc/listener/resultset.h"
 
 #include <gtest/gtest.h>
@@ -64,7 +64,7 @@ TEST(ResultSetTest, Limits) {
   }
 }
 
-// Reads the numbers as Java does.
+// Reads the numbers like the Java client.
 TEST(ResultSetTest, ForJava) {
   ListenerResultSet results(OndrelConfig{});
   const std::string key = "key", value(5000, 'v'), name = "h1", text = "header";
@@ -74,7 +74,7 @@ TEST(ResultSetTest, ForJava) {
   ListenerResultSetFeed* const feed = results.LookupOrCreateFeed(Feed(3));
   ASSERT_EQ(results.AddMessage(feed, row, {7, 70, Bytes(key), Bytes(value), headers}, &isFull), 0);
   ASSERT_EQ(results.AddMessage(feed, row, {8, 80, {}, Bytes(key)}, &isFull), 0);
-  results.LookupOrCreateFeed(Feed(4))->set_error(ESTALE);  // nobody hears of it
+  results.LookupOrCreateFeed(Feed(4))->set_error(ESTALE);  // isn't reported
   results.LookupOrCreateFeed(Feed(5))->set_error(EACCES);
 
   std::vector<int64_t> longs;

@@ -1,4 +1,4 @@
-// Streams as their clients open them.
+// Opening streams.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -14,7 +14,7 @@ using namespace fs;
 
 class NewClientTest : public StreamTest {};
 
-// That file is for programs that use tables.
+// That file is only for programs that use tables.
 TEST_F(NewClientTest, NeedsNoDbclientConf) {
   EXPECT_TRUE(std::filesystem::remove(cluster_->home() + "/conf/dbclient.conf"));
   OndrelClient streams(OndrelMagic::kNone, nullptr);
@@ -30,7 +30,7 @@ TEST_F(StreamClientTest, OpensStreams) {
   ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
   EXPECT_EQ(full, shorter);
 
-  // Only a stale one is opened anew.
+  // Only a stale stream is opened again.
   streams_.CloseStream(full, EIO);
   ASSERT_EQ(streams_.OpenStreamAndCache(path_, &shorter), 0);
   EXPECT_EQ(full, shorter);
@@ -63,7 +63,7 @@ TEST_F(StreamClientTest, ReadsHowAStreamWasSetUp) {
   EXPECT_EQ(defaults.timestampType, LogAppendTime);
   EXPECT_FALSE(defaults.compactionEnabled);
 
-  // Open all the same.
+  // The stream is open nevertheless.
   cluster_->Inject(
       {.program = DBServerProgramId, .procedure = GetTableSchemaProc, .status = EACCES});
   stream.reset();
@@ -77,7 +77,7 @@ TEST_F(StreamClientTest, ActsForItsUser) {
   OndrelClient other(OndrelMagic::kNone, nullptr);
   ASSERT_EQ(other.Connect(nullptr, &creds), 0);
   EXPECT_EQ(other.user()->uid, 4711u);
-  EXPECT_EQ(other.config().clientId(), "4711");  // who has no name
+  EXPECT_EQ(other.config().clientId(), "4711");  // the user has no name
   EXPECT_EQ(ThreadUser(), nullptr);
 
   OndrelConfig config;

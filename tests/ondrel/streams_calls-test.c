@@ -1,5 +1,5 @@
-/* Streams through the C API, as a C program uses it: records are sent and read back, also when
- * some are refused; positions are sought and committed; and wrong arguments are told. */
+/* Uses streams through the C API: sends records and reads them back, also when some are refused,
+ * seeks and commits positions, and tries wrong arguments. */
 #define _GNU_SOURCE
 #include <errno.h>
 #include <pthread.h>
@@ -37,7 +37,7 @@ typedef struct {
 
 static pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
 
-/* The record is free from here on. */
+/* From here on the program may use the record again. */
 static void WhenWritten(int32_t err, streams_producer_record_t record, int feed, int64_t offset,
                         void* ctx) {
   Sent* const sent = ctx;
@@ -51,7 +51,7 @@ static void WhenWritten(int32_t err, streams_producer_record_t record, int feed,
   pthread_mutex_unlock(&mutex);
 }
 
-/* The next message. Returns its partition, -1 when there is none. */
+/* Reads the next message. Returns its partition, or -1 when there is none. */
 static int Poll(streams_consumer_t consumer, char* value, int64_t* offset) {
   streams_consumer_record_t* records = NULL;
   uint32_t count = 0, size = 0, messages = 0;
@@ -89,7 +89,7 @@ static int Poll(streams_consumer_t consumer, char* value, int64_t* offset) {
 
 static Sent sent[kRecords];
 
-/* One row is refused on the way: its records, and only they, have the error. */
+/* The server refuses one row: exactly its records get the error. */
 static void TestProducer(void) {
   streams_producer_t producer = NULL;
   const char* const settings[] = {"message.max.bytes", "15", NULL};
@@ -312,7 +312,7 @@ static void TestPositions(void) {
   EXPECT_ERR(0, streams_consumer_unassign_partitions(consumer, feeds + 1, 1));
   EXPECT(Poll(consumer, value, &offset) == 0 && offset == 0);
 
-  /* The caller may do what he likes with his own meanwhile. */
+  /* The caller may free its own partition and cursor before the commit ends. */
   EXPECT_ERR(ENOMSG, streams_consumer_committed(consumer, feeds[0], &offset));
   static Commit first, all;
   streams_topic_partition_t mine = Partition("/s:t", 0);
@@ -330,7 +330,7 @@ static void TestPositions(void) {
   EXPECT(all.err == 0 && all.cursor == 1);
   EXPECT_ERR(0, streams_consumer_commit_all_sync(consumer));
 
-  /* One commit is under way when the consumer goes, and another one begins just then. */
+  /* The consumer is closed during a commit, and another commit begins just then. */
   static Commit last;
   last.consumer = consumer;
   const int64_t next = 9;
@@ -351,7 +351,7 @@ static void TestPositions(void) {
 
 /* ---- Wrong arguments */
 
-static FILE* told; /* standard error, meanwhile */
+static FILE* told; /* takes the place of standard error */
 
 static int HasTold(const char* text) {
   char found[300];
@@ -470,7 +470,7 @@ typedef struct {
   streams_producer_t producer;
 } Handles;
 
-/* They are told at once, and nothing calls back. */
+/* Calls with the parent's handles fail at once, and no callbacks run. */
 static void UseParentsHandles(void* handles) {
   const Handles* const parents = handles;
   streams_consumer_record_t* records = NULL;

@@ -1,6 +1,6 @@
-/* A program writes to eight partitions, and a group of two others reads them, while a server stops
- * and answers get lost. One of the readers is killed on the way. What was reported as written has
- * to arrive at the offset that its callback told.
+/* A program writes to eight partitions, and two others read them as a group, while a server stops
+ * and answers get lost. One of the readers is killed. Everything that was reported as written has
+ * to arrive at the reported offset.
  *
  *   streams_group-test [MESSAGES] */
 #define _GNU_SOURCE
@@ -32,7 +32,7 @@ static streams_config_t Config(const char* const* pairs) {
   return config;
 }
 
-/* ---- A reader: tells what it gets on its standard output, and commits only that. */
+/* ---- A reader: prints the messages that it gets, and commits only these. */
 
 typedef struct {
   int64_t offset;
@@ -72,12 +72,12 @@ static void Read(const char* name) {
     }
     if (count > 0 && left > 0) continue;
     MUST(fflush(stdout) == 0);
-    streams_consumer_commit_all_sync(consumer); /* what it loses meanwhile comes again */
+    streams_consumer_commit_all_sync(consumer); /* commits that fail are repeated */
     left = 1000;
   }
 }
 
-/* ---- The writer, who also compares */
+/* ---- The writer, which also compares */
 
 typedef struct {
   int number, feed, err;
@@ -135,7 +135,7 @@ static int CountMissing(void) {
   return missing;
 }
 
-/* The reader that is left has all partitions. */
+/* In the end, the remaining reader has all partitions. */
 static void TestGroups(void) {
   streams_consumer_t consumer = NULL;
   streams_assign_list_t list = NULL;
@@ -189,13 +189,13 @@ int main(int argc, char** argv) {
   streams_topic_partition_t topic = NULL;
   MUST(streams_topic_partition_create("/s:t", -1, &topic) == 0);
   for (int i = 0; i < numMessages; ++i) {
-    /* Puts whose answers are lost; a server that is away for a while; a reader that dies. */
+    /* Some puts lose their answers, a server is away for a while, and a reader dies. */
     if (i == numMessages / 5) Order("fault program=35 procedure=1 times=3 every=5 reply=0 close=1");
     if (i == numMessages / 4) Order("stop fs1");
     if (i == numMessages / 3) Order("start fs1");
     if (i == numMessages / 2) {
       MUST(kill(readers[0], SIGKILL) == 0);
-      Order("lapse one"); /* which servers notice by themselves, half a minute later */
+      Order("lapse one"); /* servers would notice by themselves half a minute later */
     }
     Sent* const it = &sent[i];
     it->number = i;

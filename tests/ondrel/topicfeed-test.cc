@@ -84,7 +84,7 @@ TEST(TopicFeed, IsTheSameWithAndWithoutTheDefaultCluster) {
 }
 
 TEST(TopicFeed, ASendBufferServesItsOwnProducer) {
-  // Only the references count here: a pointer that nobody follows, and an owner behind it.
+  // Only the reference counts matter here: the pointer is never used, only its owner.
   const auto buffer = [](const std::shared_ptr<int>& owner) {
     return std::shared_ptr<OndrelSendBuffer>(owner,
                                              reinterpret_cast<OndrelSendBuffer*>(owner.get()));

@@ -147,7 +147,7 @@ TEST_F(TopicsTest, TopicsComeAndGo) {
   EXPECT_EQ(topics[1].err, ENOENT);
   EXPECT_EQ(topics[2].entry.updateseq(), 1);
 
-  // Deleted, on condition that it is still what it was; then made anew.
+  // Deletes the topic, provided that it hasn't changed, and creates it again.
   OndrelTopicMetaEntry deleted = topics[2].entry;
   deleted.set_isdeleted(true);
   deleted.set_updateseq(2);

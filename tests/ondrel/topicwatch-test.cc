@@ -1,4 +1,4 @@
-// Topics that are watched without being read.
+// Watching topics without reading them.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -28,7 +28,7 @@ class Reports : public TopicRefresherCallback {
     MutexLock lock(mutex_);
     texts_.push_back(std::move(text));
   }
-  // Waits for the next one.
+  // Waits for the next report.
   std::string Next() {
     std::string text = "nothing came";
     Eventually([&] {
@@ -59,7 +59,7 @@ class TopicWatchTest : public ConsumerTest {
     Open();
   }
   void AwaitLooks(int count) {
-    // Each reads the topics' records.
+    // Each look reads the descriptions of the topics.
     const size_t before = Requests(GetProc) + Requests(MultiTabletGetProc);
     EXPECT_TRUE(Eventually([&] {
       return Requests(GetProc) + Requests(MultiTabletGetProc) >=
@@ -78,13 +78,13 @@ TEST_F(TopicWatchTest, ByName) {
   EXPECT_EQ(reports->Next(), "apple/4 pear/3");
   ChangeTopic("pear", [](OndrelTopicMetaEntry* topic) { topic->set_isdeleted(true); });
   EXPECT_EQ(reports->Next(), "apple/4");
-  // Servers that can't answer don't make topics disappear.
+  // Topics don't disappear when servers can't answer.
   const int fault =
       cluster_->Inject({.program = DBServerProgramId, .procedure = GetProc, .status = EIO});
   AwaitLooks(3);
   cluster_->Heal(fault);
   EXPECT_EQ(reports->Count(), 4U);
-  // The same again is told again.
+  // A new request gets a report, even if nothing has changed.
   ASSERT_EQ(consumer_->TopicRefresherList({Topic("apple")}, reports), 0);
   EXPECT_EQ(reports->Next(), "apple/4");
 }
@@ -107,7 +107,7 @@ TEST_F(TopicWatchTest, ByPattern) {
   EXPECT_EQ(reports->Next(), "");
 }
 
-// Also when the next look is far away.
+// Even if the next look is far in the future.
 TEST_F(TopicWatchTest, CallbackGoesWithTheConsumer) {
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   config_.SetMetadataMaxAgeMillis(3'600'000);

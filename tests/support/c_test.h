@@ -25,7 +25,7 @@ static int failures;
     }                                                                                    \
   } while (0)
 
-/* Tells the cluster. */
+/* Gives the cluster an order. */
 static inline void Order(const char* order) {
   char command[300];
   snprintf(command, sizeof command, "/proc/%d/exe --tell \"$VEXA_HOME\" %s >/dev/null",
@@ -38,12 +38,12 @@ static inline void InForkedChild(void (*test)(void*), void* arg) {
   fflush(stdout);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(20); /* whatever waits for those threads waits for ever */
+    alarm(20); /* waiting for those threads would never end */
     failures = 0;
     test(arg);
 #ifdef __SANITIZE_ADDRESS__
     fflush(stdout);
-    _exit(failures != 0); /* the leak checker misses what only the parent's threads know */
+    _exit(failures != 0); /* no leak check: it can't see what the parent's threads use */
 #endif
     exit(failures != 0);
   }

@@ -4,7 +4,7 @@ import static com.vexa.security.JNISecurity.*;
 
 import java.util.Arrays;
 
-// What a Java program does with the natives of this package. Each method returns what went wrong.
+// Calls the natives of this package like a Java program. Each method returns what went wrong.
 class Calls {
   static final int ENOENT = 2, EIO = 5, EINVAL = 22, ETIME = 62, EBADMSG = 74, EKEYREVOKED = 128;
 
@@ -21,7 +21,7 @@ class Calls {
     }
   }
 
-  // The error that the last native reported, if it returned null as it has to.
+  // The error of the last native, which has to return null then.
   static int error(Object result) {
     final int value = result == null ? err.value : 0;
     err.value = 0;
@@ -122,7 +122,7 @@ class Calls {
     return report();
   }
 
-  // It can be renewed for a minute.
+  // Makes a ticket that can be renewed for a minute.
   static byte[] make(int type, int[] gids, long expiry, Object[] addresses) {
     return GenerateTicketAndKeyInternal(type, "ann", 7, gids, null, expiry, 60, true, false, false,
         false, addresses, null, null, false, 0, err);
@@ -196,7 +196,8 @@ class Calls {
     check(what, expected, actual);
   }
 
-  // When the library runs: the user's tickets of before are refused, until he is forgiven.
+  // With the library running: the user's older tickets are refused until the user is taken off the
+  // blacklist.
   static String blacklist() throws InterruptedException {
     final int[] uids = {7};
     SetKeyInternal(1, new byte[32]);
@@ -235,7 +236,7 @@ class Calls {
     return report();
   }
 
-  // With a cluster that knows alice, 2001.
+  // With a cluster that knows the user alice, 2001.
   static String users() {
     check("root", 0, UnixUserGroupHelper.getUserId("root"));
     check("name", "root", UnixUserGroupHelper.getUsername(0));

@@ -17,7 +17,7 @@ class ClientInitParams {
       128, highPriThreadPoolThreads = 2, dbAsyncWorkThreads = 2;
 }
 
-// Lacks most of them.
+// Lacks most of the options.
 class OldClientInitParams {
   String allTrace = "DEBUG";
 }

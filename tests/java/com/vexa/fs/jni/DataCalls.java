@@ -2,7 +2,8 @@ package com.vexa.fs.jni;
 
 import java.util.Arrays;
 
-// File data by way of pages, and attributes. Each method returns what went wrong, or an empty text.
+// Reads and writes file data through pages, and attributes. Each method returns what went wrong, or
+// an empty text.
 public class DataCalls {
   static final VexaClient natives = new VexaClient();
   static final int PAGE = Files.PAGE;
@@ -11,7 +12,7 @@ public class DataCalls {
     return new Files(FileCalls.open("local", new ClientInitParams(), new ErrorValue()), null, 72);
   }
 
-  // What a byte of the shared files is.
+  // The content of the shared files.
   static byte[] pattern(int length) {
     byte[] data = new byte[length];
     for (int i = 0; i < length; i++) data[i] = (byte) (i * 31 + i / PAGE);
@@ -36,7 +37,7 @@ public class DataCalls {
         null, files.user);
   }
 
-  // Another program has written /byC and reads /byJava.
+  // Another program has written /byC, and reads /byJava.
   static String exchange() {
     Files files = files();
     InodeAttributes file = files.open("/byC");
@@ -52,7 +53,7 @@ public class DataCalls {
     return natives.closeFile(files.client, made, true) == 0 ? "" : "close";
   }
 
-  // Which pages go together, and what comes back.
+  // Which pages are sent together, and what is read back.
   static String runs() {
     Files files = files();
     long file = files.create("/runs", false, false);
@@ -112,7 +113,7 @@ public class DataCalls {
     return natives.closeFile(files.client, file, true) == 0 ? "" : "close";
   }
 
-  // A read opens the file.
+  // Reads that open the file by its name.
   static String byName() {
     Files files = files();
     String dir = files.status("/").fid;
@@ -142,7 +143,7 @@ public class DataCalls {
         if (natives.closeFile(files.client, attr.filePtr, true) != 0) return "close";
       }
     }
-    // Nobody learns of the handle, so there is none to close.
+    // Without an error object the handle can't be returned, so the library has to close it.
     if (natives.readRPC(files.client, 0, pages(files, new long[][] {{0, 0, PAGE}}), 0, null, dir,
             null, null, "named5000", null, null, null) != ~5000
         || natives.truncate(files.client, "/named5000", 5000, files.error, null) != 0) {
@@ -173,7 +174,7 @@ public class DataCalls {
     return files.read(file.filePtr) == null ? "" : "read of a closed file";
   }
 
-  // The data of a file that `byName` made has moved to the tier: a read has to open it first.
+  // The data of a file from `byName` has moved to the tier: a read has to open the file first.
   static String byNameFromTier() {
     Files files = files();
     Page[] pages = pages(files, new long[][] {{4, 0, PAGE}});
@@ -206,7 +207,7 @@ public class DataCalls {
     return natives.truncate(files.client, "/", 0, files.error, null) == 21 ? "" : "directory";
   }
 
-  // While servers have no room. The error stays until all who have the file open have closed it.
+  // Called while servers are full. The error stays until everyone has closed the file.
   static String noRoom() {
     Files files = files();
     long file = files.create("/full", false, false);

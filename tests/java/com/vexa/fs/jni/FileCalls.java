@@ -2,7 +2,7 @@ package com.vexa.fs.jni;
 
 import java.util.Arrays;
 
-// Programs that use the file client. Each returns what went wrong, or an empty text.
+// Programs that use the file client. Each method returns what went wrong, or an empty text.
 public class FileCalls {
   static final byte[][] ZUVES = {{127, 0, 0, 1}, {1, 2, 3, 4, 5}};
   static int port;
@@ -17,7 +17,7 @@ public class FileCalls {
         "local:7222", false, params, null, null, false, error);
   }
 
-  // Others go on with a client that somebody has closed.
+  // When one user closes a shared client, the others can still use it.
   static String shared() throws Exception {
     ErrorValue error = new ErrorValue();
     long[] clients = new long[8];
@@ -66,9 +66,9 @@ public class FileCalls {
     return "";
   }
 
-  // No list knows the name, so that each open gets a client of its own.
+  // The name isn't in any list, so each open gets a separate client.
   static long openUnlisted(ErrorValue error) {
-    // It would count as secure, and need a ticket.
+    // By default it would count as secure, and need a ticket.
     com.vexa.security.JNISecurity.SetClusterOption("elsewhere", "secure", "false");
     return open("elsewhere", new ClientInitParams(), error);
   }
@@ -79,7 +79,7 @@ public class FileCalls {
     if (a == 0) return "first: " + error.error;
     long b = openUnlisted(error);
     if (b == 0 || b == a) return "second: " + error.error;
-    // A file may be closed after its client, and loses nothing.
+    // A file may be closed after its client, without losing data.
     Files files = new Files(a, null, 1), others = new Files(b, null, 1);
     long file = files.create("/outlives", false, false);
     byte[] data = {1, 2, 3};
@@ -98,7 +98,7 @@ public class FileCalls {
   static String paths() {
     VexaClient natives = new VexaClient();
     long client = open("local", new ClientInitParams(), new ErrorValue());
-    // The root's path is known.
+    // The root's path is known already.
     String[][] steps = {{"/a", "false", "/"}, {"/b", "true", "/b"}, {"/", "true", "/"}};
     for (String[] step : steps) {
       int err = natives.NewFidPath(

@@ -5,8 +5,8 @@ import java.util.Map;
 import java.util.Random;
 import java.util.TreeMap;
 
-// Users who each do random things in a directory of their own, while a model in memory says what
-// has to come out. Names begin with the user's number, so that the cluster's log can be compared.
+// Each user does random things in a directory of its own, while a model in memory predicts the
+// results. Names begin with the user's number, so that they can be compared with the cluster's log.
 //
 //   java com.vexa.fs.jni.FileModel LIBRARY PORT SEED ROUNDS
 public class FileModel extends Thread {
@@ -15,9 +15,9 @@ public class FileModel extends Thread {
       EINVAL = 22, ENOTEMPTY = 39;
 
   static class Node {
-    byte[] data;              // of a file
-    Map<String, Node> names;  // of a directory
-    String target;            // of a link; leads nowhere
+    byte[] data;              // a file's
+    Map<String, Node> names;  // a directory's
+    String target;            // a link's; it leads nowhere
     boolean isDir() {
       return names != null;
     }
@@ -52,13 +52,13 @@ public class FileModel extends Thread {
 
   // ---- The model
 
-  // Of a path below the user's directory. Names that aren't there give null in place of the node.
+  // Where a path below the user's directory leads. `node` is null for names that don't exist.
   static class Place {
     Node dir;
     String name;
     Node node;
     int err;
-    boolean inFile;  // the err: what should be the last directory is a file
+    boolean inFile;  // with ENOTDIR: the last directory of the path is a file
   }
 
   Place find(String path) {
@@ -108,7 +108,7 @@ public class FileModel extends Thread {
     Place at = find(path);
     long file = files.create(home + path, append, overwrite);
     int err = files.err();
-    if (at.err == ENOENT) {  // what is missing is made
+    if (at.err == ENOENT) {  // missing directories are created
       String parent = path.substring(0, path.lastIndexOf('/'));
       makeDirs(parent);
       at = find(path);
@@ -308,7 +308,7 @@ public class FileModel extends Thread {
 
   static final String SECRET = "/model/secret";  // root's
 
-  // Others keep out of the user's directory, and of files that they may not read or write.
+  // Users can't enter the directories of others, nor open files that they may not read or write.
   void intrude() {
     step = "intrude into " + SECRET;
     InodeAttributes file = files.open(SECRET);

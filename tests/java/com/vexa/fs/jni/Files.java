@@ -1,10 +1,10 @@
 package com.vexa.fs.jni;
 
-// Files as a Java client uses them: through pages of native memory. For one thread.
+// Accesses files like a Java client: through pages of native memory. For one thread.
 class Files {
   static final int PAGE = 8192;
   static final int EOF = -1, FAILED = Integer.MAX_VALUE;
-  static final int CHUNK_SIZE = 128;  // in masks
+  static final int CHUNK_SIZE = 128;  // a unit of masks
 
   final VexaClient natives = new VexaClient();
   final long client;
@@ -27,7 +27,7 @@ class Files {
     for (Page page : pages) page.releaseMemory(page.bbuf, false, false);
   }
 
-  // Writes the bytes from `from` on to the same place of the file. 0 or the error.
+  // Writes `data` from `from` on to the same offset of the file. Returns 0 or the error.
   int write(long file, byte[] data, int from, boolean flush) {
     int at = from;
     do {
@@ -48,7 +48,7 @@ class Files {
     return 0;
   }
 
-  // The whole file; null after a failure.
+  // Reads the whole file; null after a failure.
   byte[] read(long file) {
     java.io.ByteArrayOutputStream data = new java.io.ByteArrayOutputStream();
     for (int result = 0; result >= 0;) {
@@ -72,7 +72,7 @@ class Files {
     return data.toByteArray();
   }
 
-  // Operations by path. Each returns the error, 0 for none.
+  // Operations by path. Each returns the error, or 0.
   int err() {
     int err = error.error;
     error.error = 0;

@@ -50,7 +50,7 @@ public class GroupProgram {
       try {
         natives.Poll(listener, 100, data);
       } catch (ListenerProgram.Oops oops) {
-        // What a rebalance has thrown; the messages are there all the same.
+        // Thrown by a callback for a rebalance; the messages are in `data` nevertheless.
       }
       StringBuilder lines = new StringBuilder();
       for (int at = 0; at < data.long_data.length;) {
@@ -67,12 +67,12 @@ public class GroupProgram {
       System.out.print(lines);
       System.out.flush();
       if (count > 0 && read >= count) Runtime.getRuntime().halt(9);
-      natives.CommitAll(listener, false, commits); // what it loses meanwhile comes again
+      natives.CommitAll(listener, false, commits); // commits that fail are repeated
     }
     try {
       natives.CloseListener(listener, 20000);
     } catch (ListenerProgram.Oops oops) {
-      // The same from the last one. It is closed all the same.
+      // Also thrown by the last callback. The listener is closed nevertheless.
     }
   }
 

@@ -23,7 +23,7 @@ class InodeAttributes {
   InodeAttributes() {}
 }
 
-// Where a reader was last.
+// The last place of a reader.
 class SecondaryFid {
   int cid, cinum, uniq;
   long offset;

@@ -7,8 +7,8 @@ import java.util.concurrent.CountDownLatch;
 import java.util.concurrent.LinkedBlockingQueue;
 import java.util.concurrent.TimeUnit;
 
-// Reads the topic "t" of a stream, which has two partitions with as many messages; each is as its
-// offset says. Prints what is wrong.
+// Reads the topic "t" of a stream, which has two partitions with MESSAGES each. The content of a
+// message follows from its offset. Prints what is wrong.
 //   ListenerProgram LIBRARY STREAM MESSAGES
 public class ListenerProgram {
   static final OndrelJniListener natives = new OndrelJniListener();
@@ -26,11 +26,11 @@ public class ListenerProgram {
         300000, 1 << 20, 50 << 20, 1, 500, "earliest", stream, 32 << 20, false, null, 0, -1);
   }
 
-  // ---- What natives call
+  // ---- Objects that natives call
 
   static class Oops extends RuntimeException {}
 
-  // Notes what it is told. Throws after that, when it is to.
+  // Records the calls that it gets, and then throws if `throwing` is set.
   static class Told {
     final BlockingQueue<String> calls = new LinkedBlockingQueue<>();
     volatile boolean throwing;
@@ -53,7 +53,7 @@ public class ListenerProgram {
     }
   }
 
-  // Two classes for what any class may take.
+  // Two classes for a parameter that accepts any class.
   static class Names {
     String all;
     void SetStringArrayElements(String names, int[] lengths, int[] counts, int count) {
@@ -83,7 +83,7 @@ public class ListenerProgram {
 
   // ---- Messages
 
-  // Polls until so many have come, each the next one of its partition.
+  // Polls until this many messages have come. They have to be the next ones of their partitions.
   static void read(long listener, int count, long[] next) {
     NativeData data = new NativeData();
     while (count > 0) {
@@ -183,7 +183,8 @@ public class ListenerProgram {
 
   // ---- Callbacks that throw
 
-  // Those of rebalances run on this thread: what they throw comes last, when all has been done.
+  // Callbacks for rebalances run on this thread. What they throw arrives after everything else is
+  // done.
   static void rebalancesThrow() {
     long listener = open(null, null);
     Rebalances rebalances = new Rebalances();
@@ -239,7 +240,7 @@ public class ListenerProgram {
     natives.CloseListener(listener, 20000);
   }
 
-  // ---- The consumer goes while a callback works with it
+  // ---- Closing the consumer while a callback uses it
 
   static void closeDuringCallback() throws Exception {
     long listener = open("g", null);
@@ -272,7 +273,7 @@ public class ListenerProgram {
     expect(22, results.poll(20, TimeUnit.SECONDS));
   }
 
-  // Another thread closes it, too, while the callback of the first close has yet to commit.
+  // Another thread closes it as well, while the callback of the first close still has to commit.
   static void closeTwiceAtOnce() {
     long listener = open(null, null);
     BlockingQueue<Integer> results = new LinkedBlockingQueue<>();

@@ -2,7 +2,7 @@ package com.vexa.fs.jni;
 
 import java.util.Arrays;
 
-// Names that are made, removed and moved. Each method returns what went wrong, or an empty text.
+// Creates, removes and moves names. Each method returns what went wrong, or an empty text.
 public class NameCalls {
   static final VexaClient natives = new VexaClient();
 
@@ -40,7 +40,7 @@ public class NameCalls {
         return "a file for a directory: " + name;
       }
     }
-    // Only what is in that directory.
+    // Only names in that directory are accepted.
     for (String name : new String[] {"..", "a/..", "../ids", "/", ".", "a/d", ""}) {
       if (natives.removeFid(files.client, dir, name, files.error, null) != 22) return name;
     }
@@ -50,7 +50,7 @@ public class NameCalls {
     return files.status("/ids/a") == null && files.err() == 2 ? "" : "still there";
   }
 
-  // The root stays as it is, however it is written.
+  // The root can't be removed, however it is written.
   static String root() {
     Files files = DataCalls.files();
     close(files, files.create("/kept", false, false));
@@ -68,12 +68,12 @@ public class NameCalls {
     if (files.err() != 0 || files.status("/f") == null) return "link into it";
     if (natives.rename(files.client, "/deep/er/", "/", files.error, null) != 0) return "move into it";
     if (files.status("/er/f") == null) return "moved";
-    // A name with slashes behind it is that name.
+    // Trailing slashes don't matter.
     if (natives.remove(files.client, "/er//", true, true, files.error, null) != 0) return "slashes";
     return files.status("/er") == null && files.status("/kept") != null ? "" : "too much is gone";
   }
 
-  // Error and result of missing arguments.
+  // Error and result of calls with missing arguments.
   static String refused() {
     Files files = DataCalls.files();
     ErrorValue e = files.error;
@@ -108,7 +108,7 @@ public class NameCalls {
     return target.equals(natives.readlink(c, "/far", e)) ? "" : "long target";
   }
 
-  // Java goes on there itself.
+  // The Java client continues in the other cluster itself.
   static String otherCluster() {
     Files files = DataCalls.files();
     ErrorValue e = files.error;
@@ -136,7 +136,7 @@ public class NameCalls {
     return "";
   }
 
-  // Another client has replaced a file that this one remembers. The new one is meant.
+  // Another client has replaced a file that this one remembers. Calls have to use the new one.
   static String replaced() {
     Files files = DataCalls.files();
     ErrorValue e = files.error;
@@ -174,8 +174,8 @@ public class NameCalls {
     return "";
   }
 
-  // One call, which has to succeed whatever happens to its requests. The files that it needs are
-  // made before.
+  // For single calls that have to succeed whatever happens to their requests. The files that they
+  // need are created before.
   static Files files;
 
   static String prepare(String call, String dir) {

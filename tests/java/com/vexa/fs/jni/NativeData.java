@@ -4,8 +4,8 @@ import java.nio.charset.StandardCharsets;
 import java.util.ArrayList;
 import java.util.List;
 
-// Stands in for the platform's class, in which natives of streams hand over numbers, and the bytes
-// that they refer to.
+// Stands in for the platform's class, in which natives of streams pass numbers, and the bytes that
+// these refer to.
 class NativeData {
   long[] long_data;
   byte[] byte_data;
@@ -15,7 +15,7 @@ class NativeData {
         byte_data, (int) long_data[offset], (int) long_data[length], StandardCharsets.UTF_8);
   }
 
-  // A list of partitions, in the order of their names: "/s:t/0 /s:t/1".
+  // Lists partitions, sorted by name: "/s:t/0 /s:t/1".
   String feeds() {
     List<String> feeds = new ArrayList<>();
     for (int i = 0; i < long_data.length; i += 5) {

@@ -19,7 +19,7 @@ class OndrelJniAdmin {
       Object errorValue, Object userInfo);
 }
 
-// Natives write errors into any class that has such a field.
+// Natives write errors into any class that has this field.
 class OtherErrorValue {
   long before;
   int error = -1;

@@ -3,7 +3,8 @@ package com.vexa.fs.jni;
 import java.util.ArrayList;
 import java.util.List;
 
-// Stands in for the platform's class, which declares the natives of producers and hears from them.
+// Stands in for the platform's class, which declares the natives of producers and gets their
+// callbacks.
 class OndrelJniProducer {
   native long OpenProducer(String clientid, int rpcTimeoutMs, boolean hardMount,
       boolean parallelFlushersPerPartition, boolean isIdempotent, long bufferMaxSize,
@@ -17,7 +18,7 @@ class OndrelJniProducer {
       int topicKeyValueHdrsSz, int[] offsets, int[] feedids, long[] jtimestamps,
       int[] jnumheaders, OndrelProducerResult[] ctxs, int numrecords);
 
-  // ---- What it has heard
+  // ---- Its callbacks
 
   final List<String> calls = new ArrayList<>(); // "records partition error"
   boolean throwing;

@@ -5,7 +5,7 @@ import java.nio.charset.StandardCharsets;
 import java.util.ArrayList;
 import java.util.List;
 
-// Records for one Send, packed as natives want them.
+// Records for one Send, in the packed form that natives expect.
 class PackedRecords {
   final ByteArrayOutputStream bytes = new ByteArrayOutputStream();
   final List<Integer> ends = new ArrayList<>(), feedIds = new ArrayList<>(),
@@ -18,7 +18,7 @@ class PackedRecords {
     ends.add(bytes.size());
   }
 
-  // `headers`: keys and values in turn.
+  // `headers`: keys and values by turns.
   PackedRecords add(
       String topic, int feedId, long timestamp, String key, String value, String... headers) {
     for (String text : new String[] {topic, key, value}) piece(text);
@@ -49,12 +49,14 @@ class ProducerCalls {
         "client", 300000, true, true, false, 32 << 20, 60000, 300000, null, null);
   }
 
-  // Two Java producers share one of the library's, and send by turns. The callbacks of one throw.
+  // Two Java producers share one of the library's, and send by turns. Callbacks of one of them
+  // throw.
   static OndrelJniProducer[] producers;
   static long producer;
   static PackedRecords[] sends;
 
-  // Records of which some are refused, and the others wait. Returns how many calls have thrown.
+  // Sends records, some of which are refused while others have to wait. Returns how many calls
+  // threw.
   static int sendMixed(String stream, int count) {
     producers = new OndrelJniProducer[] {new OndrelJniProducer(), new OndrelJniProducer()};
     producers[1].throwing = true;
@@ -81,7 +83,7 @@ class ProducerCalls {
     return thrown;
   }
 
-  // What became of each: "VALUE ERROR PARTITION OFFSET", and more if that isn't as it should be.
+  // The outcome of each record: "VALUE ERROR PARTITION OFFSET", and more if something is wrong.
   static String[] finishMixed() {
     List<String> told = new ArrayList<>();
     int err = producers[0].Flush(producer);
@@ -102,7 +104,7 @@ class ProducerCalls {
     return told.toArray(new String[0]);
   }
 
-  // How many records each call told of.
+  // How many records each callback reported.
   static String chunks(String stream, int count) {
     OndrelJniProducer by = new OndrelJniProducer();
     long producer = open(by);
@@ -121,7 +123,7 @@ class ProducerCalls {
     return told;
   }
 
-  // What comes of numbers that don't fit, and of calls without a producer.
+  // Results of numbers that are out of range, and of calls without a producer.
   static String refused(String stream) {
     OndrelJniProducer by = new OndrelJniProducer();
     long producer = open(by);
@@ -173,7 +175,7 @@ class ProducerCalls {
   }
 }
 
-// Hears of its records without a look at them.
+// Takes the callbacks for its records without looking at them.
 class FastProducer extends OndrelJniProducer {
   @Override
   void handleJniCallbacks(int count, long[] offsets, long[] timestamps,

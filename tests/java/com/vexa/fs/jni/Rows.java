@@ -2,7 +2,7 @@ package com.vexa.fs.jni;
 
 import java.nio.charset.StandardCharsets;
 
-// Rows and reads as the platform's table client hands them to natives.
+// Rows and reads in the form in which the platform's table client passes them to natives.
 class Rows {
   static final int PUT = 0, ASYNC = 1, BUFFERED = 2, DELETE_ROW = 17, DELETE_ASYNC = 18;
 
@@ -10,8 +10,9 @@ class Rows {
     return text.getBytes(StandardCharsets.UTF_8);
   }
 
-  // A cell is a text like "1 column 7 value": family, column, time and value. The column "-" has no
-  // name, the time 0 is the latest one, and the value "!" deletes a single version.
+  // A cell is a text like "1 column 7 value": family, column, time and value. "-" stands for a
+  // column without a name, the time 0 for the latest one, and the value "!" deletes a single
+  // version.
   static VexaPut put(int type, String key, String... cells) {
     VexaPut put = new VexaPut();
     put.type = (byte) type;
@@ -62,7 +63,7 @@ class Rows {
     return cell;
   }
 
-  // All of some families, or columns of one.
+  // Requests all of some families.
   static VexaRowConstraint families(int... ids) {
     VexaRowConstraint wanted = new VexaRowConstraint();
     wanted.numFamilies = ids.length;

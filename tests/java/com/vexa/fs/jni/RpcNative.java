@@ -1,6 +1,6 @@
 package com.vexa.fs.jni;
 
-// Stands in for the platform's class, by which Java programs call others and are called.
+// Stands in for the platform's class, with which Java programs make and serve calls.
 class RpcNative {
   static native int init(int port, String cluster);
   static native int initServer(int serverIndex, int port, String cluster);
@@ -39,7 +39,7 @@ class RpcNative {
   static native void copyRpcSlabInfo();
 }
 
-// A call that a program serves.
+// A call that a program has to answer.
 class CallContext {
   long binding, context, seqNum;
   byte[] peerIp, credsArray;

@@ -4,8 +4,8 @@ import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
 
-// A program that serves calls and makes some. Started by its test with the library's path and the
-// port of a server that sends back what it gets. Prints what went wrong.
+// Serves calls and makes some. Its test starts it with the library's path and the port of a server
+// that sends back what it gets. Prints what went wrong.
 public class RpcProgram {
   static final int MIRROR = 5000, LATE = 5001;
   static final byte[] HERE = {127, 0, 0, 1};
@@ -15,8 +15,8 @@ public class RpcProgram {
       System.out.println("failed: " + what);
   }
 
-  // Procedure 1 sends back the request, 2 the same without waiting, 3 rejects, 4 answers nothing,
-  // and 5 tells who called.
+  // Procedure 1 sends back the request, 2 does the same without waiting, 3 rejects the call, 4
+  // sends an empty answer, and 5 tells who called.
   static void serve() {
     CallContext call = new CallContext();
     call.credsArray = new byte[] {1};
@@ -25,7 +25,7 @@ public class RpcProgram {
       switch (call.procedureId) {
         case 1:
           RpcNative.sendReply(call.binding, call.context, request);
-          RpcNative.rejectCall(call.binding, call.context);  // has no effect any more
+          RpcNative.rejectCall(call.binding, call.context);  // has no effect after the reply
           break;
         case 2:
           RpcNative.sendReplyAsync(call.binding, call.context, request, false);
@@ -67,7 +67,7 @@ public class RpcProgram {
     bindings(port);
     remote(Integer.parseInt(args[1]));
 
-    // This flag keeps the library from taking the short way to itself.
+    // With this flag, the library also uses the network for calls to itself.
     final int notLocal = 0x200;
     long local = RpcNative.createBindingFor(HERE, port, null, 1);
     long remote = RpcNative.createBindingFor2(HERE, port, null, 1, notLocal);
@@ -141,7 +141,7 @@ public class RpcProgram {
     for (Thread t : callers) t.join();
   }
 
-  // Replies to connections that are gone do no harm, and later calls connect again.
+  // Replies to closed connections do no harm, and later calls connect again.
   static void closing(long binding) throws Exception {
     Thread closer = new Thread(() -> {
       for (int i = 0; i < 200; i++) RpcNative.closeBinding(binding);

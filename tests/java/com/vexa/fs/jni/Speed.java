@@ -1,6 +1,6 @@
 package com.vexa.fs.jni;
 
-// What benchmarks measure. They throw when something fails.
+// The operations that benchmarks measure. They throw when something fails.
 class Speed {
   static final VexaClient natives = new VexaClient();
   static Files files;
@@ -44,7 +44,7 @@ class Speed {
     check(natives.closeFile(files.client, file, true) == 0, "close");
   }
 
-  // The files 0, 1, ... of a directory.
+  // Opens and closes the files 0, 1, ... of a directory.
   static void openAndClose(String dir, long count) {
     for (long i = 0; i < count; i++) {
       InodeAttributes file = files.open(dir + i);
@@ -60,7 +60,7 @@ class Speed {
 
   static VexaPut[] rows;
 
-  // Rows of ten cells, of 100 bytes together.
+  // Makes rows of ten cells, with 100 bytes in all.
   static void makeRows(int family, int count) {
     String[] cells = new String[10];
     for (int i = 0; i < cells.length; i++) cells[i] = family + " column" + i + " 0 val";

@@ -32,7 +32,7 @@ class VexaPut {
   }
 }
 
-// A program's own.
+// A subclass, as programs may have one.
 class CountingPut extends VexaPut {
   @Override
   synchronized void done() {

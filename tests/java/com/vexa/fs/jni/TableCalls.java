@@ -12,10 +12,10 @@ import java.util.List;
 import java.util.function.Consumer;
 import java.util.function.ToIntFunction;
 
-// Programs that use an open table. Each returns what went wrong, or an empty text.
+// Programs that use an open table. Each method returns what went wrong, or an empty text.
 class TableCalls extends VexaTableTools {
   static final int INVALID = 22, UNSUPPORTED = -95;
-  static long client, table, file;  // the last one isn't a table
+  static long client, table, file;  // `file` isn't a table
   static int family;
 
   static void open(long client, long table, long file, int family) {
@@ -33,7 +33,7 @@ class TableCalls extends VexaTableTools {
     return family + " " + column + " 0 " + value;
   }
 
-  // The value of a row with one cell, which is what the families' bytes end with.
+  // The value of a row with one cell; it is at the end of the family's bytes.
   static String value(VexaResult result, int length) {
     if (result.bufBytes == null) return null;
     byte[] all = result.bufBytes;
@@ -64,10 +64,10 @@ class TableCalls extends VexaTableTools {
     VexaPut[] puts = {put(Rows.PUT, "a", cell("q", "va")), put(Rows.ASYNC, "b", cell("q", "vb")),
         put(Rows.BUFFERED, "c", cell("q", "vc")), put(Rows.PUT, "none"),
         put(Rows.ASYNC, "none either")};
-    puts[1].throwing = true;  // and what comes after it is told all the same
+    puts[1].throwing = true;  // throws, but the callbacks after it are called nevertheless
     int err = PutOrDeleteRPC(client, table, puts, false, false, false, new VexaUserInfo());
     if (err != 0) return "put: " + err;
-    // The program uses its arrays again.
+    // The program may change its arrays after the call.
     for (VexaPut put : puts) Arrays.fill(put.key, (byte) '?');
     if (puts[4].timesDone != 1) return "a put without cells isn't done";
     if ((err = FlushPuts(client, table)) != 0) return "flush: " + err;
@@ -128,7 +128,7 @@ class TableCalls extends VexaTableTools {
     return "";
   }
 
-  // Rows that this program and C++ have put.
+  // Scans rows that this program and C++ have put.
   static String scan(String start, String expected) {
     long scanner = GetScanner(client, table, Rows.scan(start, ""), null);
     if (scanner == 0) return "no scanner";
@@ -150,7 +150,7 @@ class TableCalls extends VexaTableTools {
     return err == 0 && found.equals(expected) ? "" : "close: " + err + ", found " + found;
   }
 
-  // A row that doesn't fit into the heap isn't passed over.
+  // A scan doesn't skip a row that doesn't fit into the heap.
   static String fullHeap() {
     String large = "v".repeat(1 << 20);
     if (putAll(put(Rows.PUT, "a", cell("q", large)), put(Rows.PUT, "b", cell("q", "v"))) != 0) {
@@ -171,7 +171,7 @@ class TableCalls extends VexaTableTools {
     return err == 12 && ScannerClose(client, table, scanner) == 0 ? "" : "then: " + err;
   }
 
-  // The server refuses the next three rows, with 13.
+  // The server refuses the next three rows with error 13.
   static String lost() throws Exception {
     VexaPut told = put(Rows.ASYNC, "a", cell("q", "v"));
     VexaPut[] quiet = {put(Rows.PUT, "a", cell("q", "v"))};
@@ -194,7 +194,7 @@ class TableCalls extends VexaTableTools {
     return ScannerClose(client, table, scanner) == 0 ? "" : "it is told twice";
   }
 
-  // One call whose request the cluster will answer with an error, and what the program is told.
+  // Makes one call whose request the cluster answers with an error. Returns the program's result.
   static String told(String call) throws Exception {
     return Integer.toString(result(call));
   }
@@ -253,7 +253,7 @@ class TableCalls extends VexaTableTools {
     return HasSecondaryIndex(client, table) ? "an index" : "";
   }
 
-  // ---- What is refused, before anything is sent
+  // ---- Calls that are refused before anything is sent
 
   private static class Refusals {
     final List<String> wrong = new ArrayList<>();
@@ -336,7 +336,7 @@ class TableCalls extends VexaTableTools {
         UpdateAndGetRPC(client, table, key, true, true, columns, null, new VexaPut[0], true, null));
     r.expect("null update", INVALID,
         UpdateAndGetRPC(client, table, key, true, true, columns, null, new VexaPut[1], true, null));
-    // Each request has one row, whose key it names once.
+    // A request has a single row and contains its key only once.
     VexaPut other = put(Rows.PUT, "other", cell("q", "v"));
     r.expect("put of another row", -INVALID,
         CheckAndPutOrDeleteRPC(client, table, key, false, 0, null, null, other, true, null));
@@ -371,7 +371,7 @@ class TableCalls extends VexaTableTools {
     return buffer;
   }
 
-  // The record is that of one family.
+  // `record` belongs to one family.
   static String documents(byte[] record) {
     Refusals r = new Refusals();
     VexaUpdateAndGet outcome = new VexaUpdateAndGet();
@@ -380,7 +380,7 @@ class TableCalls extends VexaTableTools {
     heap.position(3);
     heap.put(record).flip().position(3);
     ByteBuffer inPlace = ByteBuffer.allocateDirect(record.length).put(record);
-    // Each buffer of a call is of its own kind.
+    // The buffers of a call may be of different kinds.
     ByteBuffer[] keys = {direct("d1"), ByteBuffer.wrap(bytes("d2"))};
     ByteBuffer[] records = {heap, inPlace};
     for (int i = 0; i < 2; i++) {
@@ -431,12 +431,12 @@ class TableCalls extends VexaTableTools {
 
   static long loader;
 
-  // `record`: a row of one family, encoded.
+  // `record`: an encoded row of one family.
   static String load(byte[] record) {
     Refusals r = new Refusals();
     loader = GetBulkLoader(client, table, bytes("uuid"), null);
     if (loader == 0) return "no loader";
-    // More than the Java client has reckoned.
+    // Larger than the size that the Java client tells.
     VexaPut large = put(Rows.PUT, "b", cell("q", "v".repeat(100_000)));
     large.rowTotalBytes = 1;
     r.expect("rows", 0,
@@ -474,7 +474,7 @@ class TableCalls extends VexaTableTools {
     return String.join(", ", r.wrong);
   }
 
-  // The table has been closed meanwhile.
+  // The table has been closed since.
   static String endLoad() {
     Refusals r = new Refusals();
     VexaPut[] late = {put(Rows.PUT, "z", cell("q", "v"))};

@@ -4,8 +4,8 @@ import java.util.Arrays;
 import java.util.HashSet;
 import java.util.Set;
 
-// A program that lists and describes what its test has made. Started with the library's path and
-// the name of a method; prints what went wrong.
+// Lists and describes files that its test has made. Started with the library's path and the name of
+// a method; prints what went wrong.
 public class TreeProgram {
   static final VexaClient natives = new VexaClient();
   static long client;
@@ -39,7 +39,7 @@ public class TreeProgram {
 
   // ---- Lists
 
-  // /large has 100,000 files. They would not fit into the heap at once.
+  // /large has 100,000 files, too many to fit into the heap at once.
   static void large() {
     Set<Integer> names = new HashSet<>();
     long cookie = 0;
@@ -59,7 +59,7 @@ public class TreeProgram {
           check(false, file.path);
       }
       cookie = page[page.length - 1].cookie;
-      // From now on by its id.
+      // From here on, the directory is listed by its id.
       String[] fid = new String[0];
       for (JNIFileStatus file :
           natives.readdirplus(client, "/", false, false, false, null, error, null)) {
@@ -120,7 +120,7 @@ public class TreeProgram {
     expect("6 2 2 2 0 0 0 0", natives.fileCount(client, "/d", error, null).text, 0, "fileCount");
     expect("1 0 0 1 0 0 0 0", natives.fileCount(client, "/d/e/up", error, null).text, 0, "a link");
     expect("1 0 1 0 0 0 0 0", natives.fileCount(client, "/d/f", error, null).text, 0, "a file");
-    // The link goes on in another cluster.
+    // The link leads to another cluster.
     expect("3 2 1 0 0 0 0 0", natives.fileCount(client, "/d2/away/there", error, null).text, 0,
         "fileCount elsewhere");
     natives.readdirplus(client, "/d2/away/there", false, false, false, null, error, null);
@@ -185,7 +185,7 @@ public class TreeProgram {
     expect(5, natives.getuserpermission(client, f, 5, error, null), 0, "permission");
     expect(-1, natives.getuserpermission(client, null, 5, error, null), 0, "permission of null");
 
-    // Kinds of access 2 ("w"), then 1 ("r"), and one that there isn't.
+    // Access types 2 ("w") and 1 ("r"), and one that doesn't exist.
     byte[] aces = {10, 5, 8, 2, 18, 1, 'w', 10, 5, 8, 1, 18, 1, 'r', 10, 5, 8, 7, 18, 1, 'x'};
     expect(0, natives.setace(client, f, aces, true, null, error, null), 0, "setace");
     String stored = "10, 5, 8, 1, 18, 1, 114, 10, 5, 8, 2, 18, 1, 119";
@@ -212,7 +212,7 @@ public class TreeProgram {
     expect(null, natives.getdatamasknamefromid(client, 0, error, null), 2, "mask 0");
   }
 
-  // Without the id of the file that has them.
+  // Leaves out the id of the file.
   static String aces(String path) {
     return Arrays.toString(Arrays.copyOf(natives.getace(client, path, error, null, -1), 18));
   }
@@ -284,7 +284,7 @@ public class TreeProgram {
     expect(zk, VexaClient.getZkConnectString(client, true), 0, "coordination");
     check(zk != null, "coordination service");
 
-    // The test has the server answer with two gateways.
+    // The test makes the server answer with two gateways.
     GatewaySource source = new GatewaySource();
     IPPort[] gateways =
         VexaClient.getGatewayIps(client, "/x/f", "other", false, source, error, null);
