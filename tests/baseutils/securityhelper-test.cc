@@ -22,8 +22,8 @@ namespace {
 
 using google::protobuf::MessageLite;
 
-// An installation whose default cluster is "home". Each test has clusters of its own besides, for
-// what is fetched stays.
+// An installation whose default cluster is "home". Each test uses other clusters in addition, as
+// fetched keys and tickets are kept.
 class SecurityHelperTest : public testing::Test {
  protected:
   SecurityHelperTest() {
@@ -51,8 +51,8 @@ class SecurityHelperTest : public testing::Test {
     }
   }
 
-  // Each answer is the ZUVE that is to be asked, what it says, and as what: an error of the
-  // transport (negative) or a status.
+  // For each expected request: which ZUVE gets it, and the result, which is a status or (if
+  // negative) an error of the transport.
   struct Answer {
     int zuve, result;
   };
@@ -113,7 +113,7 @@ TEST_F(SecurityHelperTest, AsksUntilAZuveDecides) {
     EXPECT_EQ(asked_, c.answers.size()) << c.cluster;
     EXPECT_EQ((test::SkippedMs() - start + 100) / 3000, c.waits) << c.cluster;
     EXPECT_EQ(SecurityHelper::CheckTicketPresence(c.cluster, ServerKey), c.result ? ENOENT : 0);
-    // Nobody needs to be asked again.
+    // The key is there, so no ZUVE is asked again.
     if (c.result == 0) {
       EXPECT_EQ(SecurityHelper::PopulateVexaServerKeyAwait(Zuves(2, {}), c.cluster), 0);
     }
@@ -130,7 +130,7 @@ TEST_F(SecurityHelperTest, KeysAreKeptForTheDefaultClusterOnly) {
   EXPECT_EQ(SecurityHelper::CheckKeyPresence(ServerKey), ENOENT);
   EXPECT_EQ(security_->GetBlacklistTime(123), 456u);
 
-  // A reply without a key must not look like success for good.
+  // A reply without a key must not count as success forever.
   const Key key = reply_.serverkey();
   reply_.clear_serverkey();
   EXPECT_EQ(SecurityHelper::PopulateVexaServerKeyAwait(Zuves(1, {{0, 0}}), "home"), EPROTO);
@@ -143,7 +143,7 @@ TEST_F(SecurityHelperTest, KeysAreKeptForTheDefaultClusterOnly) {
   EXPECT_EQ(SecurityHelper::CheckKeyPresence(ClusterKey), 0);
   EXPECT_EQ(SecurityHelper::CheckKeyPresence(ServerKeyTypeMax), EINVAL);
 
-  // Whoever has the key opens the ticket that was made with it.
+  // With the key, the ticket that was made with it can be opened.
   TicketAndKey made;
   Ticket opened;
   ASSERT_EQ(security_->GetTicketAndKeyForCluster(ServerKey, "home", &made), 0);
@@ -184,7 +184,7 @@ TEST_F(SecurityHelperTest, TicketsForOtherClustersComeWithoutWaiting) {
     result.Wait();
     return result.err;
   };
-  EXPECT_EQ(fetch({{0, 0}}), EPROTO);  // without a ticket
+  EXPECT_EQ(fetch({{0, 0}}), EPROTO);  // the reply has no ticket
   EXPECT_EQ(SecurityHelper::CheckTicketPresence("far", ClusterKey), ENOENT);
   ticketReply_.mutable_serverticket()->set_encryptedticket("sealed");
   EXPECT_EQ(fetch({{0, EROFS}, {1, 0}}), 0);

@@ -23,7 +23,7 @@ const void* EVP_aes_256_gcm(void) {
   return NULL;
 }
 
-/* Like in a program whose OpenSSL has no symbol versions. The library must not provide it. */
+/* A reference without a symbol version must not lead to the library's function. */
 void RAND_seed(const void* bytes, int count) __attribute__((weak));
 
 int main(void) {

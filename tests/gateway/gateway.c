@@ -209,7 +209,7 @@ static uint64_t cluster, connection, tableClient;
 
 enum { kMost = 1000000, kWorkers = 64, kPage = 131072, kChunk = 262144 };
 
-/* The object's directory, which is needed to confirm an object with a sync. */
+/* The directory of the objects. A sync that confirms an object needs it. */
 static struct Id bucket;
 static char olt[5004];
 

@@ -72,7 +72,7 @@ static void Read(const char* name) {
     }
     if (count > 0 && left > 0) continue;
     MUST(fflush(stdout) == 0);
-    streams_consumer_commit_all_sync(consumer); /* commits that fail are repeated */
+    streams_consumer_commit_all_sync(consumer); /* messages of lost partitions come again */
     left = 1000;
   }
 }

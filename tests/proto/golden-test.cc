@@ -1,5 +1,5 @@
-// What peers speak: the bytes of a message of each schema, worked out by hand from field numbers
-// and wire types. A byte here never changes.
+// The bytes of one message of each schema, worked out by hand from field numbers and wire types.
+// They must never change, as peers rely on them.
 #include <gtest/gtest.h>
 
 #include <string>
@@ -27,7 +27,7 @@
 namespace vexa::fs {
 namespace {
 
-// The expected text has two digits a byte; blanks part the fields.
+// The expected text has two digits for each byte; blanks separate the fields.
 void ExpectBytes(const google::protobuf::MessageLite& message, std::string_view expected) {
   std::string want;
   for (const char c : expected) {
@@ -321,7 +321,7 @@ TEST(Golden, SmallServices) {
   ExpectBytes(vips, "0a07080f8201022009 12030a016b");
 }
 
-// Messages that only carry defaults send nothing until somebody sets a field.
+// Messages that only hold defaults are empty on the wire until a field is set.
 TEST(Golden, Defaults) {
   VexaClusterDefaults cluster;
   EXPECT_EQ(cluster.snapcontainermax(), 2147483600);

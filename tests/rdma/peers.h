@@ -1,5 +1,5 @@
 // Two peers in one process, with bindings to each other but without a TCP connection: the test
-// carries over what their frames would.
+// passes on what their frames would contain.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ constexpr size_t kMemory = 4096 * kPage;
 
 class Peers : public testing::Test {
  protected:
-  static inline char* memory = nullptr;  // of the process; both use it
+  static inline char* memory = nullptr;  // the process's; both peers use it
 
   static void SetUpTestSuite() {
     if (memory) return;
@@ -51,10 +51,10 @@ class Peers : public testing::Test {
     ASSERT_TRUE(RdmaServer::Get(0, serverId));
   }
 
-  // To the other server's side.
+  // Makes a binding to the other server.
   static RpcBinding* Bind(int serverId) {
     RpcBinding* const binding = RpcBindingInstance::Init(0, serverId)->AllocRpcBinding();
-    static std::vector<RpcBinding*>& all = *new std::vector<RpcBinding*>;  // they live for good
+    static std::vector<RpcBinding*>& all = *new std::vector<RpcBinding*>;  // they are never freed
     all.push_back(binding);
     const int other = 1 - serverId;
     binding->peerId_ = 100 + static_cast<uint64_t>(other);
@@ -67,7 +67,7 @@ class Peers : public testing::Test {
     client = Bind(0);
     server = Bind(1);
   }
-  // Nothing may be left of a connection.
+  // Checks that nothing is left of the connections.
   void TearDown() override {
     sim::FailNothing();
     sim::HoldTraffic(false);
@@ -82,7 +82,7 @@ class Peers : public testing::Test {
   }
   static constexpr int kIdsOfServers = 3;  // two devices, a listener
 
-  // One frame in each direction.
+  // Passes on what one frame in each direction would contain.
   void ExchangeFrames() {
     RdmaAccessInfo info;
     RdmaServerHelper::GetRdmaAccessInfo(client, &info);
@@ -90,7 +90,8 @@ class Peers : public testing::Test {
     RdmaServerHelper::GetRdmaAccessInfo(server, &info);
     if (info.ByteSizeLong() > 0) RdmaServerHelper::SetRdmaAccessInfo(client, &info);
   }
-  // Frames that repeat news of an earlier connection may let the client start too soon.
+  // Frames may repeat data of an earlier connection, so the client may be ready too early. A
+  // transfer shows whether the connection works.
   bool Connect() {
     RdmaServerHelper::RdmaConnect(client->conn(0));
     return test::Eventually([this] {
@@ -109,7 +110,7 @@ class Peers : public testing::Test {
     EXPECT_TRUE(test::Eventually([this] { return RdmaServerHelper::IsRdmaReady(client) == 0; }));
   }
 
-  // Looks at what belongs to the RDMA thread, on that.
+  // Runs the question on the RDMA thread, which owns what it looks at.
   template <typename Question>
   static bool Ask(Question question) {
     struct Call {
@@ -142,7 +143,7 @@ class Peers : public testing::Test {
     }
   };
 
-  // The client's pages lie in the first half, the server's in the second.
+  // The client's pages are in the first half, the server's in the second.
   static char* ClientPage(size_t i) { return memory + i * kPage; }
   static char* ServerPage(size_t i) { return memory + kMemory / 2 + i * kPage; }
 

@@ -18,7 +18,7 @@ class RawPair {
     ibv_mr* mr = nullptr;
   };
 
-  // Of the device with that address. `a` reads and writes the memory of `b`.
+  // Uses the device with that address. `a` reads and writes the memory of `b`.
   RawPair(const char* ip, uint32_t depth, void* memoryOfA, void* memoryOfB, size_t size) {
     channel_ = rdma_create_event_channel();
     rdma_create_id(channel_, &listener_, nullptr, RDMA_PS_TCP);
@@ -59,7 +59,7 @@ class RawPair {
   RawPair(const RawPair&) = delete;
   RawPair& operator=(const RawPair&) = delete;
 
-  // Waits for the next event, which has to be that one. Returns its id.
+  // Waits for the next event, which has to be of this type. Returns its id.
   rdma_cm_id* Expect(rdma_cm_event_type type) {
     rdma_cm_event* event = nullptr;
     if (rdma_get_cm_event(channel_, &event) != 0 || event->event != type) {

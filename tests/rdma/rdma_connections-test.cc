@@ -184,7 +184,7 @@ TEST_F(Rdma, IsReported) {
   RpcBindingInstance::Get(0, 3)->Recycle(nowhere);
 }
 
-// Whatever happens, each transfer ends once, and after a good one the data is there.
+// In any order of events, each transfer ends once, and after a successful one the data has arrived.
 TEST_F(Rdma, SurvivesAnyOrder) {
   constexpr int kRounds = 4000;
   std::minstd_rand random(7);

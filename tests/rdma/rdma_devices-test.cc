@@ -1,4 +1,4 @@
-// Which devices an RDMA server finds, and what is left when one refuses a step.
+// Which devices an RDMA server finds, and how it cleans up when a device refuses a step.
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 
@@ -39,7 +39,7 @@ class Devices : public testing::Test {
     ASSERT_TRUE(g_RdmaHelper->isRdmaLibrariesLoaded);
   }
 
-  // Each test and case has an RPC instance of its own.
+  // Each test and case uses a separate RPC instance.
   RdmaServer* Start(uint16_t rdmaPort = 0, RpcPortType type = PT_Regular) {
     const uint32_t ips[] = {kLoopback, kNobodys, kFirst, kSecond};
     rpc_rdma_attrs attrs;
@@ -71,13 +71,13 @@ TEST_F(Devices, EachAddressGoesToItsOwn) {
   EXPECT_FALSE(server->isServer);
   EXPECT_NE(0, server->rdmaPort);
 
-  // The name of eth10 begins with that of eth1, which has nothing to do with it.
+  // The name of eth10 begins like that of eth1, but they belong to different devices.
   rdma_cm_id id = {};
   id.verbs = server->dev[1].ctx;
   id.route.addr.src_sin.sin_addr.s_addr = htonl(kSecond);
   EXPECT_EQ(&server->dev[1], server->FindDevice(id));
 
-  // A second port of the kind opens the RDMA port of the server that there is.
+  // A second port of this type opens the RDMA port of the existing server.
   EXPECT_EQ(server, Start(9001));
   EXPECT_TRUE(server->isServer);
   EXPECT_EQ(9001, server->rdmaPort);
@@ -110,7 +110,7 @@ TEST_F(Devices, MayRefuseEachStep) {
     int usable = 0;
     for (int i = 0; server && i < RdmaServer::MaxDevices; ++i) usable += server->dev[i].usable();
     EXPECT_EQ(c.usable, usable) << c.step;
-    // The next attempt finds nothing in its way.
+    // Nothing is left that would disturb the next attempt.
     EXPECT_TRUE(Start(++port)) << c.step;
   }
 }

@@ -1,4 +1,4 @@
-// File data that servers put into the client's pages and fetch from there.
+// File data that servers write to the client's pages, or read from there.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -67,7 +67,7 @@ class RdmaFiles : public testing::Test {
     hdfsCloseFile(fs_, file);
     return content;
   }
-  // Whether a file went to the servers and back without data in the frames.
+  // Whether a file was written and read back without data in the frames.
   static bool GoesByRdma(const std::string& name, const std::string& content) {
     cluster_->Log();
     Write(name, content);
@@ -80,7 +80,7 @@ class RdmaFiles : public testing::Test {
     }
     return true;
   }
-  // Servers connect once file data moves.
+  // RDMA connections are only made once file data is transferred.
   static void WarmUp() {
     const std::string content = test::SomeBytes(16 * kMiB);
     int tries = 0;
@@ -99,7 +99,7 @@ TEST_F(RdmaFiles, DataStaysOutOfTheFrames) {
   while (!GoesByRdma("/big", content) && !HasFailure()) ASSERT_LT(++tries, 5);
 }
 
-// Every kind of data, in any place of its pages.
+// Plain and compressed data, at any position in its pages.
 TEST_F(RdmaFiles, TakesAnyRangeOfAnyFile) {
   WarmUp();
   VexClient* const client = connectCluster("local", {}, nullptr);
@@ -142,7 +142,7 @@ TEST_F(RdmaFiles, GoesOnWithoutWhenThatFails) {
     Write("/file", content);
     EXPECT_TRUE(Read("/file") == content) << how;
   }
-  // Stopped servers have forgotten the refusals of clients.
+  // After a restart of the servers, the refusals are forgotten.
   for (const char* const server : {"fs0", "fs1"}) {
     cluster_->Order(std::string("rdma ") + server + " accept");
     cluster_->Stop(server);
@@ -154,12 +154,12 @@ TEST_F(RdmaFiles, GoesOnWithoutWhenThatFails) {
 TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
   WarmUp();
   std::atomic<bool> done{false};
-  // Replies get lost after the data was placed, or fetched.
+  // Replies get lost after the data has been transferred.
   cluster_->Inject(
       {.program = FileServerProgramId, .every = 97, .times = -1, .reply = false, .close = true});
   std::thread trouble([&done] {
 #if defined(__SANITIZE_THREAD__)
-    constexpr int kPauseUs = 300'000;  // or no transfer ever ends
+    constexpr int kPauseUs = 300'000;  // shorter pauses wouldn't let any transfer finish
 #else
     constexpr int kPauseUs = 30'000;
 #endif
@@ -178,7 +178,7 @@ TEST_F(RdmaFiles, EveryByteIsRightWhileItComesAndGoes) {
     }
   });
   const uint64_t before = clientStats.load()->brennRdmaReadResp;
-  // On a busy machine it may take a while until one gets through.
+  // On a busy machine it may take a while until a transfer succeeds.
   for (int i = 0; i < 4 || (clientStats.load()->brennRdmaReadResp == before && i < 40); ++i) {
     const std::string content = test::SomeBytes(16 * kMiB, static_cast<uint32_t>(20 + i));
     Write("/trouble", content);

@@ -1,4 +1,4 @@
-// ONC calls over RDMA, from a client of the test's own that speaks the protocol by itself.
+// ONC calls over RDMA, from a client in this test that implements the protocol itself.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -59,7 +59,7 @@ TEST(OncHeader, IsReadAsFarAsItGoes) {
   const std::string bytes = Bytes(words);
   ASSERT_EQ(116u, bytes.size());
   const auto parse = [](const std::string& message, OncRdmaHeader* header) {
-    // A copy of its exact size: reading on would show.
+    // A copy of exactly this size, so that reads beyond its end are noticed.
     const std::unique_ptr<uint8_t[]> copy(new uint8_t[message.size()]);
     memcpy(copy.get(), message.data(), message.size());
     return OncParseRdmaHeader(copy.get(), static_cast<uint32_t>(message.size()), header);
@@ -87,10 +87,10 @@ TEST(OncHeader, IsReadAsFarAsItGoes) {
   }
   words[1] = 2;
   EXPECT_EQ(RDMA_ERR_VERS, parse(Bytes(words), &header));
-  // Two write chunks
+  // Two write chunks.
   const Words two = {1, 1, 1, 0, 0, 1, 1, 5, 10, 0, 0, 1, 1, 5, 10, 0, 0, 0, 0};
   EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(two), &header));
-  // As long as the message: where would the reply go?
+  // As long as the message, so that there is no room for the reply.
   Words longest = {77, 1, 32, 0, 0, 1, 250};
   longest.resize(7 + 250 * 4 + 2);
   EXPECT_EQ(RDMA_ERR_BADHEADER, parse(Bytes(longest), &header));
@@ -98,9 +98,9 @@ TEST(OncHeader, IsReadAsFarAsItGoes) {
 
 // ================ Calls
 
-char* pages;  // registered; the program's data
+char* pages;  // registered memory with the program's data
 
-// A call has two numbers behind its six words: bytes to fetch, and bytes to answer.
+// After its six words, a call has two numbers: how many bytes to fetch, and how many to answer.
 class Program : public RpcProgram {
  public:
   Program() : RpcProgram(100003) {}
@@ -115,7 +115,7 @@ class Program : public RpcProgram {
       delete call;
       return;
     }
-    // Many small buffers: a request takes sixteen.
+    // Many small buffers, as a request takes at most sixteen.
     const size_t fetch = WordAt(text, 6);
     for (size_t at = 0; at < fetch; at += 1000) {
       call->iov.push_back({pages + at, std::min<size_t>(1000, fetch - at)});
@@ -264,7 +264,7 @@ class Onc : public testing::Test {
                 }
               }));
   }
-  // When all clients are gone, so is everything that served them.
+  // When all clients are gone, everything that served them has to be gone, too.
   void TearDown() override {
     EXPECT_TRUE(test::Eventually([] { return sim::CountObjects().queuePairs == 0; }));
     EXPECT_TRUE(test::Eventually([] { return RdmaServer::Get(0, 0, true)->ouRecvs == 0; }));
@@ -290,7 +290,7 @@ TEST_F(Onc, AnswersInEachForm) {
   ASSERT_TRUE(client.connected);
   for (size_t i = 0; i < kMiB; ++i) client.memory[i] = static_cast<char>(i * 7 / 3);
 
-  // 1 MiB from two read chunks, and an inline answer. Behind the data the buffers are cleared.
+  // 1 MiB from two read chunks, and an inline answer. The rest of the buffers is cleared.
   memset(pages, 'o', 2 * kMiB);
   std::string reply = client.Call(Call(Join({{1, 40},
                                              client.Segment(0, kMiB - 5000),
@@ -307,7 +307,7 @@ TEST_F(Onc, AnswersInEachForm) {
   EXPECT_EQ(std::string(500, '\0'), std::string(pages + kMiB, 500));
   EXPECT_EQ(0, memcmp(reply.data() + 40, pages, 100));
 
-  // 1 MiB to a write chunk; the reply chunk stays unused.
+  // 1 MiB to a write chunk; the reply chunk isn't used.
   reply = client.Call(Call(Join({{0, 1, 2},
                                  client.Segment(kMiB, 4096),
                                  client.Segment(kMiB + 4096, kMiB - 4096),
@@ -321,7 +321,7 @@ TEST_F(Onc, AnswersInEachForm) {
   EXPECT_EQ(kMiB - 4096 - 10, WordAt(reply, 12));
   EXPECT_EQ(0, memcmp(client.memory.data() + kMiB, pages, kMiB - 10));
 
-  // A chunk may be as long as the data is without what fills up its last word.
+  // A chunk needs no room for the bytes that pad the last word of the data.
   memcpy(pages, "12345\0\0\0", 8);
   client.memory[5] = 'x';
   const std::string call = Call(Join({{0, 1, 1}, client.Segment(0, 5), {0, 0}}), 0, 8);
@@ -332,7 +332,7 @@ TEST_F(Onc, AnswersInEachForm) {
   pages[7] = '8';
   EXPECT_EQ(uint32_t{RDMA_ERROR}, WordAt(client.Call(call), 3));
 
-  // The whole reply to the reply chunk.
+  // The whole reply goes to the reply chunk.
   reply = client.Call(Call(Join({{0, 0, 1, 3},
                                  client.Segment(0, 4096),
                                  client.Segment(4096, 4096),
@@ -356,11 +356,11 @@ TEST_F(Onc, TellsErrors) {
   EXPECT_EQ(Bytes({77, 1, 128, RDMA_ERROR, RDMA_ERR_BADHEADER}),
             client.Call(Call({0, 1, 1000}, 0, 0)));
   EXPECT_EQ(28u + 12, client.Call(Call({0, 0, 0}, 0, 0)).size()) << "and lives on";
-  // A key that is none breaks the connection, and the program hears of it.
+  // An invalid key breaks the connection, and the program gets an error.
   EXPECT_EQ("", client.Call(Call({1, 40, 1, 100, 0, 64, 0, 0, 0}, 100, 0)));
 }
 
-// Its receives are posted all the time, but nobody looks for them.
+// Its receives are always posted, but waiting for them must not take processor time.
 TEST_F(Onc, AnIdleClientTakesNoTime) {
   Client client;
   EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
@@ -399,24 +399,24 @@ TEST_F(Onc, ClientsComeAndGo) {
   EXPECT_FALSE(Client().connected);
   sim::FailCalls("ibv_reg_mr", ENOMEM, 1, 2);
   EXPECT_FALSE(Client().connected);
-  // A device that doesn't tell of completions has to be asked for them.
+  // If a device doesn't signal completions, they have to be polled.
   sim::FailCalls("ibv_req_notify_cq", EIO, 3);
   Client client;
   usleep(20'000);
   EXPECT_EQ(140u, client.Call(Call({0, 0, 0}, 0, 100)).size());
 }
 
-// Each of them leaves 128 receives, and the completion queue has to take them all.
+// Each client leaves 128 receives, and the completion queue needs room for all of them.
 TEST_F(Onc, AllClientsMayDropAtOnce) {
   std::vector<std::unique_ptr<Client>> clients;
   sim::FailCalls("ibv_resize_cq", ENOMEM);
-  int refused = 0;  // for want of room
+  int refused = 0;  // for lack of room
   for (int i = 0; i < 80; ++i) {
     clients.push_back(std::make_unique<Client>(4096));
     if (!clients.back()->connected) ++refused;
   }
   EXPECT_EQ(1, refused);
-  // Meanwhile the events of all pile up, before anybody looks for completions.
+  // Meanwhile the events of all clients pile up, before any completion is read.
   static GlobalDispatchWA wa;
   const auto wait = [](void*, int) { usleep(300'000); };
   GlobalDispatch::ExecuteAtInstance(0, GlobalDispatch::CpuQ_Rdma, wait, nullptr, 0, &wa);

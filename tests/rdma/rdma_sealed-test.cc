@@ -1,4 +1,4 @@
-// Encrypted file data by RDMA, both ways.
+// Encrypted file data by RDMA, in both directions.
 #include <gtest/gtest.h>
 
 #include <string>
@@ -29,7 +29,7 @@ TEST(RdmaSealed, ComesBackAsItWas) {
   const std::string content = test::SomeBytes(3'000'001);
   const auto size = static_cast<uint32_t>(content.size());
   for (const int compressor : {-1, int{CompressionType::LZ4}}) {
-    // Servers connect once file data moves.
+    // RDMA connections are only made once file data is transferred.
     const auto& stats = *clientStats.load();
     const uint64_t reads = stats.brennRdmaReadResp, writes = stats.brennRdmaWriteResp;
     cluster.Log();

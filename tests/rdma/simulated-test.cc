@@ -14,7 +14,7 @@
 namespace vexa::sim {
 namespace {
 
-// Two connected queue pairs of one process.
+// Two connected queue pairs in one process.
 class Simulated : public testing::Test {
  protected:
   static constexpr uint32_t kSends = 8;
@@ -33,7 +33,7 @@ class Simulated : public testing::Test {
     EXPECT_EQ(0, left.ids + left.queuePairs + left.regions);
   }
 
-  // From a's memory at `from`, or to it, to or from b's at `to`.
+  // Posts a request between a's memory at `from` and b's memory at `to`.
   int Post(ibv_wr_opcode opcode, uint64_t id, int from, int to, uint32_t len, uint32_t key,
            unsigned flags = IBV_SEND_SIGNALED) {
     ibv_sge sge = {reinterpret_cast<uint64_t>(a_ + from), len, pair_->a.mr->lkey};
@@ -91,7 +91,7 @@ TEST_F(Simulated, SendsNeedAReceive) {
 TEST_F(Simulated, ChecksKeysAndRanges) {
   ASSERT_EQ(0, Post(IBV_WR_RDMA_WRITE, 1, 0, 8000, 193, pair_->b.mr->rkey, 0));
   ASSERT_EQ(0, Post(IBV_WR_RDMA_READ, 2, 0, 0, 8, pair_->b.mr->rkey));
-  // What fails is told, signaled or not; the rest is flushed.
+  // Failures are always reported, signaled or not; the other requests are flushed.
   EXPECT_EQ(IBV_WC_REM_ACCESS_ERR, Wait(pair_->a.cq).status);
   EXPECT_EQ(IBV_WC_WR_FLUSH_ERR, Wait(pair_->a.cq).status);
 }

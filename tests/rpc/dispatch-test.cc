@@ -14,7 +14,8 @@
 namespace vexa::fs {
 namespace {
 
-// Each test uses an instance of its own: threads that serve worker queues run until the end.
+// Each test uses a separate instance, as threads that serve worker queues run until the process
+// ends.
 void ServeForever(int instance, int qid) {
   std::thread([=] {
     if (GlobalDispatch::SetMyCpuQid(qid, instance)) GlobalDispatch::Dispatch(true);
@@ -49,8 +50,8 @@ std::vector<int> Numbers(int from, int to) {
   return out;
 }
 
-// A poster sends bursts and waits for the last step of each, so that the queues fall asleep
-// and are woken all the time. A lost wake-up hangs the test.
+// A thread posts bursts of steps and waits for the last one of each burst, so that the queues fall
+// asleep and are woken all the time. If a wake-up gets lost, the test hangs.
 TEST(Dispatch, EveryPostRunsOnceAndInOrder) {
   constexpr int kInstance = 1, kPosters = 8, kQueues = 3, kRounds = 3000, kBurst = 4;
   for (int q = 0; q < kQueues; ++q) ServeForever(kInstance, GlobalDispatch::CpuQ_IOMgr + q);
@@ -105,7 +106,7 @@ TEST(Dispatch, OneThreadServesAQueueUntilItEnds) {
       EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(6, 3));
     });
     EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(6, 2));
-    EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(7, 2));  // gives 6 back
+    EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(7, 2));  // releases queue 6
     OnThread([] { EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(6, 2)); });
   });
   OnThread([] { EXPECT_TRUE(GlobalDispatch::SetMyCpuQid(7, 2)); });
@@ -158,7 +159,7 @@ TEST(Dispatch, ASleepingWorkerWakesForItsTimer) {
   EXPECT_EQ(42, fired);
 }
 
-// An RPC server's thread has to come back to its sockets, and is poked only when it sleeps.
+// An RPC server's thread has to return to its sockets regularly, and is only poked while it sleeps.
 TEST(Dispatch, ServerQueueRunsInBoundedPasses) {
   static std::atomic<int> pokes;
   GlobalDispatch::SetServerPoke([](int instance, int server) {
@@ -193,7 +194,7 @@ TEST(Dispatch, ServerQueueRunsInBoundedPasses) {
     post(45, 46);
     EXPECT_EQ(1, pokes);
 
-    // A step that posts to its own queue leaves the sockets a turn before the next one.
+    // After a step that posts to its own queue, the sockets get a turn before the next step.
     Step* last = &steps[46];
     GlobalDispatchWA wa;
     GlobalDispatch::Execute(
@@ -218,11 +219,11 @@ TEST(Dispatch, BatchesKeepTheirOrder) {
     steps[i].wa.arg = &steps[i];
     steps[i].wa.next = i < 9 ? &steps[i + 1].wa : nullptr;
   }
-  GlobalDispatch::ExecuteBatch(9, &steps[0].wa, &steps[4].wa);  // from outside, instance 0
+  GlobalDispatch::ExecuteBatch(9, &steps[0].wa, &steps[4].wa);  // by another thread, instance 0
   OnThread([&] {
     ASSERT_TRUE(GlobalDispatch::SetMyCpuQid(9));
     steps[5].wa.next = &steps[6].wa;
-    GlobalDispatch::ExecuteBatch(9, &steps[5].wa, &steps[9].wa);  // by the owner
+    GlobalDispatch::ExecuteBatch(9, &steps[5].wa, &steps[9].wa);  // by the queue's own thread
     EXPECT_FALSE(GlobalDispatch::Dispatch(false));
     DispatchCallback last[20];
     EXPECT_EQ(8, GlobalDispatch::GetDispatchHistory(9, last, 20));

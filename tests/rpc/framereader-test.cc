@@ -1,5 +1,5 @@
-// Feeds the reader of an RPC server with bytes from a socket, on this thread: no event loop runs,
-// so every stop and every byte is the test's choice.
+// Gives bytes from a socket to the frame reader of an RPC server, on this thread. No event loop
+// runs, so the test controls every pause and every byte.
 #include "fs/rpc/framereader.h"
 
 #include <gtest/gtest.h>
@@ -46,7 +46,7 @@ struct Received {
   bool operator==(const Received&) const = default;
 };
 
-// Takes the data of calls with odd procedure numbers, and answers all.
+// Takes the data of calls with odd procedure numbers, and answers all calls.
 class Recorder : public RpcProgram {
  public:
   static constexpr int kId = 1300;
@@ -104,7 +104,7 @@ class FrameReaderTest : public testing::Test {
   }
   void SetUp() override { recorder.received.clear(); }
 
-  // What an event does, and what follows from it. False when the connection was closed.
+  // Handles an event and everything that follows from it. False when the connection was closed.
   static bool Arrive(RpcSocket* socket) {
     server->DataArrived(socket);
     do {
@@ -114,7 +114,7 @@ class FrameReaderTest : public testing::Test {
     return socket->open;
   }
 
-  // The bytes that a peer sends for these calls, and where parts of frames begin.
+  // The bytes that a peer sends for these calls, and the positions where parts of frames begin.
   static std::string Record(const std::vector<Received>& calls, std::vector<size_t>* borders) {
     Link link;
     std::string bytes;
@@ -144,14 +144,14 @@ std::string Bytes(size_t length) {
   return bytes;
 }
 
-// Each way that a frame can take through the reader.
+// Covers each way that the reader can handle a frame.
 const std::vector<Received>& Calls() {
   static const std::vector<Received> calls = {
       {1, "", ""},
       {1, Bytes(100), ""},
-      {1, Bytes(100), Bytes(1436)},  // the most that is handed on in one piece
+      {1, Bytes(100), Bytes(1436)},  // the most that is passed on in one piece
       {1, Bytes(100), Bytes(1437)},
-      {2, Bytes(100), Bytes(3000)},  // whose data nobody takes
+      {2, Bytes(100), Bytes(3000)},  // whose data isn't taken
       {1, Bytes(17000), Bytes(20)},  // more than the reader's buffer
       {3, Bytes(5), Bytes(20000)},
       {4, "", Bytes(10)},
@@ -168,7 +168,7 @@ std::vector<Received> Expected() {
   return expected;
 }
 
-// Every byte around the borders, and some of those in between.
+// True for every byte around the borders, and some bytes in between.
 bool WorthCutting(size_t at, const std::vector<size_t>& borders) {
   return at % 101 == 0 || std::any_of(borders.begin(), borders.end(), [at](size_t border) {
            return at + 50 > border && at < border + 50;
@@ -193,7 +193,7 @@ TEST_F(FrameReaderTest, GoesOnAtAnyByte) {
   }
 }
 
-// The end of the connection shows behind data that nobody took, while the answer is on its way.
+// The connection ends after data that wasn't taken, while the answer is being sent.
 TEST_F(FrameReaderTest, AnswerEndsWithTheConnection) {
   Link link;
   RpcSocket* const socket = server->AddSocket(link.server, 0, nullptr);
@@ -205,7 +205,7 @@ TEST_F(FrameReaderTest, AnswerEndsWithTheConnection) {
   EXPECT_EQ(0, recorder.unanswered);
 }
 
-// Who sends without a pause must not keep the thread from all other work.
+// A peer that sends without a pause must not keep the thread from its other work.
 TEST_F(FrameReaderTest, ReadsManyCallsInTurnsWithOtherWork) {
   constexpr int kCalls = 3000;
   Link link;
@@ -224,7 +224,7 @@ TEST_F(FrameReaderTest, RefusesBadFrames) {
   const std::string good = Record({{1, "body", "data"}}, &borders);
   const struct {
     const char* what;
-    std::vector<std::pair<size_t, int>> bytes;  // to change
+    std::vector<std::pair<size_t, int>> bytes;  // positions and their new values
   } cases[] = {
       {"empty frame", {{0, 0}, {1, 0}, {2, 0}, {3, 0}}},
       {"longer than any", {{0, 0xff}}},
@@ -250,7 +250,7 @@ TEST_F(FrameReaderTest, RefusesBadFrames) {
   }
 }
 
-// Nothing to expect but that it ends: the sanitizers and the assertions of the code watch.
+// It only has to end: sanitizers and assertions in the code check the rest.
 TEST_F(FrameReaderTest, SurvivesNoise) {
   std::vector<size_t> borders;
   const std::string stream = Record(Calls(), &borders);
@@ -260,12 +260,12 @@ TEST_F(FrameReaderTest, SurvivesNoise) {
   for (int round = 0; round < 2000; ++round) {
     std::string bytes = stream;
     for (size_t flips = 1 + below(4); flips > 0; --flips) {
-      // Mostly where the numbers are.
+      // Mostly where the lengths are.
       const size_t start = below(4) ? borders[below(borders.size())] : 0;
       const size_t at = start + below(80);
       if (at >= bytes.size()) continue;
       bytes[at] = static_cast<char>(random());
-      // Some damage has to get past the check.
+      // Some damage has to pass the check.
       if (at + 10 < bytes.size() && below(2)) bytes[at + 1 + below(9)] ^= bytes[at];
     }
     Link link;

@@ -1,4 +1,4 @@
-// What operators' tools get from a running process.
+// What operators' tools can read and change in a running process.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -17,7 +17,8 @@
 namespace vexa::fs {
 namespace {
 
-// Servers stay until the process ends. Each test has one of its own, with no bindings of others.
+// Servers run until the process ends. Each test uses a separate one, without bindings of other
+// tests.
 uint16_t StartServer(int serverIndex) {
   const int port = RpcThr::InitializeServer({.processName = "test"}, serverIndex);
   EXPECT_LT(0, port);
@@ -59,7 +60,7 @@ TEST(RpcAdmin, AnswersBadRequests) {
       {TraceLevelProc, damaged, EINVAL},
       {QueryBindingProc, damaged, EINVAL},
       {QueryBindingProc, Bytes({}, &QueryBindingsRequest::set_start, -1), EINVAL},
-      {QueryBindingProc, Bytes({}, &QueryBindingsRequest::set_start, 1), EINVAL},  // none is held
+      {QueryBindingProc, Bytes({}, &QueryBindingsRequest::set_start, 1), EINVAL},  // no open list
       {RemoveIpFromBindingProc, damaged, EINVAL},
       {RemoveIpFromBindingProc, "", ENOENT},
       {RemoveIpFromBindingProc, Bytes({}, &RemoveBindingRequest::set_host, 0x0a000001), ENOENT},
@@ -68,7 +69,7 @@ TEST(RpcAdmin, AnswersBadRequests) {
       {QueryContextProc, Bytes({}, &QueryContextsRequest::set_count, INT32_MIN), EINVAL},
       {QueryContextProc, Bytes({}, &QueryContextsRequest::set_count, INT32_MAX), 0},
       {RpcShutdownProc, damaged, EINVAL},
-      {RpcShutdownProc, "", EINVAL},  // nobody proved who he is
+      {RpcShutdownProc, "", EINVAL},  // the caller isn't authenticated
       {RdmaDumpServerInfoProc, damaged, EINVAL},
       {RdmaDumpServerInfoProc, "", EOPNOTSUPP},
       {RdmaListEndPointProc, "", EOPNOTSUPP},
@@ -125,7 +126,7 @@ TEST(RpcAdmin, ListsConnectionsInPages) {
     ASSERT_EQ(expected, response.connections_size());
     for (const RpcConnectionInfo& info : response.connections()) {
       const auto ip = static_cast<uint32_t>(info.ip());
-      const uint32_t number = ip == 0x7f000001 ? 0 : ip - 0x0a000000;  // the client's comes, too
+      const uint32_t number = ip == 0x7f000001 ? 0 : ip - 0x0a000000;  // this client's own, too
       ASSERT_LT(number, seen.size());
       EXPECT_FALSE(seen[number]);
       seen[number] = true;
@@ -174,7 +175,7 @@ TEST(RpcAdmin, DescribesTheBindingsOfAHost) {
   EXPECT_EQ(0, list().connections_size());
 }
 
-// Keeps its calls.
+// Keeps its calls without answering them.
 class Keeper : public RpcProgram {
  public:
   Keeper() : RpcProgram(1500) {}
@@ -193,7 +194,7 @@ TEST(RpcAdmin, ListsCallsAndDropsTheirConnection) {
   test::RawClient caller(port, "127.1.0.5"), client(port);
   for (int i = 1; i <= 3; ++i) caller.Send(1500, i, "", std::string(i == 3 ? 5000 : 0, 'x'));
 
-  // The question is an incoming call itself, and comes last.
+  // This request is itself an incoming call, and comes last in the list.
   QueryContextsRequest request;
   QueryContextsResponse response;
   do {

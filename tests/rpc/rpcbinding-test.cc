@@ -54,7 +54,7 @@ TEST(RpcBinding, SamePeerSameBinding) {
     const char* what;
     Request first, second;
     bool same;
-    int numIps;  // of the second one
+    int numIps;  // the second binding's
   } cases[] = {
       {"once more", {.ips = {"10.0.0.1"}, .port = 1}, {.ips = {"10.0.0.1"}, .port = 1}, true, 1},
       {"another port",
@@ -116,7 +116,7 @@ TEST(RpcBinding, TakesSixteenAddresses) {
   ASSERT_EQ(RpcBinding::MaxIps, binding->numIps_);
   EXPECT_TRUE(binding->conn(15)->ip_.Equals(Ip("10.1.0.16")));
 
-  // A peer that turned out to be another one leaves its place to the next address.
+  // When an address turns out to belong to another peer, the next address takes its place.
   const uint32_t slot = binding->conn(3)->slotNumber_;
   RpcConnection* const removed = binding->conn(3);
   binding->RemoveIP(removed);
@@ -135,7 +135,7 @@ TEST(RpcBinding, WhoeverAsksMakesItKnown) {
   EXPECT_EQ(binding, Get({.ips = {"10.2.0.1"}, .port = 30, .clusterName = "blue"}));
   EXPECT_FALSE(binding->anon_);
   EXPECT_STREQ("blue", binding->clusterName());
-  // It keeps its first cluster.
+  // The binding keeps its first cluster.
   EXPECT_EQ(binding, Get({.ips = {"10.2.0.1"}, .port = 30, .clusterName = "red"}));
   EXPECT_STREQ("blue", binding->clusterName());
 }

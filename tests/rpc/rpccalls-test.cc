@@ -1,5 +1,5 @@
-// Calls over real connections: to the local cluster, which does anything but answer properly, and
-// to peers of our own where the moment matters.
+// Calls over real connections: to the local cluster with many injected faults, and to peers in this
+// test where the exact moment matters.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -26,10 +26,10 @@ namespace {
 
 using test::LocalCluster;
 
-// The cluster's program for tests: the body of the request comes back.
+// The cluster's echo program: the body of the request comes back.
 constexpr uint16_t kEcho = 1000, kBodyAndData = 1;
 
-// Different source ports make different bindings, with a connection each.
+// Different source ports give different bindings, each with its own connection.
 RpcBinding* BindingTo(uint16_t port, uint32_t sourcePort = 0, int addresses = 1) {
   EXPECT_LT(0, RpcThr::Initialize({.numThreads = 0}, 1));
   RpcBindingRequest request;
@@ -127,7 +127,7 @@ TEST(RpcCalls, EachEndsOnceWhateverThePeerDoes) {
     callers[i]->calls = kCalls;
     callers[i]->latch = &latch;
   }
-  // They all live on one queue, as the library's own operations do.
+  // They all run on one queue, like the library's own operations.
   ASSERT_EQ(0, StartThread("Callers", [&callers] {
               if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_DBMain)) abort();
               for (const auto& caller : callers) caller->Next();
@@ -144,9 +144,9 @@ TEST(RpcCalls, EachEndsOnceWhateverThePeerDoes) {
   EXPECT_GT(kCallers * kCalls / 20, failed);
 }
 
-// ---- Peers that do as they are told
+// ---- Peers that the test controls
 
-// One call, made by nobody who could wait.
+// An asynchronous call.
 struct Call {
   explicit Call(RpcBinding* binding, std::string data = "", uint64_t timeoutMs = 0)
       : bytes(std::move(data)), iov{bytes.data(), bytes.size()} {
@@ -192,7 +192,7 @@ class Socket {
   bool Read(void* out, size_t len) {
     return recv(fd_, out, len, MSG_WAITALL) == static_cast<ssize_t>(len);
   }
-  // The header of the next request; its message and data are read past. False at the end.
+  // Reads the header of the next request, and skips its message and data. False at the end.
   bool ReadRequest(RpcHeader* header) {
     uint8_t bytes[FramePrefix::kPlainSize];
     FramePrefix prefix;
@@ -202,7 +202,7 @@ class Socket {
     return Read(rest.data(), rest.size()) &&
            header->ParseFromArray(rest.data(), static_cast<int>(prefix.hdrLen));
   }
-  // The frame also says that so much data follows it.
+  // The frame claims that this much data follows.
   void Answer(RpcHeader header, uint32_t dataLen = 0) {
     header.set_request(false);
     const std::string text = header.SerializeAsString();
@@ -243,7 +243,7 @@ class Peer {
   uint16_t port_;
 };
 
-// Gives the request's header.
+// Answers the call's request, and returns the header of that.
 RpcHeader Serve(Socket& peer, Call& call) {
   RpcHeader header;
   EXPECT_TRUE(peer.ReadRequest(&header));
@@ -252,7 +252,7 @@ RpcHeader Serve(Socket& peer, Call& call) {
   return header;
 }
 
-// Which of the two has something to read.
+// Returns which of the two has something to read.
 int WaitForOne(const Socket (&sockets)[2]) {
   pollfd fds[] = {{sockets[0].fd(), POLLIN, 0}, {sockets[1].fd(), POLLIN, 0}};
   EXPECT_LT(0, poll(fds, 2, -1));
@@ -282,7 +282,7 @@ TEST(RpcCalls, SilentPeerTimesOut) {
   time.Advance(300000);
   EXPECT_EQ(ETIMEDOUT, usual.Wait());
 
-  // The connection serves on, and a late answer is nobody's.
+  // The connection stays in use, and the late answer is ignored.
   socket.Answer(header);
   Call next(binding);
   Serve(socket, next);
@@ -311,7 +311,7 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   std::vector<std::unique_ptr<Call>> calls;
   calls.push_back(std::make_unique<Call>(binding));
   Socket sockets[] = {peer.Accept(), peer.Accept()};
-  // They take turns, once both are up.
+  // Once both connections are up, calls use them in turn.
   const int first = WaitForOne(sockets);
   int last = first;
   while (last == first) {
@@ -319,7 +319,7 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
     calls.push_back(std::make_unique<Call>(binding));
     last = WaitForOne(sockets);
   }
-  // This one stays without an answer.
+  // This request gets no answer.
   RpcHeader header;
   ASSERT_TRUE(sockets[last].ReadRequest(&header));
   Call other(binding);
@@ -329,12 +329,12 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   ASSERT_EQ(last, WaitForOne(sockets));
 
   sockets[last].Close();
-  // The peer may have done what this asked for; the large one can't have reached it.
+  // The peer may have processed this call, but can't have received the whole of the large one.
   EXPECT_EQ(ECONNRESET, calls.back()->Wait());
   Serve(sockets[first], large);
 }
 
-// Peers answer on whichever connection is free.
+// Peers answer on any free connection.
 TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
   clk::TestTime time;
   Peer peer;
@@ -374,7 +374,7 @@ TEST(RpcCalls, StalledDataTakesItsOwnConnectionAlong) {
   Serve(asked, next);
 }
 
-// What follows a frame that claims to be longer than it is would be taken for a part of it.
+// If a frame claims to be longer than it is, the frames after it would be read as part of it.
 TEST(RpcCalls, WrongLengthsBreakTheConnection) {
   clk::TestTime time;
   Peer peer;
@@ -384,7 +384,7 @@ TEST(RpcCalls, WrongLengthsBreakTheConnection) {
     Call call(binding);
     Socket socket = peer.Accept();
     ASSERT_TRUE(socket.ReadRequest(&header));
-    socket.Answer(header, 1 << 20);  // it takes no data
+    socket.Answer(header, 1 << 20);  // the call takes no data
     EXPECT_EQ(EPROTO, call.Wait());
     EXPECT_FALSE(socket.ReadRequest(&header));
   }
@@ -397,7 +397,7 @@ TEST(RpcCalls, WrongLengthsBreakTheConnection) {
     EXPECT_EQ(EPROTO, call.Wait());
     EXPECT_FALSE(socket.ReadRequest(&header));
   }
-  // This one has room for some data, so that it isn't plain that the length is wrong.
+  // This call takes some data, so the wrong length isn't obvious.
   Latch ended(1);
   static char room[100];
   static iovec buffer = {room, sizeof(room)};
@@ -470,14 +470,14 @@ TEST(RpcCalls, RemovedHostIsLeftAlone) {
   EXPECT_EQ(INADDR_LOOPBACK + 1, ntohl(own.sin_addr.s_addr));
   Serve(socket, call);
 
-  // With no other left, they are tried again.
+  // When no other addresses are left, these are tried again.
   EXPECT_EQ(0, remove(INADDR_LOOPBACK + 1));
   Call next(binding);
   Socket sockets[] = {peer.Accept(), peer.Accept()};
   Serve(sockets[WaitForOne(sockets)], next);
 }
 
-// Remembers who called last.
+// Remembers the last caller.
 class Visitors : public RpcProgram {
  public:
   Visitors() : RpcProgram(1500) {}

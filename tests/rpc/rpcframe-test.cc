@@ -1,4 +1,4 @@
-// Frames as a peer reads them: taken apart here by the byte offsets of the format.
+// Frames as a peer reads them: split here by the byte offsets of the format.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -37,7 +37,7 @@ uint8_t Xor(const std::string& bytes) {
 
 struct Parts {
   bool sealed = false;
-  std::string ticket, header, body, data;  // as they travel
+  std::string ticket, header, body, data;  // as they are sent
   int headerCheck = 0, bodyCheck = 0;
   RpcHeader hdr;
 };
@@ -108,7 +108,7 @@ class FrameTest : public testing::Test {
     binding_.sessionKey_ = std::make_unique<Key>();
     binding_.sessionKey_->set_key(KeyBytes('s'));
   }
-  // The peer is known to take clear bodies.
+  // After this, the peer is known to accept clear bodies.
   void SettleHandshake() {
     RpcConnection* const conn = binding_.AddIp(IpAddr(0x0a000001), true);
     conn->connectState_ = ConnectState::Connected;
@@ -152,7 +152,7 @@ TEST_F(FrameTest, PlainRequest) {
   EXPECT_TRUE(p.hdr.request());
   EXPECT_FALSE(p.hdr.has_donottimeout());
   EXPECT_EQ(1u, p.hdr.capabilities());
-  // A peer finds the way back by these; without addresses it goes by the socket's.
+  // The peer uses these addresses to connect back; without them it uses the socket's address.
   IpAddr ips[RpcAddresses::kMaxIps];
   const int local = Server().addresses().GetLocalIpAddresses(ips, RpcAddresses::kMaxIps);
   EXPECT_EQ(local, p.hdr.ipaddr_size() + p.hdr.ipv6addr_size());
@@ -175,7 +175,7 @@ TEST_F(FrameTest, DataStaysWhereItIs) {
   EXPECT_EQ(a, pending[1].iov_base);
   EXPECT_EQ(b, pending[2].iov_base);
 
-  // Without a message, one buffer is the message and several are data.
+  // Without a message, a single buffer is sent as the message, but several are sent as data.
   wa_.call.request.msg = nullptr;
   EXPECT_EQ(both, Format().data);
   wa_.call.request.iovlen = 1;
@@ -184,7 +184,7 @@ TEST_F(FrameTest, DataStaysWhereItIs) {
   EXPECT_EQ(Xor(lone.body), lone.bodyCheck);
   EXPECT_EQ("", lone.data);
 
-  // The data of these goes over RDMA.
+  // The data of these requests is sent by RDMA.
   wa_.call.request.hasRdmaPayload = true;
   const Parts rdma = Format();
   EXPECT_EQ("", rdma.body + rdma.data);
@@ -206,13 +206,13 @@ TEST_F(FrameTest, SealedRequests) {
   EXPECT_EQ("", p.ticket);
   EXPECT_FALSE(p.hdr.has_sessionkey());
 
-  // A lone buffer is sealed like a message; a long one no longer fits the work area.
+  // A single buffer is sealed like a message; a long one doesn't fit into the work area.
   std::string text(5000, 'x');
   iovec iov = {text.data(), text.size()};
   wa_.call.request = {.iov = &iov, .iovlen = 1};
   EXPECT_EQ(text, Open(Format().body, KeyBytes('u')));
 
-  // Frames that need no sealing keep the form that the binding has.
+  // Frames that aren't sealed have the same form as the binding's other frames.
   wa_.encryptMsg = false;
   p = Format();
   EXPECT_FALSE(p.sealed);
@@ -254,7 +254,7 @@ TEST_F(FrameTest, AnnouncesTheNextSessionKeyWhenDue) {
   EXPECT_EQ(KeyBytes('s'), binding_.prevSessionKey_->key());
   EXPECT_FALSE(Format().hdr.has_nextsessionkey());
 
-  // No new key for somebody whose ticket is over.
+  // There is no new key once the ticket has expired.
   binding_.renewalEra_ = 0;
   binding_.ticketObtained_ = std::make_unique<Ticket>();
   binding_.ticketObtained_->set_expirytime(1);
@@ -263,7 +263,7 @@ TEST_F(FrameTest, AnnouncesTheNextSessionKeyWhenDue) {
 
 TEST_F(FrameTest, RefusesWhatNoPeerCouldRead) {
   static char byte;
-  iovec iov = {&byte, MaxMsgLenExtended};  // only its length is looked at
+  iovec iov = {&byte, MaxMsgLenExtended};  // only its length matters
   wa_.call.request = {.iov = &iov, .iovlen = 1};
   EXPECT_EQ(E2BIG, binding_.FormatMsg(&wa_, info_));
 
@@ -310,8 +310,8 @@ TEST(FramePrefix, ChecksLengths) {
   EXPECT_EQ(0x40000u - 11 - 0x1234 - 10 - 0x030201, prefix.dataLen(true));
 }
 
-// However the socket cuts them, bytes go out once and in order; a frame starts anew on another
-// connection.
+// However the socket splits the bytes, they are sent once and in order. On another connection, the
+// frame starts from the beginning.
 TEST(RpcFrame, GoesOutInAnyPieces) {
   std::string data = "0123456789abcdefghij";
   iovec iov[] = {{data.data(), 3}, {nullptr, 0}, {data.data() + 3, 9}, {data.data() + 12, 8}};

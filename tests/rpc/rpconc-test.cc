@@ -22,7 +22,7 @@ std::string Words(const std::vector<uint32_t>& words) {
   return bytes;
 }
 
-// Answers with the length of the message, the procedure, and the data that came behind it.
+// Answers with the length of the message, the procedure, and the data that came after the message.
 class NfsProgram : public RpcProgram {
  public:
   NfsProgram() : RpcProgram(100003) {}
@@ -97,7 +97,7 @@ TEST(RpcOnc, TakesCallsOfOnePiece) {
         Words({c.mark}) + "xid!" + Words({c.type, c.rpc, c.program, c.version, c.procedure});
     while (record.size() < 4 + len) record += static_cast<char>(record.size() * 7);
     const uint32_t dataLen = len > 1536 ? len - 1536 : 0;
-    // The next call shows that the first one was read to its end.
+    // The next call shows that the first one was read completely.
     for (int i = 0; i < (c.good ? 2 : 1); ++i) {
       client.Write(record);
       std::string reply(12 + dataLen, '\0');

@@ -1,4 +1,4 @@
-// Sealed calls between two servers of this process, as between a client and a server.
+// Sealed calls between two servers of this process, which act as client and server.
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -28,7 +28,7 @@ namespace {
 constexpr char kCluster[] = "blue";
 constexpr int kClient = 0, kServer = 1, kOther = 2;
 
-// Says who the caller is.
+// Answers with the caller's user id.
 class WhoAmI : public RpcProgram {
  public:
   WhoAmI() : RpcProgram(1400) {}
@@ -46,7 +46,7 @@ class WhoAmI : public RpcProgram {
   static inline std::atomic<int> calls{0};
 };
 
-// Listens to what a client says to a server.
+// Records what a client sends to a server.
 class Wiretap {
  public:
   Wiretap(const IpAddr& ip, uint16_t server) : ip_(ip), server_(server) {
@@ -60,7 +60,7 @@ class Wiretap {
     thread_ = std::thread([this] { Forward(); });
   }
   uint16_t port() const { return port_; }
-  // What one connection said, after its end.
+  // The recorded bytes of one connection, after its end.
   std::string Recorded() {
     thread_.join();
     close(listener_);
@@ -126,7 +126,7 @@ class RpcSecureTest : public testing::Test {
     ASSERT_EQ(0, Security::GetSecurityInstance()->SetKey(ServerKey, key));
     RpcThr::Options options{.clusterName = kCluster, .numThreads = 1};
     ASSERT_LT(0, RpcThr::InitializeServer(options, kClient));
-    options.hostId = UINT64_MAX;  // the greater one makes the session keys
+    options.hostId = UINT64_MAX;  // the server with the greater id makes the session keys
     ASSERT_LT(0, RpcThr::InitializeServer(options, kServer));
     options.hostId = 0;
     ASSERT_LT(0, RpcThr::InitializeServer(options, kOther));
@@ -134,11 +134,11 @@ class RpcSecureTest : public testing::Test {
     for (const int i : {kClient, kServer, kOther}) RpcThr::ExportProgram(&programs[i], i);
   }
 
-  // With a connection to each address of this host, when it has others than the loopback.
+  // Connects to each address of this host, if it has others than the loopback address.
   static RpcBinding* Server() {
     return Between(kClient, kServer, Port(kClient), RpcBinding::MaxIps);
   }
-  // The caller says that his port is this.
+  // The caller claims to have this port.
   static RpcBinding* Between(int caller, int server, uint16_t callersPort, int maxConnections) {
     IpAddr ips[RpcBinding::MaxIps] = {IpAddr(INADDR_LOOPBACK)};
     const int count = RpcThr::GetLocalIpAddresses(ips, maxConnections);
@@ -180,11 +180,11 @@ class RpcSecureTest : public testing::Test {
     while (result < 0) std::this_thread::yield();
     return result;
   }
-  // The next call is this user's.
+  // The next call is made for this user.
   static void Become(uint32_t uid, RpcBinding* binding) {
     UseTicketOf(uid);
     RpcThr::CloseBinding(binding);
-    RefreshTickets();  // not connected: takes the ticket only
+    RefreshTickets();  // there is no connection, so this only reads the ticket
   }
 };
 
@@ -241,14 +241,14 @@ TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   EXPECT_EQ(0, RefreshTickets());
   EXPECT_EQ(1u, caller());
 
-  // Another user has to prove who he is: the server ends the connections.
+  // Another user has to authenticate, so the server ends the connections.
   UseTicketOf(2);
   EXPECT_EQ(EINVAL, RefreshTickets());
   while (binding->isConnected()) std::this_thread::yield();
   EXPECT_EQ(2u, caller());
 }
 
-// Not every server does that itself.
+// Not every server ends the connection itself.
 TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
   RpcBinding* const binding = Server();
   const uint32_t user = 4712;
@@ -290,7 +290,7 @@ TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {
   EXPECT_EQ(0, refreshed);
 }
 
-// Peers are found by the addresses that they tell, and everybody can tell a server's.
+// Peers are found by the addresses that they claim to have, and anyone can claim a server's.
 TEST_F(RpcSecureTest, UsersAreNotTakenForServers) {
   RpcBinding* const server = Server();
   if (server->conn(0)->ip_.isLoopBack()) GTEST_SKIP() << "needs an address that others can reach";
@@ -307,8 +307,8 @@ TEST_F(RpcSecureTest, UsersAreNotTakenForServers) {
   RpcThr::CloseBinding(user);
 }
 
-// Not even before we have reached the server. What the binding would give a server isn't his,
-// either.
+// Not even before this process has connected to the server. The user doesn't get the server's
+// rights from the binding, either.
 TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
   IpAddr ip;
   if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
@@ -329,7 +329,7 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
   };
   for (const bool userIsFirst : {false, true}) {
     SCOPED_TRACE(userIsFirst);
-    // Nobody listens there; each round has its own.
+    // Nobody listens on these ports; each round uses another one.
     const uint16_t port = userIsFirst ? 7 : 9;
     RpcBinding* server = userIsFirst ? nullptr : bindingOfClient(port);
     UseTicketOf(4711);
@@ -346,7 +346,7 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
   }
 }
 
-// Of a client with two connections one has ended; the other keeps the session key.
+// One of a client's two connections has ended; the other one still uses the session key.
 TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   IpAddr ips[RpcBinding::MaxIps];
   if (RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps) < 2) GTEST_SKIP() << "needs addresses";
@@ -382,7 +382,8 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   RpcThr::CloseBinding(lasting);
 }
 
-// They name the user's address, port and process, and show his ticket, which travels openly.
+// The strangers claim the user's address, port and process, and send the user's ticket, which isn't
+// secret.
 TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
   IpAddr ips[RpcBinding::MaxIps];
   const int count = RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps);
@@ -440,7 +441,7 @@ TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
     for (std::thread& caller : callers) caller.join();
     for (RpcBinding* const binding : bindings) RpcThr::CloseBinding(binding);
   }
-  EXPECT_GE(2, resets);  // hardly ever a connection of the round before takes one with it
+  EXPECT_GE(2, resets);  // a connection's end hardly ever breaks one of the next round
 }
 
 TEST_F(RpcSecureTest, ServerThatConnectedAndSaidNothingCanBeCalled) {
@@ -460,7 +461,7 @@ TEST_F(RpcSecureTest, ServerThatConnectedAndSaidNothingCanBeCalled) {
   for (RpcBinding* const binding : {ours, theirs}) RpcThr::CloseBinding(binding);
 }
 
-// Made from the ticket that the host got as one of the cluster's.
+// Made from the ticket that this host got as a server of the cluster.
 TEST_F(RpcSecureTest, ServicesOfThisHostTakeTheUtilityTicket) {
   const uint16_t port = Port(kServer);
   const std::string home = test::MakeHome();
@@ -518,7 +519,7 @@ TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
   EXPECT_EQ(EINVAL, stop(getuid(), name + "x"));
   const auto stopMyself = [&] {
     stop(getuid(), name);
-    pause();  // the answer may be here first
+    pause();  // the answer may arrive before the process ends
   };
   EXPECT_EXIT(stopMyself(), testing::ExitedWithCode(0), "STOPPING");
 }

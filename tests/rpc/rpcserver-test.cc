@@ -20,7 +20,7 @@
 namespace vexa::fs {
 namespace {
 
-// The environment as one test wants it.
+// Sets an environment variable for one test.
 class Env {
  public:
   Env(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
@@ -60,7 +60,7 @@ TEST(RpcAddresses, KeepsWhatOthersCanReach) {
       {"", {"10.1.2.3", "192.168.1.5", Ip("fd00::7").toString()}},
       {"10.0.0.0/8", {"10.1.2.3"}},
       {" 10.0.0.0/8, bogus ,192.168.0.0/16", {"10.1.2.3", "192.168.1.5"}},
-      {"1.0.0.0/8,2.0.0.0/8,3.0.0.0/8,4.0.0.0/8,10.0.0.0/8", {}},  // only four count
+      {"1.0.0.0/8,2.0.0.0/8,3.0.0.0/8,4.0.0.0/8,10.0.0.0/8", {}},  // only the first four count
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.subnets);
@@ -121,7 +121,7 @@ TEST(RpcAddresses, ReadsExternalAddresses) {
     EXPECT_EQ(c.port01, ports.ports[0][1]);
     EXPECT_EQ(c.port10, ports.ports[1][0]);
   }
-  // One that is this host's own is not external.
+  // An address of this host isn't external.
   Env env("VEXA_EXTERNAL", "10.1.2.3,20.1.1.1;4000");
   EXPECT_EQ(1, RpcAddresses(Interfaces(), false).numExternal());
 }
@@ -174,7 +174,6 @@ TEST(RpcServer, ListensOnUpToFourPorts) {
   EXPECT_GT(server.clientBindPort(), 0);
 }
 
-// Who called last must never show in the next call.
 TEST(RpcServer, SaysThatDescriptorsAreLacking) {
   Env subnets("VEXA_SUBNETS", "0.0.0.0/1,128.0.0.0/1");
   Env honour("VEXA_SOURCE_HONOUR_SUBNETS", "true");
@@ -191,6 +190,7 @@ TEST(RpcServer, SaysThatDescriptorsAreLacking) {
   EXPECT_EQ(EMFILE, err);
 }
 
+// The next call must never see data of the last caller.
 TEST(RpcCallContext, StartsClean) {
   RpcCallContext* context = RpcCallContext::Alloc(10, 1);
   context->creds->set_uid(5);
@@ -230,14 +230,14 @@ int Connect(int port) {
   return sock;
 }
 
-// The peer has closed the connection, or does so now.
+// Whether the peer has closed the connection, or does so soon.
 bool EndsSoon(int sock) {
   char byte;
   const ssize_t len = recv(sock, &byte, 1, 0);
   return len == 0 || (len < 0 && errno == ECONNRESET);
 }
 
-// A server that runs as long as the process.
+// A server that runs until the process ends.
 struct Running {
   explicit Running(int serverIndex) : server({.instance = 11, .serverIndex = serverIndex}) {
     port = server.ListenOn(0);
@@ -278,7 +278,7 @@ TEST(RpcServer, ServesQueueWhileConnectionsComeAndGo) {
               static_cast<Post*>(arg)->done = true;
             },
             &post, 0, &post.wa);
-        // Often the server sleeps in between.
+        // The pauses let the server fall asleep often.
         while (!post.done) std::this_thread::yield();
         if (i % 8 == 0) clk::SleepMs(1);
       }
@@ -288,7 +288,7 @@ TEST(RpcServer, ServesQueueWhileConnectionsComeAndGo) {
   EXPECT_EQ(kThreads * kRounds, steps);
 }
 
-// As when the host program shuts down descriptors that aren't its own.
+// A host program may shut down descriptors that aren't its own.
 TEST(RpcServer, ListensAgainWhenItsSocketHangsUp) {
   const auto& running = *new Running(1);
   const auto listening = [&running](int fd) {
@@ -296,7 +296,7 @@ TEST(RpcServer, ListensAgainWhenItsSocketHangsUp) {
     socklen_t len = sizeof addr;
     int listens = 0;
     socklen_t size = sizeof listens;
-    // The port is at the same place for IPv4.
+    // The port is at the same offset for IPv4.
     return getsockname(fd, reinterpret_cast<sockaddr*>(&addr), &len) == 0 &&
            ntohs(addr.sin6_port) == running.port &&
            getsockopt(fd, SOL_SOCKET, SO_ACCEPTCONN, &listens, &size) == 0 && listens;
@@ -304,7 +304,7 @@ TEST(RpcServer, ListensAgainWhenItsSocketHangsUp) {
   int fd = 3;
   while (!listening(fd)) ASSERT_LT(++fd, 1000);
   ASSERT_EQ(0, shutdown(fd, SHUT_RDWR));
-  // The port refuses connections until the server has seen it.
+  // The port refuses connections until the server has noticed.
   ASSERT_TRUE(test::Eventually([&] { return listening(fd); }));
   const int sock = Connect(running.port);
   ASSERT_EQ(100, send(sock, std::string(100, '\xff').data(), 100, MSG_NOSIGNAL));
@@ -318,7 +318,7 @@ TEST(RpcServer, FiltersOncCallers) {
   EXPECT_EQ(EINVAL, server.AcceptONCRequestsOnlyFrom("bogus"));
   EXPECT_EQ(EINVAL, server.InitWhiteList("bogus"));
 
-  // Connected, and nobody hangs up.
+  // Whether the connection stays open.
   const auto stays = [](int port) {
     const int sock = Connect(port);
     pollfd p = {.fd = sock, .events = POLLIN | POLLRDHUP, .revents = 0};

@@ -1,4 +1,4 @@
-// A process that listens is open to everybody. What strangers can't do to it.
+// Anyone can connect to a process that listens. These tests show what strangers can't do to it.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -122,7 +122,7 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
   } while (calls != Program::calls);
   EXPECT_GT(1000, calls);
 
-  // He gets all of them once he reads.
+  // The client gets all answers once it reads.
   RawClient::Reply reply;
   for (int i = 0; i < kCalls; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
   EXPECT_EQ(kCalls, Program::calls);
@@ -152,7 +152,7 @@ std::string Frame(const RpcHeader& header, uint32_t msgLen = 0, uint32_t dataLen
   return std::string(bytes, bytes + sizeof(bytes)) + text;
 }
 
-// Two who both stop reading until the other one reads would wait for ever.
+// If both sides stopped reading until the other one reads, they would wait forever.
 TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
   const auto client = Connect();
   client->Send(kId, kCallBack, "");
@@ -186,7 +186,7 @@ TEST_F(RpcStrangers, CallsThatAreStillArrivingAreListed) {
   EXPECT_TRUE(Eventually([&] {
     EXPECT_EQ(0, asker->Ask(RpcAdminServerProgramId, QueryContextProc, QueryContextsRequest(),
                             &response));
-    return response.contexts_size() == 2;  // the asker's call is one
+    return response.contexts_size() == 2;  // including the request's own call
   }));
   const RpcContextInfo& part = response.contexts(1);
   EXPECT_EQ(RpcCallContext::ReadingRequest, part.state());
@@ -194,7 +194,7 @@ TEST_F(RpcStrangers, CallsThatAreStillArrivingAreListed) {
   EXPECT_EQ(0x7f000001u, part.peeripaddr().ipv4().addr());
 }
 
-// That his call has no time limit is the caller's affair, but not how long others wait for him.
+// Callers may make calls without a time limit, but they can't make others wait for them forever.
 TEST_F(RpcStrangers, AnswersToPatientCallersEnd) {
   clk::TestTime time;
   const auto client = Connect();
@@ -238,11 +238,11 @@ TEST_F(RpcStrangers, FramesThatNeverEnd) {
   for (int i = 0; i < kLarge; ++i) {
     clients.push_back(Connect());
     ASSERT_TRUE(clients[i]->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
-    usleep(1000);  // the order counts
+    usleep(1000);  // keeps the order
   }
   char byte;
   EXPECT_FALSE(clients.front()->Read(&byte, 1));
-  // The last one can still get to the end.
+  // The last client can still finish its frame.
   std::string rest(MaxMsgLenExtended - 1 - strlen("the beginning"), '\0');
   rest[0] = static_cast<char>(ComputeXor("the beginning", strlen("the beginning")));
   ASSERT_TRUE(clients.back()->Write(rest));
@@ -273,7 +273,8 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
   }
   EXPECT_LT(300, again);
 
-  // However old it is: the call still counts on it. Those that came after it serve others again.
+  // The kept call still needs its binding, however old that is. The bindings made after it are
+  // reused.
   time.Advance(901'000);
   int more = 0;
   while (visit(kNothing) != gone && more < 20'000) ++more;
@@ -304,11 +305,11 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   EXPECT_TRUE(Call(*talker, kNothing));
   const FewDescriptors few(kLimit);
 
-  // Both ends are this process's.
+  // Both ends belong to this process.
   std::vector<std::unique_ptr<RawClient>> idle;
   for (int i = 0; i < kIdle; ++i) {
     idle.push_back(Connect());
-    EXPECT_TRUE(Call(*talker, kNothing));  // by then the server has taken the one before
+    EXPECT_TRUE(Call(*talker, kNothing));  // by then the server has accepted the previous one
   }
   std::vector<int> files;
   for (int i = 0; i < kLimit / 5; ++i) files.push_back(open("/dev/null", O_RDONLY));
@@ -320,7 +321,7 @@ TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   EXPECT_TRUE(Call(*talker, kNothing));
 }
 
-// Whoever has no good ticket is no better than somebody who says nothing.
+// Clients without a valid ticket are treated like silent ones.
 TEST_F(RpcStrangers, RefusedTicketsLeaveDescriptors) {
   constexpr int kLimit = 400, kRefused = 250;
   FramePrefix prefix;

@@ -23,7 +23,7 @@ namespace {
 using cluster::Echo;
 using cluster::EchoByte;
 
-// Threads of the library and their servers stay until the process ends, so all tests share them.
+// Threads of the library and their servers run until the process ends, so all tests share them.
 struct World {
   World() {
     setenv("VEXA_HOME", cluster.home().c_str(), 1);
@@ -50,7 +50,7 @@ class RpcThrTest : public testing::Test {
 };
 World* RpcThrTest::world = nullptr;
 
-// A request whose field 1 says how much data the reply brings.
+// A request whose field 1 tells how much data the reply has to bring.
 Ipv4AddrMsg Request(uint32_t length) {
   Ipv4AddrMsg request;
   request.set_addr(length);
@@ -59,13 +59,13 @@ Ipv4AddrMsg Request(uint32_t length) {
 
 TEST_F(RpcThrTest, ReadsReplyDataIntoGivenBuffers) {
   const struct {
-    uint32_t length;  // of the data that comes
+    uint32_t length;  // of the reply's data
     std::vector<size_t> buffers;
     int expected;
   } cases[] = {
       {0, {}, 0},
       {10, {10}, 0},
-      {10, {100}, 0},  // less than there is room for
+      {10, {100}, 0},  // less data than there is room for
       {10, {9}, EPROTO},
       {10, {}, EPROTO},
       {1 << 20, {4096, 100000, 1 << 20}, 0},
@@ -89,7 +89,7 @@ TEST_F(RpcThrTest, ReadsReplyDataIntoGivenBuffers) {
                                                          .reply = &reply,
                                                          .iov = iov.data(),
                                                          .iovlen = static_cast<int>(iov.size())}));
-    // Data for a call that takes none is a broken frame.
+    // Data for a call that takes none makes the frame invalid.
     EXPECT_EQ(c.buffers.empty() ? 0 : c.length, reply.addr());
     if (c.expected) continue;
     size_t at = 0;
@@ -169,7 +169,7 @@ TEST_F(RpcThrTest, SilentServerTimesOut) {
   const int64_t start = clk::MonoMs();
   std::thread caller([&, call] { result = RpcThr::SendRequest(binding, call); });
   ASSERT_TRUE(world->cluster.AwaitRequests(1, Echo::kProgram, 0));
-  // One that never times out is still there when the other one is given up.
+  // A call that never times out is still waiting when the other one gives up.
   std::atomic<int> patient{-1};
   call.procedure |= kNeverTimeOut;
   RpcThr::SendRequest(
@@ -191,7 +191,7 @@ TEST_F(RpcThrTest, SilentServerTimesOut) {
   EXPECT_EQ(ECONNRESET, patient);
 }
 
-// Serves calls on the bridge's threads: sends back what it gets, data included.
+// Serves calls on the bridge's threads: sends back what it gets, including data.
 class Mirror : public RpcProgram {
  public:
   enum Procedure { kPlain = 1, kAnswerOnly, kReject, kRelease, kWait };
@@ -245,7 +245,7 @@ TEST_F(RpcThrTest, ServesPrograms) {
     ASSERT_TRUE(client.Call(1200, Mirror::kPlain, request.SerializeAsString(), data, &reply));
     EXPECT_EQ(request.SerializeAsString(), reply.body);
     EXPECT_TRUE(data == reply.data);
-    // Nobody takes this data; the next call arrives all the same.
+    // This data isn't taken, but the next call still arrives.
     ASSERT_TRUE(client.Call(1200, Mirror::kAnswerOnly, request.SerializeAsString(), data, &reply));
     EXPECT_EQ("", reply.data);
 
@@ -314,7 +314,7 @@ TEST_F(RpcThrTest, ServerThreadMustNotWaitForItself) {
   EXPECT_EQ(EDEADLK, probe.err);
 }
 
-// Stands in for the client's judgement: three attempts, then the error stays.
+// Takes the place of the client's error handling: after three attempts, the error is final.
 void Judge(VexClient*, RpcEvent* event) {
   EXPECT_LT(GlobalDispatch::ServerIndex(MyCpuQid()), 0);
   if (event->err && ++event->numTries < 3) {

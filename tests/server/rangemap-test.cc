@@ -22,7 +22,7 @@ TEST_P(RBTreeTest, AgreesWithAMap) {
   std::map<std::string, int> model;
   std::mt19937 rng(1);
   for (int i = 0; i < 20'000; ++i) {
-    // The tree gets bytes that don't outlast the call.
+    // The tree has to copy the key, which is freed after the call.
     const std::string key = RandomKey(rng);
     const auto found = model.find(key);
     switch (rng() % 6) {

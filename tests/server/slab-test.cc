@@ -33,7 +33,7 @@ TEST(Slab, KeepsIdleObjectsWithinItsBudget) {
     slab.Free(a);
     slab.Free(c);
     EXPECT_EQ(2, TestWA::alive);
-    EXPECT_EQ(a, slab.Allocate());  // the latest, as it was left
+    EXPECT_EQ(a, slab.Allocate());  // the last one that was freed, unchanged
     EXPECT_EQ('a', a->state[0]);
     EXPECT_EQ(1, slab.activeCount());
     EXPECT_EQ(1, slab.availCount());

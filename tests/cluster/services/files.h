@@ -108,7 +108,7 @@ class FileServer : public StoreProgram {
   // that there are more.
   std::atomic<int> storeBatch_{1000};
   std::atomic<bool> storeTellsMore_{true}, storeTellsFull_{true};
-  // Snapshots by root container and name: who made them.
+  // Snapshots by root container and name.
   std::set<std::pair<uint32_t, std::string>> snapshots_ VEXA_GUARDED_BY(tree_.mutex);
 };
 

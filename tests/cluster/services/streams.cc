@@ -44,7 +44,7 @@ void StreamServer::Describe(const Table& table, int32_t feedId, std::string_view
   info->set_maxseq(store_.feeds.Next(table.fid, prefix) - 1);
 }
 
-// Describes the partition of the start key; only the tablet with the partition's last key knows all
+// Describes the partition of the start key. Only the tablet with the partition's last key knows all
 // of it. Without a start key, describes all partitions that have messages in the tablet.
 int StreamServer::StatFeeds(const Call&, const fs::TopicFeedStatRequest& request,
                             fs::TopicFeedStatResponse* response) {

@@ -37,7 +37,7 @@ class Tier {
     return files_.contains(file);
   }
 
-  fs::SharedMutex moving;  // held while local data is used, so that none is moved meanwhile
+  fs::SharedMutex moving;  // held while local data is used, so that none is moved then
 
   bool isUsed() const { return isUsed_; }
   // 0, 13 if the token for a file of the tier is missing, or 20023 when the data isn't local.

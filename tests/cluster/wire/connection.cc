@@ -16,7 +16,7 @@ namespace {
 
 std::atomic<uint64_t> lastNumber{0};
 
-// Cuts or lengthens the data, and damages a byte of it.
+// Cuts off data or adds some, and damages a byte of it.
 void Distort(const Fault& fault, std::vector<Piece>* data) {
   if (fault.data == 0 && fault.flip < 0) return;
   std::string flat;
@@ -166,7 +166,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     if (shut_) return;
     program->Answer(call, &reply);
   }
-  // Sealed replies have to come in the order of their requests.
+  // Not for sealed replies, which have to be sent in the order of their requests.
   if (reply.againMs > 0 && !session_ && !fault) {
     AnswerAfter(reply.againMs, 0, program, call, header, std::string(call.body));
     return;
@@ -180,7 +180,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     return;
   }
   if (fault->body) {
-    // Tests answer for programs and procedures that nobody serves, too.
+    // Tests may inject replies even for programs and procedures that don't exist.
     reply.reject = 0;
     reply.body = *fault->body;
   }
@@ -251,7 +251,7 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
 }
 
 void Connection::RejectSender(int code) {
-  // Nothing of the request could be read, so nothing of it comes back.
+  // Nothing of the request could be read, so the reply repeats nothing of it.
   fs::RpcHeader header;
   header.set_version(1);
   header.set_epoch(0);

@@ -1,5 +1,5 @@
-// A client's connection: reads its requests, has them answered, distorts what a test wants
-// distorted, and sends the replies.
+// A client's connection: reads its requests, has them answered, and sends the replies, with the
+// faults that tests want.
 #pragma once
 
 #include <atomic>
@@ -29,30 +29,31 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Connection(Server* server, int socket);
   ~Connection();
 
-  // Answers until the peer goes, breaks the rules, or Shut() is called. On the connection's thread.
+  // Answers until the peer leaves, breaks the protocol, or Shut() is called. On the connection's
+  // thread.
   void Serve();
-  // From any thread. Once the peer can notice, none of his requests is applied any more: he repeats
-  // them elsewhere, and late ones would undo what came after that.
+  // From any thread. Once the peer can notice, none of its requests is applied any more: it repeats
+  // them elsewhere, and applying them later here could undo newer changes.
   void Shut();
   bool ended() const { return ended_; }
 
  private:
-  // One frame; false when the connection has to end.
+  // Serves one frame; false when the connection has to end.
   bool ServeFrame();
-  // The header and the body of a frame, whose `head` goes up to its data. Returns what is wrong, or
-  // null; with a `reject` code the sender is to be told.
+  // Opens the header and the body of a frame. `head` is the frame up to its data. Returns what is
+  // wrong, or null; if `reject` is set, the sender gets that code.
   const char* Open(const FramePrefix& prefix, std::string_view head, fs::RpcHeader* header,
                    std::string_view* body, int* reject);
   void RejectSender(int code);
-  // What is wrong with the header of a request, or null.
+  // Returns what is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);
   void Answer(const Call& call, const fs::RpcHeader& header);
   void AnswerAfter(int ms, int fault, Program* program, const Call& call,
                    const fs::RpcHeader& header, std::string body);
-  // For a request that was held back; on the thread for delayed replies.
+  // For a request that was held back. Runs on the thread for delayed replies.
   void AnswerLate(Program* program, Call call, const fs::RpcHeader& header, std::string_view body);
   std::string Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const;
-  // Sends a reply as the fault wants it; also on the thread for delayed replies.
+  // Sends a reply with the fault. Also runs on the thread for delayed replies.
   void SendFaulty(std::string_view head, const std::vector<Piece>& data, const Fault& fault);
   bool FrameIsHere() const;
 
@@ -65,7 +66,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::unique_ptr<Session> session_;  // on a cluster that asks for sealing
   std::string openedBody_;            // of the last sealed frame
   uint64_t lastSequence_ = 0;
-  std::atomic<uint64_t> client_{0};  // what the client's process calls itself
+  std::atomic<uint64_t> client_{0};  // the number that the client's process gives itself
   std::atomic<bool> ended_{false};
   fs::Mutex applying_;
   bool shut_ VEXA_GUARDED_BY(applying_) = false;

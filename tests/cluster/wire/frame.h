@@ -4,9 +4,9 @@
 //   secure  totalLen:4 be | sealed:1 | ticketLen:3 le | hdrLen:2 be | msgLen:3 le | hdrXor:1 |
 //   msgXor:1
 //
-// and then ticket, header, body and data. totalLen counts what follows it; the data is what the
-// other lengths leave of it. This is the local cluster's own code: it shares nothing with the
-// library that it tests.
+// After that come ticket, header, body and data. totalLen counts everything after itself; the data
+// is what the other lengths leave of it. This is the local cluster's own code: it shares nothing
+// with the library that it tests.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ namespace vexa::cluster {
 struct FramePrefix {
   static constexpr size_t kPlainSize = 11;
   static constexpr size_t kSecureSize = 15;
-  // More than any request of the library holds; guards against damaged lengths.
+  // More than the library puts into any request; protects against damaged lengths.
   static constexpr uint32_t kMaxTotal = 256u << 20;
 
   bool sealed = false;

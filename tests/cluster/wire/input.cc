@@ -33,7 +33,7 @@ bool Input::Fill(size_t count) {
 }
 
 bool Input::Read(char* to, size_t count) {
-  // Much data is probably followed by more: of that, little should have to be moved.
+  // After large data, more of it is likely: then read little in advance, as that has to be copied.
   ahead_ = count > kManyFrames ? kOneHead : kManyFrames;
   const size_t here = std::min(count, size());
   if (here > 0) memcpy(to, data(), here);

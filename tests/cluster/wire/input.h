@@ -1,5 +1,5 @@
-// Buffered input of a socket. What is looked at where it lies, the messages of a frame, is gathered
-// in one stretch of memory; data goes right to where it will stay.
+// Buffered input from a socket. Headers and messages of frames are put into a buffer, where they
+// can be read in one piece. Data is received directly at its destination.
 #pragma once
 
 #include <cstddef>
@@ -19,11 +19,11 @@ class Input {
     return {reinterpret_cast<const char*>(data()) + offset, length};
   }
 
-  // Waits until `count` bytes are here. False when the peer ended or the connection broke.
+  // Waits until `count` bytes are buffered. False when the peer ended or the connection broke.
   bool Fill(size_t count);
-  // What was dropped stays where it is until the next Fill().
+  // The dropped bytes stay valid until the next Fill().
   void Drop(size_t count) { begin_ += count; }
-  // The data of a frame, be it empty, which is dropped. False as above.
+  // Reads the data of a frame, which may be empty, and drops it. False as above.
   bool Read(char* to, size_t count);
 
  private:
@@ -34,7 +34,7 @@ class Input {
   size_t capacity_ = 0;
   size_t begin_ = 0;
   size_t end_ = 0;
-  size_t ahead_ = kManyFrames;  // so much is read beyond what is asked for
+  size_t ahead_ = kManyFrames;  // how much may be read beyond what is needed
 };
 
 }  // namespace vexa::cluster

@@ -29,7 +29,7 @@ void Output::SendBytewise(std::string_view bytes) {
   }
 }
 
-// A broken connection is noticed by the thread that reads from it.
+// Ignores a broken connection, which the reading thread notices.
 void Output::Write(const std::vector<Piece>& data) {
   thread_local std::vector<iovec> parts;
   parts.clear();

@@ -1,5 +1,5 @@
-// Output of a socket. Small frames wait for each other and share a system call; data goes out
-// from where it is stored.
+// Output to a socket. Small frames are collected and share a system call; data is sent without
+// being copied.
 #pragma once
 
 #include <string>
@@ -15,10 +15,10 @@ class Output {
  public:
   explicit Output(int socket) : socket_(socket) {}
 
-  // Sends a frame that begins with `head`. One without data may wait for Flush().
+  // Sends a frame that begins with `head`. A frame without data may wait for Flush().
   void Send(std::string_view head, const std::vector<Piece>& data) VEXA_EXCLUDES(mutex_);
   void Flush() VEXA_EXCLUDES(mutex_);
-  // Each byte in a packet of its own.
+  // Sends each byte in a packet of its own.
   void SendBytewise(std::string_view bytes) VEXA_EXCLUDES(mutex_);
 
  private:

@@ -1,4 +1,4 @@
-// What a server answers: programs are tables of procedures, each a function from a request message
+// What a server answers. A program is a table of procedures, each a function from a request message
 // to a reply message. Handlers run on the threads of the connections, many at a time.
 #pragma once
 
@@ -22,7 +22,7 @@ class Rdma;
 
 // A request, valid while its handler runs.
 struct Call {
-  const std::string& server;  // the one that was asked
+  const std::string& server;  // the server that was asked
   int program;
   int procedure;
   std::string_view body;
@@ -36,8 +36,8 @@ struct Reply {
   std::string body;
   std::vector<Piece> data;
   int reject = 0;       // 0, or the code of a rejection
-  bool byRdma = false;  // the client has the data already
-  int againMs = 0;  // there is no reply yet: the handler wants the request again after this time
+  bool byRdma = false;  // the data has been sent already
+  int againMs = 0;  // if set, there is no reply yet, and the handler is called again after this time
 
   void AddData(std::string bytes) { data.push_back(Piece::Of(std::move(bytes))); }
 };
@@ -50,15 +50,15 @@ class Program {
   virtual ~Program() = default;
 
   virtual void Answer(const Call& call, Reply* reply);
-  // The body that reports a failure without asking the handler.
+  // The body of a reply with this status, made without the handler.
   virtual std::string StatusBody(int procedure, int status) const;
-  // The orders that tests can give it.
+  // Adds the orders that tests can give to the program.
   virtual void AddOrders(Orders* orders) {}
 
  protected:
   // `handler` is a member function `int (const Call&, const Request&, Response*)`, with a Reply* as
-  // its last argument where it sends data. It returns the reply's status. `admit` sees a request
-  // before it, and keeps it away with another status than 0.
+  // last argument if it sends data. It returns the reply's status. `admit` sees a request first; if
+  // it returns another status than 0, the handler isn't called.
   template <typename Self, typename Request, typename Response, typename... More, typename Admit>
   void On(int procedure, int (Self::*handler)(const Call&, const Request&, Response*, More...),
           Admit admit) {
@@ -99,7 +99,7 @@ class Program {
     std::string (*statusBody)(int status);
   };
 
-  // Whether the holder of a ticket may act as the user whom a request names.
+  // Whether the holder of the ticket may act as the user in the request.
   template <typename Request>
   static bool MayAct(const fs::Ticket* ticket, const Request& request) {
     if constexpr (requires { request.creds().uid(); }) {

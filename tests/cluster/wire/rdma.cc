@@ -28,7 +28,7 @@ struct Rdma::Library {
 
   ~Library() {
     if (listener) rdma_destroy_id(listener);
-    // Requests that nobody has looked at.
+    // Drop the requests that are still waiting.
     rdma_cm_event* event = nullptr;
     while (rdma_get_cm_event(events, &event) == 0) {
       rdma_cm_id* const id = event->event == RDMA_CM_EVENT_CONNECT_REQUEST ? event->id : nullptr;
@@ -39,7 +39,7 @@ struct Rdma::Library {
   }
 };
 
-// A client's connection. It is closed when nobody uses it any more.
+// A client's connection. It is closed after its last use.
 struct Rdma::Link {
   Link(rdma_cm_id* cmId, std::shared_ptr<Library> owner)
       : library(std::move(owner)), id(cmId), buffer(new char[kRoom]) {
@@ -139,12 +139,12 @@ void Rdma::Serve() {
     const int type = event->event;
     fs::RdmaConnectInfo info;
     if (type == RDMA_CM_EVENT_CONNECT_REQUEST) {
-      // Zeros follow the message.
+      // The message is followed by zeros.
       (void)info.ParsePartialFromArray(event->param.conn.private_data,
                                        event->param.conn.private_data_len);
     }
     rdma_ack_cm_event(event);
-    std::shared_ptr<Link> gone;  // is closed without the lock
+    std::shared_ptr<Link> gone;  // destroyed after unlocking
     fs::MutexLock lock(mutex_);
     if (type == RDMA_CM_EVENT_DISCONNECTED) {
       for (auto& [number, client] : clients_) {

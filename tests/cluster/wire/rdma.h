@@ -1,5 +1,5 @@
-// The RDMA side of a file server, on simulated devices: clients that have called connect to it, and
-// it reads and writes the memory whose key they have told.
+// The RDMA side of a file server, on simulated devices. Clients that have called the server connect
+// to it, and it reads and writes their memory with the keys that they have sent.
 #pragma once
 
 #include <netinet/in.h>
@@ -29,24 +29,24 @@ struct RemotePiece {
 
 class Rdma {
  public:
-  // The device's address in host order, at which clients reach file servers; 0: there is none, and
-  // the cluster does without RDMA. Set before anything starts.
+  // The device's address in host order, at which clients reach file servers; 0: no device, and no
+  // RDMA. Set it before anything starts.
   static inline uint32_t address = 0;
 
-  // Connects come to the port with that number. Clients know the server by its id. False when
-  // there is no such device.
+  // Accepts connections at this port. Clients identify the server by its id. False when there is no
+  // such device.
   bool Start(uint16_t port, uint64_t serverId);
   void Stop();
 
-  // A header that came from a client, and one that goes to him.
+  // Handles a header from a client, and adds to one for the client.
   void Heard(const fs::RpcHeader& header) VEXA_EXCLUDES(mutex_);
   void Tell(uint64_t client, fs::RpcHeader* header) VEXA_EXCLUDES(mutex_);
 
-  // Puts bytes into the client's pieces, one after the other, or gets them. Returns an errno.
+  // Write bytes to the client's pieces, one after the other, or read them. Return an errno.
   int Put(uint64_t client, std::string_view bytes, const std::vector<RemotePiece>& to);
   int Get(uint64_t client, const std::vector<RemotePiece>& from, char* bytes);
 
-  // For tests: closes all connections; refuses new ones; forgets the right keys.
+  // For tests: closes all connections, refuses new ones, or forgets the right keys.
   bool Disturb(const std::string& how) VEXA_EXCLUDES(mutex_);
 
  private:
@@ -54,12 +54,12 @@ class Rdma {
   struct Client {
     std::shared_ptr<Link> link;
     uint32_t key = 0;
-    int untold = 0;  // frames that will tell him of his connection
+    int untold = 0;  // how many frames will still tell the client about its connection
   };
 
   void Serve();
   std::shared_ptr<Link> LinkOf(uint64_t client, uint32_t* key) VEXA_EXCLUDES(mutex_);
-  // After an error it never works again.
+  // Removes a connection after an error, as it never works again.
   void Drop(uint64_t client, const std::shared_ptr<Link>& link) VEXA_EXCLUDES(mutex_);
 
   struct Library;  // the connection manager's objects
@@ -70,7 +70,7 @@ class Rdma {
   std::thread thread_;
 
   fs::Mutex mutex_;
-  std::map<uint64_t, Client> clients_ VEXA_GUARDED_BY(mutex_);  // by what they call themselves
+  std::map<uint64_t, Client> clients_ VEXA_GUARDED_BY(mutex_);  // by their own numbers
   bool refuses_ VEXA_GUARDED_BY(mutex_) = false;
 };
 

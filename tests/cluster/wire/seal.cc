@@ -16,8 +16,8 @@ constexpr int kTagSize = 16;
 unsigned char* Bytes(char* p) { return reinterpret_cast<unsigned char*>(p); }
 const unsigned char* Bytes(const char* p) { return reinterpret_cast<const unsigned char*>(p); }
 
-// What a thread seals or opens with. It keeps the key it had last: a connection has a thread of its
-// own and uses the same one all the time.
+// Seals or opens for one thread. It keeps the last key, as each connection has its own thread and
+// mostly uses the same key.
 class Cipher {
  public:
   explicit Cipher(bool seals) : seals_(seals), context_(EVP_CIPHER_CTX_new()) {
@@ -29,7 +29,7 @@ class Cipher {
     }
   }
 
-  // Ready for one message; null for what is no key.
+  // Prepares for one message; null if the key is invalid.
   EVP_CIPHER_CTX* Start(std::string_view key, const char* iv) {
     if (key.size() != kKeySize) return nullptr;
     const bool known = key == key_;
@@ -51,7 +51,7 @@ class Cipher {
   std::string key_;
 };
 
-// Never the same twice: each thread begins at random and counts on.
+// Never gives the same IV twice: each thread starts at a random one and counts up.
 void NextIv(char* iv) {
   thread_local std::string next = RandomBytes(kIvSize);
   memcpy(iv, next.data(), kIvSize);
@@ -93,7 +93,7 @@ bool Open(std::string_view key, std::string_view sealed, std::string* plain) {
   if (sealed.empty()) return true;
   if (sealed.size() < kSealOverhead) return false;
   const std::string_view text = sealed.substr(kIvSize, sealed.size() - kSealOverhead);
-  char* const tag = const_cast<char*>(text.data() + text.size());  // only read
+  char* const tag = const_cast<char*>(text.data() + text.size());  // const_cast: it is only read
   plain->resize(text.size());
   int length = 0;
   thread_local Cipher opening(false);

@@ -1,6 +1,6 @@
-// Sealing of headers, bodies, tickets and file data, straight on libcrypto: AES-256-GCM with an
-// IV of 16 bytes. The sealed form of n bytes is IV, ciphertext and a tag of 16 bytes; of nothing
-// it is nothing.
+// Seals headers, bodies, tickets and file data, directly with libcrypto: AES-256-GCM with an IV of
+// 16 bytes. The sealed form consists of IV, ciphertext and a tag of 16 bytes. Empty input stays
+// empty.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ std::string RandomBytes(size_t count);
 // Appends the sealed form of `plain` to `out`. Keys have kKeySize bytes.
 void Seal(std::string_view key, std::string_view plain, std::string* out);
 
-// False for another key or altered bytes.
+// False if the key is wrong or bytes were altered.
 bool Open(std::string_view key, std::string_view sealed, std::string* plain);
 
 std::string Base64(std::string_view bytes);

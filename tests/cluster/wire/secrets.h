@@ -1,5 +1,4 @@
-// The keys of a cluster that asks for sealing, the tickets made with them, and the session keys
-// that clients were given.
+// The keys of a cluster with sealing, the tickets made with them, and the clients' session keys.
 #pragma once
 
 #include <cstdint>
@@ -15,8 +14,8 @@
 
 namespace vexa::cluster {
 
-// The keys of one client, which all its connections share. They are renewed under traffic: the next
-// key is told in a reply, and counts from the first frame on that comes under it.
+// The keys of one client, shared by all its connections. They are renewed during traffic: a reply
+// contains the next key, which becomes valid with the first frame that uses it.
 class SessionKeys {
  public:
   SessionKeys(uint32_t uid, std::string key) : uid_(uid), current_(std::move(key)) {}
@@ -26,7 +25,7 @@ class SessionKeys {
   bool Open(std::string_view sealed, std::string* plain) VEXA_EXCLUDES(mutex_);
 
   void Renew() VEXA_EXCLUDES(mutex_);
-  // Puts the next key, if there is one, and its number into a reply.
+  // Puts the next key and its number into a reply, if there is one.
   void TellNext(fs::RpcHeader* header) const VEXA_EXCLUDES(mutex_);
 
  private:
@@ -45,14 +44,14 @@ class Secrets {
   const std::string& ServerKey(fs::ServerKeyType type) const { return serverKeys_[type]; }
 
   fs::TicketAndKey Issue(const Person& person, fs::ServerKeyType type, int64_t seconds) const;
-  // 0, or the code of the rejection that the sender gets.
+  // Returns 0, or the code of the rejection for the sender.
   int OpenTicket(std::string_view sealed, fs::Ticket* ticket) const;
 
-  // What the setting for the key of key files and ticket files has to be, and a line of theirs.
+  // The setting with the key of key files and ticket files, and a line of a ticket file.
   std::string KeyFileSetting() const;
   std::string TicketLine(const std::string& cluster, const fs::TicketAndKey& ticket) const;
 
-  // The keys that `offered` belongs to, or new ones when it isn't this user's.
+  // Returns the keys that `offered` belongs to, or new ones if it isn't this user's.
   std::shared_ptr<SessionKeys> Begin(uint32_t uid, const std::string& offered)
       VEXA_EXCLUDES(mutex_);
   std::shared_ptr<SessionKeys> Find(uint32_t uid, const std::string& offered) VEXA_EXCLUDES(mutex_);
@@ -60,7 +59,7 @@ class Secrets {
 
  private:
   std::string serverKeys_[fs::ServerKeyTypeMax];
-  const std::string keyFileHalf_;  // 16 bytes: the key has them twice
+  const std::string keyFileHalf_;  // 16 bytes; the key is these twice
 
   fs::Mutex mutex_;
   std::vector<std::shared_ptr<SessionKeys>> sessions_ VEXA_GUARDED_BY(mutex_);

@@ -1,4 +1,4 @@
-// Clients' shared memory, through which a server on the same host takes and gives data.
+// Clients' shared memory, which a server on the same host uses to read and write data.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ namespace vexa::cluster {
 
 class Segments {
  public:
-  // The piece of a segment; null when there is no such piece. Segments stay attached.
+  // Returns a part of a segment; null when it doesn't exist. Segments stay attached.
   char* Find(int id, size_t offset, size_t length) VEXA_EXCLUDES(mutex_);
 
  private:

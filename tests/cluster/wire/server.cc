@@ -42,8 +42,8 @@ int Server::Bind(bool mayShare) const {
   return bound;
 }
 
-// Not one of those that the system hands out (from 32768 on): what is left of other tests may still
-// look there for servers of theirs.
+// Chooses a port below those that the system assigns (from 32768 on), where clients left over from
+// other tests may still look for their servers.
 bool Server::KeepPort() {
   constexpr int kFirst = 10'000, kEnd = 32'768, kTries = 1000;
   if (port_ != 0) return (keeper_ = Bind(true)) >= 0;
@@ -52,7 +52,7 @@ bool Server::KeepPort() {
     port_ = static_cast<uint16_t>(kFirst + random() % (kEnd - kFirst));
     keeper_ = Bind(false);
   }
-  Share(keeper_);  // with listener_ only, as it is bound
+  Share(keeper_);  // only with listener_, as this one is bound already
   return keeper_ >= 0;
 }
 

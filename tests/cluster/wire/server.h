@@ -1,5 +1,5 @@
-// One server of the cluster: a port of the loopback interface and the programs that are reached
-// through it. Each connection has a thread.
+// One server of the cluster: a port of the loopback interface, and the programs that can be called
+// there. Each connection has a thread.
 #pragma once
 
 #include <atomic>
@@ -27,12 +27,12 @@ struct Backstage {
   Faults faults;
   RequestLog log;
   Later later;
-  Secrets* secrets = nullptr;  // set when the cluster asks for sealing
+  Secrets* secrets = nullptr;  // only set when the cluster asks for sealing
 };
 
 class Server {
  public:
-  // Port 0 is a free one, chosen at the first start.
+  // With port 0, the first start chooses a free one.
   Server(std::string name, Backstage* backstage, uint16_t port = 0)
       : name_(std::move(name)), backstage_(backstage), port_(port) {}
   ~Server();
@@ -40,19 +40,19 @@ class Server {
   Server& operator=(const Server&) = delete;
 
   const std::string& name() const { return name_; }
-  // The same after a stop and a new start.
+  // Doesn't change when the server is stopped and started again.
   uint16_t port() const { return port_; }
   bool running() const { return running_; }
   Backstage& backstage() const { return *backstage_; }
   Rdma& rdma() { return rdma_; }
 
-  // Before the first start. The program has to outlive the server.
+  // Call it before the first start. The program has to outlive the server.
   void Export(int number, Program* program) { programs_[number] = program; }
   Program* Find(int number) const;
 
-  // Start and Stop are called by one thread at a time.
+  // Call Start and Stop from one thread at a time.
   bool Start();
-  // Returns when no request is being answered any more.
+  // Returns after all requests have been answered.
   void Stop();
 
  private:
@@ -61,7 +61,7 @@ class Server {
     std::thread thread;
   };
 
-  // A socket at port_; -1 when that is taken.
+  // Makes a socket at port_; -1 when the port is taken.
   int Bind(bool mayShare) const;
   // Makes keeper_, and chooses port_ if need be.
   bool KeepPort();
@@ -71,7 +71,7 @@ class Server {
   Backstage* const backstage_;
   std::map<int, Program*> programs_;
   uint16_t port_;
-  int keeper_ = -1;  // never listens: nobody else gets the port while the server is stopped
+  int keeper_ = -1;  // never listens, but reserves the port while the server is stopped
   int listener_ = -1;
   std::atomic<bool> running_{false};
   std::thread accepts_;

@@ -9,7 +9,7 @@
 namespace vexa::cluster {
 namespace {
 
-// What the answer adds to the challenge. Each deployment has a value of its own.
+// The answer is the challenge plus this number, which each installation chooses.
 uint64_t Addend() {
   const char* const text = getenv("VEXA_HANDSHAKE_ADDEND");
   return text ? strtoull(text, nullptr, 0) : 0x5eed;
@@ -68,7 +68,7 @@ bool Session::OpenPart(bool underTicket, std::string_view sealed, std::string* p
 void Session::Close(fs::RpcHeader header, std::string_view body, FramePrefix* prefix,
                     std::string* frame) {
   const std::string key = authenticates_ ? ticket_.userkey().key() : keys_->current();
-  // Replies are protected as their requests are.
+  // Replies are protected in the same way as their requests.
   header.set_flags(clearBody_ ? kClearBody : 0);
   if (capabilities_ != 0) header.set_capabilities(1);
   if (!authenticates_) keys_->TellNext(&header);
@@ -92,7 +92,7 @@ int Session::Authenticate(const Call&, const fs::AuthenticationReq& request,
   keys_ = secrets_->Begin(ticket_.usercreds().uid(), offeredKey_);
   response->set_challengeresponse(request.challenge() + Addend());
   response->mutable_sessionkey()->set_key(keys_->current());
-  response->set_exchangeresponse(false);  // the keys come from here
+  response->set_exchangeresponse(false);  // the client gets its keys from here
   return 0;
 }
 

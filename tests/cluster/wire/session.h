@@ -1,9 +1,9 @@
-// The security of one connection. It opens the frames that come in, seals the replies, and serves
-// the program with which clients authenticate (4001).
+// The security of one connection: opens incoming frames, seals replies, and serves the program with
+// which clients authenticate (4001).
 //
-// The first frame of a connection carries the client's ticket and is sealed with the ticket's user
-// key. If it asks for authentication, the client gets a session key; if not, the frame brings the
-// one that the client was given on another connection. All later frames are sealed with that.
+// The first frame of a connection contains the client's ticket and is sealed with the ticket's user
+// key. If it asks for authentication, the client gets a session key. If not, the frame brings the
+// session key that the client got on another connection. All later frames are sealed with that.
 #pragma once
 
 #include <memory>
@@ -22,13 +22,13 @@ class Session : public Program {
  public:
   explicit Session(Secrets* secrets);
 
-  // The clear header and body of a frame. Returns what is wrong, or null; with a `reject` code the
-  // sender is to be told, otherwise the connection ends.
+  // Opens the header and body of a frame. Returns what is wrong, or null. If `reject` is set, the
+  // sender gets that code, otherwise the connection ends.
   const char* Open(const FramePrefix& prefix, std::string_view ticket, std::string_view headerBytes,
                    std::string_view bodyBytes, fs::RpcHeader* header, std::string* body,
                    int* reject);
   // Completes the header of the reply to the last opened frame, and appends header and body to
-  // `frame` as they are sent.
+  // `frame` in sealed form.
   void Close(fs::RpcHeader header, std::string_view body, FramePrefix* prefix, std::string* frame);
 
   const fs::Ticket* ticket() const { return &ticket_; }

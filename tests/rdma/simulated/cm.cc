@@ -1,4 +1,4 @@
-// librdmacm: ids, their events, and how connections come about.
+// librdmacm: ids, their events, and how connections are made.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <rdma/rdma_cma.h>
@@ -20,7 +20,7 @@
 namespace vexa::sim {
 namespace {
 
-// What fits, and what the peer sees: his message, and zeros up to this length.
+// The maximum size of private data. The peer sees the message, filled up with zeros to this size.
 constexpr size_t kRequestData = 56;
 constexpr size_t kReplyData = 196;
 
@@ -34,7 +34,7 @@ struct Channel : rdma_event_channel {
   std::deque<Event*> events;
 };
 
-// The first thing on a new connection.
+// The first message on a new connection.
 struct Hello {
   sockaddr_in from;
   sockaddr_in to;
@@ -101,7 +101,7 @@ struct Id : rdma_cm_id, Wire::Owner {
   }
 };
 
-// Ports live in the network namespace, beside those of TCP.
+// Ports belong to the network namespace, but are separate from those of TCP.
 socklen_t PortName(uint16_t port, sockaddr_un* name) {
   *name = {};
   name->sun_family = AF_UNIX;
@@ -175,7 +175,7 @@ int rdma_create_id(rdma_event_channel* channel, rdma_cm_id** id, void* context,
   return 0;
 }
 
-// Waits until all events of the id that somebody has got are acknowledged.
+// Waits until all events that were read from this id are acknowledged.
 int rdma_destroy_id(rdma_cm_id* cmId) {
   std::unique_lock lock(core);
   auto* const id = static_cast<Id*>(cmId);
@@ -241,7 +241,7 @@ int rdma_resolve_addr(rdma_cm_id* cmId, sockaddr*, sockaddr* to, int) {
   if (Fails("rdma_resolve_addr")) return -1;
   auto* const id = static_cast<Id*>(cmId);
   memcpy(&id->route.addr.dst_sin, to, sizeof(sockaddr_in));
-  // The system knows which of our addresses leads there.
+  // The system knows which local address is used to reach the peer.
   sockaddr_in from = {};
   socklen_t len = sizeof(from);
   const int sock = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -253,7 +253,7 @@ int rdma_resolve_addr(rdma_cm_id* cmId, sockaddr*, sockaddr* to, int) {
     id->Tell(RDMA_CM_EVENT_ADDR_ERROR, -ENODEV);
     return 0;
   }
-  from.sin_port = 0;  // it gets one of its own when it connects
+  from.sin_port = 0;  // the port is chosen on connecting
   memcpy(&id->route.addr.src_sin, &from, sizeof(from));
   id->Attach(device);
   id->Tell(RDMA_CM_EVENT_ADDR_RESOLVED);
@@ -356,7 +356,7 @@ int rdma_get_cm_event(rdma_event_channel* eventChannel, rdma_cm_event** out) {
     if (eventfd_read(channel->fd, &one) != 0) return -1;
     std::lock_guard lock(core);
     if (Fails("rdma_get_cm_event")) return -1;
-    if (channel->events.empty()) continue;  // it went with its id
+    if (channel->events.empty()) continue;  // the event was removed with its id
     Event* const event = channel->events.front();
     channel->events.pop_front();
     ++static_cast<Id*>(event->id)->unacknowledged;

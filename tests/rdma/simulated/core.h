@@ -1,4 +1,4 @@
-// The inside of the simulated devices, shared by both libraries.
+// The internals of the simulated devices, shared by both libraries.
 #pragma once
 
 #include <infiniband/verbs.h>
@@ -17,10 +17,10 @@ namespace vexa::sim {
 
 constexpr int kMaxSge = 16;
 
-// Guards everything here. The thread that serves the sockets holds it while it works.
+// Guards everything here. The thread that serves the sockets holds it while working.
 extern std::mutex core;
 
-// True when a test wants this call to fail; errno is set then.
+// True if a test wants this call to fail; errno is set then.
 bool Fails(const char* function);
 
 struct Device : ibv_device {
@@ -28,7 +28,8 @@ struct Device : ibv_device {
   ibv_context context = {};
   ibv_pd domain = {};
 };
-// By the IPv4 address of one of its interfaces, in host order; null without one.
+// Finds a device by the IPv4 address (in host order) of one of its interfaces; null if there is
+// none.
 Device* DeviceWithAddress(uint32_t ip);
 
 class Wire;
@@ -37,7 +38,7 @@ struct QueuePair;
 struct Completion {
   ibv_wc wc = {};
   QueuePair* qp = nullptr;
-  int sendSlots = 0;  // that are free once somebody has polled this
+  int sendSlots = 0;  // slots that become free when this is polled
   int recvSlots = 0;
 };
 
@@ -56,7 +57,7 @@ struct SendRequest {
   uint64_t id;
   ibv_wr_opcode opcode;
   bool signaled;
-  ibv_wc_status fault;  // found when it was posted; reported in its turn
+  ibv_wc_status fault;  // found when posting, but reported only in its turn
   Buffers local;
 };
 
@@ -72,23 +73,23 @@ struct QueuePair : ibv_qp {
   std::deque<RecvRequest> recvs;
   int sendSlots = 0;  // in use
   int recvSlots = 0;
-  int silent = 0;  // done without a completion; the next one frees their slots
+  int silent = 0;  // finished without a completion; the next completion frees their slots
 
   int PostSend(const ibv_send_wr& wr);
   int PostRecv(const ibv_recv_wr& wr);
-  // The oldest request is done.
+  // Ends the oldest request.
   void SendDone(ibv_wc_status status);
   void RecvDone(ibv_wc_status status, uint32_t length);
-  // From now on everything ends with an error; the oldest request with this one.
+  // From now on all requests end with an error; the oldest one with `first`.
   void Break(ibv_wc_status first = IBV_WC_WR_FLUSH_ERR);
 };
 QueuePair* CreateQueuePair(ibv_pd* pd, ibv_qp_init_attr* attr);
 void DestroyQueuePair(QueuePair* qp);
 
-// Memory that a key opens for this access; the address may be anybody's.
+// Whether the key allows this access to the memory. The address may come from a peer.
 bool MayAccess(uint32_t key, uint64_t address, uint64_t length, int access);
 
-// What the serving thread watches.
+// A socket that the serving thread watches.
 struct Socket {
   virtual ~Socket() { Close(); }
   virtual void Ready(uint32_t events) = 0;
@@ -101,8 +102,8 @@ enum class Frame : uint32_t { Accept, Ready, Reject, Send, Write, Read, Data, Ac
 
 struct Header {
   Frame kind;
-  uint32_t payload;  // bytes that follow
-  uint32_t length;   // of a read
+  uint32_t payload;  // number of bytes that follow
+  uint32_t length;   // for reads: how many bytes to read
   uint32_t key;
   uint64_t address;
   uint32_t status;
@@ -111,7 +112,7 @@ struct Header {
 // One connection between two queue pairs.
 class Wire : public Socket {
  public:
-  // Of the connection manager. Both run under the lock.
+  // Part of the connection manager. Both functions run under the lock.
   struct Owner {
     virtual ~Owner() = default;
     virtual void Arrived(const Header& header, const std::string& data) = 0;
@@ -140,10 +141,10 @@ class Wire : public Socket {
 
   Owner* const owner_;
   std::deque<Out> out_;
-  size_t written_ = 0;  // of the first
+  size_t written_ = 0;  // bytes of the first one
 
   Header in_ = {};
-  size_t inHeader_ = 0;  // bytes of it that are there
+  size_t inHeader_ = 0;  // how many bytes of it have arrived
   std::string control_;
   Buffers target_;
   size_t received_ = 0;

@@ -12,17 +12,17 @@
 
 namespace vexa::sim {
 
-// The next `times` calls of that function fail with the error, after `skip` more that work.
-// ibv_post_send and ibv_post_recv count each request of a chain.
+// The next `times` calls of that function fail with the error, after `skip` more successful ones.
+// For ibv_post_send and ibv_post_recv, each request of a chain counts.
 void FailCalls(const char* function, int err, int times = 1, int skip = 0);
 void FailNothing();
 
-// The peers of all connections are gone without a word.
+// Breaks all connections as if the peers had vanished.
 void BreakConnections();
-// While true nothing arrives: requests stay under way.
+// While this is on, nothing arrives and requests don't end.
 void HoldTraffic(bool hold);
 
-// What exists now.
+// The number of existing objects.
 struct Objects {
   int ids = 0;
   int queuePairs = 0;

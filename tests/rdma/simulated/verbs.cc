@@ -31,7 +31,8 @@ struct Fault {
   int times;
   int skip;
 };
-// Nothing here is ever destroyed: the thread that serves the sockets sees the process end.
+// Nothing here is ever destroyed, as the thread that serves the sockets runs until the process
+// ends.
 std::map<std::string, Fault>& faults = *new std::map<std::string, Fault>;
 
 struct Region : ibv_mr {
@@ -48,7 +49,7 @@ struct EventQueue : ibv_comp_channel {
 
 bool IsRead(const SendRequest& request) { return request.opcode == IBV_WR_RDMA_READ; }
 
-// The scatter list as buffers; false when a local key doesn't open all of it.
+// Converts the scatter list to buffers; false when a local key doesn't allow access to all of it.
 bool Gather(const ibv_sge* list, int count, int access, Buffers* out) {
   bool good = true;
   for (int i = 0; i < count; ++i) {
@@ -117,7 +118,8 @@ int Arm(ibv_cq* cq, int) {
   return 0;
 }
 
-// The system tells the interfaces of a device in a folder of it. Ours goes with the process.
+// The system lists the interfaces of a device in a folder. This one is removed when the process
+// ends.
 class Folder {
  public:
   Folder() {
@@ -149,7 +151,7 @@ std::vector<Device*>& Devices() {
     for (std::string word; words >> word;) {
       auto* const device = new Device();
       const size_t colon = word.find(':');
-      // "iwarp..." is one of the other kind.
+      // "iwarp..." is a device of the other type.
       device->transport_type = word.starts_with("iwarp") ? IBV_TRANSPORT_IWARP : IBV_TRANSPORT_IB;
       snprintf(device->name, sizeof(device->name), "%s", word.substr(0, colon).c_str());
       std::istringstream names(colon == std::string::npos ? "" : word.substr(colon + 1));
@@ -283,7 +285,7 @@ int QueuePair::PostSend(const ibv_send_wr& wr) {
     header.length = request.local.length;
     wire->Send(header, read ? Buffers{} : request.local);
   } else {
-    request.fault = IBV_WC_WR_FLUSH_ERR;  // behind one that can't work
+    request.fault = IBV_WC_WR_FLUSH_ERR;  // comes after a request that can't work
   }
   return 0;
 }

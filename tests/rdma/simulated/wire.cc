@@ -1,4 +1,5 @@
-// How two simulated queue pairs talk: frames over a local socket, in order, answered one by one.
+// How two simulated queue pairs communicate: frames over a local socket, in order, answered one by
+// one.
 #include <fcntl.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -24,8 +25,8 @@ void AnnotateIgnoreWritesEnd(const char* file, int line);
 namespace vexa::sim {
 namespace {
 
-// Devices read and write memory past all threads. The peer tells over the network when they are
-// done, which is no order that the thread sanitizer knows of.
+// Real devices access memory outside of all threads. The peer tells over the network when they are
+// done, and the thread sanitizer doesn't know that this orders the accesses.
 struct PastTheThreads {
 #if defined(__SANITIZE_THREAD__)
   PastTheThreads() {
@@ -69,7 +70,7 @@ int Epoll() {
   return epoll;
 }
 
-// The buffers from byte `start` on.
+// The part of the buffers that begins at byte `start`.
 int Rest(const Buffers& buffers, size_t start, iovec* out) {
   int count = 0;
   for (int i = 0; i < buffers.count; ++i) {
@@ -158,7 +159,7 @@ void Wire::Flush() {
     message.msg_iovlen = static_cast<size_t>(count);
     const PastTheThreads access;
     const ssize_t sent = sendmsg(fd, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
-    if (sent < 0) break;  // full, or over: that shows when we read
+    if (sent < 0) break;  // the socket is full, or broken, which the next read notices
     written_ += static_cast<size_t>(sent);
     if (written_ < sizeof(Header) + out.header.payload) break;
     written_ = 0;
@@ -176,7 +177,7 @@ void Wire::Ready(uint32_t events) {
 }
 
 void Wire::Receive() {
-  // Others want the lock, too.
+  // Stops after some frames, as other threads want the lock, too.
   for (int frames = 0; fd >= 0 && frames < 16;) {
     ssize_t got;
     if (inHeader_ < sizeof(in_)) {
@@ -201,7 +202,7 @@ void Wire::Receive() {
   }
 }
 
-// A header is there: where does its payload go?
+// A header has arrived: chooses where its payload goes.
 void Wire::Begin() {
   status_ = IBV_WC_SUCCESS;
   target_ = {};
@@ -220,7 +221,7 @@ void Wire::Begin() {
         status_ = IBV_WC_REM_INV_REQ_ERR;
       } else {
         target_ = qp->recvs.front().local;
-        // No more than that much arrives.
+        // The payload isn't longer than this.
         return;
       }
       break;
@@ -270,7 +271,7 @@ void Wire::End() {
     default:
       owner_->Arrived(in_, control_);
   }
-  // Who lets a peer do what he may not is out of order himself. Missing receives are no crime.
+  // After an invalid access, this side breaks as well. Missing receives only affect the sender.
   if (status_ == IBV_WC_REM_ACCESS_ERR && qp) qp->Break();
 }
 

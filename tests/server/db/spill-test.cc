@@ -1,4 +1,4 @@
-// Spills as they are built, laid out and read. The local cluster's own reader proves whole files
+// Building, laying out and reading spills. The local cluster's own reader checks whole files
 // (cluster-tables-test).
 #include "fs/server/db/ldb/spill.h"
 
@@ -26,7 +26,7 @@ string Bytes(const FixedIOVWriter& w) {
 }
 
 TEST(SpillTest, Blocks) {
-  FixedIOVWriter out(16);  // entries go across pages
+  FixedIOVWriter out(16);  // entries cross the ends of pages
   LDBBlockBuilder block(&out);
   block.Add("apple", "1");
   block.Add("applesauce", "2");
@@ -55,7 +55,7 @@ TEST(SpillTest, Blocks) {
   LDBTableBuilder table;
   for (char c = 'a'; c < 'a' + 20; ++c) table.Add(string(1, c), string(1000, c));
   table.Finish();
-  // Blocks of 10 entries, however large, and an empty one.
+  // Blocks of 10 entries, whatever their size, and an empty one.
   EXPECT_EQ(table.data().CurrentOffset(), 2 * (10 * 1005 + 12) + 8u);
   LDBTableBuilder empty;
   empty.Finish();
@@ -123,7 +123,7 @@ TEST_F(SpillRows, DocumentsBringTheirIndexAndTimes) {
 
   Spill spill(kFamilies, true);
   spill.StartRow("k", 9);
-  EXPECT_EQ(spill.AddData(5, "?", {}, nullptr), 0);  // not a document: nothing is known of it
+  EXPECT_EQ(spill.AddData(5, "?", {}, nullptr), 0);  // not a document, so there is no index for it
   EXPECT_EQ(spill.AddData(3, bytes, {}, &index), 0);
   spill.FinishRow({});
   spill.StartRow("l", 7);
@@ -149,10 +149,10 @@ TEST_F(SpillRows, DocumentsBringTheirIndexAndTimes) {
     EXPECT_EQ(is.uniq(), was.uniq());
   }
 
-  // Cut anywhere, it is refused, except where the last part is missing as a whole.
+  // Wherever it is cut off, it is refused, unless exactly the last part is missing.
   int accepted = 0;
   for (size_t size = 0; size < data.size(); ++size) {
-    const string cut(data.data(), size);  // of its own, for the sanitizer
+    const string cut(data.data(), size);  // a copy, for the address sanitizer
     accepted += ParseKeyEntry(2, cut, &entry);
   }
   EXPECT_EQ(accepted, 1);
@@ -180,7 +180,7 @@ TEST_F(SpillRows, PlacesInTheFile) {
   EXPECT_FALSE(entry.families(0).has_offset());
   EXPECT_EQ(entry.families(0).timerange().maxts(), 200);
 
-  // So many families that their times don't fit into the file.
+  // With this many families, their times don't fit into the file.
   std::vector<SpillFamily> many;
   for (int i = 0; i < 64; ++i) many.push_back({1000000 + i});
   Spill wide(many, false);
@@ -215,7 +215,7 @@ TEST(SpillMapTest, TimesDecideWhatIsRead) {
   EXPECT_FALSE(overlaps(3, 201, 300));
   EXPECT_FALSE(overlaps(3, 0, 99));
   EXPECT_TRUE(overlaps(3, 150, 160));
-  EXPECT_TRUE(overlaps(5, 1, 2));  // its times aren't known
+  EXPECT_TRUE(overlaps(5, 1, 2));  // the times of this family aren't known
   EXPECT_FALSE(overlaps(7, 100, 200));
   EXPECT_TRUE(CheckExpired(read, sme, {{{3, {201, 300}}}}));
   EXPECT_FALSE(CheckExpired(read, sme, {{{3, {200, 300}}}}));
@@ -239,7 +239,7 @@ TEST(SpillMapTest, EntriesInTwoParts) {
   EXPECT_FALSE(fill(kSecond, second));
   EXPECT_FALSE(fill(7, first));
   EXPECT_TRUE(fill(6, first));
-  EXPECT_FALSE(fill(kSecond, second));  // without a filter
+  EXPECT_FALSE(fill(kSecond, second));  // the bloom filter is missing
   second.set_bloom("bits");
   EXPECT_TRUE(fill(kSecond, second));
   EXPECT_EQ(e.bloom(), "bits");
@@ -320,7 +320,8 @@ TEST_F(SpillRows, InFilesOfASegment) {
   EXPECT_EQ(map.fid().cid(), ~0u);
   EXPECT_EQ(map.keyidxoffset(), 8204u);
 
-  // Only files of the segment with room for both parts, and never for its first spill.
+  // Only files of the same segment with room for both parts are extended. The first spill always
+  // gets a new file.
   const auto isNew = [&](const SpillPlace& p) {
     return SpillWriter(spill, false, "", p).createNewSpill();
   };
@@ -336,7 +337,7 @@ TEST_F(SpillRows, InFilesOfASegment) {
   old.set_cid(6);
   EXPECT_TRUE(isNew(place));
 
-  // Without a header the key index comes first.
+  // Without a header, the key index comes first.
   SpillWriter bare(spill, false, "", {.addSpillHeader = false});
   ASSERT_EQ(bare.UpdateSpillFid(segment), 0);
   EXPECT_EQ(bare.index().size(), 2u);

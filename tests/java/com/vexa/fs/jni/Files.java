@@ -4,7 +4,7 @@ package com.vexa.fs.jni;
 class Files {
   static final int PAGE = 8192;
   static final int EOF = -1, FAILED = Integer.MAX_VALUE;
-  static final int CHUNK_SIZE = 128;  // a unit of masks
+  static final int CHUNK_SIZE = 128;  // a bit in masks of attributes
 
   final VexaClient natives = new VexaClient();
   final long client;

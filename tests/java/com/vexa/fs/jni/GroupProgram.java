@@ -9,7 +9,7 @@ import java.util.Set;
 //     writes numbers, and -1 at the end of each partition; prints "NUMBER PARTITION OFFSET"
 //   GroupProgram LIBRARY STREAM NAME COUNT
 //     reads in a group until all partitions have ended, and prints the same. With a count it dies
-//     when it has read so many.
+//     when it has read that many.
 public class GroupProgram {
   static final int FEEDS = 8;
 
@@ -67,7 +67,7 @@ public class GroupProgram {
       System.out.print(lines);
       System.out.flush();
       if (count > 0 && read >= count) Runtime.getRuntime().halt(9);
-      natives.CommitAll(listener, false, commits); // commits that fail are repeated
+      natives.CommitAll(listener, false, commits); // messages of lost partitions come again
     }
     try {
       natives.CloseListener(listener, 20000);

@@ -63,7 +63,7 @@ class Rows {
     return cell;
   }
 
-  // Requests all of some families.
+  // Requests some families as a whole.
   static VexaRowConstraint families(int... ids) {
     VexaRowConstraint wanted = new VexaRowConstraint();
     wanted.numFamilies = ids.length;
