@@ -111,7 +111,7 @@ void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
   } else {
     many(err, client, this, results ? results->data() : nullptr, userContext);
   }
-  client->operationFlushed(nullptr);
+  client->EndOperation();
 }
 
 VexaDBGetHandle* Of(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }

@@ -84,7 +84,7 @@ class VexaDBClientHandle {
 
   // Mutations between two flushes.
   struct FlushCallRecord {
-    size_t numMutations = 0;               // that haven't ended
+    std::atomic<size_t> numMutations{0};   // that haven't ended; from and to 0 under the lock
     size_t numEnqueuedMutations = 0;       // of those, that wait for a worker
     std::atomic<bool> isAwaited{false};    // their rows mustn't lie in the buffers for a while
     hb_client_flush_cb flushCb = nullptr;  // null for the last record, which takes new ones
@@ -100,17 +100,19 @@ class VexaDBClientHandle {
   void MutationBuffered(const FlushCallRecord& record) {
     if (record.isAwaited.load(std::memory_order_acquire)) vdbConn->tables.flushInodes();
   }
-  void operationFlushed(FlushCallRecord* record);  // after its callback; null for reads
+  // After their callbacks.
+  void operationFlushed(FlushCallRecord* record);
+  void EndOperation();
 
   void Flush(hb_client_flush_cb cb, void* userContext);
   void Destroy(hb_client_disconnection_cb cb, void* userContext);
 
  private:
   ~VexaDBClientHandle() = default;
-  void End();
 
   fs::Mutex mtx_;
-  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;  // with one for the program
+  // Calls, records with mutations that haven't ended, and one for the program.
+  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;
   std::list<FlushCallRecord> flushCalls_ VEXA_GUARDED_BY(mtx_);
   hb_client_disconnection_cb disconnectCb_ VEXA_GUARDED_BY(mtx_) = nullptr;
   void* disconnectContext_ VEXA_GUARDED_BY(mtx_) = nullptr;
