@@ -51,6 +51,16 @@ class SpareMemory {
   GlobalDispatchWA look_;
 };
 
+// Scans, large documents, long lists and the like take blocks of these sizes, on one thread, and
+// often give them back on another.
+struct SpareBlocks {
+  static constexpr size_t kMiddle = (32 << 10) + 16, kLarge = (128 << 10) + 16;
+
+  // Any number of bytes; the heap has the others.
+  static void* Take(size_t bytes);
+  static void Keep(void* memory, size_t bytes);  // as they were taken
+};
+
 // Where a class keeps the memory of objects that some threads make and others destroy:
 //   static void* operator new(size_t) { return SpareObjects<Record>::Take(); }
 //   static void operator delete(void* memory) { SpareObjects<Record>::Keep(memory); }
@@ -120,6 +130,24 @@ class SpareObjects {
   }
 
   static inline constinit thread_local Mine mine_;
+};
+
+// For vectors whose memory goes round, of one element and of many.
+template <typename T>
+struct SpareAllocator {
+  using value_type = T;
+  SpareAllocator() = default;
+  template <typename U>
+  SpareAllocator(const SpareAllocator<U>&) {}  // NOLINT
+
+  T* allocate(size_t count) {
+    return static_cast<T*>(count == 1 ? SpareObjects<T>::Take()
+                                      : SpareBlocks::Take(count * sizeof(T)));
+  }
+  void deallocate(T* memory, size_t count) {
+    count == 1 ? SpareObjects<T>::Keep(memory) : SpareBlocks::Keep(memory, count * sizeof(T));
+  }
+  bool operator==(const SpareAllocator&) const { return true; }
 };
 
 }  // namespace vexa::fs
