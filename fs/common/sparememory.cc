@@ -90,7 +90,7 @@ int SpareMemory::chains() const {
   return count_;
 }
 
-// Null for others, which the heap has ready. `room`: what such blocks have, whatever was asked for.
+// Null for sizes that come from the heap. `room`: the real size of the block.
 static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
   *room = bytes;
   const bool isSpare = bytes >= SpareBlocks::kMiddle && bytes <= SpareBlocks::kLarge;

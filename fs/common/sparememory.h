@@ -1,5 +1,5 @@
-// Memory that goes round: one thread takes it and another gives it back, again and again. The heap
-// would return its pages to the system and fetch them anew each time.
+// Memory that one thread allocates and another one frees, again and again. The heap would return
+// its pages to the system and fetch them anew each time.
 #pragma once
 
 #include <atomic>
@@ -12,18 +12,18 @@
 
 namespace vexa::fs {
 
-// Spare blocks of one size. They are on the heap, and come and go in chains of any length, so that
-// those who need many small ones seldom come. What nobody has needed for a while is freed. Never
-// destroyed, for threads may outlive main(). Its lock is innermost. In a forked child it begins
-// anew.
+// Spare blocks of one size, from the heap. They are taken and given back in chains of any length,
+// so that threads that need many small blocks seldom take the lock. Blocks that weren't needed for
+// a while are freed. Never destroyed, because threads may outlive main(). Its lock is innermost. A
+// forked child starts without spare blocks.
 class SpareMemory {
  public:
-  struct Block {  // the first bytes of a spare one
+  struct Block {  // the first bytes of a spare block
     Block* next = nullptr;
-    Block* nextChain = nullptr;  // of the first one
+    Block* nextChain = nullptr;  // only in a chain's first block
   };
 #ifdef __SANITIZE_ADDRESS__
-  static constexpr bool kIsUsed = false;  // it has to see what is used after its end
+  static constexpr bool kIsUsed = false;  // it has to notice uses after the end of an object
 #else
   static constexpr bool kIsUsed = true;
 #endif
@@ -46,22 +46,21 @@ class SpareMemory {
   mutable Mutex mtx_;
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int count_ VEXA_GUARDED_BY(mtx_) = 0;
-  int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // so many were there all the time since the last look
+  int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // how many were always left since the last check
   bool isWatched_ VEXA_GUARDED_BY(mtx_) = false;
   GlobalDispatchWA look_;
 };
 
-// Scans, large documents, long lists and the like take blocks of these sizes, on one thread, and
-// often give them back on another.
+// Memory blocks of any size. Those between the two sizes are kept for reuse: scans, large documents
+// and long lists often allocate them on one thread and free them on another.
 struct SpareBlocks {
   static constexpr size_t kMiddle = (32 << 10) + 16, kLarge = (128 << 10) + 16;
 
-  // Any number of bytes; the heap has the others.
   static void* Take(size_t bytes);
-  static void Keep(void* memory, size_t bytes);  // as they were taken
+  static void Keep(void* memory, size_t bytes);  // the same number as for Take
 };
 
-// Where a class keeps the memory of objects that some threads make and others destroy:
+// Keeps the memory of a class whose objects some threads create and others destroy:
 //   static void* operator new(size_t) { return SpareObjects<Record>::Take(); }
 //   static void operator delete(void* memory) { SpareObjects<Record>::Keep(memory); }
 // Each thread has two chains of it at most, the rest is shared.
@@ -73,7 +72,7 @@ class SpareObjects {
     if (!mine.first) {
       mine.first = mine.full ? std::exchange(mine.full, nullptr) : TakeChain();
       if (!mine.first) return ::operator new(sizeof(T));
-      mine.count = kChain;  // or less, from a thread that has ended
+      mine.count = kChain;  // or less, if it is from a thread that has ended
     }
     SpareMemory::Block* const block = mine.first;
     mine.first = block->next;
@@ -104,9 +103,12 @@ class SpareObjects {
     int count = 0;  // of the first chain, at most
     bool hasEnded = false;
   };
-  // The thread's other objects may outlast it.
+  // The thread's other objects may be destroyed after this one.
   struct AtThreadEnd {
-    AtThreadEnd() { Shared(); }  // a child that is forked now begins it anew
+    AtThreadEnd() {
+      Shared();
+    }  // so that a child that is forked from now on starts without spare
+       // blocks
     ~AtThreadEnd() {
       Mine& mine = mine_;
       mine.hasEnded = true;
@@ -117,7 +119,7 @@ class SpareObjects {
     }
   };
 
-  // False when the thread is at its end: nobody would give back what it has.
+  // False when the thread is ending: nothing would free what it keeps.
   static bool MayKeep() {
     static thread_local const AtThreadEnd atThreadEnd;
     return !mine_.hasEnded;
@@ -132,7 +134,8 @@ class SpareObjects {
   static inline constinit thread_local Mine mine_;
 };
 
-// For vectors whose memory goes round, of one element and of many.
+// For vectors that one thread fills and another destroys. Reuses the memory of single elements, and
+// large blocks.
 template <typename T>
 struct SpareAllocator {
   using value_type = T;

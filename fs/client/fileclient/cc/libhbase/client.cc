@@ -1,4 +1,4 @@
-// Clients of the C table API: what they count, and how flushes and destroys complete.
+// Clients of the C table API: how they count requests, and how flushes and destroys complete.
 
 #include <cerrno>
 
@@ -40,7 +40,7 @@ void VexaDBClientHandle::dequeueMutation(FlushCallRecord* record) {
 }
 
 void VexaDBClientHandle::operationFlushed(FlushCallRecord* record) {
-  // Only the last one has more to do.
+  // Only the last mutation has to look for flushes.
   for (size_t left = record->numMutations; left > 1;) {
     if (record->numMutations.compare_exchange_weak(left, left - 1)) return;
   }
