@@ -181,6 +181,68 @@ TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   EXPECT_EQ(Run("lost"), "");
 }
 
+// Programs know by the sign whether a whole request was refused or a row of it.
+TEST_F(JniTablesTest, ErrorsHaveTheirSigns) {
+  Make();
+  const auto told = [&](const char* call) {
+    return Run("told", "(Ljava/lang/String;)Ljava/lang/String;", ToJava(env_, call));
+  };
+  const struct {
+    const char* call;
+    int procedure, status, told;
+  } refused[] = {
+      {"get", GetProc, EACCES, EACCES},
+      {"get", GetProc, EINVAL, EINVAL},
+      {"get", GetProc, EOPNOTSUPP, EOPNOTSUPP},
+      {"scan", ScanProc, EACCES, -EACCES},
+      {"scan", ScanProc, EINVAL, -EINVAL},
+      {"scan", ScanProc, EFBIG, -EFBIG},
+      {"scan", ScanProc, EOPNOTSUPP, -EOPNOTSUPP},
+      {"scan", ScanProc, ENOSPC, ENOSPC},
+      {"put", PutProc, EACCES, EACCES},
+      {"callback", PutProc, EINVAL, EINVAL},
+      {"append", AppendProc, EINVAL, EINVAL},
+      {"increment", IncrementProc, EINVAL, EINVAL},
+      {"check", CheckAndPutProc, EINVAL, EINVAL},
+      {"update", UpdateAndGetProc, EINVAL, EINVAL},
+      {"append of a deletion", 0, 0, -EINVAL},
+      {"check of a buffered put", 0, 0, -EINVAL},
+  };
+  for (const auto& c : refused) {
+    if (c.procedure) {
+      cluster_->Inject(
+          {.program = DBServerProgramId, .procedure = c.procedure, .status = c.status});
+    }
+    EXPECT_EQ(told(c.call), std::to_string(c.told)) << c.call << " " << c.status;
+  }
+
+  // Requests that succeed, but for their row, or with an answer that lacks it.
+  const auto answer = [&](int procedure, auto reply) {
+    reply.set_status(0);
+    cluster_->Inject(
+        {.program = DBServerProgramId, .procedure = procedure, .body = reply.SerializeAsString()});
+  };
+  GetResponse row;
+  for (const int status : {EACCES, EINVAL, EFBIG}) {
+    row.clear_rows();
+    row.add_rows()->set_row_status(status);
+    answer(GetProc, row);
+    EXPECT_EQ(told("get"), std::to_string(-status));
+  }
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = MultiTabletGetProc, .status = EACCES});
+  answer(GetProc, row);
+  EXPECT_EQ(told("multi-get"), std::to_string(-EFBIG));
+  answer(GetProc, GetResponse());
+  EXPECT_EQ(told("get"), std::to_string(-EINVAL));
+  answer(PutProc, PutResponse());
+  EXPECT_EQ(told("put"), std::to_string(-EINVAL));
+  answer(PutProc, PutResponse());
+  EXPECT_EQ(told("callback"), std::to_string(-EINVAL));
+  answer(AppendProc, AppendResponse());
+  EXPECT_EQ(told("append"), std::to_string(-EINVAL));
+}
+
 TEST_F(JniTablesTest, FamiliesHaveNamesAndIds) {
   Make();
   EXPECT_EQ(Run("schema", "(Ljava/lang/String;)Ljava/lang/String;", ToJava(env_, "f")), "");

@@ -2,6 +2,7 @@
 // move, tables that are replaced. hbase_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -23,6 +24,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
@@ -198,6 +200,50 @@ class TableApiTest : public test::ClientTest {
     return model;
   }
 
+  // The next request is refused, or gets this answer.
+  static void Refuse(int procedure, int status) {
+    cluster_->Inject({.program = fs::DBServerProgramId, .procedure = procedure, .status = status});
+  }
+  template <typename Reply>
+  static void Answer(int procedure, Reply reply) {
+    reply.set_status(0);
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = procedure,
+                      .body = reply.SerializeAsString()});
+  }
+  // What callbacks tell of one row.
+  int GetError(hb_client_t client) {
+    std::promise<int> done;
+    hb_get_t row;
+    hb_get_create(Bytes(kKey), 1, &row);
+    hb_get_set_table(row, table_.data(), table_.size());
+    const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t found, void* promise) {
+      hb_get_destroy(g);
+      if (found) hb_result_destroy(found);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    hb_get_send(client, row, cb, &done);
+    return done.get_future().get();
+  }
+  int ChangeError(hb_client_t client, hb_mutation_t change) {
+    std::promise<int> done;
+    hb_mutation_set_table(change, table_.data(), table_.size());
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t row, void* promise) {
+      hb_mutation_destroy(m);
+      if (row) hb_result_destroy(row);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
+    };
+    hb_mutation_send(client, change, cb, &done);
+    return done.get_future().get();
+  }
+  int PutError(hb_client_t client) {
+    hb_mutation_t put;
+    hb_put_create(Bytes(kKey), 1, &put);
+    hb_put_add_column(put, Bytes(family), 1, Bytes(column), 1, Bytes(kKey), 1);
+    hb_mutation_set_bufferable(put, false);
+    return ChangeError(client, put);
+  }
+
   string table_;
   hb_connection_t connection_ = nullptr;
   hb_admin_t admin_ = nullptr;
@@ -268,27 +314,15 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
 // Programs know the signs by which reads tell their errors.
 TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
   hb_client_t client = Client();
-  using Done = std::promise<int>;
-  const auto get = [&] {
-    Done done;
-    hb_get_t row;
-    hb_get_create(Bytes(kKey), 1, &row);
-    hb_get_set_table(row, table_.data(), table_.size());
-    const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t found, void* extra) {
-      hb_get_destroy(g);
-      if (found) hb_result_destroy(found);
-      static_cast<Done*>(extra)->set_value(err);
-    };
-    hb_get_send(client, row, cb, &done);
-    return done.get_future().get();
-  };
+  const auto get = [&] { return GetError(client); };
   const auto scan = [&] {
-    Done done, gone;
+    std::promise<int> done, gone;
     hb_scanner_t scanner;
     hb_scanner_create(client, &scanner);
     hb_scanner_set_table(scanner, table_.data(), table_.size());
-    const auto cb = [](int32_t err, hb_scanner_t, hb_result_t*, size_t, void* extra) {
-      static_cast<Done*>(extra)->set_value(err);
+    const auto cb = [](int32_t err, hb_scanner_t, hb_result_t* rows, size_t count, void* promise) {
+      for (size_t i = 0; i < count; ++i) hb_result_destroy(rows[i]);
+      static_cast<std::promise<int>*>(promise)->set_value(err);
     };
     hb_scanner_next(scanner, cb, &done);
     const int err = done.get_future().get();
@@ -296,24 +330,77 @@ TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
     gone.get_future().get();
     return err;
   };
-  const auto refuse = [&](int procedure, int status) {
-    cluster_->Inject({.program = fs::DBServerProgramId, .procedure = procedure, .status = status});
-  };
   ASSERT_EQ(get(), 0);
-  refuse(fs::GetProc, EACCES);
+  Refuse(fs::GetProc, EACCES);
   EXPECT_EQ(get(), EACCES);
   fs::GetResponse reply;
-  reply.set_status(0);
   reply.add_rows()->set_row_status(EACCES);
-  cluster_->Inject({.program = fs::DBServerProgramId,
-                    .procedure = fs::GetProc,
-                    .body = reply.SerializeAsString()});
+  Answer(fs::GetProc, reply);
   EXPECT_EQ(get(), -EACCES);
+  Answer(fs::GetProc, fs::GetResponse());  // without the row
+  EXPECT_EQ(get(), -EINVAL);
   for (const int status : {EINVAL, EFBIG, EOPNOTSUPP, EACCES, ENOSPC}) {
-    refuse(fs::ScanProc, status);
+    Refuse(fs::ScanProc, status);
     EXPECT_EQ(scan(), status == ENOSPC ? ENOSPC : -status);
   }
+  // Bytes that aren't a row.
+  ASSERT_EQ(PutError(client), 0);
+  cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::GetProc, .flip = 0});
+  EXPECT_EQ(get(), -EINVAL);
+  cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::ScanProc, .flip = 1});
+  EXPECT_EQ(scan(), -EINVAL);
   Destroy(client);
+}
+
+TEST_F(TableApiTest, ErrorsOfChangesHaveTheirSigns) {
+  hb_client_t client = Client();
+  Refuse(fs::PutProc, EACCES);
+  EXPECT_EQ(PutError(client), EACCES);
+  Answer(fs::PutProc, fs::PutResponse());  // without the row
+  EXPECT_EQ(PutError(client), EINVAL);
+  const auto append = [&] {
+    hb_mutation_t change;
+    hb_append_create(Bytes(kKey), 1, &change);
+    hb_cell_t cell = {};
+    cell.family = const_cast<byte_t*>(Bytes(family));
+    cell.qualifier = cell.value = const_cast<byte_t*>(Bytes(column));
+    cell.family_len = cell.qualifier_len = cell.value_len = 1;
+    hb_append_add_column(change, &cell);
+    return ChangeError(client, change);
+  };
+  EXPECT_EQ(append(), 0);
+  Refuse(fs::AppendProc, EINVAL);
+  EXPECT_EQ(append(), EINVAL);
+  Answer(fs::AppendProc, fs::AppendResponse());  // without the new value
+  EXPECT_EQ(append(), -EINVAL);
+  Destroy(client);
+}
+
+// The administrator has taken the right to act for others away.
+TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
+  if (getuid() != 0) GTEST_SKIP() << "the directory has to belong to root";
+  hb_connection_t connection;
+  hb_client_t client;
+  hb_admin_t admin;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
+  ASSERT_EQ(hb_admin_create(connection, &admin), 0);
+  ASSERT_EQ(PutError(client), 0);
+  const string proxies = cluster_->home() + "/conf/proxy";
+  fs::clk::TestTime time;
+  chmod(proxies.c_str(), 0775);
+  time.Advance(301'000);
+  EXPECT_EQ(GetError(client), -EACCES);
+  EXPECT_EQ(PutError(client), -EACCES);
+  EXPECT_EQ(hb_admin_table_exists(admin, nullptr, table_.c_str()), -EACCES);
+  chmod(proxies.c_str(), 0755);
+  time.Advance(301'000);
+  EXPECT_EQ(GetError(client), 0);
+  std::promise<int> gone;
+  hb_admin_destroy(admin, &Done, &gone);
+  gone.get_future().get();
+  Destroy(client);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
 // An operator follows a request from the program's call to its callback, on whatever thread.

@@ -264,7 +264,7 @@ TEST(Get, DamagedReplies) {
     VexaCResult result("key", 0);
     const int err = result.extractResult({payload.get(), size}, row, false, nullptr, &work);
     if (err) {
-      EXPECT_TRUE(err == EPROTO || err == -EINVAL) << err;
+      EXPECT_TRUE(err == EPROTO || err == EBADMSG) << err;
       EXPECT_TRUE(result.cells().empty() && result.families().empty());
     }
     good += !err;
@@ -280,7 +280,7 @@ TEST(Get, DamagedReplies) {
   VexaCResult result("key", 0);
   EXPECT_EQ(
       result.extractResult({const_cast<char*>(odd.data()), odd.size()}, row, false, nullptr, &work),
-      -EINVAL);
+      EBADMSG);
 }
 
 TEST(Result, ScansDocumentsAndNames) {
@@ -315,7 +315,7 @@ TEST(Result, ScansDocumentsAndNames) {
   const string junk = "key" + string(sent.bytes.size(), '?');
   ScannedRow damaged{junk.data(), 3, sent.bytes.size(), families};
   VexaCResult refused("", 0);
-  EXPECT_EQ(refused.parseScannedRow(damaged, &work, false), -EINVAL);
+  EXPECT_EQ(refused.parseScannedRow(damaged, &work, false), EBADMSG);
   EXPECT_EQ(Str(refused.rowKey()), "");
 
   auto schema = std::make_shared<TableSchema>();

@@ -285,7 +285,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   none.set_status(0);
   cluster_->Inject(
       {.program = DBServerProgramId, .procedure = PutProc, .body = none.SerializeAsString()});
-  EXPECT_EQ(PutNow("a", "9"), -EINVAL);
+  EXPECT_EQ(PutNow("a", "9"), EBADMSG);
 
   EXPECT_EQ(puts().PutRowMut({}, 0, nullptr), 0);
   TestPut large("a", "x", TYPE_PUT_ROW);

@@ -188,11 +188,11 @@ TEST_F(RowsTest, AreReadAgainWhenTheyWereRefused) {
   } const cases[] = {
       {{"rows 27 1 3"}, 0, 3},  // too large for the reply, but not for one of its own
       {{"rows 27 9 3"}, 0, 3},
-      {{"rows 27 100 0"}, -EFBIG, 1},
+      {{"rows 27 100 0"}, EFBIG, 1},
       {{"rows 19 60 5"}, 0, 3},
       {{"rows 34 2 0"}, 0, 3},
       {{"rows 11 2 0"}, 0, 3},
-      {{"rows 2 1 3"}, -ENOENT, 1},
+      {{"rows 2 1 3"}, ENOENT, 1},
       {{"split %s c", "split %s d"}, 0, 3},
       {{"move %s c", "move %s x"}, 0, 4},
   };
@@ -303,7 +303,7 @@ TEST_F(RowsTest, ChangeUnderCondition) {
   EXPECT_TRUE(check("2", put("").get()));
   EXPECT_EQ(Get({"r"}).rows, Model());
   VexaCPut later("r", TYPE_DELETE_ROW_BUFFERED);
-  EXPECT_EQ(apiCommonCheckAndPutOrDeleteRPC(&later, table_.get(), true, {.key = "r"}), -EINVAL);
+  EXPECT_EQ(apiCommonCheckAndPutOrDeleteRPC(&later, table_.get(), true, {.key = "r"}), EINVAL);
 
   VexaCRowConstraint columns;
   columns.addColumn("f", "q");

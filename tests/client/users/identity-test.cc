@@ -197,7 +197,7 @@ TEST_F(IdentityTest, UserOfAFace) {
   EXPECT_EQ(user.uid, getuid());
   EXPECT_EQ(ThreadUser()->uid, 600u);
   user.name = nullptr;
-  EXPECT_EQ(apiCommonGetUserInfo(&client, &user), -1);
+  EXPECT_EQ(apiCommonGetUserInfo(&client, &user), EINVAL);
 
   // This client acts for nobody else.
   user.impersonated = true;
@@ -326,7 +326,7 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   time.Advance(301'000);
   user.uid = 2;
   for (int i = 0; i < 2; ++i) {  // it isn't done as the process's user either
-    EXPECT_EQ(apiCommonSetThreadUser(&client, &user), -EACCES);
+    EXPECT_EQ(apiCommonSetThreadUser(&client, &user), EACCES);
     EXPECT_EQ(ThreadUser()->uid, 1u);
     time.Advance(301'000);
   }

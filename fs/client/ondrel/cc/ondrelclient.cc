@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
@@ -90,7 +89,7 @@ int OndrelClient::FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* cr
   }
   if (!userInfo) return 0;
   const int err = apiCommonGetUserInfo(defaultClient_.get(), userInfo);
-  if (err) return err < 0 ? EINVAL : err;
+  if (err) return err;
   userInfo_ = CopyOf(userInfo);
   return UserOn(defaultClient_.get(), &user_);
 }
@@ -104,7 +103,7 @@ int OndrelClient::UserOn(VexClient* client, IdentityRef* user) const {
   const ActAs scope(ThreadUser());
   const int err = apiCommonSetThreadUser(client, userInfo_.get());
   if (err == 0) *user = ThreadUser();
-  return std::abs(err);
+  return err;
 }
 
 const std::string& OndrelClient::clusterPath() const { return defaultClient_->clusterPath(); }
@@ -266,7 +265,7 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName) 
   int err = 0;
   const std::string cluster = parseClusterName(streamName);
   const ClientRef client = Share(connectCluster(cluster.c_str(), {}, &err));
-  return client ? std::abs(apiCommonSetThreadUser(client.get(), userInfo)) : EINVAL;
+  return client ? apiCommonSetThreadUser(client.get(), userInfo) : EINVAL;
 }
 
 bool IsStreamGone(int cause) {

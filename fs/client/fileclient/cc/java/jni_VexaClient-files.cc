@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
@@ -318,7 +319,7 @@ static int Finish(Inode* file, bool flush) {
   const int lost = puts ? puts->FlushPutBuffers() : 0;
   if (err || !lost) return err;
   table->TakeFlushError();
-  return lost;
+  return TellTableError(lost);
 }
 
 VEXA_CLIENT_NATIVE(jint, closeFile)

@@ -166,7 +166,10 @@ VEXA_CLIENT_NATIVE(jint, GetUserInfo)(JNIEnv* env, jclass, jlong handle, jobject
   const JavaClient client = ClientOf(handle);
   if (!client) return EINVAL;
   VexaJniUserInfo user(env, userInfo);
-  if (user.ok()) return apiCommonGetUserInfo(client.get(), &user);
+  if (user.ok()) {
+    const int err = apiCommonGetUserInfo(client.get(), &user);
+    return user.getUserName() ? err : -1;
+  }
   TRACE(JniCommon, ERROR, "GetUserInfo: Unable to decode the java VexaUserInfo object");
   return -1;
 }

@@ -42,9 +42,13 @@ VEXA_TABLE_NATIVE(jint, GetRPC)
     if (get.Read(call.table()) != 0) return call.Fail(-EINVAL);
     list.push_back(&get);
   }
+  if (doMultiGet && call.table().schema().isOndrel()) return call.Fail(-EOPNOTSUPP);
   return call.Run("Get", gets.empty() ? StringRef() : gets.front().getKey(), [&] {
-    return doMultiGet ? apiCommonMultiTabletGet(list, call.inode(), shouldFlush)
-                      : apiCommonGet(list, call.inode(), {.shouldFlush = shouldFlush != JNI_FALSE});
+    bool isOfRow = false;
+    const int err = doMultiGet ? apiCommonMultiTabletGet(list, call.inode(), shouldFlush, &isOfRow)
+                               : apiCommonGet(list, call.inode(),
+                                              {.shouldFlush = shouldFlush != JNI_FALSE}, &isOfRow);
+    return TellGetError(err, isOfRow);
   });
 }
 
@@ -105,7 +109,7 @@ VEXA_TABLE_NATIVE(jint, AppendRPC)
   TableCall call(env, "AppendRPC", filePtr);
   if (!call.OnTable(-EINVAL)) return call.err();
   VexaJniPut put(env, putObj);
-  if (!putObj || put.ReadKey() != 0) {
+  if (!putObj || put.ReadKey() != 0 || put.getType() != TYPE_PUT_ROW) {
     TRACE(JniCommon, ERROR, "Invalid Append request for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }

@@ -84,7 +84,7 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
   if (opened->lostRowsErr) return call.Fail(opened->lostRowsErr);
   size_t count = 0;  // Java sees it by the results
   const int err = call.Run("Scan", {}, [&] {
-    return apiCommonScanNext(list, call.inode(), opened->scanner.get(), &count);
+    return TellScanError(apiCommonScanNext(list, call.inode(), opened->scanner.get(), &count));
   });
   if (err && count > 0) opened->lostRowsErr = err;
   return err;

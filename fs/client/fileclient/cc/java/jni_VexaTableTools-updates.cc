@@ -37,7 +37,9 @@ VEXA_TABLE_NATIVE(jint, CheckAndPutOrDeleteRPC)
   if (useCf) condition.family = familyid;
   if (jcolumn) condition.column = column;
   if (jvalue) condition.value = value;
-  return call.Fail(apiCommonCheckAndPutOrDeleteRPC(&put, call.inode(), shouldFlush, condition));
+  const int err = apiCommonCheckAndPutOrDeleteRPC(&put, call.inode(), shouldFlush, condition);
+  // A buffered put is refused like the requests above.
+  return call.Fail(IsBufferedPut(put.getType()) ? -err : err);
 }
 
 VEXA_TABLE_NATIVE(jint, UpdateAndGetRPC)

@@ -106,7 +106,7 @@ void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
 int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo) {
   if (!userInfo) return apiCommonSetThreadUser(client, nullptr);
   VexaJniUserInfo user(env, userInfo);
-  if (user.ok()) return apiCommonSetThreadUser(client, &user);
+  if (user.ok()) return -apiCommonSetThreadUser(client, &user);
   TRACE(JniCommon, ERROR, "SetThreadUser: Unable to decode VexaUserInfo class");
   return -1;
 }

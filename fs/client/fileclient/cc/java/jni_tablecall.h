@@ -1,6 +1,6 @@
 // The frame of the natives of com.vexa.fs.jni.VexaTableTools. They get a table as the number that
 // opening it has given, and return errors as numbers: those of their own checks in a form that each
-// has for itself, others as they come. One looks like this:
+// has for itself, others as table_errors.h tells them. One looks like this:
 //
 //   VEXA_TABLE_NATIVE(jint, AppendRPC)
 //   (JNIEnv* env, jclass, jlong, jlong filePtr, jobject putObj, ..., jobject userInfo) {
@@ -17,6 +17,7 @@
 #include <memory>
 #include <string>
 
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
@@ -42,7 +43,7 @@ class TableCall {
   bool FlushedWell(int failure);
   bool ActFor(jobject userInfo);
 
-  int Fail(int err) { return call_.Fail(err); }
+  int Fail(int err) { return call_.Fail(TellTableError(err)); }
   int err() const { return call_.err(); }
 
   // Only after OnTable.

@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/async/java_vm.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
@@ -235,7 +236,7 @@ void VexaJniPut::setStatus(bool executed) {
 void VexaJniPut::callBack(int status) {
   JNIEnv* const env = GetJniEnv();
   if (!env) return;
-  env->SetIntField(putObj_, putFieldsInfo_->FID_PUTstatus, status);
+  env->SetIntField(putObj_, putFieldsInfo_->FID_PUTstatus, TellTableError(status));
   env->CallVoidMethod(putObj_, putFieldsInfo_->JMID_done);
   // There is no caller who could get the exception, and the thread has other calls to make.
   if (ClearException(env)) TRACE(JniCommon, ERROR, "The callback of a put has thrown");

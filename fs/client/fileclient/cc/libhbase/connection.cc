@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
@@ -33,10 +32,9 @@ int RefuseRequest(bool hasCallback) {
 }
 
 AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
-    : scope_(ThreadUser()), err_(apiCommonSetThreadUser(client, connection.vexaUserInfo.get())) {
+    : scope_(ThreadUser()), err_(-apiCommonSetThreadUser(client, connection.vexaUserInfo.get())) {
   if (err_) {
-    TRACE(LibHdfsApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(std::abs(err_)),
-          err_);
+    TRACE(LibHdfsApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(err_), err_);
   }
 }
 
@@ -85,8 +83,8 @@ static int Connect(const char* hosts, const char* user, hb_connection_t* conn_pt
   std::unique_ptr<VexaCUserInfo> info;
   if (user && (err = FindUser(client.get(), user, &info))) return err;
   if ((err = VexaThreadPool::Init())) {
-    TRACE(LibHdfsApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)",
-          STRERROR(std::abs(err)), err);
+    TRACE(LibHdfsApi, ERROR, "Unable to initialize the Vexa Thread Pool: %s(%d)", STRERROR(err),
+          err);
     return err;
   }
   *conn_ptr = new ConnectionRef(std::make_shared<VexaDBConnectionHandle>(client, std::move(info)));

@@ -3,10 +3,10 @@
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <deque>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
@@ -72,10 +72,12 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   std::vector<ApiCommonGet*> gets;
   gets.reserve(rows.size());
   for (VexaCGet& row : rows) gets.push_back(&row);
-  if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {})) {
+  bool isOfRow = false;
+  if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {}, &isOfRow)) {
+    const int told = TellGetError(err, isOfRow);
     TRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%d)",
-          vdbInode_->path.c_str(), STRERROR(std::abs(err)), err);
-    return err;
+          vdbInode_->path.c_str(), STRERROR(err), told);
+    return told;
   }
   results->resize(rows.size());
   for (size_t i = 0; i < rows.size(); ++i) {

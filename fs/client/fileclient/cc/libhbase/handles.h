@@ -64,7 +64,7 @@ class AsUserOf {
       : AsUserOf(connection, connection.vexClient.get()) {}
   // The same on another cluster.
   AsUserOf(const VexaDBConnectionHandle& connection, fs::VexClient* client);
-  int err() const { return err_; }  // the user has no access; 0 or negative
+  int err() const { return err_; }  // 0, or -EACCES: the user has no access
 
  private:
   const fs::ActAs scope_;

@@ -9,8 +9,8 @@
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
 
 #include <cerrno>
-#include <cstdlib>
 
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 #include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/api_common/row.h"
@@ -149,7 +149,7 @@ bool VexaDBMutationHandle::HandOver(int* err) {
   }
   if (IsAppend()) {
     put->needResult = true;
-    *err = apiCommonAppend(put, table, false, true);
+    *err = TellTableError(apiCommonAppend(put, table, false, true));
     return true;
   }
   ExpectCallBack();
@@ -160,7 +160,7 @@ bool VexaDBMutationHandle::HandOver(int* err) {
 
 void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
   auto* const mutation = static_cast<VexaDBMutationHandle*>(handle);
-  mutation->flushErr_ = std::abs(err);
+  mutation->flushErr_ = err == EBADMSG ? EINVAL : err;
   if (++mutation->numEvents_ < 2) return;
   // Don't complete it here: flushes wait for this thread, and the program's callback may wait for
   // flushes.

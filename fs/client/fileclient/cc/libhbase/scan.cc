@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
@@ -125,8 +125,8 @@ void VexaDBScanHandle::ScanCB(void* handle, int err) {
 
 int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
   const AsUserOf user(*vdbClient_->vdbConn);
-  int err = scanErr_ ? scanErr_ : user.err();
-  if (std::abs(err) == EAGAIN) {  // the server is busy
+  int err = scanErr_ ? TellScanError(scanErr_) : user.err();
+  if (err == EAGAIN) {  // the server is busy
     static Throttle throttle;
     if (const int times = throttle.Count()) {
       TRACE(LibHdfsApi, INFO, "Failed to scan rows of table %s. err=%s(%d) hit %d times",
@@ -134,7 +134,7 @@ int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
     }
   } else if (err) {
     TRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%d)", vdbInode_->path.c_str(),
-          STRERROR(std::abs(err)), err);
+          STRERROR(err), err);
   }
   const size_t count = scanWA_.count;
   for (size_t i = 0; i < rows_.size(); ++i) {

@@ -1,7 +1,6 @@
 // Attributes of tables for the object store.
 
 #include <cerrno>
-#include <cstdlib>
 #include <string>
 
 #include "fs/client/fileclient/cc/config/table_mapping.h"
@@ -27,7 +26,7 @@ template <typename F>
 int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
   const VexaDBConnectionHandle& connection = *static_cast<VexaDBClientHandle*>(handle)->vdbConn;
   const AsUserOf user(connection);
-  if (user.err()) return std::abs(user.err());
+  if (user.err()) return EACCES;
   int err = 0;
   const InodeRef table = OpenTableWithFid(*connection.vexClient, fid, nullptr, forceRefresh, &err);
   if (!table) {
@@ -117,7 +116,7 @@ int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
   }
   VexaDBConnectionHandle& connection = *static_cast<VexaDBAdminHandle*>(admin)->vdbConn;
   const AsUserOf user(connection);
-  if (user.err()) return std::abs(user.err());
+  if (user.err()) return EACCES;
   connection.tables.expireTable(*path);
   int err = 0;
   const InodeRef table = OpenTable(*connection.vexClient, *path, nullptr, &err);

@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/objectstore/libdb.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <memory>
 #include <numeric>
 #include <utility>
@@ -142,7 +141,7 @@ int PutMultiRows(VexClient*, InodePlus* table, uint64_t streamId, const MultiPut
 }
 
 int Flush(VexClient*, InodePlus* table, uint64_t streamId) {
-  return std::abs(Of(table).puts().FlushPutBuffers(streamId));
+  return Of(table).puts().FlushPutBuffers(streamId);
 }
 
 ClientStats* GetClientStats() { return clientStats.load(); }

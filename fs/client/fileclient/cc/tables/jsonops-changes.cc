@@ -1,7 +1,6 @@
 // How records come into their rows.
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 #include <memory>
 #include <string>
@@ -69,7 +68,7 @@ class JsonPutCBCommonCtx {
   void Done(size_t index, int err) {
     constexpr size_t kMostPending = 20;
     MutexLock lock(listLock_);
-    errs_[numDone_] = std::abs(err);
+    errs_[numDone_] = err;
     indexes_[numDone_++] = static_cast<int>(index);
     if (numDone_ - numReported_ <= kMostPending && numDone_ < numRecords_) return;
     const size_t first = std::exchange(numReported_, numDone_);
@@ -111,7 +110,7 @@ VexaCPut* NewPut(Arena* arena, const StringRef& key, PutType type, size_t index,
 }
 
 int Submit(std::vector<ApiCommonPut*>* puts, Inode* table) {
-  const int err = std::abs(apiCommonPutOrDelete(puts, table, {}));
+  const int err = apiCommonPutOrDelete(puts, table, {});
   if (err) printf("ERROR %d during put submission\n", err);
   // Those that the buffers didn't take won't call back.
   for (ApiCommonPut* const put : *puts) {
@@ -173,8 +172,7 @@ int jsonDelete(Inode* table, std::span<const StringRef> keys) {
     own.back()->isJson = true;
     deletes.push_back(own.back().get());
   }
-  const int err =
-      std::abs(apiCommonPutOrDelete(&deletes, table, {.shouldFlush = true, .shouldBlock = true}));
+  const int err = apiCommonPutOrDelete(&deletes, table, {.shouldFlush = true, .shouldBlock = true});
   if (err) printf("ERROR: %d during delete.\n", err);
   return err;
 }
@@ -212,13 +210,13 @@ struct EncodedChange {
   }
   void Send(Inode* table, bool isDelete, bool isChangelog) {
     Outcome outcome;
-    change->err = std::abs(apiCommonUpdateAndGetRPC(&outcome, table, true,
-                                                    {.key = change->record->getKey(),
-                                                     .parts = parts,
-                                                     .condition = condition,
-                                                     .readConstraint = readConstraint,
-                                                     .isDelete = isDelete,
-                                                     .isChangelog = isChangelog}));
+    change->err = apiCommonUpdateAndGetRPC(&outcome, table, true,
+                                           {.key = change->record->getKey(),
+                                            .parts = parts,
+                                            .condition = condition,
+                                            .readConstraint = readConstraint,
+                                            .isDelete = isDelete,
+                                            .isChangelog = isChangelog});
     change->executed = change->err == 0 && outcome.hasHeld;
   }
 };

@@ -1,7 +1,6 @@
 // How records come out of their rows.
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 #include <string>
 
@@ -143,8 +142,8 @@ int jsonGet(Arena* arena, Inode* table, std::span<const StringRef> keys,
   // The fields may have got other families: by now they are known.
   if (err == EAGAIN) err = GetRows(table, keys, fields, isChangelog, &gets, &constraint);
   if (err) {
-    rows->assign(keys.size(), {.err = std::abs(err)});
-    return std::abs(err);
+    rows->assign(keys.size(), {.err = err});
+    return err;
   }
   HangBehind(arena, gets[0].getAllocator());
   for (size_t i = 0; i < gets.size(); ++i) {

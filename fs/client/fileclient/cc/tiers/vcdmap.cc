@@ -119,7 +119,7 @@ int VcdMap::BatchGetForLVcdids(const std::vector<LocalVcdid>& vcds,
   }
   if (const int err = apiCommonGet(list, table_.get(), {.shouldFlush = false})) {
     TRACE(Client, ERROR, "BatchGetForLVcdids: apiCommonGet failed err=%d", err);
-    return std::abs(err);
+    return err;
   }
   entries->resize(vcds.size());
   for (size_t i = 0; i < vcds.size(); ++i) {

@@ -60,7 +60,7 @@ int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {
           "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
           "impersonation configuration",
           uid);
-    return -EACCES;
+    return EACCES;
   }
   SetThreadUser(MakeIdentity(*userInfo));
   return 0;
@@ -71,7 +71,7 @@ int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo) {
   if (!name) {
     TRACE(ApiCommon, ERROR,
           "ApiCommonGetUserInfo: Unable to get the value of userName field of VexaUserInfo object");
-    return -1;
+    return EINVAL;
   }
   const bool impersonated = userInfo->isImpersonatedUser();
   const ActAs self(nullptr);

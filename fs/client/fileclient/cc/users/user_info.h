@@ -37,13 +37,13 @@ class ApiCommonUserInfo {
 bool ServesOthersAsItself(VexClient& client);
 
 // From now on, the calling thread acts for this user; or for the client's own, if `userInfo` is
-// null or not impersonated, or the client serves others as its own user. Returns 0, or -EACCES when
+// null or not impersonated, or the client serves others as its own user. Returns 0, or EACCES when
 // the client may not act for this user; then the thread's user stays the same. If only the client's
 // ticket doesn't allow it, later requests fail with EACCES.
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
 
 // Looks up the user whom the record names, and puts uid, groups and impersonation message into it.
-// 0 or an errno; -1 when the record names no user.
+// 0 or an errno; EINVAL when the record names no user.
 int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
 
 }  // namespace vexa::fs

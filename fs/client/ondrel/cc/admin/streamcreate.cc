@@ -1,7 +1,6 @@
 // A stream is a table of documents with four column families. It gets its name when everything else
 // is done.
 #include <cerrno>
-#include <cstdlib>
 #include <limits>
 #include <string>
 #include <vector>
@@ -86,7 +85,7 @@ int BindUser(VexClient& client, ApiCommonUserInfo* userInfo) {
   if (err == 0) return 0;
   TRACE(Ondrel, ERROR, "CreateStream: Unable to get user info for user %s",
         userInfo->getUserName());
-  return err == -1 ? EINVAL : std::abs(err);
+  return err;
 }
 
 TableAttr TableAttrOf(const OndrelStreamDescriptor& descriptor) {
@@ -218,7 +217,7 @@ int OndrelAdmin::CreateStream(std::string_view streamName, const OndrelStreamDes
       return EINVAL;
     }
     if (const int err = userInfo ? BindUser(*client, userInfo) : 0) return err;
-    return std::abs(CreateAt(*client, path, descriptor));
+    return CreateAt(*client, path, descriptor);
   };
   const int err = create();
   if (err) {

@@ -2,7 +2,6 @@
 // their own answers, so slow callbacks and polls don't cost the membership.
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <set>
 #include <utility>
 
@@ -44,7 +43,7 @@ int ListenerImpl::SendHeartbeat(const HeartbeatTarget& target, HeartbeatRequest*
   request->set_listenergrpid(config_.groupId_);
   TRACE(Ondrel, DEBUG, "Sending heartbeat to server %p", target.server.binding);
   const ActAs user(target.user);
-  const int err = std::abs(OndrelHeartbeat(target.server, request, reply));
+  const int err = OndrelHeartbeat(target.server, request, reply);
   if (err) {
     TRACE(Ondrel, DEBUG, "Got a heartbeat error %d from server %p", err, target.server.binding);
   }

@@ -2,7 +2,6 @@
 // They never ask a server.
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/ondrel/cc/listener/fetcher.h"
@@ -167,7 +166,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
         feed->scanner_->Advance();
         continue;
       }
-      feed->error_ = std::abs(row->err);
+      feed->error_ = row->err;
       LeaveFetcher(feed);
       return report(feed->error_);
     }

@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
@@ -19,7 +18,7 @@ static int AddFamily(VexClient& client, const std::string& path, const Fid& tabl
                      const std::string& family) {
   ColumnFamilyAttr attr;
   attr.mutable_schfamily()->set_compression(FCT_OFF);
-  const int err = std::abs(CreateColumnFamily(client, table, family, attr, nullptr));
+  const int err = CreateColumnFamily(client, table, family, attr, nullptr);
   if (err == 0 || err == EEXIST) return 0;
   TRACE(Client, ERROR, "failure while creating colummn family, path:%s, err:%d", path.c_str(), err);
   return err;
@@ -27,10 +26,9 @@ static int AddFamily(VexClient& client, const std::string& path, const Fid& tabl
 
 int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
                   const std::string& family, Fid* fid) {
-  // Errors of tables may be negative, which would look like the result of a volume command.
-  int err = std::abs(apiCommonCreateTable(
+  int err = apiCommonCreateTable(
       client, path, {.mode = 0644, .attr = &attr, .aces = &TableAces::default_instance()}, {}, fid,
-      nullptr));
+      nullptr);
   if (err == EEXIST) {
     WalkResult found;
     err = LookupFid(client, path, {.skipCache = true}, &found);
@@ -82,7 +80,7 @@ int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountP
   if (err) return err;
   // A failed creation may have left the table without its family.
   ColumnFamilyScanResponse families;
-  err = std::abs(ListColumnFamily(client, found.fid, false, false, &families));
+  err = ListColumnFamily(client, found.fid, false, false, &families);
   return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, found.fid, family);
 }
 

@@ -145,7 +145,7 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
           "Invalid response size from server for table %s. Requested %zu rows, but received %zu "
           "responses",
           call_->inode->name()->c_str(), op.gets.size(), numRows);
-    return -EINVAL;
+    return EBADMSG;
   }
   clientStats.load()->getnumrows += static_cast<uint32_t>(numRows);
 
@@ -175,7 +175,9 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
             DumpPrintableString(call_->gets[part.gets[0]]->getKey().view(), key, sizeof(key)),
             status);
       // The documents' columns may have changed meanwhile: the caller begins anew.
-      return status == EINVAL && call_->schema->json ? EAGAIN : -status;
+      if (status == EINVAL && call_->schema->json) return EAGAIN;
+      call_->RowRefused(status);
+      return status;
     }
     if (const int err = Again(std::move(part), verdict, todo)) return err;
   }
@@ -204,7 +206,8 @@ int GetByTablet(GetCall* call, std::vector<uint32_t> gets, bool isChangelog) {
   return BatchedGet(call, isChangelog).Run(std::move(gets));
 }
 
-int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options) {
+int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options,
+                 bool* isOfRow) {
   if (gets.empty()) return 0;
   GetCall call(gets, table);
   int err = call.Begin();
@@ -214,7 +217,7 @@ int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const Get
     std::iota(all.begin(), all.end(), 0u);
     err = GetByTablet(&call, std::move(all), options.isChangelog);
   }
-  return call.End(err);
+  return call.End(err, isOfRow);
 }
 
 }  // namespace vexa::fs

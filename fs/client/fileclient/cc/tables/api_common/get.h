@@ -18,13 +18,15 @@ struct GetOptions {
 // long lists it pays to sort them. Several requests are under way at a time.
 //
 // 0 when all gets have their results; a row that isn't there is an empty one. After an error none
-// of them has, unless one refused its own (setResult). Positive errors concern the whole call;
-// negative ones are what a server said of a single row: -EFBIG, it's too large for any reply.
-int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options);
+// of them has, unless one refused its own (setResult). `isOfRow`: whether the error is what a
+// server said of a single row; EFBIG: it's too large for any reply.
+int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options,
+                 bool* isOfRow = nullptr);
 
 // The same. Each request takes the keys of all tablets that its server has, so that keys which are
 // far apart cost fewer requests. Reads once more, as above, what didn't come that way.
-// -EOPNOTSUPP for streams.
-int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table, bool shouldFlush);
+// Not for streams.
+int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table, bool shouldFlush,
+                            bool* isOfRow = nullptr);
 
 }  // namespace vexa::fs

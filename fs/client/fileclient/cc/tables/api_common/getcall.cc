@@ -59,7 +59,8 @@ int GetCall::SetResults() {
   return refused_;
 }
 
-int GetCall::End(int err) {
+int GetCall::End(int err, bool* isOfRow) {
+  if (isOfRow) *isOfRow = err && err == refusedRow_;
   if (err == 0) {
     err = SetResults();
   } else {

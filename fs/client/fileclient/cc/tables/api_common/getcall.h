@@ -28,8 +28,9 @@ class GetCall {
   int Begin() { return GetSchema(&table, &schema); }
   // The caller's own puts of these rows are to be seen.
   void FlushPuts();
-  // Gives the gets their rows, if all have come. The result of the call.
-  int End(int err);
+  // Gives the gets their rows, if all have come. The result of the call; `isOfRow`, which may be
+  // null: whether it is that of a refused row.
+  int End(int err, bool* isOfRow);
 
   // ---- Any thread
 
@@ -47,6 +48,7 @@ class GetCall {
   // Of this get; one thread at a time has it. `work` is the thread's own.
   void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
               ParsedRow* work);
+  void RowRefused(int status) { refusedRow_ = status; }
   void SchemaIsOld() { updateSchema_.store(true, std::memory_order_relaxed); }
 
   const std::vector<ApiCommonGet*>& gets;
@@ -65,6 +67,7 @@ class GetCall {
 
   std::vector<FoundRow> rows_;   // for each get
   std::atomic<int> refused_{0};  // the last error of a get that didn't take its row
+  std::atomic<int> refusedRow_{0};  // the last one's status
   std::atomic<bool> updateSchema_{false};
   Mutex mtx_;  // innermost
   std::vector<std::unique_ptr<MessageLite>> replies_ VEXA_GUARDED_BY(mtx_);

@@ -190,19 +190,18 @@ std::vector<uint32_t> MultiTabletGet::Run() {
 
 }  // namespace
 
-int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table,
-                            bool shouldFlush) {
+int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table, bool shouldFlush,
+                            bool* isOfRow) {
   if (gets.empty()) return 0;
   GetCall call(gets, table);
   int err = call.Begin();
-  if (err == 0 && call.schema->ondrel) return -EOPNOTSUPP;
   if (err == 0) {
     if (shouldFlush) call.FlushPuts();
     std::vector<uint32_t> failed = MultiTabletGet(&call).Run();
     TRACE(ApiCommon, DEBUG, "Invoking apiCommonGet for %zu rows", failed.size());
     if (!failed.empty()) err = GetByTablet(&call, std::move(failed), false);
   }
-  return call.End(err);
+  return call.End(err, isOfRow);
 }
 
 }  // namespace vexa::fs

@@ -60,7 +60,7 @@ int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* put, Inode* table, bool should
   if (IsBufferedPut(put->getType())) {
     TRACE(ApiCommon, ERROR, "CheckAndPutOrDelete does not support buffered put, the put type is %d",
           put->getType());
-    return -EINVAL;
+    return EINVAL;
   }
   std::shared_ptr<const TableSchema> schema;
   if (const int err = GetSchema(&Table::Of(*table), &schema)) return err;
@@ -74,7 +74,7 @@ int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* put, Inode* table, bool should
   if (FillMutation(put, schema->json, &request) != 0) {
     TRACE(ApiCommon, ERROR, "Invalid CheckAndPutOrDelete request for table %s",
           table->name()->c_str());
-    return -EINVAL;
+    return EINVAL;
   }
 
   if (shouldFlush) FlushRow(table, condition.key);
@@ -111,7 +111,7 @@ int apiCommonIncrement(ApiCommonIncrement* increment, Inode* table, bool shouldF
 
 int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool needResult) {
   const RowCallName name{"append", table};
-  if (put->getType() != TYPE_PUT_ROW) return -EINVAL;
+  if (put->getType() != TYPE_PUT_ROW) return EINVAL;
   AppendRequest request;
   AppendResponse reply;
   const StringRef key = put->getKey();
@@ -130,7 +130,7 @@ int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool need
   if (reply.newvalues_size() != request.values_size()) {
     TRACE(ApiCommon, ERROR, "Invalid response for append requested (%d),returned (%d)",
           request.values_size(), reply.newvalues_size());
-    return -EINVAL;
+    return EBADMSG;
   }
   return put->processResponse(reply);
 }

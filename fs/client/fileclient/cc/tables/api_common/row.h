@@ -1,7 +1,6 @@
 // Changes of single rows that take effect at once, past the put buffers.
 //
-// The functions wait, and follow the row when its tablet moves. They return 0 or an error: positive
-// errno values, but -EINVAL where they refuse a request or a reply that doesn't fit.
+// The functions wait, and follow the row when its tablet moves. They return 0 or an errno.
 //
 // When an answer is lost the request is sent again, though the server may have applied it: then an
 // increment or append counts twice, and a condition may fail because of the change that it allowed.

@@ -69,7 +69,7 @@ int VexaCResult::TakeRow(const StringRef& row, const Families& families, const S
         decoder.Decode(row.data() + offset, family.length(), work) != 0) {
       TRACE(Client, ERROR, "Decoder failed");
       Clear();
-      return -EINVAL;
+      return EBADMSG;
     }
     columnsEnd.push_back(work->vcolinfo.size());
     offset += family.length();
@@ -109,7 +109,7 @@ int VexaCResult::TakeRow(const StringRef& row, const Families& families, const S
   cells_ = cells_.first(numCells);
   if (numValues == work->vvalinfo.size()) return 0;
   Clear();  // values that belong to no column
-  return -EINVAL;
+  return EBADMSG;
 }
 
 int VexaCResult::extractResult(const iovec& payload, const GetResponse_Row& row, bool isJson,

@@ -48,7 +48,7 @@ class VexaCResult final : public ApiCommonResult {
   VexaCResult& operator=(const VexaCResult&) = delete;
 
   // Each of these fills the result anew. They return 0 or an error: EPROTO when lengths don't fit
-  // the bytes, -EINVAL for bytes that aren't a row. The result has no cells then.
+  // the bytes, EBADMSG for bytes that aren't a row. The result has no cells then.
 
   // A row of a get's reply. That of a JSON table isn't decoded: its families are parts of
   // rowBuffer(), and there are no cells.

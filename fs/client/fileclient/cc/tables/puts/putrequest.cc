@@ -56,7 +56,7 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
   PutReplyVerdict verdict;
   const size_t count = sent.size();
   if (static_cast<size_t>(reply.row_status_size()) != count) {
-    verdict.err = -EINVAL;
+    verdict.err = EBADMSG;
     return verdict;
   }
   const bool hasResponses = reply.msiresponses_size() > 0;

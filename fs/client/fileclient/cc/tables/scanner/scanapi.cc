@@ -24,11 +24,6 @@ std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) 
   return std::make_unique<Scanner>(table, args);
 }
 
-// Programs know these errors by their sign.
-static int AsScansTell(int err) {
-  return err == EINVAL || err == EFBIG || err == EOPNOTSUPP || err == EACCES ? -err : err;
-}
-
 // What became of the rows, once the scanner has done its part.
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
@@ -45,7 +40,7 @@ static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
       TRACE(Client, INFO, "Scanner failed to get %zu rows error = %d hit %d times, table %s",
             results.size(), err, times, table->name()->c_str());
     }
-    return AsScansTell(err);
+    return err;
   }
   *count = rows.size();
   const SlowDecoding slow("Scan", table, rows.size());

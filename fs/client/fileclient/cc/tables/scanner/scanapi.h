@@ -13,7 +13,7 @@ namespace vexa::fs {
 std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table);
 
 // Fills the first `*count` results with the next rows; none at the end of the range. 0 or an error.
-// -EOPNOTSUPP: the table is being loaded in bulk. When a row can't be decoded, `*count` includes it
+// EOPNOTSUPP: the table is being loaded in bulk. When a row can't be decoded, `*count` includes it
 // and those behind it.
 int apiCommonScanNext(const std::vector<ApiCommonResult*>& results, Inode* table, Scanner* scanner,
                       size_t* count);

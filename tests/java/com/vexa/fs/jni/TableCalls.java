@@ -194,6 +194,51 @@ class TableCalls extends VexaTableTools {
     return ScannerClose(client, table, scanner) == 0 ? "" : "it is told twice";
   }
 
+  // One call whose request the cluster will answer with an error, and what the program is told.
+  static String told(String call) throws Exception {
+    return Integer.toString(result(call));
+  }
+
+  private static int result(String call) throws Exception {
+    byte[] key = bytes("k");
+    VexaPut put = put(Rows.PUT, "k", cell("q", "v"));
+    switch (call) {
+      case "get":
+      case "multi-get":
+        boolean multi = call.equals("multi-get");
+        return GetRPC(client, table, new VexaGet[] {get("k")}, true, multi, null);
+      case "scan":
+        long scanner = GetScanner(client, table, Rows.scan("", ""), null);
+        int err = ScanNext(client, table, scanner, 1, new VexaResult[] {new VexaResult()}, null);
+        ScannerClose(client, table, scanner);
+        return err;
+      case "put":
+        return putAll(put);
+      case "callback":
+        VexaPut later = put(Rows.ASYNC, "k", cell("q", "v"));
+        PutOrDeleteRPC(client, table, new VexaPut[] {later}, true, true, false, null);
+        return awaitDone(later, 1) ? later.status : 0;
+      case "append":
+        return AppendRPC(client, table, put, true, true, null);
+      case "append of a deletion":
+        return AppendRPC(client, table, put(Rows.DELETE_ROW, "k"), true, true, null);
+      case "increment":
+        VexaIncrement increment = new VexaIncrement();
+        increment.key = key;
+        increment.rowConstraint = Rows.columns(family, "x");
+        increment.deltas = new long[] {1};
+        return IncrementRPC(client, table, increment, true, null);
+      case "check":
+      case "check of a buffered put":
+        if (!call.equals("check")) put = put(Rows.BUFFERED, "k", cell("q", "v"));
+        return CheckAndPutOrDeleteRPC(
+            client, table, key, true, family, bytes("q"), null, put, true, null);
+      default:
+        return UpdateAndGetRPC(client, table, key, true, true, Rows.columns(family, "z"), null,
+            new VexaPut[] {put}, true, null);
+    }
+  }
+
   static String schema(String name) {
     ErrorValue error = new ErrorValue();
     int id = GetColumnFamilyId(client, table, name, error);
