@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::db {
