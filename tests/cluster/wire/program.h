@@ -37,7 +37,8 @@ struct Reply {
   std::vector<Piece> data;
   int reject = 0;       // 0, or the code of a rejection
   bool byRdma = false;  // the data has been sent already
-  int againMs = 0;  // if set, there is no reply yet, and the handler is called again after this time
+  // If set, there is no reply yet, and the handler is called again after this time.
+  int againMs = 0;
 
   void AddData(std::string bytes) { data.push_back(Piece::Of(std::move(bytes))); }
 };

@@ -70,7 +70,7 @@ class Rdma {
   std::thread thread_;
 
   fs::Mutex mutex_;
-  std::map<uint64_t, Client> clients_ VEXA_GUARDED_BY(mutex_);  // by their own numbers
+  std::map<uint64_t, Client> clients_ VEXA_GUARDED_BY(mutex_);  // by the clients' own numbers
   bool refuses_ VEXA_GUARDED_BY(mutex_) = false;
 };
 

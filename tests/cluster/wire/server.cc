@@ -52,7 +52,7 @@ bool Server::KeepPort() {
     port_ = static_cast<uint16_t>(kFirst + random() % (kEnd - kFirst));
     keeper_ = Bind(false);
   }
-  Share(keeper_);  // only with listener_, as this one is bound already
+  Share(keeper_);  // so that listener_ can use the port, too
   return keeper_ >= 0;
 }
 

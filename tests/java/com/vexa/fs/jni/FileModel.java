@@ -6,8 +6,8 @@ import java.util.Random;
 import java.util.TreeMap;
 
 // Each user does random things in a directory of its own, while a model in memory predicts the
-// results. Names begin with the user's number, so that the test can check the users in the cluster's
-// log.
+// results. Names begin with the user's number, so that the test can check the users in the
+// cluster's log.
 //
 //   java com.vexa.fs.jni.FileModel LIBRARY PORT SEED ROUNDS
 public class FileModel extends Thread {
