@@ -84,7 +84,7 @@ class Tier {
   bool hasVcdMap_ VEXA_GUARDED_BY(mutex_) = false;
   std::map<fs::Fid, Clusters> chunks_ VEXA_GUARDED_BY(mutex_);
   std::set<fs::Fid> files_ VEXA_GUARDED_BY(mutex_);
-  fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // of the files, and how much it has
+  fs::Fid newest_ VEXA_GUARDED_BY(mutex_);  // the newest file, and its size
   uint64_t newestSize_ VEXA_GUARDED_BY(mutex_) = 0;
   uint64_t fileSize_ VEXA_GUARDED_BY(mutex_) = 300'000;  // small, so that some clusters lie in two
   uint64_t moves_ VEXA_GUARDED_BY(mutex_) = 0;       // a scan's token is good until the next one
