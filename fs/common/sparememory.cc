@@ -91,4 +91,32 @@ int SpareMemory::chains() const {
   return count_;
 }
 
+// Null for sizes that come from the heap. `room`: the real size of the block.
+static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
+  *room = bytes;
+  const bool isSpare = bytes >= SpareBlocks::kMiddle && bytes <= SpareBlocks::kLarge;
+  if (!SpareMemory::kIsUsed || !isSpare) return nullptr;
+  static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
+  static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
+  if (bytes == SpareBlocks::kMiddle) return &middle;
+  *room = SpareBlocks::kLarge;
+  return &large;
+}
+
+void* SpareBlocks::Take(size_t bytes) {
+  size_t room;
+  SpareMemory* const spare = SpareBlocksFor(bytes, &room);
+  void* const memory = spare ? spare->Take() : nullptr;
+  return memory ? memory : ::operator new(room);
+}
+
+void SpareBlocks::Keep(void* memory, size_t bytes) {
+  size_t room;
+  if (SpareMemory* const spare = SpareBlocksFor(bytes, &room)) {
+    spare->Keep(new (memory) SpareMemory::Block);
+  } else {
+    ::operator delete(memory);
+  }
+}
+
 }  // namespace vexa::fs

@@ -113,7 +113,7 @@ void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
   } else {
     many(err, client, this, results ? results->data() : nullptr, userContext);
   }
-  client->operationFlushed(nullptr);
+  client->EndOperation();
 }
 
 VexaDBGetHandle* GetOf(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }
