@@ -1,4 +1,4 @@
-// Counts what the program allocates. For the one source file of a benchmark.
+// Counts the program's allocations. Include it in only one source file of a benchmark.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// The baseline for file data: a plain connection to a process that takes or gives bytes of its
-// memory, as requests ask.
+// The baseline for file data: a plain connection to a process that just moves bytes to and from its
+// memory.
 #pragma once
 
 #include <netinet/in.h>
@@ -18,7 +18,7 @@ class BareConnection {
  public:
   enum Way : uint32_t { kRead, kWrite };
 
-  // Makes the other process, so there must not be threads yet.
+  // Forks the other process, so there must not be threads yet.
   BareConnection() {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};
@@ -39,7 +39,7 @@ class BareConnection {
     NoDelay(socket_);
   }
 
-  // So many bytes, in requests of `size`, with up to `outstanding` of them unanswered.
+  // Moves `bytes` in requests of `size`, with up to `outstanding` of them unanswered.
   void Move(Way way, size_t bytes, uint32_t size, size_t outstanding) {
     const size_t requests = bytes / size;
     size_t sent = 0;

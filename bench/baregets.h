@@ -1,4 +1,4 @@
-// Requests for rows as the servers get them, without the table client that makes them.
+// Sends requests for rows directly to the servers, without the table client.
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,7 @@
 
 namespace vexa::fs::bench {
 
-// Of a table with one tablet.
+// For a table with one tablet.
 class BareGets {
  public:
   BareGets(VexClient& client, Inode* table, const std::vector<std::string>& keys) : keys_(keys) {
@@ -29,14 +29,14 @@ class BareGets {
     client.AddCredentials(&creds_);
   }
 
-  // Some rows by one request.
+  // Gets `count` rows in one request.
   void Get(size_t first, size_t count) const {
     thread_local Exchange exchange;
     Fill(first, count, &exchange);
     exchange.Ended(RpcThr::SendRequest(server_, exchange.Call()));
   }
 
-  // Row after row from one thread, so many on their way. It waits for room only.
+  // Gets row after row from one thread, with up to `onTheirWay` requests unanswered.
   void GetAll(size_t onTheirWay) const {
     std::vector<Exchange> exchanges(onTheirWay);
     std::counting_semaphore<> room(0);

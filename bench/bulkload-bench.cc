@@ -1,6 +1,6 @@
-// Bulk loads beside the same bytes written to files by as many threads. Each finds an empty table:
-// what the local cluster has to do to replace rows says nothing about the loads, and while it keeps
-// several versions of them, it fetches fresh memory.
+// Bulk loads, compared with as many threads that write the same bytes to files. Each load gets an
+// empty table: replacing rows takes the local cluster time and, while it keeps several versions of
+// them, fresh memory, which says nothing about the loads.
 #include <cstdio>
 #include <string>
 #include <vector>

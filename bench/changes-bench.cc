@@ -1,4 +1,4 @@
-// The texts of changes beside the mere decoding of their messages.
+// Changes that are turned into text, compared with just decoding their messages.
 #include <string>
 #include <vector>
 
@@ -19,7 +19,7 @@ namespace {
 constexpr int kFields = 20;
 constexpr size_t kRows = 20000;
 
-// What stands before a message's row.
+// The part of a message before its row.
 std::string NewChange(bool isJson, size_t rowSize) {
   RawChangeData change;
   change.set_isjson(isJson);

@@ -1,5 +1,5 @@
-// How fast the local cluster serves reads, beside a program that only sends bytes: what other
-// benchmarks measure against the cluster should be the library's doing.
+// How fast the local cluster serves reads, compared with a program that only sends bytes. The
+// cluster has to be fast enough that other benchmarks measure the library.
 #include <netinet/in.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -85,7 +85,7 @@ fs::FidMsg MakeFile(RawClient* zuve, RawClient* server) {
   return created.child();
 }
 
-// Reads the file in pieces of `size`, so many at a time.
+// Reads the file in pieces of `size`, with `atATime` requests under way.
 void ReadAll(RawClient* client, const fs::FidMsg& file, uint32_t size, int atATime) {
   fs::ReadFileRequest request;
   *request.mutable_fid() = file;
@@ -110,7 +110,7 @@ void Run() {
   RawClient zuve(cluster.Port("zuve0")), server(cluster.Port("fs0"));
   const fs::FidMsg file = MakeFile(&zuve, &server);
   for (const uint32_t size : {64u << 10, 256u << 10, 1u << 20}) {
-    // The bare program sends what the cluster does.
+    // The bare program sends the same answer as the cluster.
     fs::ReadFileRequest request;
     *request.mutable_fid() = file;
     request.set_count(size);

@@ -1,4 +1,5 @@
-// The block codecs beside the bare libraries, and the block checksum beside reading memory.
+// The block codecs, compared with the bare libraries, and the block checksum, compared with reading
+// memory.
 #include <lz4.h>
 #include <zlib.h>
 
@@ -17,7 +18,7 @@ namespace {
 constexpr int kBlock = 8192;
 constexpr int kBlocks = 512;
 
-// Words from a small vocabulary: compresses about as text and rows do.
+// Words from a small vocabulary. They compress about as well as text and rows do.
 std::vector<uint8_t> TextLikeData() {
   std::mt19937 rng(1);
   std::vector<uint8_t> data;

@@ -1,5 +1,5 @@
-// Messages on their way out of a stream: small ones beside the decoder of their rows, large ones
-// beside the same bytes on a bare connection. And what partitions cost that have none.
+// Messages that a consumer gets from a stream: small ones compared with decoding their rows, large
+// ones with the same bytes on a bare connection. Also what partitions without messages cost.
 #include <unistd.h>
 
 #include <cstdio>
@@ -72,7 +72,7 @@ void Fill(const std::string& topic, size_t count, size_t size) {
   Check(streams_producer_destroy(producer));
 }
 
-// The same rows over and over.
+// Decodes the same rows over and over.
 class Decoder {
  public:
   explicit Decoder(size_t size) {
@@ -115,7 +115,7 @@ void ReadMessages(bench::BareConnection* bare) {
       [&] { bare->Move(bench::BareConnection::kRead, kLarge * kLargeSize, 64 << 10, 8); });
 }
 
-// ---- Silence
+// ---- Partitions without messages
 
 size_t MemoryInUse() {
   size_t total = 0, resident = 0;
@@ -123,7 +123,7 @@ size_t MemoryInUse() {
   return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE));
 }
 
-// All on one server.
+// All partitions are on one server.
 void Wait(size_t numTopics) {
   constexpr int kFeedsOfTopic = 1000, kSeconds = 10;
   OndrelClient streams(OndrelMagic::kNone, nullptr);

@@ -1,5 +1,5 @@
-// Documents beside a Protocol Buffers message with the same names and values, made anew each time,
-// and their compression beside the bare codec.
+// Documents, compared with a Protocol Buffers message that has the same names and values, and their
+// compression, compared with the bare codec.
 #include <lz4.h>
 
 #include <cstdio>

@@ -1,4 +1,5 @@
-// The scheduler beside a queue made of a mutex and a condition, and trace points beside printing.
+// The scheduler, compared with a queue made of a mutex and a condition, and trace points, compared
+// with printing.
 #include <condition_variable>
 #include <cstdio>
 #include <deque>

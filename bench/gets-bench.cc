@@ -1,4 +1,4 @@
-// Reads of rows by key beside the same requests sent bare, as many at a time.
+// Reads of rows by key, compared with the same requests sent directly, as many at a time.
 #include <cstdio>
 #include <deque>
 #include <memory>

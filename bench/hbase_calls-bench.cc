@@ -1,4 +1,4 @@
-// Rows through the C table API, beside the put buffers behind it and bare requests.
+// Rows through the C table API, compared with the put buffers behind it and with bare requests.
 #include <cstdio>
 #include <future>
 #include <memory>
@@ -63,7 +63,7 @@ void Put(Inode* table, int family, const std::vector<std::string>& keys, size_t 
   Check(puts.FlushPutBuffers());
 }
 
-// From one thread; so many are on their way.
+// Gets rows from one thread, with up to `onTheirWay` requests unanswered.
 void GetByCalls(hb_client_t client, const std::vector<std::string>& keys, size_t onTheirWay) {
   std::counting_semaphore<> room(static_cast<ptrdiff_t>(onTheirWay));
   const auto done = [](int32_t err, hb_client_t, hb_get_t get, hb_result_t row, void* free) {

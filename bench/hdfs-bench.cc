@@ -1,4 +1,4 @@
-// The C file API beside bare connections that do the same.
+// The C file API, compared with bare connections that do the same.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -57,7 +57,7 @@ void Read(hdfsFS fs, const std::string& path, size_t bytes, tSize step) {
 }
 
 void FileData(hdfsFS fs, BareConnection* bare) {
-  // Over all rounds that makes 2 GiB.
+  // All rounds together move 2 GiB.
   constexpr size_t kFile = size_t{256} << 20, kEach = size_t{32} << 20, kAll = kThreads * kEach;
   const auto name = [](size_t i) { return "/bench/file" + std::to_string(i); };
   bench::Compare(
@@ -108,7 +108,7 @@ void SmallFiles(hdfsFS fs, test::LocalCluster* cluster) {
     Check(file && hdfsWrite(fs, file, std::string(100, 'x').data(), 100) == 100, "small file");
     Check(hdfsCloseFile(fs, file) == 0, "close");
   }
-  // Nothing is remembered of them on a new connection.
+  // A new connection has nothing about them in its caches.
   hdfsFS fresh = hdfsConnectNewInstance("local", 0);
   Check(fresh, "connect");
   cluster->Log();

@@ -1,4 +1,5 @@
-// The natives of Java's file client beside the same work in C++, each with a client of its own.
+// The natives of Java's file client, compared with the same work in C++. Each has a client of its
+// own.
 #include <fcntl.h>
 #include <jni.h>
 #include <unistd.h>
@@ -54,7 +55,7 @@ void Speed(const char* method, const char* path, uint64_t size) {
            test::TestJvm()->NewStringUTF(path), static_cast<jlong>(size));
 }
 
-// 64 pages a request, as Java.
+// 64 pages a request, like Java.
 void Read(VexClient* client, const char* path) {
   constexpr uint32_t kRequest = 64 * kPageSize;
   static std::vector<char> memory(kRequest);

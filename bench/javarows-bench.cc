@@ -1,4 +1,4 @@
-// Rows that a Java program puts beside the same rows of a C program.
+// Rows that a Java program puts, compared with the same rows of a C program.
 #include <jni.h>
 
 #include <cstdio>

@@ -1,4 +1,4 @@
-// Messages that a Java program produces, beside those of a C program.
+// Messages that a Java program produces, compared with those of a C program.
 #include <jni.h>
 
 #include <string>

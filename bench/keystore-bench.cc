@@ -1,5 +1,5 @@
-// A question for a master key, from the client's making to its end. Two keys have to be derived for
-// it, which is slow on purpose; the rest should hardly count.
+// Asks for a master key with a client that is made and destroyed for it. Two keys have to be
+// derived, which is slow on purpose; the rest should hardly count.
 #include "bench/ratio.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "fs/hsm/src/common/vexa_hsm_client.h"

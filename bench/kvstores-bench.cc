@@ -1,4 +1,4 @@
-// Inserts into a key-value store: many on their way beside one after another.
+// Inserts into a key-value store: many at a time, compared with one after another.
 #include <array>
 #include <cstdio>
 #include <semaphore>
@@ -19,7 +19,7 @@ const std::array<char, kValueSize> kValue{};
 
 using Table = KVTable<unsigned int>;
 
-// One work area after the other inserts its share of the keys.
+// Each work area inserts its share of the keys, one after another.
 class Inserts {
  public:
   explicit Inserts(Table* table) : table_(table) {}

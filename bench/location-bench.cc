@@ -1,4 +1,4 @@
-// What it costs to find the server for a request, beside a small remote call.
+// What it costs to find the server for a request, compared with a small remote call.
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
@@ -23,7 +23,7 @@ void Run() {
     CallFileServer(*client, {.procId = GetattrProc, .fid = root}, request, &reply);
   };
   const auto find = [&](int) { bench::Keep(client->cidCache().GetBinding(root.cid, false)); };
-  // Each finds a thousand servers for one call.
+  // A thousand servers are found for each call.
   constexpr int kCalls = 2000, kFinds = kCalls * 1000;
   for (const int threads : {1, 16}) {
     const std::string what =

@@ -1,5 +1,5 @@
-// A mounted cluster beside its two halves: the C file API alone, and a mount whose daemon answers
-// from its own memory.
+// A mounted cluster, compared with its two halves: the C file API alone, and a mount whose daemon
+// answers from its own memory.
 #include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -48,7 +48,7 @@ void Write(const std::string& path) {
 void Read(const std::string& path) {
   static std::vector<char> buffer(kMiB);
   const int fd = open(path.c_str(), O_RDONLY);
-  posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);  // of what the kernel keeps
+  posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);  // drops what the kernel has cached
   size_t done = 0;
   for (ssize_t n; (n = read(fd, buffer.data(), buffer.size())) > 0;) done += static_cast<size_t>(n);
   Check(done == kFile, "read");
@@ -74,7 +74,7 @@ void ReadByApi(hdfsFS fs, const char* path) {
   hdfsCloseFile(fs, file);
 }
 
-// How fast a mount is in units of the slower of its halves: medians of seven rounds.
+// How fast a mount is, relative to the slower of its halves: medians of seven rounds.
 template <typename Mount, typename Api, typename Memory>
 void CompareWithSlower(const char* what, Mount mount, Api api, Memory memory) {
   constexpr int kRounds = 7;

@@ -1,6 +1,6 @@
 // The calls of a mount's daemon, without a kernel. Lookups, attributes and small reads in many
-// directories, all answered by servers: 64 at a time beside one after another, and beside blocking
-// calls from 64 threads. Then what reads and writes allocate that need no server.
+// directories are all answered by servers: 64 at a time, compared with one after another and with
+// blocking calls from 64 threads. Then what reads and writes allocate when they need no server.
 #include <fcntl.h>
 
 #include <atomic>
@@ -54,7 +54,7 @@ struct Results {
   void Release(const File& file) { release_pages(file.handle, pages, count, past); }
 };
 
-// One of those that are under way at the same time: its calls come one after another.
+// Makes one call after another. Many workers are under way at the same time.
 struct Worker {
   const What what;
   std::atomic<int>& next;
@@ -120,12 +120,12 @@ auto Blocking(What what) {
   };
 }
 
-// Calls one after another for one file, and what the threads that they run on allocate.
+// Makes one call after another for one file, and counts what their threads allocate.
 struct Counted {
   File& file;
   Results r = {};
   SyncWrapper* done = nullptr;
-  long there = 0;  // on the library's thread until then
+  long there = 0;  // by the library's thread until then
 
   static void Done(void* arg, int result) {
     auto* const self = static_cast<Counted*>(arg);

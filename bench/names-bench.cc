@@ -1,6 +1,6 @@
 // What the client knows already: lookups of paths from the name caches, and attributes of open
-// files from the inode table; one thread beside eight, and beside a message to another thread and
-// back, which is less than the smallest remote call.
+// files from the inode table. One thread is compared with eight, and with a message to another
+// thread and back, which takes less time than the smallest remote call.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -35,7 +35,7 @@ const Fid kRoot(1, 16, 2);
 struct Names {
   NameCaches caches{nullptr, false, false};
   std::vector<std::string> known;       // as whole paths
-  std::vector<std::string> knownNames;  // the same files, by what their directories have
+  std::vector<std::string> knownNames;  // the same files, found through their directories' entries
 
   Names() {
     for (int i = 0; i < kThings; ++i) {
@@ -44,7 +44,7 @@ struct Names {
       knownNames.push_back(dir + "//file" + std::to_string(i));
     }
   }
-  // They are forgotten after some seconds.
+  // The caches forget them after some seconds.
   void Refresh() {
     for (int i = 0; i < kThings; ++i) {
       Fid at = kRoot;

@@ -1,4 +1,4 @@
-// Names against the local cluster: what is known must cost next to nothing, for any number of
+// Names against the local cluster: cached ones must cost next to nothing, for any number of
 // threads, and listings little more than their replies.
 #include <cstdio>
 #include <cstdlib>

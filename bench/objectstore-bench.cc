@@ -1,4 +1,5 @@
-// The object-store gateway's calls beside what they are made of: streams, and bare requests.
+// The object-store gateway's calls, compared with what they are made of: streams, and bare
+// requests.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -51,7 +52,7 @@ void Check(int err, const char* what) {
   if (err) printf("%s: error %d\n", what, err);
 }
 
-// ---- Whole files, in pages that are given away
+// ---- Whole files, in pages that the library takes over
 
 uint64_t Open(const Fid& fid) {
   ::Fid hostFid = HostFidOf(fid);
@@ -85,12 +86,13 @@ void WriteStream(const InodeRef& file, const std::string& data) {
   Check(stream.closeFile(true), "close");
 }
 
-// ---- Small objects: made, written, synced and confirmed, so many at a time
+// ---- Small objects: made, written, synced and confirmed, many at a time
 
 constexpr int kObjects = 2000, kAtATime = 64;
 constexpr uint32_t kObjectSize = 4096;
 
-// Runs operations that begin their next step themselves.
+// Runs kObjects operations, kAtATime of them at once. Each begins the next one itself, if Next()
+// says so.
 class Crowd {
  public:
   void Run(const std::function<void()>& begin) {
@@ -99,7 +101,7 @@ class Crowd {
     for (int i = 0; i < kAtATime; ++i) begin();
     while (running_ > 0) usleep(100);
   }
-  // False for the one that ends.
+  // False when there is nothing left to begin.
   bool Next() {
     if (left_.fetch_sub(1) > kAtATime) return true;
     --running_;
@@ -212,7 +214,7 @@ struct BareObject {
       delete this;
     }
   }
-  // On a file queue, as the gateway's.
+  // On a file queue, like the gateway's.
   void Begin() {
     static std::atomic<uint32_t> turn{0};
     GlobalDispatch::ExecuteAt(GetBrennCpuQid({0, ++turn, 0}), &Then<&BareObject::Make>, this, 0,
@@ -242,7 +244,7 @@ void SyncEach(const InodeRef& file) {
   Check(SyncFileAndConfirm(Client(), file->primaryFid(), {}), "sync of the file");
 }
 
-// Once all pools are warm.
+// Counts once all pools are warm.
 void CountAllocations(const char* call, const std::function<void(int)>& make) {
   constexpr int kTimes = 2000;
   long before = 0;
@@ -267,7 +269,7 @@ void CountAllocations() {
     ssize_t written = 0;
     Ask(files.fileWrite, fh, &iov, 1, off_t{i} * 100, &written, false);
   });
-  // Only those of its request to the server.
+  // Only its request to the server allocates.
   CountAllocations("read", [&](int i) {
     char bytes[100];
     iovec iov = {bytes, sizeof bytes};

@@ -1,5 +1,5 @@
-// Records on their way into a stream: small ones beside the encoder of their rows, large ones
-// beside the same bytes on a bare connection.
+// Records that a producer sends into a stream: small ones compared with encoding their rows, large
+// ones with the same bytes on a bare connection.
 #include <cstdio>
 #include <deque>
 #include <memory>
@@ -32,7 +32,7 @@ void Done(int err, OndrelHandle, int, int64_t, void*) {
   if (err) printf("a record wasn't written: %d\n", err);
 }
 
-// Each thread has its own partitions; one thread has one.
+// Each thread has its own partitions; a single thread has only one.
 void Send(OndrelProducer* producer, Records* records, size_t numThreads) {
   bench::InThreads(numThreads, [&](size_t t) {
     for (size_t i = t; i < records->all.size(); i += numThreads) {

@@ -1,4 +1,4 @@
-// What benchmark programs begin and end with, and the threads that they measure with.
+// How benchmark programs begin and end, and the threads that they measure with.
 #pragma once
 
 #include <unistd.h>
@@ -14,7 +14,7 @@
 
 namespace vexa::fs::bench {
 
-// A cluster of one's own, and the client of it.
+// A cluster of the benchmark's own, with a client.
 struct OwnCluster : test::LocalCluster {
   explicit OwnCluster(const std::vector<std::string>& options = {}) : LocalCluster(options) {
     setenv("VEXA_HOME", home().c_str(), 1);
@@ -28,7 +28,7 @@ struct OwnCluster : test::LocalCluster {
   VexClient* client;
 };
 
-// Calls f(thread) on so many threads at once.
+// Calls f(thread) on `count` threads at once.
 template <typename F>
 void InThreads(int count, F f) {
   std::vector<std::thread> threads;
@@ -36,7 +36,8 @@ void InThreads(int count, F f) {
   for (std::thread& thread : threads) thread.join();
 }
 
-// To be measured: calls body(i) for each i below `times`, which so many threads share.
+// Returns a function to measure. It calls body(i) for each i below `times`, shared by `threads`
+// threads.
 template <typename Body>
 auto Shared(int threads, int times, Body body) {
   return [=] {
@@ -46,7 +47,7 @@ auto Shared(int threads, int times, Body body) {
   };
 }
 
-// Ends the program without taking down the library, whose threads are still at work.
+// Ends the program without shutting down the library, whose threads are still at work.
 template <typename F>
 [[noreturn]] void RunAndExit(F run) {
   run();

@@ -1,4 +1,4 @@
-// Buffered rows of a table beside the same bytes on a bare connection.
+// Buffered rows of a table, compared with the same bytes on a bare connection.
 #include <cstdio>
 #include <memory>
 #include <string>

@@ -1,5 +1,5 @@
-// Speeds as ratios to a baseline measured in the same run: machines are shared, absolute times
-// tell little.
+// Speeds as ratios to a baseline measured in the same run: on shared machines, absolute times tell
+// little.
 #pragma once
 
 #include <algorithm>
@@ -23,9 +23,9 @@ double Seconds(F& f) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Runs `ours` and `baseline`, each handling `bytes` (or that many things of another unit), in turn
-// for seven rounds and prints how fast ours is in units of the baseline. Returns that. `tidy` comes
-// after each of ours and isn't measured.
+// Runs `ours` and `baseline` in turn for seven rounds. Each handles `bytes` (or that many things of
+// another unit). Prints and returns how fast ours is relative to the baseline. `tidy` runs after
+// each of ours and isn't measured.
 template <typename Ours, typename Baseline, typename Tidy = void (*)()>
 double Compare(
     const char* what, const char* baselineName, size_t bytes, Ours ours, Baseline baseline,

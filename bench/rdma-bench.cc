@@ -1,5 +1,5 @@
-// Transfers between two peers beside the same requests posted and polled directly. Both use the
-// simulated devices, which tell nothing about real ones.
+// Transfers between two peers, compared with the same requests posted and polled directly. Both use
+// the simulated devices, which tell nothing about real ones.
 #include <cstdlib>
 #include <semaphore>
 #include <thread>
@@ -23,12 +23,12 @@ class RdmaBench : public Peers {
     std::thread([] {
       if (GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS)) GlobalDispatch::Dispatch(true);
     }).detach();
-    // As deep as ours.
+    // Its queue is as deep as ours.
     auto direct =
         std::make_unique<sim::RawPair>("10.9.0.1", 2048, ServerPage(0), ClientPage(0), kMemory / 2);
     for (const int pages : {1, 65}) {
       for (const int atOnce : {64, 1}) {
-        // Together they fit the queue.
+        // As many as fit the queue.
         const int together = std::min(atOnce, 2048 / pages);
         const int count = (pages == 1 ? 20'000 : 1'000) / together * together;
         char what[64];
@@ -57,7 +57,7 @@ class RdmaBench : public Peers {
  private:
   void TestBody() override {}
 
-  // As servers do, from steps of a queue.
+  // Reads as servers do, from steps of a queue.
   struct Reads {
     RpcConnection* conn;
     int pages;

@@ -1,5 +1,5 @@
-// Reads of open files beside a bare connection that moves the same bytes in requests of the same
-// size, as many at a time.
+// Reads of open files, compared with a bare connection that moves the same bytes in requests of the
+// same size, as many at a time.
 #include <malloc.h>
 
 #include <cstdio>

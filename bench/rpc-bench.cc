@@ -1,5 +1,5 @@
-// Blocking remote calls beside a plain client on a blocking socket, whose callers take turns on
-// one connection. Both talk to the local cluster.
+// Blocking remote calls, compared with a plain client on a blocking socket, whose callers take
+// turns on one connection. Both talk to the local cluster.
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -31,7 +31,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kCallsPerRound = 20000;
 
-// Calls per second, and how long the slowest hundredth of them took at least.
+// Calls per second, and the time within which 99% of them ended.
 struct Speed {
   double rate;
   double p99;

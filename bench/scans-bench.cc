@@ -1,4 +1,4 @@
-// Scans of a table beside the same requests sent bare, one after the other.
+// Scans of a table, compared with the same requests sent directly, one after the other.
 #include <cstdio>
 #include <memory>
 #include <string>

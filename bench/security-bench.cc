@@ -1,4 +1,4 @@
-// Sealing and opening beside the bare cipher library with a context that is kept.
+// Sealing and opening, compared with the bare cipher library and a context that is kept.
 #include <dlfcn.h>
 #include <openssl/evp.h>
 
@@ -12,7 +12,8 @@
 namespace vexa::fs {
 namespace {
 
-// The library itself: this program's own names are those of the forwarding functions.
+// Finds the function in the library itself: in this program, its name belongs to the forwarding
+// function.
 template <typename F>
 F* Bare(const char* name, F*) {
   static void* const library = dlopen("libcrypto.so.3", RTLD_NOW);

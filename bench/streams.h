@@ -16,12 +16,12 @@ constexpr int kFeeds = 8;
 struct Streams : test::StreamTest {
   using StreamTest::CreateStream;
   using StreamTest::SetUpTestSuite;
-  // Of /s, so that the next round measures no server that takes ever more memory.
+  // Empties /s, so that the servers' memory doesn't grow from round to round.
   static void Empty() {
     for (int i = 0; i < kFeeds; ++i) cluster_->Order("empty /s \3p00" + std::to_string(i));
   }
   static void Log() { cluster_->Log(); }
-  // Since then.
+  // Since Log().
   static size_t NumFetches() {
     return cluster_->Requests(OndrelServerProgramId, MessageFetchProc).size();
   }
@@ -32,7 +32,7 @@ inline void Check(int err) {
   if (err) printf("a call gave %d\n", err);
 }
 
-// As a C program does, which makes each record for its message.
+// Sends like a C program, which makes a record for each message.
 inline void SendByCalls(streams_producer_t producer,
                         const std::vector<streams_topic_partition_t>& feeds, size_t count,
                         const std::string& value) {

@@ -1,4 +1,4 @@
-// Streams through their C API, beside the producer and the consumer behind it.
+// Streams through their C API, compared with the producer and the consumer behind it.
 #include <deque>
 #include <string>
 #include <vector>
@@ -17,8 +17,7 @@ namespace {
 constexpr size_t kMessages = 1 << 17;
 const std::string kValue(100, 'v');
 
-// ---- Sending: a C program makes each record for its message, the producer alone gets the same
-// ones
+// ---- Sending: a C program makes a record for each message; the bare producer reuses its records
 
 std::deque<ProducerRecordC> MakeRecords(const std::vector<OndrelHandle>& feeds) {
   std::deque<ProducerRecordC> records;

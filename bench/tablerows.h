@@ -35,7 +35,7 @@ inline InodeRef NewTable(VexClient& client, const char* name) {
   return OpenTableWithFid(client, fid, nullptr, true, &err);
 }
 
-// Each row has one cell of that size.
+// Each row has one cell of `valueSize` bytes.
 inline InodeRef MakeTable(VexClient& client, const std::vector<std::string>& keys,
                           size_t valueSize) {
   InodeRef table = NewTable(client, "t");

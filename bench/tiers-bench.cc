@@ -1,4 +1,5 @@
-// Reads of files that lie in a storage tier, beside the same ones with their own servers.
+// Reads of files that lie in a storage tier, compared with reads of the same files from their own
+// servers.
 #include <unistd.h>
 
 #include <cstdio>
@@ -28,7 +29,7 @@ void Offload(test::LocalCluster& cluster, Inode* file, uint32_t tierFileSize) {
   cluster.Order("offload " + file->primaryFid().ToString() + " 0");
 }
 
-// Returns the largest amount of memory for records.
+// Returns the most memory that the file's records took.
 uint32_t ReadAll(const InodeRef& file) {
   InodePlus stream(file, INPUT_STREAM, nullptr);
   std::vector<char> buffer(kMiB);

@@ -1,5 +1,5 @@
-// Writes of open files beside a bare connection that moves the same bytes in requests of the same
-// size, as many at a time.
+// Writes of open files, compared with a bare connection that moves the same bytes in requests of
+// the same size, as many at a time.
 #include <cstdio>
 #include <string>
 #include <vector>

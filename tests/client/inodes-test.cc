@@ -113,7 +113,7 @@ TEST(InodeTest, SizeDoesNotShrinkWhileDataIsOnItsWay) {
   tab.Update(Fid(1, 2, 3), msg, clk::MonoNs());
   EXPECT_EQ(inode->fileSize(), 200u);
 
-  // Beyond the end there were no bytes to be read, so the gap changes with what is written.
+  // There was nothing to read beyond the end, so the write also changes the gap before it.
   inode->incrVersion(1000);
   EXPECT_EQ(inode->dataVersion().minSeen, 200u);
   EXPECT_EQ(inode->dataVersion().version, 1u);
@@ -232,7 +232,7 @@ TEST(InodeTabTest, DropsTheCachesOfTablesThatWereClosedLongestAgo) {
     tab.CheckAndReleaseCacheMemory();
     EXPECT_EQ(cached(), ".xx.x");
 
-    // What an open file has in a tier makes room first.
+    // What open files remember of a tier goes first to make room.
     tables[1]->SetExtension(Inode::kTier, std::make_unique<Cache>(tables[1], 21));
     EXPECT_FALSE(tab.TableCacheCheckMax());
     EXPECT_EQ(tables[1]->extension(Inode::kTier)->cachedBytes(), 0u);
@@ -274,7 +274,7 @@ TEST(InodeTabTest, LastReleaseUnlinksTheHiddenName) {
   EXPECT_EQ(numUnlinked(), 3u);
   EXPECT_EQ(unlinked, (std::vector<std::string>{"nobody has it open", "its other name", ".fuse1"}));
 
-  // Marked alone, or removed by another client: nothing to unlink here.
+  // Marked without a hidden name, or removed by another client: there is nothing to unlink here.
   first = tab.CreateOrUpdate(fid, Attrs(1));
   EXPECT_FALSE(tab.IsMarkedForDelete(fid));
   tab.MarkDelete(fid);

@@ -98,8 +98,8 @@ void Write(fuse_req_t req, fuse_ino_t ino, const char* buf, size_t size, off_t o
   fuse_reply_write(req, size);
 }
 
-// Files could have attributes, as those of a cluster can: so the kernel asks for one before each
-// write here, too.
+// Files can have attributes, as in a cluster, so the kernel asks for one before each write here,
+// too.
 void Getxattr(fuse_req_t req, fuse_ino_t, const char*, size_t) { fuse_reply_err(req, ENODATA); }
 
 fuse_lowlevel_ops Operations() {

@@ -1,5 +1,5 @@
-// Everyday programs on a mounted cluster: they give what they give in a local directory. The daemon
-// runs once with asynchronous calls and once with blocking ones.
+// Everyday programs on a mounted cluster: they give the same results as in a local directory. The
+// daemon runs once with asynchronous calls and once with blocking ones.
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -88,7 +88,7 @@ class MountTest : public testing::TestWithParam<bool> {
     EXPECT_EQ(mounted, local);
   }
 
-  // Names of files that are only open any more.
+  // The hidden names of files that were removed while they were open.
   std::string HiddenFiles() const {
     std::string names;
     std::error_code none;
@@ -233,7 +233,7 @@ TEST_P(MountTest, NamesAndOpenFiles) {
   EXPECT_EQ(getxattr(Path("d").c_str(), "user.color", value, sizeof value), 3);
 }
 
-// Somebody who may write to a file that isn't his.
+// Users may be allowed to write to files that they don't own.
 TEST_P(MountTest, WritersWhoDoNotOwnTheFile) {
   const int fd = open(Path("shared").c_str(), O_CREAT | O_RDWR, 0644);
   ASSERT_GE(fd, 0);
@@ -302,7 +302,7 @@ TEST_P(MountTest, ManyEntries) {
   EXPECT_EQ(count, kFiles);
 }
 
-// Random changes of a few files, beside a model of each.
+// Random changes of a few files, compared with a model of each.
 class Model {
  public:
   Model(const std::string& dir, unsigned seed) : dir_(dir), random_(seed) {}
@@ -328,7 +328,7 @@ class Model {
       case 1:
         Close(&file);
         break;
-      case 2: {  // a new name, that may be anybody's who isn't open
+      case 2: {  // a new name, or that of a file that isn't open
         File& other = files_[static_cast<int>(random_() % 4)];
         if (&other == &file || other.fd >= 0) break;
         const int result = rename(path.c_str(), PathOf(other).c_str());
@@ -399,7 +399,7 @@ TEST_P(MountTest, RandomChanges) {
   for (int i = 0; i < 3000 && !HasFatalFailure(); ++i) model.Step();
 }
 
-// Who could open a file can read it, even if it is removed at that moment.
+// A file that could be opened can be read, even if it is removed at that moment.
 TEST_P(MountTest, OpeningAndRemovingAtOnce) {
   const std::string path = Path("file");
   std::atomic<bool> ends = false;
@@ -427,8 +427,8 @@ TEST_P(MountTest, OpeningAndRemovingAtOnce) {
   EXPECT_GT(reads, 10);
 }
 
-// Programs write a file anew beside the old one and rename it. The name is never missing, and who
-// has the old file open can go on reading it.
+// Programs write a new file beside the old one and rename it. The name is never missing, and
+// programs that have the old file open can go on reading it.
 TEST_P(MountTest, ReadingAndReplacingAtOnce) {
   const std::string path = Path("file"), fresh = Path("fresh");
   std::ofstream(path) << "text";
@@ -493,7 +493,7 @@ TEST_P(MountTest, NothingStaysBehind) {
 }
 
 TEST_P(MountTest, RandomChangesWithBrokenConnections) {
-  // After the requests have been applied: they are made again.
+  // Connections break after the requests have been applied, so they are made again.
   cluster_.Inject({.program = 28, .every = 29, .times = 4, .reply = false, .close = true});
   Model model(dir_, 2);
   for (int i = 0; i < 100 && !HasFatalFailure(); ++i) model.Step();
@@ -570,7 +570,7 @@ class Twins {
         return Both(
             "unlink", [&](int side) { return unlink(path(side).c_str()); }, true);
       case 2: {
-        // A file that is replaced must not be open anywhere: only free names.
+        // A file that is replaced must not be open anywhere, so only free names are used.
         const std::string to = Name();
         if (access((dirs_[1] + to).c_str(), F_OK) == 0) return "";
         return Both(

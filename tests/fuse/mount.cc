@@ -27,7 +27,8 @@ FuseFid Numbers::FidOf(fuse_ino_t ino) {
   return fids_[ino - 1];
 }
 
-// Calls that follow from a callback find them here: their request has been looked up before.
+// Calls made from a callback find the credentials here, because their request has looked them up
+// before.
 void* Mount::CredsOf(const fuse_ctx* ctx) {
   {
     const std::lock_guard lock(mutex_);
@@ -85,7 +86,7 @@ void Mount::Ended() {
 
 namespace {
 
-// Tells the cluster that the mount lives.
+// Tells the cluster that the mount is alive.
 class Heart {
  public:
   Heart(const char* mountPath) : mountPath_(mountPath), thread_([this] { Beat(); }) {}
@@ -132,8 +133,9 @@ int Fail(const char* what) {
   return 1;
 }
 
-// The kernel's own way is to have one read under way while a program copies the data of another.
-// The library can serve more. Called by a thread that the daemon's others don't wait for.
+// By default, the kernel has only one read under way while a program copies the data of another.
+// The library can serve more. To be called by a thread that the daemon's other threads don't wait
+// for.
 void ReadFurtherAhead(const char* mountPath) {
   struct stat root;
   if (stat(mountPath, &root) != 0) return;
@@ -142,7 +144,7 @@ void ReadFurtherAhead(const char* mountPath) {
   std::ofstream("/sys/class/bdi/" + device + "/read_ahead_kb") << 4 * kMaxRead / 1024;
 }
 
-// Until it is unmounted. A heart is for clusters.
+// Serves until the mount is unmounted. Only mounted clusters need heartbeats.
 int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   // Open files aren't checked for rights: the kernel does it, by owner and mode.
   std::string options = "default_permissions,allow_other,max_read=" + std::to_string(kMaxRead);
@@ -163,7 +165,7 @@ int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
     fuse_session_loop_mt(session, config);
     fuse_loop_cfg_destroy(config);
   }
-  g_mount.CloseAll();  // answers to the kernel, too, have to be out
+  g_mount.CloseAll();  // the kernel has to get its answers first
   fuse_session_unmount(session);
   return 0;
 }

@@ -66,10 +66,10 @@ struct Mount {
   bool isAsync = true;
   std::unique_ptr<Numbers> numbers;
 
-  // For whom an asynchronous call acts. Looked up once; the credentials last.
+  // The credentials for which an asynchronous call acts. They are looked up once and kept.
   void* CredsOf(const fuse_ctx* ctx);
 
-  // Open files. At the end, those that the kernel doesn't release any more are closed, too.
+  // Open files. At the end, those that the kernel hasn't released are closed, too.
   void Opened(hdfsFile file);
   void Closing(hdfsFile file);
   void CloseAll();

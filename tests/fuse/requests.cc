@@ -114,7 +114,8 @@ void Setattr(fuse_req_t req, fuse_ino_t ino, struct stat* attr, int toSet, fuse_
   if (toSet & FUSE_SET_ATTR_GID) mask |= kGroup;
   if (toSet & FUSE_SET_ATTR_MODE) mask |= kMode;
   if (toSet & FUSE_SET_ATTR_SIZE) mask |= kSize;
-  // Whoever may write may set the present time, which is the server's; others take the owner.
+  // Anybody with write access may set the current time, which is the server's. Other times may only
+  // be set by the owner.
   if (toSet & FUSE_SET_ATTR_MTIME_NOW) {
     mask |= kServerMtime;
   } else if (toSet & FUSE_SET_ATTR_MTIME) {
@@ -134,8 +135,8 @@ void Setattr(fuse_req_t req, fuse_ino_t ino, struct stat* attr, int toSet, fuse_
     change(fuse_req_ctx(req), mask, ThenAttr(task));
     return;
   }
-  // When somebody writes to another's set-uid file or cuts it, the kernel takes the bit away in his
-  // name. It has checked all other changes of modes itself.
+  // When somebody writes to or cuts another user's set-uid file, the kernel takes the bit away in
+  // the writer's name. It has checked all other changes of modes itself.
   const TaskRef present = NewTask(req, ino);
   const auto look = [present, task, change, mask](int err) {
     const mode_t mode = task->attr.stbuf.st_mode;
@@ -386,8 +387,8 @@ void Mknod(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev
       device.get(), &task->child, &task->attr);
 }
 
-// Straight from the library's pages. An asynchronous answer wakes this thread, as its own has
-// better things to do than to copy the data into the kernel.
+// Answers straight from the library's pages. An asynchronous call wakes this thread when it is
+// done, so that the library's thread needn't copy the data into the kernel.
 void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* fi) {
   const hdfsFile file = FileOf(fi);
   std::vector<iovec> iov(size / kPage + 2);
@@ -412,7 +413,7 @@ void Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info*
   if (count) release_pages(file, pages.data(), count, past);
 }
 
-// The kernel's data is there only until the function returns, so that waits for the callback. The
+// The kernel's data is only there until this function returns, so it waits for the callback. The
 // data comes in pieces that don't fit the file's blocks, as from a pipe.
 void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offset,
            fuse_file_info* fi) {
@@ -441,7 +442,7 @@ void Write(fuse_req_t req, fuse_ino_t, const char* buf, size_t size, off_t offse
   writing.answer.Wait();
 }
 
-// A file's time changes once more when its data leaves. The kernel may remember the former one.
+// A file's time changes once more when its data is sent. The kernel may still remember the old one.
 void Flush(fuse_req_t req, fuse_ino_t ino, fuse_file_info* fi) {
   const auto blocking = [](hdfsFS fs, hdfsFile file) { return flush_ll(fs, file, false); };
   const auto async = [](hdfsFS fs, hdfsFile file, void*, CallbackFunc* cb, void* arg, void* wa) {
@@ -469,7 +470,7 @@ void Release(fuse_req_t req, fuse_ino_t, fuse_file_info* fi) {
 // ---- Extended attributes
 
 // Before each write the kernel asks for the file's capabilities, which the write would take away.
-// That there are none is trusted for as long as attributes are.
+// The answer that there are none is trusted for as long as attributes are.
 class Capabilities {
  public:
   static constexpr char kName[] = "security.capability";

@@ -1,4 +1,4 @@
-// Start-up and the clients of a cluster: how they come, are shared, and go.
+// Start-up and the clients of a cluster: how they are made, shared and destroyed.
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 
@@ -22,7 +22,7 @@
 namespace vexa::fs {
 namespace {
 
-// One process has one start-up, so the tests build on each other.
+// The library starts only once in a process, so the tests build on each other.
 class ConnectTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -43,7 +43,7 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(err, ENOENT);
   std::filesystem::rename(home / "elsewhere", home / "hadoop");
 
-  // Relative paths would have nowhere to begin.
+  // Relative paths couldn't begin in a working directory outside the clusters.
   const std::filesystem::path options = home / "hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml";
   std::filesystem::rename(options, home / "options");
   std::ofstream(options) << "<configuration><property><name>fs.vexa.working.dir</name>"
@@ -52,7 +52,7 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   EXPECT_EQ(err, EINVAL);
   std::filesystem::rename(home / "options", options);
 
-  // Who asks for traces sees them at once.
+  // Traces that the options ask for appear at once.
   const std::filesystem::path list = home / "conf/vexa-clusters.conf";
   std::filesystem::rename(list, home / "list");
   std::filesystem::rename(options, home / "options");
@@ -66,7 +66,7 @@ TEST_F(ConnectTest, StartsAgainAfterAFailure) {
   SetTracing("DEFAULT");
   EXPECT_NE(traces.find("DEBUG"), std::string::npos) << traces;
 
-  // The others see it when it has failed.
+  // Traces that are kept in memory appear when connecting has failed.
   GT.load()->GetMyGT().SetMode(GTraceSingleThread::kInMemory);
   testing::internal::CaptureStderr();
   EXPECT_EQ(connectVexaDBCluster("default", &err), nullptr);
@@ -113,7 +113,7 @@ TEST_F(ConnectTest, AllWaysLeadToOneClient) {
   }
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 1u);
   ReleaseClient(own, WhenUnused::kPurge);
-  ReleaseClient(own, WhenUnused::kPurge);  // long gone
+  ReleaseClient(own, WhenUnused::kPurge);  // already destroyed
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
 }
 
@@ -163,7 +163,7 @@ TEST_F(ConnectTest, ClusterThatRefuses) {
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
 }
 
-// What a program writes is there for others, though it closes neither well nor in order.
+// What a program writes reaches others, even if it closes things badly or in the wrong order.
 TEST_F(ConnectTest, ClientSendsWhatIsLeftWhenItGoes) {
   int err = 0;
   std::string data(300'000, 'x');
@@ -224,7 +224,7 @@ TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
   ASSERT_TRUE(used && idle);
   idle->mountMode().Set(true);
   ReleaseClient(idle);
-  // Who wants one of his own next gets it.
+  // The next caller that wants a client of its own gets it.
   EXPECT_EQ(connectCluster("local", {.newInstance = true}, &err), idle);
   ReleaseClient(idle);
 
@@ -246,7 +246,7 @@ TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
   ReleaseClient(used, WhenUnused::kPurge);
 }
 
-// Last: most programs end without a word.
+// Last, as most programs end without disconnecting.
 TEST_F(ConnectTest, ProcessEndsWhileConnected) {
   EXPECT_NE(connectCluster("local", {}, nullptr), nullptr);
 }

@@ -1,4 +1,4 @@
-// Whole operations on paths against the local cluster, foremost that no file's data is lost.
+// Whole operations on paths against the local cluster, above all that no file's data is lost.
 
 #include <gtest/gtest.h>
 
@@ -41,7 +41,7 @@ class PathsTest : public test::ClientTest {
     attr.mode = 0755;
     ASSERT_EQ(mkdirs(client_, At(path), attr, nullptr), 0) << path;
   }
-  // The size tells a file from the others, wherever it goes.
+  // Each file has a size of its own, by which it is known wherever it goes.
   void MakeFile(const std::string& path, uint64_t size) {
     std::string_view parent, name;
     const std::string full = At(path);
@@ -61,7 +61,7 @@ class PathsTest : public test::ClientTest {
     return setattr(client_, At(path), attr);
   }
 
-  // All that there is: files with their sizes, links with their targets.
+  // Everything there is: files with their sizes, links with their targets.
   std::map<std::string, std::string> Tree(const std::string& path = "") {
     std::map<std::string, std::string> tree;
     std::vector<VexClntFileAttr> entries;
@@ -93,7 +93,7 @@ TEST_F(PathsTest, RenameLosesNothing) {
     const char* to;
     int expected;
     const char* ends;                // where the file /f (1 byte) is afterwards
-    const char* replaced = nullptr;  // what went, and may
+    const char* replaced = nullptr;  // size of the file that may go
   } rows[] = {
       {"/f", "/new", 0, "/new"},
       {"/f", "/f", 0, "/f"},
@@ -140,7 +140,7 @@ TEST_F(PathsTest, RenameLosesNothing) {
     }
     ASSERT_TRUE(tree.contains(row.ends));
     EXPECT_EQ(tree.at(row.ends), "1");
-    // What is remembered agrees.
+    // The caches agree.
     VexClntFileAttr attr;
     EXPECT_EQ(lookupattr(client_, At(row.ends), &attr, nullptr), 0);
     EXPECT_EQ(attr.fileSize, 1u);
@@ -153,7 +153,7 @@ TEST_F(PathsTest, RenameOntoAFileThatServersKeep) {
   constexpr int kSeveral = 10;
   const struct {
     const char* what;
-    std::vector<test::Fault> faults;  // beside the first refusal
+    std::vector<test::Fault> faults;  // besides the first refusal
     int expected;
     TreeMap tree;
   } rows[] = {
@@ -186,7 +186,7 @@ TEST_F(PathsTest, RenameOntoAFileThatServersKeep) {
     EXPECT_EQ(rename(client_, At("/f"), At("/g")), row.expected);
     cluster_->Heal();
     TreeMap tree = Tree();
-    if (row.tree.contains("")) {  // under some name of its own
+    if (row.tree.contains("")) {  // the replaced file keeps some other name
       for (auto it = tree.begin(); it != tree.end(); ++it) {
         if (it->second != "2") continue;
         EXPECT_NE(it->first, "/g");
@@ -218,13 +218,13 @@ TEST_F(PathsTest, RenameWithALostReply) {
   EXPECT_EQ(Tree(), (TreeMap{{"/h", "1"}}));
 }
 
-// Programs take jobs and locks that way.
+// Programs claim jobs and locks that way.
 TEST_F(PathsTest, OneOfTwoWhoRenameAlikeSucceeds) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   constexpr struct {
     int procedure, skip;
   } kSlow[] = {
-      {RenameProc, 0}, {PathWalkPlusProc, 3},  // the look at what is there already
+      {RenameProc, 0}, {PathWalkPlusProc, 3},  // the lookup of what exists already
   };
   for (const auto& [procedure, skip] : kSlow) {
     SetUp();
@@ -242,7 +242,7 @@ TEST_F(PathsTest, OneOfTwoWhoRenameAlikeSucceeds) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// ---- The others
+// ---- Other operations
 
 TEST_F(PathsTest, Remove) {
   Mkdir("/d/sub");
@@ -281,7 +281,7 @@ TEST_F(PathsTest, TruncateAndSetattr) {
   }
   EXPECT_EQ(Tree(), (TreeMap{{"/f", "50"}, {"/link", "f"}}));
 
-  // A mode is that of the target, times are the link's own.
+  // The mode is set on the target, but the times on the link itself.
   VexClntFileAttr attr;
   attr.mask = ModeBit;
   attr.mode = 0600;
@@ -404,18 +404,18 @@ TEST_F(PathsTest, FromIdsToPaths) {
   EXPECT_EQ(bytes, 0u);
 }
 
-// What was found by its name alone, in the root, isn't remembered beyond the next change.
+// Files in the root are found by their name alone. That isn't remembered beyond the next change.
 TEST_F(PathsTest, NamesInTheRoot) {
   base_.clear();
   MakeFile("/x", 1);
   ASSERT_EQ(rename(client_, "/x", "/y"), 0);
   Mkdir("/z");
   ASSERT_EQ(createSymlink(client_, "z", "/x", false), 0);
-  Mkdir("/x");  // which leads to a directory
+  Mkdir("/x");  // the link leads to a directory
   for (const char* path : {"/x", "/y", "/z"}) EXPECT_EQ(remove(client_, path, false), 0);
 }
 
-// A directory that has moved isn't found at its old place, however that was written.
+// A directory that has moved isn't found at its old place, however the path is written.
 TEST_F(PathsTest, PathsWithMoreSlashes) {
   base_.clear();
   for (const char* from : {"//x", "/x/", "/x//"}) {
@@ -431,7 +431,7 @@ TEST_F(PathsTest, PathsWithMoreSlashes) {
   }
 }
 
-// Somebody else's changes are noticed, though the path is remembered.
+// Changes by others are noticed, although the path is remembered.
 TEST_F(PathsTest, RememberedPathsThatAreOld) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   const auto refresh = [&] {
@@ -463,7 +463,7 @@ TEST_F(PathsTest, RememberedPathsThatAreOld) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// Who has just made something knows that what was there before has gone.
+// A client that has just made something knows that what was there before is gone.
 TEST_F(PathsTest, NewNamesWhereOthersTookTheOldOnesAway) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   const std::function<int()> rows[] = {
@@ -486,7 +486,7 @@ TEST_F(PathsTest, NewNamesWhereOthersTookTheOldOnesAway) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// What has been moved away isn't touched by its old path.
+// Changes by the old path don't touch what has been moved away.
 TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
   VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
   const struct {
@@ -536,7 +536,7 @@ TEST_F(PathsTest, ChangesWhereOthersMovedTheDirectory) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// A thread gets its answer after others have changed what it tells of.
+// By the time a thread gets its answer, others have made it out of date.
 TEST_F(PathsTest, AnswersThatAreOldAreNotRemembered) {
   MakeFile("/f", 1);
   int err = 0;

@@ -102,7 +102,7 @@ TEST(WASlab, KeepsAFewAndReportsThoseInUse) {
   EXPECT_EQ(ops[1].lineno, 12);
 
   slab.Free(wa[1]);
-  slab.Free(wa[0]);  // one too many
+  slab.Free(wa[0]);  // one more than the slab keeps
   slab.Free(wa[2]);
   EXPECT_TRUE(BaseWASlab::Report().empty());
   TestWA* again = slab.Allocate();
@@ -153,7 +153,7 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   for (int i = 0; i < 6; ++i) done.acquire();
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
 
-  // A line takes one place of the pool's, and has as many itself for those that wait.
+  // A line takes one place in the pool's queue, and has as many places of its own as the pool.
   const auto line = std::make_shared<WorkLine>();
   first.work = [&] {
     started.release();
@@ -168,7 +168,7 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   goOn.release();
   for (int i = 0; i < 3; ++i) done.acquire();
 
-  // Who waits until the pool takes the line holds up nobody who adds to it.
+  // A thread that waits until the pool takes the line holds up nobody who adds to it.
   EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, true));
   started.acquire();
   for (Handle& h : second) EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&h, true));

@@ -67,7 +67,7 @@ TEST(Clusters, PathsGoOnInOthers) {
   EXPECT_EQ(lookupattr(near, "/loop/x", nullptr, nullptr), ELOOP);
   EXPECT_NE(lookupattr(near, "/lost/x", nullptr, nullptr), 0);
 
-  // Changes happen there, whatever has the same name here.
+  // Changes happen in the other cluster, even if the same name exists here.
   EXPECT_EQ(Mkdirs(near, "/out/new/x"), 0);
   EXPECT_EQ(lookupattr(far, "/d/new/x", nullptr, nullptr), 0);
   EXPECT_EQ(remove(near, "/root/d/new", true), 0);

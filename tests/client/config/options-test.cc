@@ -47,7 +47,7 @@ struct Case {
 #define FIELD(name) [](const VexClientInitParams& p) -> int64_t { return p.name; }
 #define SITE(name) [](const VexClientInitParams&) -> int64_t { return CoreSite().name; }
 
-// The file may be anybody's, and a program that reads it has to go on.
+// Anybody may have written the file, and a program that reads it has to go on.
 TEST_F(OptionsTest, DamagedFiles) {
   constexpr size_t kDepth = 200'000;
   std::string nested;
@@ -215,7 +215,7 @@ TEST_F(OptionsTest, TablePaths) {
   EXPECT_EQ(getTablePath("/t1"), "/t1");
 }
 
-// When this fails, the file that it names is what OPTIONS.md has to be.
+// When this fails, copy the file that it names to OPTIONS.md.
 TEST(Options, TheirDescriptionIsUpToDate) {
   const char* const file = "fs/client/fileclient/cc/config/OPTIONS.md";
   stdfs::path root = stdfs::current_path();

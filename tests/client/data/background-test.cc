@@ -1,4 +1,4 @@
-// What a client does beside requests: periodic threads, the helper for referrals, virtual
+// What a client does besides requests: periodic threads, the helper for referrals, virtual
 // interfaces, threads in the Java virtual machine.
 
 #include <arpa/inet.h>

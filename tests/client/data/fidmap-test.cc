@@ -137,7 +137,7 @@ TEST_F(FidmapTest, HolesAreLookedForAgain) {
   EXPECT_EQ(Fetches(), 3u);
 }
 
-// On both roads at once: whoever comes while the answer is on its way waits for it.
+// Blocking and asynchronous look-ups at once: while an answer is on its way, others wait for it.
 TEST_F(FidmapTest, ReadersShareARequest) {
   const Fid made = Look(3 * kChunk, true).fid;
   client_->fidmap().ClearAllEntriesForFid(file_->primaryFid());

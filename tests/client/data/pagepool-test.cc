@@ -82,7 +82,7 @@ TEST(PagePool, FreedHeapPagesServeAgain) {
   FreeOnePage(nullptr);
 }
 
-// The segment of the process: 10 pages, of which reading ahead may take 2, and 40 for large ones.
+// The process's segment has 10 pages, of which reading ahead may take 2, and 40 for large pages.
 class Segment : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -129,7 +129,7 @@ TEST_F(Segment, KnowsItsBounds) {
   EXPECT_FALSE(Shmem().Contains(nullptr, 0));
 }
 
-// A server that may still write to them has them to itself until it must have given up.
+// A server may still write to these pages, so they aren't reused until it must have given up.
 TEST_F(Segment, PagesOfFailedTransfersRest) {
   clk::TestTime time;
   StagingPages pages;

@@ -183,7 +183,7 @@ TEST_F(ReadReply, AllFormsGiveTheBytes) {
   }
 }
 
-// Who moves data to a tier wants the blocks as they are.
+// Data that is moved to a tier is read as it is stored.
 TEST_F(ReadReply, BlocksCanStayCompressed) {
   for (const Form& form : kForms) {
     if (form.compressor < 0 || form.sealed || form.local) continue;
@@ -217,7 +217,7 @@ TEST_F(ReadReply, DamagedDataIsNoticed) {
     }
     EXPECT_EQ(exchange.Receive(), form.sealed ? EIO : ErrServerRetry) << form.name;
   }
-  // The sum is right, but the block can't be unpacked.
+  // The checksum is right, but the block can't be unpacked.
   Exchange exchange(kForms[2], {0, 8192, 8192});
   for (char& c : exchange.payload) c = '\x7f';
   exchange.reply.mutable_blockinfo(0)->set_crc(
@@ -225,7 +225,8 @@ TEST_F(ReadReply, DamagedDataIsNoticed) {
   EXPECT_EQ(exchange.Receive(), ErrServerRetry);
 }
 
-// Whatever one number of the reply says: an error, or the right bytes, and nothing overrun.
+// Whatever a number in the reply says, the result is an error or the right bytes, and no buffer is
+// overrun.
 TEST_F(ReadReply, NumbersThatDontFit) {
   using Change = std::function<void(ReadFileResponse*, uint32_t)>;
   const Change changes[] = {

@@ -1,4 +1,4 @@
-// Reads of file data from the servers, on both roads.
+// Reads of file data from the servers, blocking and asynchronous.
 
 #include "fs/client/fileclient/cc/data/readrpc.h"
 
@@ -27,12 +27,12 @@ namespace {
 
 constexpr uint64_t kChunk = 1 << 18;
 
-// Every test runs on both roads.
+// Every test runs with blocking and with asynchronous reads.
 class ReadRpcTest : public test::ClientTest, public testing::WithParamInterface<bool> {
  protected:
   void SetUp() override { g_clientSettings.configuredLocalIO = false; }
 
-  // Into a buffer of exactly that size. The result, or a negative errno.
+  // Reads into a buffer of exactly that size. Returns the result or a negative errno.
   static int64_t Read(Inode* file, uint64_t start, uint32_t length, std::string* bytes,
                       SecondaryFid* memo = nullptr) {
     bytes->assign(length, 'x');
@@ -121,7 +121,7 @@ TEST_P(ReadRpcTest, OneRequestForEachChunk) {
   EXPECT_TRUE(requests[0].isremote());
 }
 
-// Opens the file on the way.
+// The read opens the file.
 TEST_P(ReadRpcTest, ByIdAndByName) {
   InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
   test::Store(*client_, file.get(), 0, "content");
@@ -193,7 +193,7 @@ TEST_P(ReadRpcTest, ServersLearnOfFailedTries) {
   }
 }
 
-// As who moves the data to a tier does it.
+// Reads that move data to a tier.
 TEST_P(ReadRpcTest, OffloadReads) {
   InodeRef file = test::NewFile(*client_, {.chunkSize = kChunk, .dataInPrimaryFid = false});
   test::Store(*client_, file.get(), 0, std::string(2 * kChunk, 'a'));
@@ -223,8 +223,8 @@ TEST_P(ReadRpcTest, OffloadReads) {
   EXPECT_EQ(Requests()[0].offloadreadcookie().cookie(), 815u);
 }
 
-// Through shared memory, a server that doesn't answer keeps the pages that it was offered, but not
-// the reader.
+// A local server that doesn't answer keeps the pages that it was offered in shared memory, but
+// doesn't hold up the reader.
 TEST_P(ReadRpcTest, SilentLocalServers) {
   g_clientSettings.configuredLocalIO = true;
   const int seconds = RpcBinding::timeoutSeconds_.exchange(1);
@@ -243,12 +243,12 @@ TEST_P(ReadRpcTest, SilentLocalServers) {
   std::string bytes;
   auto result = std::async(std::launch::async, [&] { return Read(file.get(), 0, 50'000, &bytes); });
   EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileReadMCProc));
-  RpcBinding::timeoutSeconds_ = seconds;  // no hurry for the others
+  RpcBinding::timeoutSeconds_ = seconds;  // the other requests have the usual time
   EXPECT_EQ(result.get(), 50'000);
   EXPECT_TRUE(bytes == content);
   clk::SleepMs(1500);
   EXPECT_EQ(freePages(), before - 7);
-  RpcBinding::timeoutSeconds_ = 1;  // after which a closed connection's pages go back
+  RpcBinding::timeoutSeconds_ = 1;  // then a closed connection's pages are free again
   for (const char* const server : {"fs0", "fs1"}) {
     cluster_->Stop(server);
     cluster_->Start(server);

@@ -1,4 +1,4 @@
-// File data that is encrypted on its way, both ways.
+// File data that is encrypted on its way, in both directions.
 
 #include <gtest/gtest.h>
 

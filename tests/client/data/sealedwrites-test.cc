@@ -32,12 +32,12 @@ TEST_F(SealedWrites, DataIsEncrypted) {
     InodePlus stream(file, READ_WRITE_STREAM, nullptr);
     g_clientSettings.configuredLocalIO = false;
     cluster_->Log();
-    // Damaged on its way: sent once more, as it was.
+    // Data that was damaged on its way is sent once more, unchanged.
     cluster_->Inject({.procedure = FileWriteMCProc, .status = ErrServerRetry});
     ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
     EXPECT_EQ(stream.flushBuffers(), 0);
     std::string key;
-    uint64_t offset = 0;  // of the damaged one, which is whichever came first
+    uint64_t offset = 0;  // of the damaged request, which is the first to arrive
     for (const test::Request& logged : cluster_->Requests(FileServerProgramId, FileWriteMCProc)) {
       const auto request = logged.As<WriteFileRequest>();
       uint32_t plain = 0;
@@ -56,7 +56,7 @@ TEST_F(SealedWrites, DataIsEncrypted) {
     std::string bytes(500'000, '\0');
     EXPECT_EQ(stream.pread(0, bytes.data(), 500'000), 500'000);
     EXPECT_TRUE(bytes == content);
-    // Through this host's memory it needs none.
+    // Data that goes through this host's memory isn't encrypted.
     g_clientSettings.configuredLocalIO = true;
     cluster_->Log();
     EXPECT_EQ(stream.pwrite(0, content.data(), 100), 100);
@@ -66,7 +66,7 @@ TEST_F(SealedWrites, DataIsEncrypted) {
     EXPECT_FALSE(local[0].As<WriteFileRequest>().has_datakey());
     EXPECT_EQ(local[0].dataLen, 0u);
   }
-  // Another server, of this host, takes over meanwhile.
+  // Meanwhile a server on this host takes over.
   {
     client_->mountMode().Set(true);
     const InodeRef file = test::NewFile(*client_, {.sealed = true});

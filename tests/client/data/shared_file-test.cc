@@ -1,6 +1,6 @@
 // Several streams write, read, cut, sync and close one file at the same time, while replies get
-// lost and servers stop. Each byte behaves like a variable: a reader finds what somebody wrote, and
-// nothing that was written over before he began.
+// lost and servers stop. Each byte behaves like a variable: a read finds what some stream wrote,
+// and nothing that was overwritten before the read began.
 
 #include <gtest/gtest.h>
 
@@ -32,7 +32,7 @@ namespace {
 
 constexpr uint64_t kSize = 1'200'000;
 
-// What the history knows of time: which call returned before which other one began.
+// Tells which call returned before which other one began.
 std::atomic<uint64_t> now{0};
 
 struct Change {
@@ -73,9 +73,9 @@ struct History {
   }
 };
 
-// Whether somebody could have seen this.
+// Whether a read could have seen this.
 bool IsPossible(const std::vector<Change>& changes, const Sight& sight) {
-  uint64_t settled = 0;  // what was done before this had been written over when the reader began
+  uint64_t settled = 0;  // changes that ended before this were overwritten when the read began
   for (const Change& c : changes) {
     if (sight.pos < c.start || sight.pos >= c.end) continue;
     if (c.doneAt < sight.beganAt) settled = std::max(settled, c.beganAt);
@@ -86,7 +86,7 @@ bool IsPossible(const std::vector<Change>& changes, const Sight& sight) {
   });
 }
 
-// One of those who use the file; on a thread of his own.
+// One user of the file, on a thread of its own.
 class User {
  public:
   User(const InodeRef& file, uint32_t number)
@@ -277,7 +277,7 @@ TEST_P(SharedFile, EachByteIsLikeAVariable) {
       --running;
     });
   }
-  // Time flies: nobody waits long before he tries again.
+  // Time passes quickly, so that nobody waits long before the next try.
   for (int i = 0; running > 0; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     time_->Advance(500);

@@ -27,7 +27,7 @@ namespace {
 
 constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
 
-// What the window gives a reader who goes on at `pos`, as start and end.
+// What the window fetches when the reader goes on at `pos`: the start and end of each piece.
 std::vector<std::pair<uint64_t, uint64_t>> GoOn(ReadAheadWindow* window, uint64_t pos,
                                                 uint64_t chunkSize) {
   std::vector<std::pair<uint64_t, uint64_t>> pieces;
@@ -54,7 +54,7 @@ TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
       EXPECT_GT(ahead, pos + ReadAheadWindow::kAhead - 512 * kKiB);
     }
   }
-  // After a jump he has to prove himself again.
+  // After a jump, the reader has to read in order again first.
   EXPECT_TRUE(GoOn(&window, 40 * kMiB, kChunk).empty());
   EXPECT_TRUE(GoOn(&window, 40 * kMiB + 8192, kChunk).empty());
 
@@ -91,7 +91,7 @@ class StreamReadTest : public test::ClientTest {
     return requests;
   }
 
-  // In one of four ways.
+  // Reads in one of four ways.
   static int64_t Read(InodePlus* stream, uint32_t way, uint64_t pos, char* to, uint32_t length) {
     SyncWrapper done;
     switch (way % 4) {
@@ -152,7 +152,7 @@ TEST_F(StreamReadTest, PagesServeForThreeSeconds) {
   EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
   EXPECT_EQ(Requests().size(), 1u);
   EXPECT_EQ(Requests()[0].count(), 8192u);
-  // Another stream of this process changes the file: the pages behind that are old.
+  // Another stream of this process changes the file, so the pages after that are out of date.
   stream.inode()->incrVersion(8192);
   EXPECT_EQ(stream.readll(8000, bytes, 100), 100);
   EXPECT_EQ(Requests().size(), 1u);
@@ -181,7 +181,7 @@ TEST_F(StreamReadTest, FailedReadLeavesThePosition) {
   stream.closeFile(false);
 }
 
-// A fill reaches further than its reader.
+// A request fills more pages than its reader wants, and an error in the others doesn't matter.
 TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
   const std::string content = test::SomeBytes(300'000);
   InodePlus stream(File(content), INPUT_STREAM, nullptr);
@@ -262,7 +262,7 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
   EXPECT_EQ(late.out.count, 0);
 }
 
-// Many threads on one stream with few pages, on all ways at once, until somebody closes it.
+// Many threads use one stream with few pages, in all ways at once, until one of them closes it.
 TEST_F(StreamReadTest, ThreadsShareAStream) {
   const std::string content = test::SomeBytes(12 * kMiB);
   InodePlus stream(File(content), INPUT_STREAM, nullptr);
@@ -304,7 +304,8 @@ TEST_F(StreamReadTest, ThreadsShareAStream) {
   EXPECT_EQ(stream.closeFile(false), EBADF);
 }
 
-// Whoever reads after a write has returned sees it, on all ways and through any stream.
+// A read that begins after a write has returned sees what was written, in all ways and through any
+// stream.
 TEST_F(StreamReadTest, ReadersSeeWhatWasWritten) {
   constexpr uint32_t kRegion = 10'000, kRegions = 40;  // in units of 8 bytes: 1250 words
   const InodeRef file = test::NewFile(*client_, {.chunkSize = 256 * kKiB});

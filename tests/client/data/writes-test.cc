@@ -80,7 +80,7 @@ TEST(FlushRequired, GoesTogetherOnlyWhatFollows) {
 
 class WritesTest : public test::ClientTest {
  protected:
-  // From the servers.
+  // What the servers have.
   static std::string Content(const InodeRef& file) {
     std::string bytes(file->fileSize() + 1, '\0');
     InodePlus stream(file, INPUT_STREAM, nullptr);
@@ -124,7 +124,7 @@ TEST_F(WritesTest, FromFrontToBack) {
   }
 }
 
-// The rest of a block, and then what can't be compressed.
+// An incomplete block, and then data that can't be compressed.
 TEST_F(WritesTest, BlocksThatStayPlain) {
   std::string content(200'000, '\0');
   std::minstd_rand random;
@@ -137,7 +137,7 @@ TEST_F(WritesTest, BlocksThatStayPlain) {
   EXPECT_TRUE(Content(file) == content);
 }
 
-// What is sent at once comes from the writer's memory, unless that shall be shared with servers.
+// Data that is sent at once comes from the writer's memory, unless it is to be shared with servers.
 TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.configuredLocalIO = true;
   const std::string content = test::SomeBytes(300'000);
@@ -155,7 +155,7 @@ TEST_F(WritesTest, SentAtOnce) {
     EXPECT_EQ(stream.pwrite(0, "again", 5), -EDQUOT);
     EXPECT_EQ(stream.pwrite(0, "again", 5), 5);
     EXPECT_EQ(Content(file).substr(0, 5), "again");
-    // Data of another one that goes with it is lost, too, and he hasn't been told.
+    // Another stream's data in the same request is lost, too, and that stream hasn't been told.
     InodePlus other(file, OUTPUT_STREAM, nullptr);
     EXPECT_EQ(other.pwrite(0, "other", 5), 5);
     cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT});
@@ -166,7 +166,7 @@ TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.fastLocalDirectIO = false;
 }
 
-// In pieces of any size, without waiting.
+// Writes in pieces of any size, without waiting.
 int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
   const size_t size = bytes.size();
   const iovec iov[] = {{&bytes[0], size / 3}, {&bytes[0], 0}, {&bytes[size / 3], size - size / 3}};
@@ -202,7 +202,8 @@ TEST_F(WritesTest, WritesDuringATruncationComeAfterIt) {
 TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
   const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
   std::vector<uint64_t> offsets;
-  // The third write doesn't wait with the second, unless this machine is slower than the first.
+  // The second write overlaps the first and waits for it; the third doesn't, unless this machine is
+  // slower than the delay.
   for (int delay = 100; delay <= 10'000 && (offsets.empty() || offsets[1] != 1 << 20);
        delay *= 10) {
     const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
@@ -243,7 +244,7 @@ TEST_F(WritesTest, FailureReachesAllWhoDepend) {
     EXPECT_EQ(stream.closeFile(true), EDQUOT);
     InodePlus reader(file, INPUT_STREAM, nullptr);
     EXPECT_EQ(other.closeFile(true), EDQUOT);
-    // There is room again, for whoever opens it now.
+    // There is room again for streams that are opened now.
     InodePlus next(file, OUTPUT_STREAM, nullptr);
     EXPECT_EQ(next.write(bytes.data(), 10'000), 10'000);
     EXPECT_EQ(next.closeFile(true), 0);
@@ -310,7 +311,7 @@ TEST_F(WritesTest, SyncReachesEveryChunk) {
   const auto synced = [](int procedure) {
     return cluster_->Requests(FileServerProgramId, procedure).size();
   };
-  // The file's own id, and two chunks of four: between them is a hole.
+  // This syncs the file's own id and two chunks of four. Between them is a hole.
   cluster_->Log();
   VexClntFileAttr after;
   EXPECT_EQ(stream.flushToDisk({.rangeSync = true, .minOff = 5, .maxOff = 9, .after = &after}), 0);
@@ -381,7 +382,7 @@ TEST_F(WritesTest, HolesAndAdvice) {
   stream.closeFile(true);
 }
 
-// What nobody asks for happens some seconds later, as the user who caused it.
+// Without a flush, data and times follow some seconds later, as the user who wrote.
 TEST_F(WritesTest, IdleDataAndTimesFollow) {
   clk::TestTime time;
   const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB});
@@ -396,7 +397,7 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
   EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 0), 0);
   EXPECT_EQ(cluster_->Requests().size(), 0u);
   EXPECT_EQ(stream.pwrite(2 * kMiB, "x", 1), 1);
-  EXPECT_EQ(stream.pwrite(kMiB, "x", 1), 1);  // makes the other one leave
+  EXPECT_EQ(stream.pwrite(kMiB, "x", 1), 1);  // makes the first write leave
   EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
   time.Advance(4000);
   EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, FileWriteMCProc));
@@ -404,19 +405,20 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
 
   while (file->wbufCount != 0) std::this_thread::yield();
 
-  // Only the last chunk's server tells the file's own.
+  // Only the last chunk's server tells the file's own server of a write. For other chunks the
+  // client does it.
   time.Advance(4000);
   EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, SetattrSUProc));
   EXPECT_EQ(stream.closeFile(true), 0);
   const auto updates = cluster_->Requests(FileServerProgramId, SetattrSUProc);
   ASSERT_EQ(updates.size(), 2u);
   const auto first = updates[0].As<SetattrRequest>(), second = updates[1].As<SetattrRequest>();
-  EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // nobody runs as its owner what others wrote
+  EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // others wrote, so the set-uid bit is gone
   EXPECT_TRUE(second.sattr().setservermtime());
   EXPECT_EQ(second.creds().uid(), 4242u);
 }
 
-// Attributes that left the server before the data came there must not hide it.
+// Attributes that left the server before the data arrived there must not hide the data.
 TEST_F(WritesTest, OldAttributesDontCutTheFile) {
   const InodeRef file = test::NewFile(*client_);
   std::atomic<bool> stop = false;
@@ -462,7 +464,7 @@ TEST_F(WritesTest, AccessTimeOnceAnHour) {
   time.Advance(200'000);
   EXPECT_EQ(read(), 2u);
 
-  // Not after the program has set one itself.
+  // The access time isn't updated after the program has set one itself.
   file->UpdateTimesFromMsg(old);
   time.Advance(3700'000);
   InodePlus stream(file, INPUT_STREAM, nullptr);

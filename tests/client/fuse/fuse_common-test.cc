@@ -106,7 +106,7 @@ TEST(FuseCallTest, ActsForItsUserAndIsGoneWhenItCallsBack) {
   EXPECT_EQ(unfound.Wait(), -1);
   EXPECT_EQ(none, nullptr);
 
-  // What can't be right is refused at once.
+  // Calls that can't be right are refused at once.
   Ended refused[3];
   TestMkdir(nullptr, &root, "x", nullptr, creds, &Ended::Signal, &refused[0]);
   TestMkdir(&fs, nullptr, "x", nullptr, creds, &Ended::Signal, &refused[1]);

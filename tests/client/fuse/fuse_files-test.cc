@@ -51,7 +51,7 @@ TEST(ReadPatternTest, ReadsAheadOnceTwoWindowsWereInOrder) {
     EXPECT_LE(fetched - at, 4 * kMiB);
   }
   EXPECT_GE(fetched, 23 * kMiB);
-  // He starts again from the beginning.
+  // The reader starts again from the beginning.
   fetched = 0;
   for (uint64_t at = 0; at < 10 * kMiB; at += kBlock) {
     const ReadPattern::Advice advice = pattern.Next(at, 0);
@@ -244,7 +244,7 @@ TEST_P(FuseFilesTest, Create) {
   FuseFileAttr attr = {};
   ASSERT_EQ(Create("file", O_EXCL, 0666, nullptr, &first, &attr), 0);
   EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0644u);
-  // An existing file will do, unless it mustn't.
+  // An existing file will do, except with O_EXCL.
   EXPECT_EQ(Create("file", 0, 0600, nullptr, &fid, &attr), 0);
   EXPECT_EQ(FidOf(fid), FidOf(first));
   EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0644u);
@@ -333,7 +333,7 @@ TEST_P(FuseFilesTest, OnlySomeFilesReadAhead) {
   hdfsFile next = OpenNew("next");
   EXPECT_TRUE(next->reads->raEnabled());
   EXPECT_EQ(Close(files[1]), 0);
-  // Nor without memory for pages.
+  // Without memory for pages, a file isn't read ahead either.
   fuseSetMaxCachedPages(0);
   hdfsFile poor = OpenNew("poor");
   fuseSetMaxCachedPages(1 << 20);
@@ -415,7 +415,7 @@ TEST_P(FuseFilesTest, CloseDuringFlush) {
 }
 
 TEST_P(FuseFilesTest, HolesEndWithTheFile) {
-  constexpr uint64_t kSize = 300'000'000;  // the last chunk is one
+  constexpr uint64_t kSize = 300'000'000;  // the last chunk is a hole
   FuseFid fid;
   hdfsFile file = OpenNew("file", &fid);
   FuseFileAttr attr = {};
@@ -428,7 +428,7 @@ TEST_P(FuseFilesTest, HolesEndWithTheFile) {
   EXPECT_EQ(Close(file), 0);
 }
 
-// Or the kernel would append behind a hole.
+// Otherwise the kernel would append after a hole.
 TEST_P(FuseFilesTest, ACutTellsTheNewSize) {
   for (int i = 0; i < 20; ++i) {
     FuseFid fid;
@@ -537,7 +537,7 @@ TEST_P(FuseFilesTest, Paths) {
   EXPECT_EQ(fuseRename(nullptr, name.c_str(), moved.c_str()), -1);
 }
 
-// As many entries as fit, and the next ones behind them.
+// Each call gives as many entries as fit, and the next call goes on after them.
 TEST_P(FuseFilesTest, ListingsInSmallBuffers) {
   std::vector<std::string> expected = {".", ".."};
   // Links to volumes that are gone aren't listed, and fill whole pages here.
@@ -574,8 +574,8 @@ TEST_P(FuseFilesTest, ListingsInSmallBuffers) {
   EXPECT_EQ(errno, EINVAL);
 }
 
-// The answer to an opening can be older than what somebody else has written since, who isn't there
-// any more.
+// The answer to an open can be older than what another handle has written since, even if that one
+// is closed by now.
 TEST_P(FuseFilesTest, OpenedWhileAnotherWrites) {
   FuseFid fid;
   EXPECT_EQ(Close(OpenNew("file", &fid)), 0);
@@ -662,7 +662,7 @@ TEST_P(FuseFilesTest, CallsAfterAForkFail) {
   EXPECT_EQ(Close(file), 0);
 }
 
-// What programs expect, and get all the time, is nothing that an operator has to see.
+// Operators needn't see errors that programs expect and get all the time.
 TEST_P(FuseFilesTest, ExpectedErrorsAreNotReported) {
   GTraceSingleThread& trace = GT.load()->GetMyGT();
   trace.Reset();

@@ -171,7 +171,7 @@ TEST_P(FuseNamesTest, Lookup) {
   }
   EXPECT_OUTCOME(Lookup("file", &fid, nullptr), 0, 0);
   EXPECT_OUTCOME(Lookup("none", &fid, &attr), ENOENT, ENOENT);
-  // Data that is still here counts.
+  // Data that hasn't been sent yet counts.
   file->set_filesize(12345);
   EXPECT_OUTCOME(Lookup("file", &fid, &attr), 0, 0);
   EXPECT_EQ(attr.stbuf.st_size, 12345);
@@ -379,8 +379,8 @@ TEST_P(FuseNamesTest, ListingsInPages) {
   EXPECT_EQ(count, 0);
   EXPECT_TRUE(resp.eod);
 
-  // Who has a directory open that is removed here finds it empty. What somebody else has removed
-  // may have a successor.
+  // A directory that was removed here while it was open is empty. If somebody else removed it, the
+  // answer is ESTALE, as there may be a new one.
   FuseFid removed = MakeDir("sub", dir_);
   EXPECT_OUTCOME(CALL(remove, &dir_, "sub", &removed, false, false), 0, 0);
   resp.eod = false;
@@ -499,7 +499,7 @@ TEST_P(FuseNamesTest, Removal) {
   };
   EXPECT_OUTCOME(remove("", &sub, false, false), -1, EINVAL);
   EXPECT_OUTCOME(remove("sub", &sub, false, false), ENOTEMPTY, ENOTEMPTY);
-  EXPECT_OUTCOME(CALL(rename, &sub, "deep", &sub, "deep2"), 0, 0);  // nothing is marked
+  EXPECT_OUTCOME(CALL(rename, &sub, "deep", &sub, "deep2"), 0, 0);  // `sub` isn't marked as removed
   {
     const InodeRef open = client().itab().CreateOrKeep(FidOf(sub), {});
     EXPECT_OUTCOME(remove("sub", &sub, true, false), 0, 0);
@@ -560,7 +560,7 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
           ASSERT_EQ(lookup_ll(fs_, &volumeRoot, kPhantomFilesDir, &hiddenIn, nullptr), 0);
           left.clear();
         }
-        // Who has sent the last data lets go of a file a moment later.
+        // The thread that sent the last data lets go of the file a moment later.
         for (int i = 0; i < 20'000 && Names(hiddenIn) != left; ++i) clk::SleepMs(1);
         EXPECT_EQ(Names(hiddenIn), left);
         EXPECT_EQ(Names(dir_), std::set<std::string>{name});
@@ -611,7 +611,7 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
         [&] { return Names(hiddenIn) == (inPhantomDir ? std::set<std::string>() : left); }));
     EXPECT_EQ(Names(dir_), left);
 
-    // Nobody reads this one, so the request is the only one.
+    // Nobody reads this file, so one request is enough.
     make("new");
     cluster_->Log();
     EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
@@ -644,7 +644,7 @@ TEST_P(FuseNamesTest, RenameOverAnOpenFileWithALostAnswer) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
-// Wherever a directory lies, it can be removed although files are open that were in it.
+// A directory can be removed, wherever it lies, although files that were in it are open.
 TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
   g_clientSettings.usePhantomFilesDir = true;
   cluster_->Order("spread 1");
@@ -698,7 +698,7 @@ TEST_P(FuseNamesTest, LostReplyOfARemoval) {
   EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
   EXPECT_TRUE(Names(dir_).empty());
 
-  // An open one only gets a hidden name, which has to go in the end.
+  // An open file only gets a hidden name, which has to go in the end.
   auto stream = std::make_unique<InodePlus>(MakeFile("open"), READ_WRITE_STREAM, nullptr);
   file = FuseFidOf(stream->inode()->primaryFid());
   cluster_->Inject(
@@ -736,7 +736,7 @@ TEST_P(FuseNamesTest, LostReplyOfARename) {
   client().itab().WaitForUnlinks();
   EXPECT_EQ(Names(dir_), (std::set<std::string>{"dir", "file"}));
 
-  // What isn't done fails, and leaves no hidden name.
+  // A rename that wasn't carried out fails, and leaves no hidden name.
   reader = std::make_unique<InodePlus>(client().itab().CreateOrKeep(fresh, {}), READ_WRITE_STREAM,
                                        nullptr);
   test::Fault unheard = lost;
@@ -749,7 +749,7 @@ TEST_P(FuseNamesTest, LostReplyOfARename) {
   reader->closeFile(true);
 }
 
-// Links whose answer was lost are found again, with what the kernel has to know of them. A name
+// A link whose answer was lost is found again, with the attributes that the kernel needs. A name
 // that leads elsewhere stays.
 TEST_P(FuseNamesTest, LostReplyOfALink) {
   clk::TestTime time;
@@ -958,7 +958,7 @@ TEST_P(FuseNamesTest, ChangesElsewhere) {
   EXPECT_FALSE(stream.inode()->wbufCount);
   EXPECT_EQ(flush_ll_secondary(fs_, &file, 3), 0);
 
-  // Whoever removed it also removes the hidden name.
+  // The host that removed the file also removes the hidden name.
   EXPECT_EQ(set_primary_ll(fs_, &open, 0), 0);
   EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
   EXPECT_EQ(stream.closeFile(true), 0);
@@ -974,7 +974,7 @@ TEST_P(FuseNamesTest, ChangesElsewhere) {
   EXPECT_EQ(fuseTruncateSecondary(fs_, "x", fid, 0, 0), 0);
   EXPECT_EQ(fuseUnlinkSecondary(fs_, (dir + "/file").c_str(), fid, 1), 0);
 
-  // A path that is remembered is looked for anew.
+  // A path that is remembered is looked up again.
   pathwalk_resp_t found = {};
   MakeFile("old");
   ASSERT_EQ(pathwalk(fs_, (dir + "/old").c_str(), 1, &found), 0);

@@ -91,7 +91,7 @@ TEST_F(IndexSyncTest, GoesOnWhenATabletHasSplit) {
   EXPECT_EQ(Ranges(), "a-m a-z m-z ");
 }
 
-// A tablet that is said to have changed, and is found again just as it was.
+// A tablet is said to have changed, but is found again just as it was.
 TEST_F(IndexSyncTest, AsksMoreAndMoreSeldom) {
   const InodeRef table = Create();
   bool synced = false;
@@ -135,7 +135,7 @@ TEST_F(IndexSyncTest, OutlivesTableAndClientOfItsProgram) {
   EXPECT_FALSE(synced);
 }
 
-// Also when it is released while a server is asked, whose answer would bring new trackers.
+// Also when the tracker is released while a server is asked, whose answer would bring new trackers.
 TEST_F(IndexSyncTest, FailedLookUpsAndReleases) {
   const InodeRef table = Create();
   Answer(ERANGE, 0);

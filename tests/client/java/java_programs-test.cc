@@ -41,8 +41,8 @@ class JavaProgramsTest : public testing::Test {
   }
   void TearDown() override { cluster_->Heal(); }
 
-  // What a class of com.vexa.fs.jni prints, the machine's complaints about natives included, but
-  // not what the library has to say.
+  // What a class of com.vexa.fs.jni prints. That includes the virtual machine's complaints about
+  // natives, but not the library's log.
   static std::string Run(const std::string& program, const std::vector<std::string>& args) {
     std::vector<std::string> words = {"com.vexa.fs.jni." + program, test::LibraryPath()};
     words.insert(words.end(), args.begin(), args.end());

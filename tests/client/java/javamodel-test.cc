@@ -25,7 +25,7 @@ class JavaModelTest : public testing::Test {
   test::LocalCluster cluster_;
 };
 
-// Names begin with the number of the user whose they are.
+// Names begin with the number of the user they belong to.
 template <typename Request>
 void CheckUsers(test::LocalCluster& cluster, int procedure, std::string (*name)(const Request&)) {
   std::map<std::string, int> users;
@@ -64,7 +64,7 @@ TEST_F(JavaModelTest, EightUsersWhileServersFail) {
     cluster_.Start(server);
   }
   int status;
-  // Without what the library logs of connections that broke.
+  // Without the library's log of broken connections.
   const std::string output = test::Replace(java.Wait(&status), test::kLogLines);
   EXPECT_EQ(status, 0);
   EXPECT_EQ(output, "all agree\n");

@@ -64,7 +64,7 @@ TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(KVFieldsInfo::GetInfo(env_, New("VexaKeyValue")));
   const PutFieldsInfo* const put = PutFieldsInfo::GetInfo(env_, New("CountingPut"));
   ASSERT_TRUE(put);
-  env_->CallVoidMethod(Construct("VexaPut"), put->JMID_done);  // the machine checks whose it is
+  env_->CallVoidMethod(Construct("VexaPut"), put->JMID_done);  // the machine checks the class
   EXPECT_TRUE(GetFieldsInfo::GetInfo(env_, New("VexaGet")));
   EXPECT_TRUE(ScanFieldsInfo::GetInfo(env_, New("VexaScan")));
   EXPECT_TRUE(RCFieldsInfo::GetInfo(env_, New("VexaRowConstraint")));
@@ -95,8 +95,8 @@ TEST_F(JniTest, ClassesAreKept) {
   EXPECT_EQ(JavaClasses::Get(), classes);
 }
 
-// Null, rather than ids that end the process when they are used. Good objects later are none the
-// worse for it.
+// Null, rather than ids that end the process when they are used. Good objects still work
+// afterwards.
 TEST_F(JniTest, ClassThatLacksAMember) {
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, nullptr));
   EXPECT_FALSE(UpdateAndGetFieldsInfo::GetInfo(env_, New("IPPort")));
@@ -150,7 +150,7 @@ TEST_F(JniTest, ErrorValue) {
   FillErrorAndTrailPath(env_, 2, nullptr);
 }
 
-// Of each class by its own ids, whichever came first.
+// Each class has ids of its own, whichever came first.
 TEST_F(JniTest, ClassesOfUsersAndErrors) {
   for (const char* const type : {"OtherErrorValue", "ErrorValue", "OtherErrorValue"}) {
     const jobject value = Construct(type);
@@ -164,7 +164,7 @@ TEST_F(JniTest, ClassesOfUsersAndErrors) {
   EXPECT_FALSE(VexaJniUserInfo(env_, Construct("ErrorValue")).ok());
 }
 
-// A path is traced whole, however long: in entries that a number holds together.
+// A path is traced whole, however long: in several entries with the same number.
 TEST_F(JniTest, FrameOfACall) {
   ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
   GTraceSingleThread& trace = GT.load()->GetMyGT();

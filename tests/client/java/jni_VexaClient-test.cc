@@ -1,4 +1,4 @@
-// Java programs that use files. What they do stands in tests/java/com/vexa/fs/jni/*Calls.java; they
+// Java programs that use files. What they do is in tests/java/com/vexa/fs/jni/*Calls.java; they
 // load the library as others do.
 #include <gtest/gtest.h>
 #include <jni.h>
@@ -113,7 +113,7 @@ TEST_F(JniVexaClientTest, SharedFiles) {
   ReleaseClient(client, WhenUnused::kPurge);
 }
 
-// Old ids, and requests that were served though nobody heard of it.
+// Old ids, and requests that were carried out although their answer was lost.
 TEST_F(JniVexaClientTest, WhatServersAnswerOnce) {
   constexpr struct {
     const char* call;

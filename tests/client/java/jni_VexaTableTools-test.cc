@@ -1,4 +1,4 @@
-// Java programs that use tables. What they do stands in tests/java/com/vexa/fs/jni/TableCalls.java.
+// Java programs that use tables. What they do is in tests/java/com/vexa/fs/jni/TableCalls.java.
 #include <jni.h>
 
 #include <cerrno>
@@ -39,7 +39,7 @@ class JniTablesTest : public test::TableTest {
     TableTest::TearDown();
   }
 
-  // With a family "f", or one of documents; Java knows it from now on.
+  // Makes a table with a family "f", or one of documents, and tells Java about it.
   void Make(const std::vector<StringRef>& splitKeys = {}, const TableAttr* attr = nullptr) {
     table_ = Create(splitKeys, attr);
     ASSERT_TRUE(table_);
@@ -181,7 +181,7 @@ TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   EXPECT_EQ(Run("lost"), "");
 }
 
-// Programs know by the sign whether a whole request was refused or a row of it.
+// The sign tells programs whether a whole request was refused or only a row.
 TEST_F(JniTablesTest, ErrorsHaveTheirSigns) {
   Make();
   const auto told = [&](const char* call) {
@@ -216,7 +216,7 @@ TEST_F(JniTablesTest, ErrorsHaveTheirSigns) {
     EXPECT_EQ(told(c.call), std::to_string(c.told)) << c.call << " " << c.status;
   }
 
-  // Requests that succeed, but for their row, or with an answer that lacks it.
+  // Requests that succeed although their row fails, or whose answer lacks the row.
   const auto answer = [&](int procedure, auto reply) {
     reply.set_status(0);
     cluster_->Inject(
@@ -290,7 +290,7 @@ TEST_F(JniTablesTest, IndexesAreAwaited) {
   EXPECT_EQ(Run("indexes"), "");
 }
 
-// What can't be said in Java: fields that lie in others aren't asked for.
+// Fields that lie in others aren't asked for.
 TEST_F(JniTablesTest, CoveredFieldsAreLeftOut) {
   TableAttr attr;
   attr.set_json(true);

@@ -97,7 +97,7 @@ TEST_F(JniKvStoresTest, OpensShareAClient) {
   Close(first);
   Close(0);
 
-  // Nobody else's client is meant by its number.
+  // The number of a closed client never stands for another one.
   const jlong next = Open();
   EXPECT_NE(next, first);
   Close(first);
@@ -140,7 +140,7 @@ TEST_F(JniKvStoresTest, StoresInATree) {
   Close(client);
 }
 
-// What was done though nobody heard of it is a success.
+// A change whose answer was lost is a success.
 TEST_F(JniKvStoresTest, LostAnswers) {
   const jlong client = Open();
   ASSERT_NE(client, 0);
@@ -154,7 +154,7 @@ TEST_F(JniKvStoresTest, LostAnswers) {
   lose(RenameProc);
   EXPECT_EQ(Rename(client, "/lost/a", "/lost/b"), 0);
   EXPECT_TRUE(Lookup(client, "/lost/b"));
-  // An old id, the first time.
+  // The first try is told that its id is old.
   cluster_->Inject({.program = FileServerProgramId, .procedure = RenameProc, .status = ESTALE});
   EXPECT_EQ(Rename(client, "/lost/b", "/lost/c"), 0);
   lose(UnlinkProc);
@@ -188,7 +188,7 @@ TEST_F(JniKvStoresTest, ScansOfAFilledStore) {
             0);
   EXPECT_EQ(list.entries_size(), 7);
 
-  // A key that isn't one doesn't mean the whole store.
+  // An invalid key doesn't mean the whole store.
   const size_t before = cluster_->Requests(FileServerProgramId, KvstoreScanProc).size();
   const jbyteArray noKey = ToJavaBytes(env_, "\xff");
   EXPECT_EQ(ScanKV(client, path_.c_str(), noKey, nullptr, 0, &list), EINVAL);

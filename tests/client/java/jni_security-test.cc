@@ -1,4 +1,4 @@
-// Java programs that use tickets, keys, users and groups. What they do stands in
+// Java programs that use tickets, keys, users and groups. What they do is in
 // tests/java/com/vexa/security/Calls.java; they load the library as others do.
 #include <gtest/gtest.h>
 #include <jni.h>

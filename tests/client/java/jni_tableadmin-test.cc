@@ -92,7 +92,7 @@ class JniTableAdminTest : public test::TableTest {
   int Field(const char* name) {
     return env_->GetIntField(error, env_->GetFieldID(class_, name, "I"));
   }
-  // Of the calls since the last look; 0 for none.
+  // The error of the calls since the last look; 0 for none.
   int Error() {
     const int err = Field("error");
     ForgetError();
@@ -247,7 +247,7 @@ TEST_F(JniTableAdminTest, TablesStayOpenUntilTheyAreClosed) {
   EXPECT_EQ(opentablewithfid(env_, self, client, Str(Text(fid)), error, nullptr), byPath);
   EXPECT_EQ(Error(), 0);
 
-  // A failure in the background is told to a caller who can pass it on, once.
+  // A failure in the background is reported once, to a caller that can pass it on.
   Table& table = Table::Of(*InodeOf(byPath));
   table.puts();
   table.SetFlushError(ENOSPC);
@@ -311,7 +311,7 @@ TEST_F(JniTableAdminTest, FamiliesAreListed) {
     EXPECT_EQ(list(false, cached).cfattrlist(0).schfamily().name(), "f");
     EXPECT_EQ(Requests(ColumnFamilyScanProc), cached ? 0u : 1u);
   }
-  // A server may leave out whose they are.
+  // A server may leave out which table they belong to.
   ColumnFamilyScanResponse reply;
   reply.set_status(0);
   cluster_->Inject({.program = DBServerProgramId,

@@ -107,7 +107,7 @@ TEST_F(ReaddirIterTest, LinksUpAndAwayAndNowhere) {
 }
 
 TEST_F(ReaddirIterTest, IntoAnotherCluster) {
-  // The same paths here lead to something else.
+  // In this cluster, the same paths lead to something else.
   Mkdir("/there/x", otherClient_);
   MakeFile("/there/x/f", otherClient_);
   Link("/there/home", "/vexa/local" + At("/d"), otherClient_);
@@ -150,7 +150,7 @@ TEST_F(ReaddirIterTest, LargeAndDeepTrees) {
   visited.clear();
   EXPECT_EQ(Walk("/deep", true, &visited), 0);
   EXPECT_EQ(visited.count(deep), 1u);
-  // Through this link the way is too long in the end.
+  // Through this link, the path gets too long in the end.
   const std::string top = '/' + std::string(250, 'l') + '/' + std::string(250, 'l');
   Mkdir(top);
   Link(top + "/deep", At("/deep"));
@@ -224,12 +224,12 @@ TEST_F(ReaddirIterTest, PoliciesOfATree) {
     EXPECT_EQ(all(), step.policies);
   }
 
-  // One file refuses: all others get theirs.
+  // One file refuses the policy, but all others get it.
   cluster_->Inject(
       {.program = FileServerProgramId, .procedure = SetattrSUProc, .skip = 3, .status = EACCES});
   EXPECT_EQ(ChangePolicies(client_, At("/d"), PolicyChange::kAdd, {1}, true), EACCES);
   EXPECT_EQ(all(), "public - public public");
-  // What is there already isn't sent again.
+  // Policies that a file has already aren't sent again.
   cluster_->Log();
   EXPECT_EQ(ChangePolicies(client_, At("/d/z"), PolicyChange::kAdd, {1}, true), 0);
   EXPECT_EQ(ChangePolicies(client_, At("/d/z"), PolicyChange::kSet, {1}, true), 0);

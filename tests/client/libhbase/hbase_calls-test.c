@@ -37,7 +37,7 @@ static void Tell(Answer* answer, int err, hb_result_t* results, size_t numResult
   pthread_mutex_unlock(&answer->mutex);
 }
 
-/* The error, when there were so many calls. */
+/* Waits for that many calls, and returns the error. */
 static int Await(Answer* answer, int calls) {
   pthread_mutex_lock(&answer->mutex);
   while (answer->calls < calls) pthread_cond_wait(&answer->changed, &answer->mutex);
@@ -69,7 +69,7 @@ static void WhenScanned(int32_t err, hb_scanner_t scanner, hb_result_t* results,
   (void)scanner;
   Tell(answer, err, results, numResults);
 }
-/* Of clients, admins and scanners, and of flushes. */
+/* For clients, admins and scanners, and for flushes. */
 static void WhenDone(int32_t err, void* handle, void* answer) {
   (void)handle;
   Tell(answer, err, NULL, 0);
@@ -81,7 +81,7 @@ static int Send(hb_client_t client, hb_mutation_t mutation, hb_result_t* result)
   Answer answer = NO_ANSWER;
   EXPECT_ERR(0, hb_mutation_set_table(mutation, table, strlen(table)));
   EXPECT_ERR(0, hb_mutation_send(client, mutation, WhenChanged, &answer));
-  if (!result) { /* it would wait for others */
+  if (!result) { /* it would wait for other rows */
     Answer flushed = NO_ANSWER;
     EXPECT_ERR(0, hb_client_flush(client, WhenDone, &flushed));
     EXPECT_ERR(0, Await(&flushed, 1));
@@ -177,7 +177,7 @@ static void TestPuts(hb_client_t client) {
     EXPECT_ERR(0, hb_put_add_column(put, TEXT("g"), TEXT("kind"), TEXT(i % 2 ? "odd" : "even")));
     EXPECT_ERR(0, hb_mutation_send(client, put, WhenChanged, &answer));
   }
-  /* A row without cells ends, too. */
+  /* The callback also comes for a row without cells. */
   hb_put_t empty = NULL;
   EXPECT_ERR(0, hb_put_create(TEXT("empty"), &empty));
   EXPECT_ERR(0, hb_mutation_set_table(empty, table, strlen(table)));
@@ -236,7 +236,7 @@ static void TestGets(hb_client_t client) {
   EXPECT(cells != NULL && numCells == 0);
   for (int i = 0; i < 3; ++i) hb_result_destroy(answer.results[i]);
 
-  /* What is refused calls back as well. */
+  /* Refused requests call back as well. */
   Answer refused = NO_ANSWER;
   EXPECT_ERR(EINVAL, hb_get_send(client, NULL, NULL, NULL));
   EXPECT_ERR(0, hb_get_send(client, NULL, WhenRead, &refused));
@@ -328,7 +328,7 @@ typedef struct {
   hb_scanner_t scanner;
 } Handles;
 
-/* They are told at once, and nothing calls back: `answer` would count it. */
+/* The calls fail at once, and nothing calls back: `answer` would count it. */
 static void UseParentsHandles(void* handles) {
   const Handles* parents = handles;
   Answer answer = NO_ANSWER;

@@ -211,7 +211,7 @@ class TableApiTest : public test::ClientTest {
                       .procedure = procedure,
                       .body = reply.SerializeAsString()});
   }
-  // What callbacks tell of one row.
+  // These return the error that a callback gets for one row.
   int GetError(hb_client_t client) {
     std::promise<int> done;
     hb_get_t row;
@@ -311,7 +311,7 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTabletsMoveAndServersStop) {
   Destroy(client);
 }
 
-// Programs know the signs by which reads tell their errors.
+// Programs tell the errors of reads apart by their signs.
 TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
   hb_client_t client = Client();
   const auto get = [&] { return GetError(client); };
@@ -403,7 +403,7 @@ TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
-// An operator follows a request from the program's call to its callback, on whatever thread.
+// An operator can follow a request from the program's call to its callback, on whatever thread.
 TEST_F(TableApiTest, TraceFollowsRequestsToTheirCallbacks) {
   const auto traced = [] {
     string text(1 << 20, '\0');
@@ -446,7 +446,7 @@ TEST_F(TableApiTest, TraceFollowsRequestsToTheirCallbacks) {
       own, " -- Exit vdb_admin_table_exists -- /lost, error " + std::to_string(err) + " after"));
 }
 
-// A row that can't be written down, among others that leave with it.
+// A row that can't be encoded, among others that are sent with it.
 TEST_F(TableApiTest, ABadRowFailsAlone) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
@@ -483,7 +483,7 @@ TEST_F(TableApiTest, ABadRowFailsAlone) {
   Destroy(client);
 }
 
-// That happens each hour, and whenever somebody changes it.
+// A table is opened anew each hour, and whenever somebody changes it.
 TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
@@ -511,14 +511,15 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   Destroy(client);
 }
 
-// Another program replaces the table under its name. What this one had open is of no use then.
+// Another program replaces the table by one of the same name. What this program had open is useless
+// then.
 TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
   Put(client, new Change{"old", "1", &ended, &failed});
   Flush(client);
 
-  // Past the connection, which forgets what it deletes itself.
+  // Not through the connection, which forgets what it deletes itself.
   EXPECT_EQ(fs::remove(client_, table_, false), 0);
   Create();
 
@@ -532,7 +533,8 @@ TEST_F(TableApiTest, FollowsATableThatWasReplaced) {
   Destroy(client);
 }
 
-// Also again and again, by requests that a program has kept, or that name families of the new one.
+// Also when it happens again and again, and for requests that a program has kept, or that name
+// families of the new table.
 TEST_F(TableApiTest, FollowsEveryReplacement) {
   hb_client_t client = Client();
   const auto make = [&](const string& wanted) {
@@ -601,7 +603,7 @@ TEST_F(TableApiTest, FollowsAFamilyThatWasReplaced) {
   fs::ReleaseClient(other, fs::WhenUnused::kPurge);
 }
 
-// Nothing here was told of it, so the way to the old table is still remembered.
+// This process isn't told of it, so it still remembers the way to the old table.
 TEST_F(TableApiTest, FollowsATableThatAnotherClientReplaced) {
   hb_client_t client = Client();
   const hdfsFS other = hdfsConnectNewInstance("local", 0);
@@ -672,7 +674,7 @@ TEST_F(TableApiTest, EachConnectionActsForItsUser) {
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
-// Also when the schema is missing once the answer is there.
+// Also when the schema is missing when the answer arrives.
 TEST_F(TableApiTest, RowsAreReadAsTheConnectionsUser) {
   hb_connection_t connection;
   hb_client_t client;
@@ -716,7 +718,7 @@ TEST_F(TableApiTest, RowsAreReadAsTheConnectionsUser) {
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
-// Whoever destroys things in the wrong order gets no crash: what has begun ends.
+// Destroying things in the wrong order causes no crash: requests that have begun still end.
 TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
   hb_connection_t connection;
   hb_client_t client;
@@ -732,7 +734,7 @@ TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
   EXPECT_EQ(failed, 0);
 }
 
-// Whoever destroys a client twice doesn't take it from its requests.
+// Destroying a client twice doesn't take it away from its requests.
 TEST_F(TableApiTest, AClientIsDestroyedOnce) {
   struct State {
     std::atomic<bool> isGone{false};

@@ -66,7 +66,7 @@ class AcesTest : public testing::Test {
                          text(a.readDirAce)};
     return hdfsSetAces(fs_, path.c_str(), &aces, isSet, recursive);
   }
-  // What is stored, in its order. {{-1, ""}} without the attribute.
+  // The stored expressions; their order is checked, too. {{-1, ""}} without the attribute.
   Expressions Stored(const std::string& path) {
     char value[1000];
     const int size = hdfsGetXattr(fs_, path.c_str(), "ace", value, sizeof value);
@@ -241,7 +241,7 @@ TEST_F(AcesTest, Failures) {
   char buffer[100];
   hdfsFileAces found = {};
 
-  // Once more from the lookup.
+  // Each of these starts again from the lookup.
   for (const int procedure : {PathWalkPlusProc, SetXAttrProc, ReaddirProc}) {
     fault(procedure, ESTALE);
     EXPECT_EQ(Set("/fail", {.readAce = "u:3"}, true, true), 0) << procedure;

@@ -143,7 +143,7 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   }
   EXPECT_GT(requests, 20u);
 
-  // And has no more rights than that.
+  // Each user has only that user's rights.
   test::LocalCluster& cluster = *cluster_;
   cluster.Order("log off");
   hdfsFile file = hdfsOpenFile(users[1].fs, "/turns/secret", O_WRONLY, 0, 0, 0);
@@ -155,7 +155,7 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
     EXPECT_EQ(hdfsOpenFile(users[2].fs, "/turns/secret", flags, 0, 0, 0), nullptr);
     EXPECT_EQ(errno, EACCES);
   }
-  // He may write, and so could cut it; but a file that he can't open stays as it is.
+  // The user may write, and so could cut the file. But a file that can't be opened stays as it is.
   EXPECT_EQ(hdfsChmod(users[1].fs, "/turns/secret", 0622), 0);
   EXPECT_EQ(hdfsOpenFile(users[2].fs, "/turns/secret", O_RDWR, 0, 0, 0), nullptr);
   EXPECT_EQ(errno, EACCES);
@@ -169,7 +169,7 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   EXPECT_EQ(hdfsConnectAsUserNewInstance("local", 0, "nobody knows him"), nullptr);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), clients);
 
-  // A mount says for each request whom it is for.
+  // A mount says for each request which user it is for.
   SetFSHandleType(users[1].fs, FUSE);
   SetThreadUser(nullptr);
   EXPECT_EQ(GetVexClntFromFS(users[1].fs), GetVexClntFromFS(users[1].fs));
@@ -178,7 +178,8 @@ TEST_F(HdfsTest, EachHandleActsForItsUser) {
   EXPECT_EQ(hdfsDisconnect(users[2].fs), 0);
 }
 
-// It may lead into another cluster, where the number of this process's user is somebody else's.
+// The handle may lead into another cluster, where the number of this process's user is somebody
+// else's.
 TEST_F(HdfsTest, AHandleForNobodyInstallsNobody) {
   SetThreadUser(std::make_shared<Identity>(Identity{.uid = 2001, .gids = {2001}}));
   EXPECT_NE(GetVexClntFromFS(fs_), nullptr);
@@ -217,7 +218,7 @@ TEST_F(HdfsTest, PathOfAnIndexWithoutAName) {
 
 // ---- Files that are replaced
 
-// The name never fails, though its file goes between the lookup and the question for rights.
+// The name never fails, though its file is replaced between the lookup and the check of rights.
 TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
   const auto make = [](const char* path, const char* text) {
     const hdfsFile file = hdfsOpenFile(fs_, path, O_WRONLY, 0, 0, 0);
@@ -244,7 +245,7 @@ TEST_F(HdfsTest, OpensANameWhoseFileIsReplaced) {
   EXPECT_STREQ(text, "new");
   EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
 
-  // When that happens again and again, he who replaces it gets time to be done.
+  // When that happens again and again, the open leaves time for the replacement to end.
   clk::TestTime time;
   time.SkipSleeps();
   const int64_t before = clk::MonoMs();
@@ -333,7 +334,7 @@ TEST_F(HdfsTest, AFileIsWholeWhateverServerStops) {
   }
 }
 
-// An operator follows a call from the program to the servers and back.
+// An operator can follow a call from the program to the servers and back.
 TEST_F(HdfsTest, TraceTellsTheWayOfACall) {
   hdfsFile file = hdfsOpenFile(fs_, "/traced", O_WRONLY, 0, 0, 0);
   ASSERT_NE(file, nullptr);
@@ -363,8 +364,8 @@ TEST_F(HdfsTest, TraceTellsTheWayOfACall) {
   }
 }
 
-// Files that threads write and read as they like, each beside a copy in memory. Servers stop and
-// start meanwhile. VEXA_STRESS_SECONDS=60 makes it a long and large one.
+// Threads write and read files at random, and compare each with a copy in memory. Servers stop and
+// start meanwhile. VEXA_STRESS_SECONDS=60 makes it a long and large test.
 class Stress {
  public:
   Stress(hdfsFS fs, size_t files) : fs_(fs), files_(files) {
@@ -373,7 +374,7 @@ class Stress {
     }
   }
 
-  // One thread's share: each so-manieth file.
+  // One thread's share: every `step`-th file from `first` on.
   void Work(size_t first, size_t step) {
     std::minstd_rand random(static_cast<uint32_t>(first + 1));
     while (!stop_.load(std::memory_order_relaxed)) {
@@ -382,7 +383,7 @@ class Stress {
     }
   }
 
-  // As somebody else finds them.
+  // Checks the files as another connection finds them.
   void CheckAll(hdfsFS fs) {
     for (File& file : files_) {
       if (file.handle) Expect(hdfsCloseFile(fs_, file.handle) == 0, "close", file);
@@ -420,7 +421,7 @@ class Stress {
   void Touch(File& file, std::minstd_rand& random) {
     ++operations_;
     if (!file.handle) {
-      // Without O_APPEND it begins anew.
+      // Without O_APPEND the file begins anew.
       const bool keep = file.exists && random() % 4;
       file.handle =
           hdfsOpenFile(fs_, file.path.c_str(), O_RDWR | (keep ? O_APPEND : 0), 0, 0, 65536);

@@ -89,7 +89,7 @@ static void Connections(void) {
   EXPECT_NULL(ENOENT, hdfsConnect("nowhere", 0));
   EXPECT_ERROR(EINVAL, hdfsDisconnect(NULL));
 
-  /* Whoever is asked for: without impersonation it is the process's user. */
+  /* Whichever user is asked for, without impersonation it is the process's own. */
   hdfsFS all[] = {hdfsConnect("DEFAULT", 0),
                   hdfsConnect("local", 0),
                   hdfsConnectAsUser("local", 0, "alice"),
@@ -118,7 +118,7 @@ static void Connections(void) {
   EXPECT_NULL(EINVAL, hdfsBuilderConnect(NULL));
 }
 
-/* A child has none of the library's threads: it must be told, and not wait for them. */
+/* A child has none of the library's threads: its calls must fail, and not wait for them. */
 static void Forking(void) {
   Make("/forked", "ours");
   hdfsFile file = hdfsOpenFile(fs, "/forked", O_RDONLY, 0, 0, 0);
@@ -156,7 +156,7 @@ static void* WriteForEver(void* file) {
 
 static void Cancelling(void) {
 #ifdef __SANITIZE_ADDRESS__
-  return; /* it takes what a cancelled thread leaves on its stack for a fault of the next one */
+  return; /* it blames the next thread for what a cancelled one leaves on its stack */
 #endif
   pthread_t threads[4];
   hdfsFile file = hdfsOpenFile(fs, "/cancelled", O_WRONLY, 0, 0, 0);
@@ -196,7 +196,7 @@ static void Opening(void) {
   EXPECT_NULL(EINVAL, hdfsOpenFile(fs, "/", O_RDONLY, 0, 0, 0));
   EXPECT(hdfsExists2(fs, "/f") == -1);
 
-  /* Missing directories are made; an existing file is cut, unless one appends. */
+  /* Missing directories are made; an existing file is emptied, unless it is opened to append. */
   Make("/open/deep/f", "first text");
   Make("vexafs:///open/deep/f", "second");
   EXPECT(Holds("/open/deep/f", "second"));
@@ -257,12 +257,13 @@ static void Reading(void) {
   EXPECT_ERROR(EINVAL, hdfsFileGetReadStatistics(NULL, &stats));
   EXPECT(hdfsFileGetReadStatistics(file, &stats) == 0);
   EXPECT(stats->totalBytesRead == 9 && stats->totalShortCircuitBytesRead == 0);
-  /* The server of this machine gave more than was wanted. */
+  /* The server on this machine sent more than was wanted, which doesn't count. */
   EXPECT(stats->totalLocalBytesRead == 9 && hdfsReadStatisticsGetRemoteBytesRead(stats) == 0);
   hdfsFileFreeReadStatistics(stats);
   EXPECT(hdfsCloseFile(fs, file) == 0);
 
-  /* Another connection makes the file longer. Who opens it to append learns its size, for all. */
+  /* Another connection makes the file longer. Opening it to append brings the new size to all
+   * handles. */
   hdfsFS other = hdfsConnectNewInstance("local", 0);
   hdfsFile reader = hdfsOpenFile(fs, "/read", O_RDONLY, 0, 0, 0);
   hdfsFile writer = hdfsOpenFile(other, "/read", O_WRONLY | O_APPEND, 0, 0, 0);
@@ -303,7 +304,7 @@ static void Writing(void) {
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, NULL, 1));
   EXPECT_ERROR(EINVAL, hdfsWrite(fs, file, "x", -1));
   EXPECT_ERROR(EINVAL, hdfsPwrite(fs, file, -1, "x", 1));
-  EXPECT_ERROR(EFBIG, hdfsPwrite(fs, file, INT64_MAX, "x", 1)); /* no size could tell of it */
+  EXPECT_ERROR(EFBIG, hdfsPwrite(fs, file, INT64_MAX, "x", 1)); /* the size would be too large */
   EXPECT_ERROR(EINVAL, hdfsFlush(fs, NULL));
   EXPECT_ERROR(EINVAL, hdfsRead(fs, file, buffer, 1));
   EXPECT_ERROR(EINVAL, hdfsPread(fs, file, 0, buffer, 1));
@@ -323,7 +324,7 @@ static void Writing(void) {
   EXPECT(hdfsCloseFile(fs, file) == 0);
 }
 
-/* No server keeps so much. */
+/* Writes at offsets that no server can store. */
 static void WritingFarBehind(void) {
   const int32_t chunkSizes[] = {0, 65536};
   const int64_t offsets[] = {INT64_MAX - 1, INT64_MAX - 70000, INT64_MAX / 2};
@@ -460,7 +461,7 @@ static void WorkingDirectory(void) {
   EXPECT_ERROR(ENAMETOOLONG, hdfsSetWorkingDirectory(fs, longPath));
   longPath[4090] = '\0';
   EXPECT_ERROR(ENAMETOOLONG,
-               hdfsSetWorkingDirectory(fs, longPath + 1)); /* with what is before it */
+               hdfsSetWorkingDirectory(fs, longPath + 1)); /* together with the current one */
   longPath[4090] = 'a';
   Make("relative", "text");
   EXPECT(Holds("/work/here/relative", "text"));
@@ -590,7 +591,7 @@ static void NotOffered(void) {
   EXPECT_ERROR(ENOTSUP, hdfsMove(NULL, NULL, NULL, NULL));
 }
 
-/* For ./run test, as the other test programs do. */
+/* Writes a report for ./run test, like the other test programs. */
 static void Report(size_t cases, int failed) {
   const char* const out = getenv("GTEST_OUTPUT");
   FILE* const file = out && strncmp(out, "xml:", 4) == 0 ? fopen(out + 4, "w") : NULL;

@@ -1,5 +1,5 @@
-// Programs read and write on while somebody else answers on the port of a file server that has
-// stopped. Nothing that he says is taken for data, and none of it lasts.
+// Programs read and write on while an impostor answers on the port of a file server that has
+// stopped. Nothing that it says is taken for data, and none of it lasts.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -33,7 +33,7 @@ std::string Random(size_t length) {
   return bytes;
 }
 
-// An answer to the first request in `heard`, with this body, which claims to be longer or shorter.
+// An answer to the first request in `heard`. It claims that its body is longer by `more`.
 std::string Answer(const std::string& heard, const std::string& body, int64_t more) {
   FramePrefix prefix;
   RpcHeader header;
@@ -121,7 +121,7 @@ class Liar {
   std::thread thread_;
 };
 
-// Writes a file anew, reads it back, and others' as well.
+// Writes a file again and again, reads it back, and reads those of others as well.
 void Work(hdfsFS fs, int number, const std::function<bool()>& goesOn, std::atomic<int>* rounds) {
   const std::string path = "/liars/" + std::to_string(number);
   for (int round = 0; goesOn(); ++round) {
@@ -181,7 +181,7 @@ TEST(Liars, AreNotBelieved) {
   const hdfsFS fs = Connect();
   std::atomic<bool> ends = false;
   std::atomic<int> rounds = 0;
-  int heard = 0;  // lies
+  int heard = 0;  // the lies that a client heard
   WorkInThreads(
       fs, 0, [&] { return !ends; }, &rounds,
       [&] {

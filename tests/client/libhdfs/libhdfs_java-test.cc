@@ -14,7 +14,7 @@
 namespace vexa::fs {
 namespace {
 
-// All of it in pieces, which are never larger than asked for.
+// Reads the whole file in pieces, which are never larger than asked for.
 std::string ReadAll(hdfsFile file, hadoopRzOptions* options, int32_t piece) {
   std::string content;
   for (int32_t length = -1; length != 0;) {

@@ -34,7 +34,7 @@ constexpr struct { uint32_t uid, gid; } kUsers[] = {{0, 0}, {1001, 100}, {1002, 
 
 struct Answer {
   int err = 0;
-  std::string what = {};  // of those that tell something
+  std::string what = {};  // for operations that return something
 
   bool operator==(const Answer&) const = default;
   friend std::ostream& operator<<(std::ostream& os, const Answer& a) {
@@ -261,7 +261,7 @@ class Model {
     return found ? 0 : ENOENT;
   }
 
-  // With ENOENT `missing`, if given, is what isn't there, below `node`.
+  // With ENOENT, `missing`, if given, gets the part of the path that doesn't exist below `node`.
   int Walk(std::string path, bool followLast, Node** node, std::string* missing = nullptr) const {
     Node* at = root_;
     for (int links = 0;;) {
@@ -295,7 +295,7 @@ class Model {
     return Walk(path.substr(0, slash), true, dir);
   }
 
-  // EEXIST with what has the name.
+  // EEXIST, with the node of that name in `old`.
   int ForNewName(Node* dir, const std::string& name, Node** old) const {
     const int err = Enter(dir, name, old);
     if (err == 0) return EEXIST;
@@ -331,7 +331,7 @@ class Model {
     return "";
   }
 
-  // The directory at a path, with all that is missing.
+  // The directory at a path; makes what is missing of it.
   int Reach(const std::string& path, uint32_t mode, Node** dir) {
     std::string missing;
     const int err = Walk(path, true, dir, &missing);
@@ -604,7 +604,7 @@ void NamespaceModelTest::Run(uint32_t seed, const Weather& weather) {
   for (int i = 0; i < 500; ++i) {
     const bool mayRepeat = storm && storm->Blow();
     if (weather.cold) time.Advance(6000);
-    // What is remembered answers only whom it was learned for.
+    // What the caches know, they tell only the user for whom it was learned.
     model.user = weather.others ? 0 : static_cast<int>(steps.Random(std::size(kUsers)));
     const Step step = steps.Next();
     const std::string before = model.Dump();
@@ -612,7 +612,8 @@ void NamespaceModelTest::Run(uint32_t seed, const Weather& weather) {
     const ActAs user(UserOf(model.user));
     const uint32_t host = weather.others ? steps.Random(2) : 0;
     Real& real = reals[host];
-    // For a few seconds, new names may go where a directory was, and looks tell what was. No more.
+    // For a few seconds, new names may still go where a directory was, and lookups may give the old
+    // state. Nothing else may differ.
     if (weather.others && step.kind == Step::kMakes) real.Forget();
     Answer got = step.real(real);
     if (weather.others && step.kind == Step::kLooks && got != expected) {

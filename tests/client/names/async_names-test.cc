@@ -1,5 +1,5 @@
-// Operations on names for callers who can't wait, against the local cluster: they answer what the
-// blocking ones do, keep their promises about threads, and hold up nobody.
+// Asynchronous operations on names, against the local cluster: they give the same answers as the
+// blocking ones, keep their promises about threads, and hold up nobody.
 
 #include <gtest/gtest.h>
 
@@ -37,7 +37,7 @@ namespace {
 
 constexpr int kQid = GlobalDispatch::CpuQ_DBHelper1;
 
-// Who acts in these tests: the owner of everything, but not the client's own identity.
+// The user in these tests: the owner of everything, but not the client's own identity.
 const IdentityRef kSomebody =
     std::make_shared<Identity>(Identity{.uid = 0, .egid = 7, .gids = {7}});
 
@@ -53,7 +53,7 @@ class Started {
  private:
   static void Start(void* arg, int) {
     auto* const self = static_cast<Started*>(arg);
-    EXPECT_EQ(ThreadUser(), nullptr);  // nobody leaves his user behind
+    EXPECT_EQ(ThreadUser(), nullptr);  // no step leaves its user behind
     const ActAs user(kSomebody);
     self->start_(&Done, self);
     self->hasReturned_ = true;
@@ -177,7 +177,8 @@ TEST_F(AsyncNamesTest, BothWalksAgree) {
     LookupFidWA lookup;
     lookup.path = fromRoot ? path_ + path : path.substr(1);
     lookup.options = options;
-    // Each starts with what the other had: nothing, or what the first walk of this path has taught.
+    // Both start with the same caches: empty ones, or what the first walk of this path has left
+    // there.
     std::string expected[2], results[2];
     client_->names().ForgetAll();
     for (std::string& text : expected) {
@@ -202,7 +203,8 @@ TEST_F(AsyncNamesTest, BothWalksAgree) {
   }
 }
 
-// Servers say when somebody has to tell them that a link was read. That it fails disturbs nobody.
+// Servers say when a client has to report that a link was read. If the report fails, nobody is
+// disturbed.
 TEST_F(AsyncNamesTest, ReadingALinkIsAnAccess) {
   ASSERT_EQ(createSymlink(*client_, dir_, "/", "link", nullptr), 0);
   ReadlinkResponse isDue;
@@ -326,7 +328,7 @@ TEST_F(AsyncNamesTest, NamesThatExist) {
 
 // ---- Removal
 
-// The same tree goes in the same order, and as far, on both roads.
+// Blocking and asynchronous removals go through the tree in the same order, and get equally far.
 TEST_F(AsyncNamesTest, RemovalThatFailsMidway) {
   const Fid outside = MakeDirs("outside");
   MakeFile(outside, "precious");
@@ -334,7 +336,8 @@ TEST_F(AsyncNamesTest, RemovalThatFailsMidway) {
     std::vector<std::pair<std::string, std::string>> removed[2];
     int results[2];
     for (const bool async : {false, true}) {
-      // Removals by id leave whole paths remembered, if a slow round had to ask for them.
+      // Removals by id don't make the client forget whole paths, which it may know if a round was
+      // slow.
       client_->names().ForgetAll();
       const Fid deep = MakeDirs("top/sub/deep");
       const Fid top = MakeDirs("top"), sub = MakeDirs("top/sub");
@@ -432,7 +435,7 @@ TEST_F(AsyncNamesTest, AnotherFileGetsTheHiddenName) {
   }
 }
 
-// Somebody else makes it after it wasn't found, and the servers say no more than that it exists.
+// Somebody else makes the directory after it wasn't found, and the servers only say that it exists.
 TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = true;
   GetPhantomFilesDirFidWA phantom;

@@ -26,7 +26,7 @@ User RandomUser(std::mt19937& rng) {
 
 bool Answers(const User& owner, const User& asker) { return !owner || !asker || *owner == *asker; }
 
-// Time passes in whole seconds, for the clocks run on by themselves as well.
+// Time passes in whole seconds, as the clocks also run on by themselves.
 TEST(FidCacheTest, AgreesWithAModel) {
   struct Entry {
     Fid fid;
@@ -63,7 +63,7 @@ TEST(FidCacheTest, AgreesWithAModel) {
           model.erase(entry);
         }
         for (const Fid& purged : cache.PurgeFidCacheEntries({path, "x"})) {
-          // Entries may be met that are too old already.
+          // These may include entries that are too old already.
           const auto it = expected.find(purged);
           if (it != expected.end()) expected.erase(it);
         }
@@ -160,7 +160,7 @@ TEST(PathAndVolumeCacheTest, LatestValuesUntilTheyAreTooOld) {
   EXPECT_EQ(mount, other);
   EXPECT_TRUE(root);
 
-  // Whoever asks again and again learns of changes, too.
+  // Entries expire even if they are asked for again and again.
   time.Advance(200'000);
   EXPECT_FALSE(volumes.GetVolNameFromCache(7, &text));
   EXPECT_FALSE(volumes.GetMountPathFromCache(7, &mount, &root));
@@ -272,7 +272,7 @@ TEST(LookupCacheTest, AtMost32VolumeLinks) {
   EXPECT_FALSE(cache.LookupPath(dir, path + "/v", &fid, &rest, &links, {}));
 }
 
-// Else the next rename would take the file that readers have open for one that nobody has.
+// Otherwise the next rename would replace a file as if nobody had it open, though readers have.
 TEST(ShownFilesTest, LateAnswersDontUndoARename) {
   const Fid dir(1, 16, 1), first(1, 20, 1), second(1, 21, 1);
   ShownFiles shown;

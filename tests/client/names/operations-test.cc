@@ -103,8 +103,8 @@ TEST_F(OperationsTest, MainRoad) {
   EXPECT_EQ(size, 77u);
 }
 
-// Somebody on another machine may make the same name within the same 100 us. Only one of them may
-// take the file for his own: names are used as locks.
+// Another machine may make the same name within the same 100 us. Only one of the two may take the
+// file for its own: names are used as locks.
 TEST_F(OperationsTest, OthersFileWithTheSameTime) {
   const Fid lock = Create(dir_, "lock")->primaryFid();
   uint32_t sec, husec;
@@ -145,7 +145,7 @@ TEST_F(OperationsTest, ExistingNames) {
   EXPECT_EQ(mkdir("file").first, ENOTDIR);
   EXPECT_FALSE(Create(dir_, "sub", EISDIR));
 
-  // Links and what they lead to aren't mixed up, whoever asked first.
+  // Links and what they lead to aren't mixed up, whichever was asked for first.
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(Lookup("link"), link);
     int err = 0;
@@ -174,7 +174,7 @@ TEST_F(OperationsTest, Trees) {
   EXPECT_EQ(attr.mode & 0777, 0700u);  // can be entered
   EXPECT_EQ(Lookup("a/b/c"), fid);
 
-  // A second time nothing is made, and below a link it goes where that leads.
+  // The second time nothing is made. Below a link, directories are made where the link leads.
   Fid again;
   EXPECT_EQ(TraverseAndCreateDirs(*client_, path_ + "/a/b", "c", {}, &again, nullptr), 0);
   EXPECT_EQ(again, fid);
@@ -283,13 +283,13 @@ TEST_F(OperationsTest, OneReplyLost) {
   for (const char* name : {"old", "gone", "empty"}) Lookup(name, ENOENT, true);
 }
 
-// All requests of a walk are those of the user for whom it is made.
+// All requests of a walk are made as the walk's user.
 TEST_F(OperationsTest, WalksForANamedUser) {
   const char* const kUser = "daemon";  // 1 on every Unix
   Create(dir_, "f");
   ASSERT_EQ(createSymlink(*client_, dir_, "f", "l", nullptr), 0);
   cluster_->Log();
-  for (const char* name : {"/l", "/f", "/f"}) {  // the last from the caches, but for attributes
+  for (const char* name : {"/l", "/f", "/f"}) {  // the last from the caches, except for attributes
     WalkResult found;
     EXPECT_EQ(LookupFid(*client_, path_ + name, {.needAttrs = true, .username = kUser}, &found), 0);
   }
@@ -305,7 +305,7 @@ TEST_F(OperationsTest, WalksForANamedUser) {
   check(GetattrProc, GetattrRequest());
 }
 
-// Whoever finds a file that another has just made doesn't take it for his own.
+// A caller that finds a file which another has just made doesn't take it for its own.
 TEST_F(OperationsTest, TwoCreators) {
   std::vector<std::thread> threads;
   std::atomic<int> winners{0};

@@ -249,7 +249,7 @@ struct Client {
     }
   }
 
-  // What is missing, below the last directory on the way.
+  // Checks what is missing below the last directory on the way.
   void CheckMissing(const WalkResult& r) {
     Node* const dir = tree.Find(r.fid);
     if (!dir) return;
@@ -469,9 +469,9 @@ TEST_F(PathWalkTest, EvenTheRootMayBeMissing) {
 
 // ---- All of them at once
 
-// Random trees, in which directories and links are remade all the time. Who asks for attributes
-// must always get the right answer, however warm and stale the caches are; who doesn't is told that
-// the answer came from them.
+// Random trees, in which directories and links are remade all the time. Walks that ask for
+// attributes must always get the right answer, however warm and stale the caches are. Others are
+// told that the answer came from the caches.
 TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
   std::mt19937 rng(1);
   int toldWhere = 0, found = 0, warm = 0, volumes = 0;

@@ -65,7 +65,7 @@ TEST_F(PoliciesTest, SetAndRead) {
   EXPECT_EQ(GetSecurityPolicyNames(*client_, file_, &names), 0);
   EXPECT_EQ(names, "public,secret");
 
-  // By now everything about them is known, in either order.
+  // By now the client knows both policies, in either order.
   const size_t before = Asked(PolicyServerProgramId);
   EXPECT_EQ(SetSecurityPolicy(*client_, dir_, "public,secret"), 0);
   EXPECT_EQ(GetSecurityPolicyNames(*client_, dir_, &names), 0);
@@ -86,7 +86,7 @@ TEST_F(PoliciesTest, SetAndRead) {
   EXPECT_EQ(SetSecurityPolicy(*client_, file_, " "), 0);
   EXPECT_EQ(GetSecurityPolicyNames(*client_, file_, &names), ENODATA);
 
-  // They tell who may walk through a directory, so what was known of it is asked again.
+  // Policies decide who may walk through a directory, so what was known of it is asked for again.
   WalkResult found;
   EXPECT_EQ(LookupFid(*client_, path_ + "/file", {}, &found), 0);
   EXPECT_EQ(SetSecurityPolicy(*client_, dir_, " "), 0);
@@ -148,7 +148,7 @@ TEST_F(PoliciesTest, AnotherFilesComposite) {
   EXPECT_EQ(FillCompositePolicyIds(*client_, 1, &ids), EACCES);
   EXPECT_TRUE(ids.empty());
 
-  // A server that has no time refuses nothing.
+  // A busy server doesn't refuse anything.
   const SoftTries soon;
   clk::TestTime time;
   time.SkipSleeps();
@@ -306,7 +306,7 @@ TEST_F(PoliciesTest, NestedMounts) {
   EXPECT_EQ(deleteVolLink(*client_, dir_, "link"), ENOENT);
 }
 
-// A ZUVE that knows no better must not keep the caller for ever.
+// A ZUVE that answers wrongly must not keep the caller for ever.
 TEST_F(PoliciesTest, AVolumeThatIsItsOwnMountPoint) {
   cluster_->Order("volume turns 1");
   ASSERT_EQ(MountVolume(*client_, {.parent = dir_, .name = "turns", .volName = "turns"}), 0);
@@ -345,9 +345,9 @@ TEST_F(PoliciesTest, Snapshots) {
   time.SkipSleeps();
   SnapshotArgs args = {.rootCid = client_->GetRootFid().cid, .snapshotName = "first"};
   EXPECT_EQ(createSnapshot(*client_, args), 0);
-  EXPECT_EQ(createSnapshot(*client_, args), EEXIST);  // somebody else's, as far as this one knows
+  EXPECT_EQ(createSnapshot(*client_, args), EEXIST);  // it could be somebody else's
 
-  // Whatever a server tells of the one that exists, it isn't removed.
+  // Whatever a server says about the existing snapshot, it isn't removed.
   cluster_->Log();
   cluster_->Inject({.program = FileServerProgramId,
                     .procedure = SnapVolumeV2Proc,

@@ -37,7 +37,7 @@ using zuve::FileServerHeartbeatResponse;
 using zuve::FileServerRegisterRequest;
 using zuve::FileServerRegisterResponse;
 
-// A file in /tmp is named after it, and tests of other copies run beside this one.
+// A file in /tmp is named after this id, and other copies of the test may run at the same time.
 const std::string kHostId = [] {
   char id[20];
   snprintf(id, sizeof id, "%x", getpid());
@@ -157,7 +157,7 @@ TEST_F(ClientNodeTest, Heartbeats) {
 }
 
 std::vector<std::string> referred;
-char** keptNames = nullptr;  // hosts may do that
+char** keptNames = nullptr;  // hosts may keep them
 
 TEST_F(ClientNodeTest, NfsServer) {
   using nfsmon::VirtualIPMonitorRequest;
@@ -197,7 +197,7 @@ TEST_F(ClientNodeTest, NfsServer) {
   EXPECT_EQ(referred, std::vector<std::string>{"nas=10.0.0.9"});
   EXPECT_STREQ(keptNames[0], "nas");
 
-  // The monitor's failures and the helper's findings go out until a heartbeat arrives.
+  // The monitor's failures and the helper's findings are sent until a heartbeat arrives.
   zuve::GetNfsExportsResponse exports;
   exports.add_server()->set_name("nas");
   const std::string exportsFile = "/tmp/extnfs" + kHostId;
@@ -301,7 +301,7 @@ TEST(NodeStats, DeviceChanges) {
     for (const char c : text) {
       InterfaceInfo* const device = devices.Add();
       device->set_ip(static_cast<uint64_t>(tolower(c)));
-      device->set_gateway(static_cast<uint64_t>(devices.size()));  // doesn't count
+      device->set_gateway(static_cast<uint64_t>(devices.size()));  // isn't compared
       device->set_macaddress(std::string(1, c));
     }
     return devices;

@@ -99,7 +99,7 @@ TEST(Buckets, Names) {
   }
 }
 
-// The service for volumes has a fixed port, so these have a network of their own.
+// The service for volumes has a fixed port, so these tests have a network of their own.
 class ObjectStoreTest : public test::ClientTest {
  protected:
   static void SetUpTestSuite() {
@@ -151,8 +151,8 @@ class ObjectStoreTest : public test::ClientTest {
 
 constexpr char kAccounts[] = "/var/objstore/domains/primary/accounts/";
 
-// An account with buckets comes and goes, and its neighbour keeps all it has, though each step
-// fails once and is repeated.
+// An account with buckets is made and removed, and its neighbour keeps all it has. Each step fails
+// once and is repeated.
 TEST_F(ObjectStoreTest, EachStepFailsOnce) {
   ASSERT_EQ(MakeAccount("neighbour"), 0);  // 1
   ASSERT_EQ(MakeBucket({.name = "kept", .account = "neighbour", .accountId = 1}), 0);
@@ -167,7 +167,7 @@ TEST_F(ObjectStoreTest, EachStepFailsOnce) {
   } accountSteps[] = {{ZuveS3ServerProgramId, S3AccountCreateInitProc, 0},
                       {DBServerProgramId, TableCreateProc, 3},
                       {ZuveS3ServerProgramId, S3AccountCreateConfirmProc, 0}};
-  // The volume is made, but nobody says so.
+  // The volume is made, but the answer doesn't say so.
   cluster_->Inject({.program = HoststatsProgramId, .times = -1, .body = std::string("\x08\x05")});
   EXPECT_EQ(MakeAccount("a"), -1);
   for (const auto& step : accountSteps) {
@@ -367,7 +367,7 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   EXPECT_EQ(create("b"), std::pair(0, std::string()));
   EXPECT_EQ(create("b"), std::pair(EEXIST, std::string("createS3Bucket Failed[b]: BucketExist")));
 
-  // A user's directory doesn't become a bucket, and nothing else goes with one.
+  // A user's directory doesn't become a bucket, and removing a bucket removes nothing else.
   Fid fid;
   MkdirsOptions options;
   options.attr.mode = 0755;
@@ -390,7 +390,7 @@ TEST_F(ObjectStoreTest, GatewayCalls) {
   EXPECT_EQ(Find("/gateway/b"), ENOENT);
   EXPECT_EQ(Find("/gateway/mine/sub"), 0);
 
-  // Somebody has a directory of his own where a bucket was.
+  // Somebody has put a directory where a bucket was.
   EXPECT_EQ(create("c").first, 0);
   ASSERT_EQ(Find("/gateway", &fid), 0);
   ASSERT_EQ(Rename(*client_, fid, "c", fid, "moved"), 0);

@@ -1,5 +1,5 @@
-// Open files of the object-store gateway, and its questions about ids and paths, by the tables that
-// it finds in the library.
+// Open files of the object-store gateway, and its questions about ids and paths, through the tables
+// of calls that it finds in the library.
 
 #include <fcntl.h>
 
@@ -55,7 +55,7 @@ class HostFilesTest : public HostTest {
     EXPECT_EQ(Ask(files.openFid, fs_, &fid, flags, &fh, nullptr), 0);
     return fh;
   }
-  // Gives all of them to the library, each behind the other, and closes the file at once.
+  // Gives all pages to the library, one after the other in the file, and closes the file at once.
   static int WriteAndClose(uint64_t fh, const std::vector<uint64_t>& pages, Completion* told) {
     std::vector<ssize_t> written(pages.size());
     for (size_t i = 0; i < pages.size(); ++i) {
@@ -96,7 +96,7 @@ TEST_F(HostFilesTest, ClosedBehindWritesThatNobodyAwaits) {
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }
 
-// While nothing leaves, so many of them wait that the last callers do, too.
+// While nothing can be sent, so many writes wait that the last callers have to wait, too.
 TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
   constexpr size_t kWrites = 400, kLength = 8192, kStride = 65536;
   const std::vector<uint64_t> pages = TakePages(kWrites);
@@ -119,7 +119,7 @@ TEST_F(HostFilesTest, TooManyWritesAreHeldBack) {
   EXPECT_EQ(Ask(files.fileClose, fh), 0);
 }
 
-// A sync and readers wait for what was written before, however long others write on.
+// Syncs and reads wait for earlier writes only, however long others go on writing.
 TEST_F(HostFilesTest, NobodyWaitsForLaterWrites) {
   const ::Fid fid = NewObject();
   const uint64_t fh = OpenFid(fid, O_CREAT | O_RDWR);
@@ -168,7 +168,7 @@ TEST_F(HostFilesTest, FlushedWrites) {
   cluster_->Heal();
   EXPECT_EQ(bytes, 0);
 
-  // Not a page of the pool; beyond what a call can count; before the file.
+  // Refused: a page that isn't from the pool, more bytes than a call can count, a negative offset.
   EXPECT_EQ(Ask(files.fileWrite, fh, iov, 1, off_t{0}, &bytes, false), EINVAL);
   iovec huge = {data.data(), size_t{1} << 31};
   EXPECT_EQ(Ask(files.fileWrite, fh, &huge, 1, off_t{0}, &bytes, true), EINVAL);
@@ -224,7 +224,7 @@ TEST_F(HostFilesTest, Paths) {
   EXPECT_EQ(found, "/host");
 }
 
-// Whoever looks for an operation that hangs finds it under the name of what was called.
+// An operation that hangs can be found under the name of the call.
 TEST_F(HostFilesTest, OperationsUnderWayAreListed) {
   const auto isListed = [](const char* slab) {
     const std::vector<fs::LiveOp> ops = fs::BaseWASlab::Report();

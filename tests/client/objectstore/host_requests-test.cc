@@ -25,7 +25,7 @@ namespace {
 
 class HostRequestsTest : public HostTest {
  protected:
-  // The file's attributes, by bytes alone.
+  // Gets the file's attributes with a request made of plain bytes.
   static int Getattr(const fs::Fid& fid, Copied* reply) {
     fs::GetattrRequest request;
     fid.CopyTo(request.mutable_node());
@@ -53,7 +53,7 @@ TEST_F(HostRequestsTest, OneReplyWhileTheServerMovesAndStops) {
   EXPECT_EQ(first.count, 1);
   EXPECT_EQ(first.As<fs::GetattrResponse>().attr().type(), fs::FTRegular);
 
-  // It answers that it hasn't got the container, then nothing, and then it is gone.
+  // The server answers that it hasn't got the container, then nothing, and then it is gone.
   cluster_->Inject({.procedure = fs::GetattrProc, .times = 2, .status = ENODEV});
   cluster_->Inject({.procedure = fs::GetattrProc, .cut = 0});
   std::thread stops([] {
@@ -68,7 +68,7 @@ TEST_F(HostRequestsTest, OneReplyWhileTheServerMovesAndStops) {
   }
   stops.join();
 
-  // What the server refuses, the gateway reads as well.
+  // The gateway also reads the replies of refused requests.
   Copied refused;
   EXPECT_EQ(Getattr({fid.cid, fid.cinum, fid.uniq + 1}, &refused), ESTALE);
   EXPECT_EQ(refused.count, 1);
@@ -83,11 +83,11 @@ TEST_F(HostRequestsTest, Zuve) {
   fs::zuve::VolumeLookupRequest request;
   request.set_volumename("nobody's");
   Copied reply;
-  // The status is the gateway's to read.
+  // The gateway reads the status itself.
   EXPECT_EQ(AskZuve(fs::zuve::VolumeLookupProc, request, &reply), 0);
   EXPECT_EQ(reply.count, 1);
   EXPECT_EQ(reply.As<fs::zuve::VolumeLookupResponse>().status(), ENOENT);
-  constexpr int kTooLarge = 1 << 16 | fs::zuve::VolumeLookupProc;  // cut, it would be another
+  constexpr int kTooLarge = 1 << 16 | fs::zuve::VolumeLookupProc;  // cut, it would be valid
   EXPECT_EQ(AskZuve(kTooLarge, request, &reply), EINVAL);
   // A node that isn't the master, or loses the reply, doesn't end the request.
   cluster_->Inject({.procedure = fs::zuve::VolumeLookupProc, .status = EROFS});
@@ -149,7 +149,7 @@ TEST_F(HostRequestsTest, ThisHost) {
   gniZELKStatsCalls.initZELKStats(&again);
   EXPECT_EQ(stats, again);
   memset(reinterpret_cast<void*>(stats), 1, 272);
-  // It would outlive the test.
+  // The memory would outlive the test.
   shmctl(shmget(fs::Stats::GetBrennPort(), 0, 0), IPC_RMID, nullptr);
 }
 

@@ -41,7 +41,7 @@ TEST(HostRpcTest, CallsItself) {
   uint64_t fs = 0;
   ASSERT_EQ(Ask(gniFileClientCalls.getFS, nullptr, true, &fs), 0);
 
-  ::IpAddr ips[2] = {};  // the first is none
+  ::IpAddr ips[2] = {};  // the first one is empty
   ips[1].address.ipv4 = 0x7f000001;
   ips[1].family = AF_INET;
   const uint64_t peer = gniRpcCalls.getBinding(nullptr, 0, ips, 2, kPort, 0, false, 0, 8, 0);

@@ -22,7 +22,7 @@ namespace {
 const GniFileClientCalls& files = gniFileClientCalls;
 
 constexpr uint64_t kChunk = 1 << 20;
-constexpr uint64_t kNothing = 777;  // was never told
+constexpr uint64_t kNothing = 777;  // stays if no size is reported
 
 struct SyncCase {
   const char* what;
@@ -225,7 +225,7 @@ TEST_F(ObjectsTest, PartsBecomeChunks) {
   EXPECT_EQ(Read(fh, 10), "");
   EXPECT_EQ(Ask(files.importFileChunks, fh, fids.data(), 0, uint64_t{131072}), EINVAL);
 
-  // The last one comes first; a failure leaves what it has done.
+  // The last chunk comes first. After a failure, the chunks that were imported stay.
   cluster_->Log();
   cluster_->Inject({.procedure = fs::ImportFileChunkProc, .skip = 1, .status = EIO});
   EXPECT_EQ(Ask(files.importFileChunks, fh, fids.data(), 3, uint64_t{131072}), EIO);
@@ -243,7 +243,7 @@ TEST_F(ObjectsTest, PartsBecomeChunks) {
     Write(piece, part);
     EXPECT_EQ(Ask(files.fileClose, piece), 0);
   }
-  // Each answer is lost once, and what comes after the import is no part of it.
+  // Each answer is lost once. What fails after the import doesn't count.
   cluster_->Inject({.procedure = fs::ImportFileChunkProc,
                     .every = 2,
                     .times = 3,

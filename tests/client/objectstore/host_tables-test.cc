@@ -1,4 +1,4 @@
-// Tables as the object store's gateway uses them: through its tables of calls.
+// Tables as the object-store gateway uses them, through its tables of calls.
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -180,7 +180,7 @@ class HostTablesTest : public test::ClientTest {
   uint64_t connection_ = 0, admin_ = 0, user_ = 0;
 };
 
-// A new version of an object with all that can be said of one.
+// A new version of an object with every property that it can have.
 TEST_F(HostTablesTest, PutWithEveryReservedColumn) {
   const string number("\0\0\0\0\0\0\1\0", 8);
   Row cells = {{"size", number},   {"inProgress", "1"}, {"dm", "1"},  {"pm", "1"},
@@ -208,11 +208,11 @@ TEST_F(HostTablesTest, PutWithEveryReservedColumn) {
   EXPECT_FALSE(told.has_chkqual());
   EXPECT_EQ(rows[0].minsnapid(), 77u);
 
-  cells.erase("byPassGov");  // only a message
+  cells.erase("byPassGov");  // only a message, which isn't stored
   EXPECT_EQ(Get("name#W" + request.versionId), cells);
 }
 
-// Others that change tags at the same time aren't overwritten, and only the late one is refused.
+// Tags that others change at the same time aren't overwritten, and only the late change is refused.
 TEST_F(HostTablesTest, TagsChangeOneAfterTheOther) {
   std::deque<Request> objects(32);
   std::vector<uint64_t> puts;
@@ -235,7 +235,7 @@ TEST_F(HostTablesTest, TagsChangeOneAfterTheOther) {
   EXPECT_EQ(Get("1"), (Row{{"tv", "2"}, {"t#a", "b"}}));
 }
 
-// A deletion says that it may pass over a lock; what else it has to write would get lost.
+// A deletion can ask to pass over a lock. Other columns are refused, as they would get lost.
 TEST_F(HostTablesTest, DeletionOfAnObject) {
   Request put, removal;
   EXPECT_EQ(Send(&put, ObjectPut(&put, "name", {{"olm", "g"}, {"fid", "1"}})), 0);
@@ -254,7 +254,7 @@ TEST_F(HostTablesTest, DeletionOfAnObject) {
 
 TEST_F(HostTablesTest, OrdinaryRows) {
   for (int i = 0; i < 5; ++i) {
-    const bool replaces = i == 4;  // a column of the last row by another
+    const bool replaces = i == 4;  // the last row gets another column instead
     Request request;
     uint64_t put = 0;
     EXPECT_EQ(vdb.vdbPutCreate(request.text("row" + std::to_string(i - replaces)), &put), 0);
@@ -265,7 +265,7 @@ TEST_F(HostTablesTest, OrdinaryRows) {
     if (replaces) {
       EXPECT_EQ(vdb.vdbPutAddDeleteColumn(put, request.text("f"), request.text("n")), 0);
     }
-    // Nobody flushes: each goes by itself.
+    // Nobody flushes: each put is sent by itself.
     EXPECT_EQ(vdb.vdbPutSend(user_, put, &request, request.wa.get()), 0);
     EXPECT_EQ(request.Await(), 0);
     EXPECT_GT(request.schemaVn, 0u);
@@ -306,8 +306,7 @@ TEST_F(HostTablesTest, OrdinaryRows) {
   Destroy(vdb.vdbScannerDestroy, scanner);
 }
 
-// What was sent belongs to the library, whatever becomes of it. A sanitizer finds what nobody
-// frees.
+// The library owns what was sent, whatever becomes of it. A sanitizer finds what isn't freed.
 TEST_F(HostTablesTest, RefusedRequestsComplete) {
   enum Fault { kNoClient, kNoTable, kNoSuchTable, kServer, kBadReply };
   for (const Fault fault : {kNoClient, kNoTable, kNoSuchTable, kServer, kBadReply}) {

@@ -93,7 +93,7 @@ TEST_F(LibdbTest, WritesRows) {
   EXPECT_EQ(PutRow(client_, table, 0, &one.row, one.vectors, 2, false, EncodedRow::Ended, &one), 0);
   EXPECT_EQ(PutMultiRows(client_, table, 0, nullptr, 0, false, true), 0);
 
-  // The third one lies about its length. It and what follows fail, the others arrive.
+  // The third row gives a wrong length. It and those after it fail, the others arrive.
   std::deque<EncodedRow> rows;
   std::vector<MultiPutOne> puts;
   for (const char* key : {"b", "c", "d", "e"}) {

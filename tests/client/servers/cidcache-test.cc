@@ -1,5 +1,5 @@
-// Where requests go: addresses of a server, the choice among replicas, and the cache of locations
-// with a ZUVE that the test plays.
+// Where requests go: the addresses of a server, the choice among replicas, and the cache of
+// locations. The test plays the ZUVE.
 
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 
@@ -104,8 +104,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 constexpr int64_t kNow = 1000000000;
 
-// "1 2x 3e30 m2 F E": replica 1; 2, which is down; 3, which hadn't the container 30 s ago; the
-// master; a failover; an earlier answer of that kind.
+// "1 2x 3e30 m2 F E": replica 1; replica 2, which is down; replica 3, which lacked the container 30
+// s ago; the master is 2; a failover; an earlier answer that a container was missing.
 ContainerState StateOf(const std::string& text) {
   ContainerState state;
   std::istringstream words(text);
@@ -168,7 +168,7 @@ struct World {
   struct Container {
     std::vector<int> servers;
     int master = 0;      // 0: none
-    int snapshotOf = 0;  // the same, a volume
+    int snapshotOf = 0;  // a volume; 0: none
     int asked = 0;
     int asking = 0;
   };
@@ -294,7 +294,7 @@ TEST_F(CidCacheTest, ManyThreadsAskOnceAndShareTheOutcome) {
         ++done;
       });
     }
-    // Those that come too late for a failure ask again.
+    // Threads that come too late to share a failure ask again.
     while (done < 8) {
       goOn.release();
       std::this_thread::yield();
@@ -327,7 +327,7 @@ TEST_F(CidCacheTest, AnswersWithoutServersAreErrors) {
 TEST_F(CidCacheTest, SnapshotsBelongToTheirVolume) {
   world.containers[8] = world.containers[9] = {.servers = {1}, .master = 1, .snapshotOf = 5};
   EXPECT_EQ(cache.ServerFor(8), 1);
-  // This location comes from somebody who doesn't know the volume.
+  // This location comes from a source that doesn't know the volume.
   EXPECT_TRUE(cache.AddEntriesForCid(9, {IpAddr(INADDR_LOOPBACK)}, {kFirstPort + 1}, "test"));
   for (const uint32_t cid : {8, 9}) {
     int err = -1;
@@ -378,7 +378,8 @@ TEST_F(CidCacheTest, ReadersAndWritersLeaveFailedServers) {
   world.containers[9] = {.servers = {1, 2, 3}, .master = 1};
   const ServerChoice first = cache.GetBinding(9, true);
 
-  // It doesn't answer a reader, then says that it has lost the container, then is back.
+  // The first server doesn't answer a reader. The second says that it has lost the container, but
+  // has it again later.
   cache.RemoveServer(9, first.serverId, false);
   EXPECT_FALSE(cache.IsServerAlive(first.serverId));
   EXPECT_EQ(cache.ServerFor(9), 2);
@@ -389,17 +390,17 @@ TEST_F(CidCacheTest, ReadersAndWritersLeaveFailedServers) {
   time.Advance(60 * 1000);
   EXPECT_EQ(cache.ServerFor(9), 2);
 
-  // A writer needs it: the ZUVE knows that it is there after all.
+  // A writer needs the first server, and the ZUVE knows that it is there after all.
   EXPECT_EQ(cache.ServerFor(9, true), 1);
   EXPECT_EQ(world.reports, 1);
   EXPECT_TRUE(cache.IsServerAlive(first.serverId));
 
-  // Now it is really gone. Everything goes to the new master for half an hour.
+  // Now that server is really gone. Everything goes to the new master for half an hour.
   world.dead = {1};
   EXPECT_EQ(cache.ReportNodeFailure(9, first), 0);
   EXPECT_EQ(cache.ServerFor(9, true), 3);
   EXPECT_EQ(cache.ServerFor(9), 3);
-  EXPECT_EQ(cache.ReportNodeFailure(9, first), 0);  // another thread's: known already
+  EXPECT_EQ(cache.ReportNodeFailure(9, first), 0);  // another thread's report: known already
   EXPECT_EQ(world.reports, 2);
   time.Advance(1800 * 1000);
   EXPECT_EQ(cache.ServerFor(9), 2);
@@ -417,7 +418,7 @@ TEST_F(CidCacheTest, ServersMayRestartOneAfterTheOther) {
   }
 }
 
-// It is reached by another address since it started again.
+// The master has another address since it started again.
 TEST_F(CidCacheTest, WritersFindMastersThatHaveMoved) {
   world.containers[9] = {.servers = {1}, .master = 1};
   const ServerChoice former = cache.GetBinding(9, true);
@@ -427,7 +428,7 @@ TEST_F(CidCacheTest, WritersFindMastersThatHaveMoved) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
 }
 
-// Only the connection broke, and that to the ZUVE, too.
+// Only the connection broke, and so did the one to the ZUVE.
 TEST_F(CidCacheTest, SoftMountsTryTheServerThatTheyTakeForDead) {
   world.containers[9] = {.servers = {1, 2}, .master = 1};
   cache.RemoveServer(9, cache.GetBinding(9, true).serverId, false);
@@ -446,7 +447,7 @@ TEST_F(CidCacheTest, SoftMountsGiveUp) {
   EXPECT_TRUE(cache.mode.IsHard());
 }
 
-// Also when somebody else has looked the container up, for whom the nearest came first.
+// Also after a look-up for somebody else, for whom the nearest came first.
 TEST_F(CidCacheTest, ReplicasAreCountedAsTheZuveListsThem) {
   world.containers[9] = {.servers = {4, 2, 3, 1}, .master = 2};
   for (int round = 0; round < 10; ++round) {
@@ -473,7 +474,7 @@ TEST_F(CidCacheTest, SnapshotsAreServedWhereTheirOriginalIs) {
   EXPECT_EQ(first.binding->port(), kFirstPort + 1);
   cache.RemoveServer(kSnap, first.serverId, false);
   EXPECT_EQ(cache.ServerFor(kSnap), 2);
-  // It went its own way.
+  // The snapshot isn't where its original is any more.
   cache.HandleEnodevForCid(kSnap, first.serverId, false);
   EXPECT_EQ(cache.ServerFor(kSnap), 3);
 }
@@ -498,7 +499,7 @@ TEST_F(CidCacheTest, ServersWithOtherPortsGetNewRows) {
   EXPECT_EQ(*former, copy);
   EXPECT_EQ(cache.ServerFor(9), 2);
   EXPECT_EQ(cache.ServerFor(9, true), 1);
-  EXPECT_EQ(world.reports, 0);  // it is well
+  EXPECT_EQ(world.reports, 0);  // the server is well
 
   std::vector<CidCache::HostPort> hosts;
   CidCache::HostPort master;
@@ -509,7 +510,7 @@ TEST_F(CidCacheTest, ServersWithOtherPortsGetNewRows) {
 }
 
 // Threads send requests while servers and the ZUVE die and come back. Each request ends at a live
-// server that may answer it, or with an error that is true.
+// server that may answer it, or with a correct error.
 TEST_F(CidCacheTest, RequestsSurviveFailures) {
   constexpr int kServers = 5, kContainers = 4, kThreads = 16, kRequests = 400;
   for (uint32_t cid = 1; cid <= kContainers; ++cid) {

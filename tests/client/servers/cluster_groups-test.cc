@@ -38,7 +38,7 @@ TEST(ClusterGroups, ServersAsText) {
   nodes.rbegin()->mutable_externalipports(0)->set_port(65535);
   const std::string all = "10.0.0.1:7222;10.0.0.2:7222 10.0.0.3:7222;20.0.0.1:65535";
   EXPECT_EQ(ZuveIpsString(nodes, 100), all);
-  // Cut between addresses.
+  // Too long a text is cut between addresses.
   for (size_t max = 0; max <= all.size(); ++max) {
     const std::string text = ZuveIpsString(nodes, max);
     EXPECT_LE(text.size(), max);
@@ -119,7 +119,7 @@ TEST(ClusterGroups, Files) {
   EXPECT_EQ(ccp.load()->RefreshClusters(), 0);
   EXPECT_NE(ccp.load()->LookupCluster("far"), nullptr);
 
-  // Two certificates, each followed by something that isn't taken.
+  // Two clusters, each with a second certificate that isn't taken.
   for (int i = 0; i < 2; ++i) {
     zuve::ClusterGroupConf* const conf = i ? group.add_ccconfs() : group.mutable_ccconfs(0);
     conf->set_clustername(i ? "farther" : "far");

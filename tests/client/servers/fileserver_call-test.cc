@@ -1,4 +1,4 @@
-// Requests to file servers on both roads, against the local cluster.
+// Blocking and asynchronous requests to file servers, against the local cluster.
 
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 
@@ -37,7 +37,7 @@ class AttrOp : public FileServerOp {
   void (*changeRoute)(CallRoute* route) = nullptr;
   int prepareErr = 0;
   int finished = 0;
-  bool mayBlock = false;  // where it was prepared
+  bool mayBlock = false;  // on the thread that prepared it
   uint32_t mode = 0;
 
  protected:
@@ -85,7 +85,7 @@ enum Road { kWaits, kFromThread, kFromQueue };
 struct AsyncCall {
   VexClient& client;
   AttrOp* const op;
-  const int qid;  // that it starts on; 0: the calling thread
+  const int qid;  // the queue on which it starts; 0: the calling thread
   SyncWrapper done = {};
   GlobalDispatchWA globWA = {};
 
@@ -166,7 +166,7 @@ TEST_F(FileServerCallTest, BothRoadsTreatAnswersAlike) {
   EXPECT_FALSE(client_->useSUProc);
 }
 
-// What requests about tables ask for, beside the rest.
+// What requests about tables ask for in addition.
 TEST_F(FileServerCallTest, RoutesSayWhatIsAnAnswer) {
   static std::atomic<int> refreshed{0};
   static bool hasNoServer = false;
@@ -240,7 +240,7 @@ TEST_F(FileServerCallTest, AnAnswerMayTakeTooLong) {
   }
 }
 
-// Reads that ask the master first find another copy when a mirror has none.
+// Reads that ask the master first take any copy of a mirror, which has no master.
 TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
   const Fid root = client_->GetRootFid();
   CidCache& cidCache = client_->cidCache();
@@ -258,14 +258,14 @@ TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
       AttrOp op(root, false);
       op.changeRoute = [](CallRoute* r) { r->masterFirst = true; };
       EXPECT_EQ(Call(*client_, &op, road), 0);
-      // For others the master has to be found.
+      // If it isn't a mirror, the master has to be found.
       EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc).size(),
                 isMirror ? 0u : 1u);
     }
   }
 }
 
-// Nobody may be left who wants to wait for ever: ClientRegistry::DestroyUnused.
+// No call may go on waiting for ever: see ClientRegistry::DestroyUnused.
 TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
   test::FastTime time;
   for (const Road road : {kWaits, kFromThread}) {
@@ -293,7 +293,7 @@ TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
     op.prepareErr = EACCES;
     EXPECT_EQ(Call(*client_, &op, road), EACCES);
     op.prepareErr = 0;
-    EXPECT_EQ(Call(*client_, &op, road), 0);  // and used again
+    EXPECT_EQ(Call(*client_, &op, road), 0);  // the operation can be used again
   }
   AttrOp nowhere({4711, 1, 1}, false);
   EXPECT_EQ(Call(*client_, &nowhere, kFromQueue), ENOENT);
@@ -303,13 +303,13 @@ TEST_F(FileServerCallTest, NothingIsSentThatCantBePrepared) {
 // Looking up a user can take a question to another host, which a queue's thread mustn't wait for.
 TEST_F(FileServerCallTest, QueuesDontLookUpUsers) {
   auto user = std::make_shared<Identity>();
-  user->uid = 1;  // daemon; his groups aren't given
+  user->uid = 1;  // daemon, whose groups aren't given
   AttrOp op(client_->GetRootFid(), false);
   op.user = user;
   EXPECT_TRUE(client_->MustAskForUser(user.get()));
   EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);
   EXPECT_TRUE(op.mayBlock);
-  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);  // now he is known
+  EXPECT_EQ(Call(*client_, &op, kFromQueue), 0);  // now the user is known
   EXPECT_FALSE(op.mayBlock);
 }
 

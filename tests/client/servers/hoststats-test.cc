@@ -87,8 +87,8 @@ TEST(HostStats, AsksWhoeverCan) {
     }
   }
 
-  // A service that hangs is to write down which node is away. That is but a hint to others, so
-  // nobody waits for it for long.
+  // A service that hangs is asked to write down which node is away. That is only a hint to others,
+  // so nobody waits for it for long.
   test::Fault silence{.program = HoststatsProgramId, .times = -1};
   silence.apply = silence.reply = false;
   cluster.Inject(silence);

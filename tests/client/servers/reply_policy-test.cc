@@ -151,7 +151,7 @@ INSTANTIATE_TEST_SUITE_P(Table, ReplyPolicyTest, testing::ValuesIn(kRows));
 
 // A client that can't seal gets the same answer each time.
 TEST(ReplyPolicy, PlainTextIsNotSentForEver) {
-  Tries tries = Hard(9);  // what has gone wrong before doesn't count
+  Tries tries = Hard(9);  // earlier failures don't count
   int sent = 1;
   while (sent < 100 && JudgeReply(PlainText(true), &tries).again) ++sent;
   EXPECT_EQ(sent, kHardTries);

@@ -15,7 +15,7 @@ namespace {
 
 constexpr Fid kA{2050, 40, 2}, kB{2051, 40, 2};
 
-// What servers and look-ups answer, one after the other, the last one for ever.
+// The answers of servers and look-ups, one after the other. The last one is repeated for ever.
 template <typename T>
 T Next(const std::vector<T>& answers, size_t n) {
   return answers[std::min(n, answers.size() - 1)];

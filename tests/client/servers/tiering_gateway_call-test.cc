@@ -1,5 +1,5 @@
-// Requests to tiering gateways on both roads, and moving files to the tier, against the local
-// cluster.
+// Blocking and asynchronous requests to tiering gateways, and moving files to the tier, against the
+// local cluster.
 
 #include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 
@@ -176,13 +176,13 @@ TEST_F(GatewayTest, FindingTheGateway) {
   VolumeTier tier;
   EXPECT_FALSE(TryGetVolumeTier(*other, file_, &tier));
 
-  // The cluster hasn't one now, and has it later.
+  // The cluster has no gateway at first, and has one later.
   cluster_->Stop("gw0");
   EXPECT_EQ(GetVolumeTier(*other, file_, &tier), EAGAIN);
   EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 4u);
   cluster_->Start("gw0");
 
-  // Many need it: one asks.
+  // Many threads need it, but only one asks.
   zuve::VolumeTierGatewayResponse coded;
   coded.set_isectier(true);
   coded.set_ecstripedepthmb(4);
@@ -204,7 +204,7 @@ TEST_F(GatewayTest, FindingTheGateway) {
   EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 1u);
   EXPECT_TRUE(TryGetVolumeTier(*other, file_, &tier));
 
-  // Only the master knows them all, and others have moved on to another node.
+  // Only the master knows all gateways, and other requests have moved on to another node.
   zuve::ClusterInfoResponse info;
   EXPECT_EQ(GetClusterInfo(*other, true, &info), 0);
   const std::string master = cluster_->Requests(ZuveProgramId, zuve::ClusterInfoProc).back().server;
@@ -222,7 +222,7 @@ TEST_F(GatewayTest, FindingTheGateway) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// The library in a gateway learns of the others with each container.
+// The library in a gateway learns of the other gateways with each container.
 TEST_F(GatewayTest, InsideAGateway) {
   const auto lookups = [] {
     std::vector<zuve::ContainerLookupRequest> requests;
@@ -373,7 +373,7 @@ TEST_F(GatewayTest, CommandsOfAMount) {
   FuseFid fid = FuseFidOf(file_);
   const struct {
     const char* command;
-    FileTransferStatus state;  // what the gateway answers; 0: as it likes
+    FileTransferStatus state;  // what the gateway answers; 0: its own answer
     int expected;
     FidTransferOp op;
   } cases[] = {

@@ -45,7 +45,7 @@ struct World {
     for (const char* name : {"zuve0", "zuve1", "zuve2"}) ports.push_back(cluster.Port(name));
   }
   clk::TestTime time;  // from the start: threads that begin to wait without it don't see it move
-  // All processes of a user share the record of unreachable nodes, other tests as well.
+  // All processes of a user share the record of unreachable nodes, including other tests.
   const std::string name = "zuves" + std::to_string(getpid());
   test::LocalCluster cluster{{"--name=" + name}};
   std::vector<uint16_t> ports;
@@ -57,8 +57,8 @@ class ZuveClientTest : public testing::Test {
   static void TearDownTestSuite() { delete world; }
   void TearDown() override { world->cluster.Heal(); }
 
-  // A client that knows the first `count` nodes. `record`: of unreachable ones, by another name,
-  // which no other test reads.
+  // A client that knows the first `count` nodes. `record` is added to the name of its record of
+  // unreachable nodes, so that no other test reads it.
   std::unique_ptr<ZuveClient> Client(size_t count = 3, const char* record = "") {
     std::vector<ZuveAddress> zuves;
     for (uint32_t i = 0; i < count; ++i) {
@@ -106,7 +106,7 @@ struct Row {
   std::vector<Failure> failures;
   int expected;
   const char* asked;  // nodes in order
-  int64_t seconds;    // of waiting: the five of a renewal of the list, and back-off
+  int64_t seconds;    // of waiting: five for a renewal of the list, and back-off
   ZuveRules rules = {};
 
   friend std::ostream& operator<<(std::ostream& os, const Row& r) {
@@ -171,7 +171,7 @@ TEST_P(ZuveCallTest, BothRoads) {
     for (const Failure& f : row.failures) {
       test::Fault fault = Away(f.node);
       fault.times = f.times;
-      if (f.times > 0) fault.procedure = row.procedure;  // no other request takes one of them
+      if (f.times > 0) fault.procedure = row.procedure;  // other requests don't use it up
       if (f.status >= 0) {
         fault = {.server = f.node, .procedure = row.procedure, .times = f.times};
         fault.status = f.status;
@@ -211,7 +211,7 @@ INSTANTIATE_TEST_SUITE_P(Script, ZuveCallTest, testing::ValuesIn(kRows));
 
 // ---- The list of nodes
 
-// The caller learns of it, and the nodes stay in order.
+// The caller gets the error, and the nodes stay in order.
 TEST_F(ZuveClientTest, LackOfDescriptorsIsNobodysFault) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer needs descriptors to look at objects";
@@ -259,7 +259,7 @@ TEST_F(ZuveClientTest, ListsOfNodes) {
   add(reply.add_ipports(), 2, 7000);
   add(reply.add_ipports(), 3, 7000, 8003);
   add(reply.add_unreachableipports(), 3, 7000, 8003);
-  add(reply.add_externalipports(), 11, 9001, 8001);  // the further port is an internal one
+  add(reply.add_externalipports(), 11, 9001, 8001);  // the additional port is an internal one
   add(reply.add_externalipports(), 12, 9002);
   add(reply.add_unreachableextipports(), 12, 9002);
   reply.add_externalipports()->set_port(9003);  // without addresses, and so of no use
@@ -326,7 +326,7 @@ TEST_F(ZuveClientTest, RemembersUnreachableNodes) {
   }
 }
 
-// Each node fails while the ones before it are back: somebody is always there to answer.
+// Each node fails when the ones before it are back, so one of them can always answer.
 TEST_F(ZuveClientTest, NodesMayRestartOneAfterTheOther) {
   mode_.Set(false);
   const std::unique_ptr<ZuveClient> client = Client();

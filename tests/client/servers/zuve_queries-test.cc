@@ -38,7 +38,7 @@ class ZuveQueriesTest : public test::ClientTest {
   }
   void SetUp() override { cluster_->Log(); }
 
-  // The next answers to the procedure, from whatever node.
+  // Sets the next answer to the procedure, from whatever node.
   static void Answer(int procedure, int status, const MessageLite* merged = nullptr) {
     test::Fault fault{.program = ZuveProgramId, .procedure = procedure, .status = status};
     if (merged) fault.merge = merged->SerializeAsString();

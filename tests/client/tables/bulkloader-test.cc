@@ -60,7 +60,8 @@ class BulkLoaderTest : public test::TableTest {
     TableTest::TearDown();
   }
 
-  // With a plain family, one that is compressed, and one whose values are kept with the keys.
+  // Makes a table with a plain family, one that is compressed, and one whose values are kept with
+  // the keys.
   void Make(bool isIncremental, const std::vector<StringRef>& splitKeys = {}) {
     TableAttr attr;
     attr.set_bulkload(!isIncremental);
@@ -162,7 +163,7 @@ TEST_P(BulkLoaderModesTest, EveryRowArrivesOnce) {
   caller.join();
 }
 
-// Each part of a file is written as its family wants it, or as it is.
+// Each part of a file is compressed if its family wants it, and written as it is otherwise.
 TEST_F(BulkLoaderTest, FamiliesAreCompressedAsTheTableSays) {
   Make(false);
   for (int i = 0; i < 300; ++i) {
@@ -236,7 +237,7 @@ TEST_F(BulkLoaderTest, TheFirstErrorEndsTheLoad) {
   }
 }
 
-// A server that is busy gets its time; then it may be the file that it can't cope with.
+// A busy server gets time at first. If it stays busy, the file may be what it can't cope with.
 TEST_F(BulkLoaderTest, BusyServersGetTime) {
   Make(false);
   cluster_->Order("rows 16 7 0");

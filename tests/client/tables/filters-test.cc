@@ -154,8 +154,8 @@ TEST(FilterText, Kinds) {
   }
 }
 
-// Whatever an argument holds, quotes bring it through; and nothing that is put together from the
-// language's pieces reads past its end (with a sanitizer).
+// Quotes protect whatever an argument holds. And no text made of the language's pieces is read past
+// its end, which a sanitizer would find.
 TEST(FilterText, RandomTexts) {
   std::mt19937 random(7);
   const std::string_view pieces[] = {"'",

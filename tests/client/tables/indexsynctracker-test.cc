@@ -69,7 +69,7 @@ TEST_F(IndexSyncTrackerTest, AsksUntilTheIndexesHaveAllPuts) {
   const TrackerRef tracker = Track(table_.get(), 2'000'000);
   const int64_t pausesMs[] = {600, 1200, 2400, 4800, 5000, 5000};
   for (size_t i = 0; i < std::size(pausesMs); ++i) {
-    // A slow test finds it at a later pause.
+    // A slow test may only see it at a later pause.
     EXPECT_TRUE(Eventually([&] {
       const size_t asked =
           cluster_->Requests(DBServerProgramId, TabletBucketReplTimeRequestProc).size();
@@ -110,7 +110,7 @@ TEST_F(IndexSyncTrackerTest, EndsWhenSomebodyAbortsItOrTheClientCloses) {
   waiting->Abort();
   EXPECT_TRUE(waiting->IsAborted());
 
-  // While a server is asked: it waits, and the parent hears no more of it.
+  // Abort waits while a server is asked, and the parent hears no more of the tracker.
   Answer(0, {.status = ERANGE, .delayMs = 1000});
   cluster_->Log();
   const TrackerRef asking = Track(table_.get(), kNever);

@@ -19,7 +19,7 @@ namespace {
 
 class JsonCodecTest : public testing::Test {
  protected:
-  // The codec tells standard output about faults.
+  // The codec reports faults on standard output.
   void SetUp() override { testing::internal::CaptureStdout(); }
   void TearDown() override {
     const std::string said = testing::internal::GetCapturedStdout();
@@ -142,7 +142,7 @@ TEST_F(JsonCodecTest, TheLastChangeOfAFieldCounts) {
 TEST_F(JsonCodecTest, LargeMapsInTwoFamiliesAreJoined) {
   constexpr int kFields = 200'000;
   AddFamily(1, "");
-  // Fields from that number on.
+  // Fields from number `first` on.
   const auto encode = [&](int first, int64_t value) {
     JsonRecord rec = NewRecord();
     rec.set("a.first", value);

@@ -26,7 +26,7 @@ using std::string;
 
 class JsonTablesTest : public test::TableTest {
  protected:
-  // With families at "a", at "a.b", and for the rest.
+  // The table has families at "a", at "a.b", and for the rest.
   void SetUp() override {
     TableTest::SetUp();
     TableAttr attr;
@@ -34,7 +34,7 @@ class JsonTablesTest : public test::TableTest {
     table_ = Create({"key5"}, &attr);
     AddFamily("a", 2);  // LZ4
     AddFamily("a.b");
-    testing::internal::CaptureStdout();  // the calls tell it about faults
+    testing::internal::CaptureStdout();  // the calls report faults there
   }
   void TearDown() override {
     const string said = testing::internal::GetCapturedStdout();
@@ -56,7 +56,7 @@ class JsonTablesTest : public test::TableTest {
                                   Document::Alloc(&arena_, true, false));
   }
 
-  // What became of the records, when all have been told.
+  // What became of the records, once all callbacks have come.
   std::vector<int> Put(const std::vector<JsonRecord*>& records, int expected = 0) {
     Told told(records.size());
     EXPECT_EQ(jsonPut(&arena_, table_.get(), records, &Told::Take, &told), expected);
@@ -222,7 +222,7 @@ TEST_F(JsonTablesTest, ManyThreadsWhileServersStop) {
   }
 }
 
-// Also what other families hold of it.
+// Also its fields in other families.
 TEST_F(JsonTablesTest, APutReplacesTheRow) {
   JsonRecord *first = NewRecord("key"), *second = NewRecord("key"), *change = NewRecord("key");
   first->set("x", int64_t{1});
@@ -287,7 +287,7 @@ TEST_F(JsonTablesTest, EveryRecordIsToldOnce) {
   for (int i = 0; i < 50; ++i) EXPECT_EQ(errs[i], i % 5 ? EIO : EINVAL);
   cluster_->Heal();
 
-  // Rows that can't be handed over: their tablet isn't found.
+  // Rows that can't be sent because their tablet isn't found.
   Table::Of(*table_).tablets().ClearTabletCache();
   cluster_->Inject(
       {.program = DBServerProgramId, .procedure = TabletLookupProc, .times = -1, .status = EACCES});

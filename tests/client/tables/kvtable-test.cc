@@ -118,7 +118,7 @@ class KvTableTest : public test::ClientTest {
   RpcEventQueue queue_{client_};
 };
 
-// Whatever way entries come and go, and however the server divides a scan.
+// However entries come and go, and however the server divides a scan.
 TEST_F(KvTableTest, AgreesWithAMap) {
   std::minstd_rand random(7);
   for (const FSKeyType type : {UintKey, LongKey}) {
@@ -166,7 +166,7 @@ TEST_F(KvTableTest, AgreesWithAMap) {
         EXPECT_EQ(found.substr(0, length), model[key]);
       }
     }
-    // What the last ones left may be anything.
+    // The changes above may have left anything, even an empty store.
     ASSERT_EQ(table.Insert(UINT32_MAX, "end", 3), 0);
     model[UINT32_MAX] = "end";
     EXPECT_EQ(Table::IsEmpty(client_, "/", name_.c_str(), &empty), 0);
@@ -362,8 +362,8 @@ TEST_F(KvTableTest, Refused) {
   EXPECT_EQ(std::string(value, length), "0123456789");
 }
 
-// One's own store is known again when the answer to its creation was lost; another's isn't taken
-// for it.
+// When the answer to a creation was lost, the client recognises its own store, and doesn't take
+// another's for it.
 TEST_F(KvTableTest, LostAnswerToACreation) {
   const Fid root = client_->GetRootFid();
   const test::Fault lost = {.program = FileServerProgramId,
@@ -388,14 +388,14 @@ TEST_F(KvTableTest, LostAnswerToACreation) {
   EXPECT_EQ(stored.mode & 07777, 0600u);
 }
 
-// Somebody else makes the store between the look and the creation.
+// Somebody else makes the store between the lookup and the creation.
 TEST_F(KvTableTest, MadeMeanwhile) {
   Table first, second;
   ASSERT_EQ(Open(&first), 0);
   ASSERT_EQ(first.Insert(1, "v", 1), 0);
   CreateKvstoreResponse exists;
   exists.set_status(EEXIST);
-  client_->names().ForgetAll();  // the directory is walked to first
+  client_->names().ForgetAll();  // so that the directory is looked up first
   cluster_->Inject(
       {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .skip = 1, .status = ENOENT});
   cluster_->Inject({.program = FileServerProgramId,

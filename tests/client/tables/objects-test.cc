@@ -142,7 +142,7 @@ TEST(Put, RowMessage) {
   EXPECT_GE(put.getRowSize(), 3 + sent.bytes.size());
   EXPECT_FALSE(sent.message.isdelete() || sent.message.has_timestamp());
 
-  // A deleted row has no cells, and its time only in binary tables.
+  // A deletion of a row has no cells, and a time only in binary tables.
   VexaCPut del("key", TYPE_DELETE_ROW_ASYNC);
   del.addCell("f", "q", "v", 7, false);
   del.timestamp = 9;
@@ -214,7 +214,7 @@ TEST(Get, RowsOutliveTheirReply) {
                     std::to_string(ts) + "=" + value;
           }
         }
-        // Both lie in the put by reference: names last no longer than this loop.
+        // The put only refers to the name, which doesn't outlive this loop.
         put.rc.columnFamilies.back().id = id;
         put.rc.columnFamilies.back().family = {};
       }

@@ -117,7 +117,7 @@ class PutsTest : public test::ClientTest {
   int Put(const string& key, const string& value, PutBatch* batch = nullptr) {
     return Put(new TestPut(key, value, TYPE_PUT_ROW), batch);
   }
-  // Waits for it.
+  // Puts a row and waits for it.
   int PutNow(const string& key, const string& value) {
     PutBatch batch;
     if (const int err = Put(key, value, &batch)) return err;
@@ -235,17 +235,17 @@ TEST_F(PutsTest, MessagesOfAFeedKeepTheirOrder) {
   }
 }
 
-// What the callers of rows learn of a failure: each once, and nobody of somebody else's.
+// A failure is told to the row's caller or, if that doesn't wait, to the next one.
 TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   const auto refuse = [&] { cluster_->Order("rows 13 1 0"); };
   Table& table = Table::Of(*table_);
 
   refuse();
   EXPECT_EQ(PutNow("a", "1"), EACCES);
-  EXPECT_EQ(table.flushError(), 0);  // he knows
+  EXPECT_EQ(table.flushError(), 0);  // the caller knows
   EXPECT_EQ(PutNow("a", "2"), 0);
 
-  // Nobody waits for the row: the next who puts is told, and whoever flushes in between.
+  // Nobody waits for the row, so the next caller that puts is told, and so are flushes before that.
   refuse();
   EXPECT_EQ(Put("a", "3"), 0);
   puts().FlushRange("a");
@@ -254,7 +254,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   EXPECT_EQ(PutNow("a", "4"), EIO);
   EXPECT_EQ(PutNow("a", "5"), 0);
 
-  // He doesn't wait after all.
+  // The caller doesn't wait after all.
   {
     refuse();
     PutBatch batch;
@@ -263,7 +263,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
     EXPECT_EQ(table.flushError(), 0);
   }
   EXPECT_EQ(table.TakeFlushError(), EACCES);
-  // The row of somebody else who shares the buffer, and doesn't wait.
+  // Another caller's row in the same buffer fails, and that caller doesn't wait.
   refuse();
   EXPECT_EQ(Put("a", "7"), 0);
   EXPECT_EQ(PutNow("b", "7"), 0);
@@ -273,7 +273,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   EXPECT_EQ(PutNow("a", "7"), EACCES);
   EXPECT_EQ(table.flushError(), 0);
 
-  // A callback tells it.
+  // The callback is told.
   refuse();
   std::atomic<int> told{-1};
   EXPECT_EQ(Put(new TestPut("a", "8", TYPE_PUT_ROW_ASYNC, [&](int status) { told = status; })), 0);
@@ -311,7 +311,7 @@ TEST_F(PutsTest, ABadRowFailsAlone) {
   PutBatch good, bad;
   EXPECT_EQ(Put("e", "1", &good), 0);
   EXPECT_EQ(Put(new BadPut("g", "1", TYPE_PUT_ROW), &bad), 0);
-  // Those that have to go together fail together.
+  // Rows that have to go together fail together.
   std::vector<ApiCommonPut*> mutation = {new TestPut("h", "1", TYPE_PUT_ROW),
                                          new BadPut("h", "2", TYPE_PUT_ROW),
                                          new TestPut("h", "3", TYPE_PUT_ROW)};
@@ -325,12 +325,12 @@ TEST_F(PutsTest, ABadRowFailsAlone) {
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
   EXPECT_EQ(told,
             (std::map<string, int>{{"a", 0}, {"b", EACCES}, {"c", EINVAL}, {"d", 0}, {"f", 0}}));
-  // Once with all good rows, and once with those behind the refused one.
+  // Sent once with all good rows, and once with those after the refused one.
   EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 2u);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"d", "1"}, {"e", "1"}, {"f", "1"}}));
 }
 
-// They run when nobody needs the buffer any more, so they may do what other threads do.
+// Callbacks run when nobody needs the buffer any more, so they may do what other threads do.
 TEST_F(PutsTest, CallbacksMayPutAndFlush) {
   clientInitParams->dbPutThresholdMB = 1;
   std::atomic<int> calls{0};
@@ -355,7 +355,7 @@ TEST_F(PutsTest, CallbacksMayPutAndFlush) {
   EXPECT_EQ(Stored().size(), 60u + 7 + 5);
 }
 
-// The next buffers of a row wait; those of others don't, and a late tablet holds up no flusher.
+// The next buffers with the same key wait, but others don't, and a slow tablet holds up no flusher.
 TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
   cluster_->Order("split /" + name_ + " m");
   cluster_->Log();

@@ -188,7 +188,7 @@ TEST(PutTurns, FeedsOfStreamsGoOneBufferAtATime) {
   EXPECT_EQ(start + " " + end, "t1:3 t1:7");
 }
 
-// Sizes by which buffers are told to leave.
+// Sizes at which buffers are sent.
 TEST(PutBuffer, TakesOneLargeRowAtMost) {
   VexaCPut put("k", TYPE_PUT_ROW);
   const BufferedRow row(&put, 7);

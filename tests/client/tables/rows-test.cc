@@ -59,7 +59,7 @@ class RowsTest : public test::TableTest {
     put->addCell("f", "q", value, kRowColDefaultVersion, false);
     return put;
   }
-  // Waits for them.
+  // Puts rows and waits for them.
   int Put(const Model& rows) {
     std::vector<std::unique_ptr<VexaCPut>> puts;
     std::vector<ApiCommonPut*> list;
@@ -122,7 +122,7 @@ TEST_F(RowsTest, ArePutAndRead) {
     EXPECT_EQ(read.rows, rows);
     EXPECT_EQ(stats.stgaalloc - before, how == kBatched ? 4u : 0u);
     EXPECT_EQ(stats.mtgaalloc > 0, how == kMultiTablet);
-    // Up to 100 keys each: of one tablet, or of one server.
+    // Each request has up to 100 keys: of one tablet, or of one server.
     EXPECT_EQ(Requests(GetProc), how == kBatched ? 4u : 0u);
     EXPECT_EQ(Requests(MultiTabletGetProc) > 0, how == kMultiTablet);
   }
@@ -138,7 +138,8 @@ TEST_F(RowsTest, ArePutAndRead) {
   EXPECT_EQ(Get({"buffered"}).rows, Model({{"buffered", "1"}}));
 }
 
-// The puts of a mutation go together or not at all; those that buffers would destroy end with it.
+// The puts of a mutation go together or not at all. Those that buffers would destroy are destroyed
+// at its end.
 TEST_F(RowsTest, AreMutatedTogether) {
   MakeTable();
   struct LargePut : VexaCPut {
@@ -173,7 +174,7 @@ TEST_F(RowsTest, AreMutatedTogether) {
   EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), kTogether), 0);
 }
 
-// What servers say of single rows, and of requests, decides what is sent again.
+// The status of single rows and of whole requests decides what is sent again.
 TEST_F(RowsTest, AreReadAgainWhenTheyWereRefused) {
   MakeTable({"k"});
   const Model rows = ManyRows(50);

@@ -49,7 +49,7 @@ std::unique_ptr<ScanBuffer> BufferOf(const string& key, const std::vector<string
 string Bytes(const FetchedRow& row) { return {row.data, row.keyLength + row.rowLength}; }
 
 TEST(ScanBuffer, MakesDocumentsPlain) {
-  testing::internal::CaptureStdout();  // it is told about damaged documents
+  testing::internal::CaptureStdout();  // damaged documents are reported there
   Arena arena(ArenaDbg::TagMisc);
   const string plain = PlainDocument(string(3000, 'x'));
   const string packed(CompressSerializedDoc(plain, CompressionType::LZ4, &arena).view());
@@ -62,7 +62,7 @@ TEST(ScanBuffer, MakesDocumentsPlain) {
   EXPECT_EQ(row.families[0].length(), plain.size());
   EXPECT_EQ(row.families[2].length(), 0u);
 
-  // Whatever a document claims, the row stays whole, and what is behind it is read.
+  // Whatever a document claims, the row stays whole, and what comes after the document is read.
   int failed = 0;
   for (size_t i = 0; i < packed.size(); ++i) {
     for (const char c : {'\0', '\x7f', '\xff'}) {

@@ -1,5 +1,5 @@
-// Scans of tables whose tablets split, merge and move meanwhile, for callers who wait and for those
-// who can't.
+// Scans of tables whose tablets split, merge and move meanwhile, for callers that wait and for
+// those that can't.
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 
 #include <gtest/gtest.h>
@@ -69,7 +69,7 @@ class ScansTest : public test::TableTest {
   InodeRef table_;
 
  private:
-  // Until the table's buffers have sent them.
+  // Kept until the table's buffers have sent them.
   std::deque<Model> sent_;
   std::vector<std::unique_ptr<VexaCPut>> puts_;
 };
@@ -113,7 +113,7 @@ class ScannerTest : public ScansTest, public testing::WithParamInterface<Face> {
     EXPECT_EQ(result.parseScannedRow(row, &work, false), 0);
     return result.cells().size() == 1 ? string(result.cells()[0].value.view()) : "no value";
   }
-  // All rows that are left; `step` runs before each call.
+  // Reads all rows that are left; `step` runs before each call.
   int Read(Scanner* scanner, Model* found, const std::function<void()>& step = {}) {
     string last;
     for (;;) {
@@ -240,7 +240,7 @@ TEST_P(ScannerTest, GoesOnWhereItIsTold) {
   EXPECT_EQ(next(""), "none");
   EXPECT_EQ(next(Key(1)), "none");
 
-  // Over the rest of the present rows to the last ones, which are there already.
+  // Skips the rest of the present rows to the last ones, which have been fetched already.
   Scanner whole(table_.get(), {.startKey = Key(1200)});
   for (const size_t most : {1000, 1000, 1000, 10}) EXPECT_EQ(Next(&whole, most, &rows), 0);
   whole.SetNextRowLocked(Key(1990));
@@ -249,7 +249,7 @@ TEST_P(ScannerTest, GoesOnWhereItIsTold) {
   EXPECT_EQ(found, Rows(Key(1990), ""));
 }
 
-// The last word counts, also when the next rows are on their way already.
+// The last position counts, even if the next rows are on their way already.
 TEST_P(ScannerTest, GoesBackToRowsThatItHasntPassed) {
   CreateTable();
   Fill(2000, 400);
@@ -280,7 +280,7 @@ TEST_P(ScannerTest, ReportsErrors) {
     ScannedRows rows;
     const int err = Next(&scanner, 10, &rows);
     EXPECT_EQ(rows.size(), err ? 0u : 2u);
-    EXPECT_EQ(Next(&scanner, 10, &rows), err);  // it stays so
+    EXPECT_EQ(Next(&scanner, 10, &rows), err);  // the result stays
     cluster_->Heal();
     return err;
   };
@@ -297,7 +297,7 @@ TEST_P(ScannerTest, ReportsErrors) {
   EXPECT_EQ(scan(status(ESTALE, 1)), 0);
   EXPECT_EQ(scan(status(ESTALE, -1)), ESTALE);  // the tablet is still the same one
 
-  // A refusal can tell of a newer schema: whoever tries again has it.
+  // A refusal can tell of a newer schema, which the next try then has.
   ScanResponse old;
   old.set_schemaversionold(true);
   test::Fault refusal = status(EINVAL);
@@ -308,7 +308,7 @@ TEST_P(ScannerTest, ReportsErrors) {
   EXPECT_EQ(scan(refusal), EINVAL);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), 1u);
 
-  // Replies that can't be.
+  // Replies that can't be right.
   const auto merged = [](const ScanResponse& part) {
     return test::Fault{
         .program = DBServerProgramId, .procedure = ScanProc, .merge = part.SerializeAsString()};
@@ -345,7 +345,7 @@ TEST_P(ScannerTest, AsksAgainAfterEmptyReplies) {
   EXPECT_GE(clk::MonoMs() - began, 300);
 }
 
-// What the client has buffered is there first; what was lost of it is still told to the writer.
+// What the client has buffered is sent first. If some of it fails, the writer is still told.
 TEST_P(ScannerTest, SeesFormerPuts) {
   CreateTable();
   Put({{"a", "1"}}, {});
@@ -437,7 +437,7 @@ INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face:
                            return face.param == Face::kWaits ? "Waits" : "CallsBack";
                          });
 
-// A consumer's: new rows come at the end of the range.
+// A consumer's scan: new rows come at the end of the range.
 TEST_F(ScansTest, FollowStreams) {
   struct Follower : ScanFollower {
     int Decode(Arena* arena, FetchedRow* row) override {
@@ -460,7 +460,7 @@ TEST_F(ScansTest, FollowStreams) {
   Put({{"c", "3"}});
   EXPECT_GT(scanner.FetchData(), 0u);
   for (const char* key : {"a", "b", "c"}) {
-    for (int i = 0; i < 2; ++i) {  // it stays there
+    for (int i = 0; i < 2; ++i) {  // the row stays there
       EXPECT_EQ(scanner.GetRowFromBuffer(&row, &retired), 0);
       ASSERT_NE(row, nullptr);
       EXPECT_EQ(string(row->data, row->keyLength), key);

@@ -1,4 +1,4 @@
-// Rows of a table that wants them encrypted on their way, there and back.
+// Rows of a table that wants them encrypted on their way, in both directions.
 
 #include <gtest/gtest.h>
 

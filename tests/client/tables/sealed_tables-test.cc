@@ -49,7 +49,7 @@ TEST_F(SealedTablesTest, ArePutInto) {
   ASSERT_EQ(reply.row_status_size(), 2);
   EXPECT_EQ(reply.row_status(1), 0);
 
-  // And back: the request is still that of a sealed try.
+  // And back to plain data, with a request that was last sealed.
   ASSERT_TRUE(request.has_putkey());
   attr.set_wiresecurityenabledfrompolicies(false);
   ASSERT_EQ(ModifyTableAttr(*client_, table->primaryFid(), {.attr = &attr}, &vn, nullptr), 0);

@@ -59,7 +59,7 @@ TEST_F(TableAdminTest, ReturnsWhatServersAnswer) {
     int procedure;
     std::function<int()> call;
     int program = DBServerProgramId;
-    int tooMany = E2BIG;  // what comes of that status
+    int tooMany = E2BIG;  // the result of that status
   } kCalls[] = {
       {TableCreateProc, [&] { return CreateTableRPC(c, New(), &made, nullptr); }},
       {GetTableSchemaProc,

@@ -42,7 +42,7 @@ TEST_F(TablesTest, AreOpenedByPathAndId) {
   EXPECT_EQ(*table->name(), path_);
   int err = 0;
   EXPECT_EQ(OpenTableWithFid(*client_, fid, nullptr, false, &err).get(), table.get());
-  EXPECT_EQ(Requests(ColumnFamilyScanProc), 1u);  // the second one found the schema
+  EXPECT_EQ(Requests(ColumnFamilyScanProc), 1u);  // the second open found the schema
   EXPECT_TRUE(OpenTableWithFid(*client_, fid, nullptr, true, &err));
   EXPECT_EQ(Requests(ColumnFamilyScanProc), 2u);
 
@@ -88,7 +88,7 @@ TEST_F(TablesTest, AreSplitFromTheStart) {
   EXPECT_EQ(RangeOf(tablets, "g"), "g-k");
   EXPECT_EQ(RangeOf(tablets, "k"), "k-p");
 
-  // Who loads in bulk needs more than the cache was given for others.
+  // Bulk loads need more than the cache was given for others.
   TabletRef whole;
   EXPECT_EQ(tablets.GetTabletEntry("k", &whole, true), 0);
   EXPECT_TRUE(whole->hasPartitionKeys_);
@@ -103,7 +103,7 @@ TEST_F(TablesTest, AreSplitFromTheStart) {
   }
 }
 
-// Answers get lost when the table has a tablet more already, or its name.
+// Answers get lost after the table has got one more tablet, or its name.
 TEST_F(TablesTest, AreMadeOnce) {
   cluster_->Inject({.procedure = TabletCraftProc, .reply = false, .close = true});
   cluster_->Inject({.procedure = DirConnectProc, .reply = false, .close = true});
@@ -114,7 +114,8 @@ TEST_F(TablesTest, AreMadeOnce) {
   EXPECT_EQ(CreatePreSplitTableRPC(*client_, New(), {"a"}, &fid), EEXIST);
   EXPECT_EQ(RangeOf(Table::Of(*Open()).tablets(), "a"), "a-b");
 
-  // The same for one that is made and named at once. What was there before isn't taken for it.
+  // The same for a table that is made and named at once. One that was there before isn't taken for
+  // it.
   NewTable table = New();
   table.name += "2";
   for (const int expected : {0, EEXIST}) {
@@ -127,7 +128,7 @@ TEST_F(TablesTest, AreMadeOnce) {
   ASSERT_TRUE(made);
   EXPECT_EQ(made->primaryFid(), fid);
 
-  // And for column families. One with other settings isn't this one.
+  // And for column families. One with other settings isn't taken for the new one.
   const auto lose = [](int procedure) {
     cluster_->Inject({.procedure = procedure, .reply = false, .close = true});
   };
@@ -228,7 +229,7 @@ TEST_F(TablesTest, ListTheirTablets) {
   EXPECT_EQ(table.tabletMap().GetNumTabletsInRange("k2498", "", &count), 0);
   EXPECT_EQ(count, 2);
 
-  // A refresh of the schema tells that there are others now.
+  // A refresh of the schema tells that the tablets have changed.
   EXPECT_EQ(cluster_->Order("merge " + path_ + " k1000")[0], "1");
   EXPECT_EQ(table.schema().UpdateSchema(), 0);
   EXPECT_EQ(table.cachedBytes(), 0u);
@@ -262,7 +263,7 @@ TEST_F(TablesTest, ShowTheirFamilies) {
   EXPECT_EQ(CreateColumnFamily(*client_, inode->primaryFid(), "f", family, nullptr), 0);
   const SchemaRef after = cache.Get();
   EXPECT_GT(after->version, before->version);
-  EXPECT_EQ(before->families.size(), 1u);  // whoever reads with the old one, goes on
+  EXPECT_EQ(before->families.size(), 1u);  // readers can go on with the old one
   ASSERT_EQ(after->families.size(), 2u);
   const TableSchema::Family* const f = after->FindFamily("f");
   ASSERT_NE(f, nullptr);
@@ -272,7 +273,8 @@ TEST_F(TablesTest, ShowTheirFamilies) {
   EXPECT_LT(after->sortedCFIds[0], after->sortedCFIds[1]);
   EXPECT_EQ(after->clientCompressionTypes[after->sortedCFIds[1] == f->id], uint32_t{FCT_LZ4});
 
-  // One that another client has made is asked for; what nobody has made, once.
+  // A family that isn't known may have been made by another client, so it is asked for, but only
+  // once.
   cache.Forget();
   SchemaRef schema;
   const TableSchema::Family* found = nullptr;
@@ -283,7 +285,7 @@ TEST_F(TablesTest, ShowTheirFamilies) {
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked);
   EXPECT_EQ(cache.GetFamily("g", &schema, &found), ENOENT);
   EXPECT_EQ(Requests(ColumnFamilyScanProc), asked + 1);
-  // Whoever hears that there is none wouldn't try again.
+  // The error is passed on. If it said that there is no such family, callers wouldn't try again.
   cache.Forget();
   cluster_->Inject({.procedure = ColumnFamilyScanProc, .status = EACCES});
   EXPECT_EQ(cache.GetFamily("f", &schema, &found), EACCES);

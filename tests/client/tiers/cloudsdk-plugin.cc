@@ -1,7 +1,7 @@
 // A cloud SDK for tests. An object's key tells where the object lies, "FILE OFFSET LENGTH" for each
 // part, or "error N": what asking for it returns.
 //
-// A client that isn't there any more, or never was, ends the process.
+// Calls with a client that doesn't exist end the process.
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -89,7 +89,7 @@ int getECObjectLocationInfo(void* client, const char* key, uint32_t offset, uint
   return 0;
 }
 
-// Not of the SDK: how many clients there are.
+// Not part of the SDK: how many clients there are.
 size_t testNumECClients() {
   std::lock_guard lock(mutex);
   return clients.size();

@@ -30,13 +30,13 @@
 namespace vexa::fs {
 namespace {
 
-// One that a program has open.
+// A file that a program has open.
 class OpenFile {
  public:
   virtual ~OpenFile() = default;
   virtual int64_t Read(uint64_t pos, std::string* bytes) = 0;
   virtual int64_t Write(uint64_t pos, const std::string& bytes) = 0;
-  virtual bool Cut(uint64_t size) = 0;  // the file is longer
+  virtual bool Cut(uint64_t size) = 0;  // to less than the file's size
 };
 
 class ApiFile : public OpenFile {
@@ -56,7 +56,7 @@ class ApiFile : public OpenFile {
                       static_cast<tSize>(bytes.size()));
   }
   bool Cut(uint64_t size) override {
-    Close();  // else it refuses
+    Close();  // an open file can't be cut
     const int result = hdfsTruncateFile(fs_, path_.c_str(), static_cast<tOffset>(size));
     Open();
     return result == 1;
@@ -92,7 +92,7 @@ class MountedFile : public OpenFile {
   const int fd_;
 };
 
-// Compares one with what it should be.
+// Uses one file, and compares it with what it should be.
 class User {
  public:
   User(std::unique_ptr<OpenFile> file, std::string content, uint32_t seed)
@@ -165,7 +165,7 @@ class MovingFiles : public test::PatientTest {
     };
     std::minstd_rand random(kFiles);
     for (size_t i = 0; leastDone() < User::kDone; ++i) {
-      // Whoever met the last one has got over it.
+      // The next disturbance waits until all users have got over this one.
       const int before = leastDone();
       disturbances[i % disturbances.size()]();
       while (leastDone() < before + 2) {

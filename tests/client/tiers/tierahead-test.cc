@@ -1,4 +1,4 @@
-// What is fetched ahead of those who read offloaded files.
+// What is fetched ahead for readers of offloaded files.
 
 #include "fs/client/fileclient/cc/tiers/tierahead.h"
 
@@ -114,7 +114,7 @@ TEST(TierReadAheadRules, OneWindowOfAKindAtATime) {
   };
   EXPECT_EQ(read(0), "0+2 0+1");
   EXPECT_EQ(read(kMiB / 2), "- -");
-  // Also for a reader who begins anew elsewhere.
+  // Also when the reader begins anew elsewhere.
   for (const uint64_t at : {50, 70, 90, 110, 130}) EXPECT_EQ(read(at * kMiB), "- -");
   EXPECT_EQ(read(131 * kMiB), "- -");
   state.Fetched(true);
@@ -151,8 +151,8 @@ class TierReadAheadTest : public test::ClientTest {
     EXPECT_TRUE(bytes == content_.substr(start, length));
   }
 
-  // Each test has its own: what it does in the background ends with it, and it knows none of the
-  // tier's files from before.
+  // Each test has a client of its own: what it does in the background ends with it, and it knows
+  // none of the tier's files from before.
   VexClient* reader_ = nullptr;
   Fid fid_;
   std::string content_;
@@ -205,7 +205,7 @@ TEST_F(TierReadAheadTest, TheGatewayDoesForServersOutOfReach) {
   stream->closeFile(false);
 }
 
-// Nothing of the file or of its client may be gone too early.
+// The file and its client must not be gone too early.
 TEST_F(TierReadAheadTest, EndsWithItsClient) {
   for (const int procedure : {FileClusterScanProc, GetattrProc, AdviseFileProc}) {
     cluster_->Heal();

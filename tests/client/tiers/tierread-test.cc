@@ -1,4 +1,4 @@
-// Reads of offloaded files, on both roads, against the bytes that were written.
+// Blocking and asynchronous reads of offloaded files, compared with the bytes that were written.
 
 #include <gtest/gtest.h>
 
@@ -211,7 +211,7 @@ TEST_P(TierReadTest, EveryWayLeadsToTheData) {
   }
 }
 
-// Its files have one size: what lies in smaller ones has to be rebuilt by the gateway.
+// Files of such a tier have one size. What lies in smaller ones has to be rebuilt by the gateway.
 TEST_P(TierReadTest, AnErasureCodedTier) {
   zuve::VolumeTierGatewayResponse tier;
   tier.set_isectier(true);
@@ -248,7 +248,7 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
   cluster_->Order("tier expire");
   ExpectRight(0, 500'000);
 
-  // What we believe to be with its server has left it.
+  // The client believes that the data is with its server, but it has left.
   cluster_->Order("offload " + file_->primaryFid().ToString() + " 0");
   ExpectRight(0, 500'000);
 
@@ -262,7 +262,7 @@ TEST_P(TierReadTest, WhatHasMovedSince) {
   ExpectRight(0, 700'000);
 }
 
-// Whoever has the file open learns of it within seconds.
+// Clients that have the file open learn of it within seconds.
 TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   Make({.chunkSize = 1 << 19});
   Offload(0);
@@ -299,8 +299,8 @@ TEST_P(TierReadTest, WhatAnotherClientHasChanged) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
-// The data can be had without the file's attributes. If those are refused, the data's servers have
-// to say anew who may read.
+// The data can be read without the file's attributes. But if those are refused, the data's servers
+// have to check again who may read.
 TEST_P(TierReadTest, NobodyTellsOfChanges) {
   Make({});
   Offload(0);
@@ -348,7 +348,7 @@ TEST_P(TierReadTest, DataMovesUnderReaders) {
                                 "recall " + fid};
   for (int i = 0; i < 40; ++i) {
     cluster_->Order(orders[i % 4]);
-    // Whoever met it has got over it.
+    // Waits until all readers have got over it.
     for (const std::atomic<int>& count : reads) {
       const int before = count;
       while (count < before + 2 && !HasFailure()) std::this_thread::yield();

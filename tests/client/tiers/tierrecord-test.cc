@@ -85,7 +85,7 @@ class RandomWindow {
   }
 
   void Offload(uint64_t idx, ScanFileClustersResponse::Cluster* cluster, Bytes stored) {
-    // The tier may not have what lies at the end, if it is zeros.
+    // The tier may leave out zeros at the end.
     if (Odds(4)) {
       size_t end = stored.size();
       for (auto b = window_.blocks[idx].rbegin(); b != window_.blocks[idx].rend() && !Odds(3);
@@ -199,7 +199,7 @@ struct Replies {
       frag.set_length(kTierCluster);
     }
   }
-  // Of taking them, or of reading so many clusters.
+  // The error from taking the replies, or from reading `count` clusters.
   int Result(uint64_t cluster, uint64_t count, std::vector<StripeletTokenParam>* tokens) const {
     auto info = std::make_shared<ClusterAccessInfo>();
     uint32_t numOffloaded = 0;

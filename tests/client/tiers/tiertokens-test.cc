@@ -1,4 +1,5 @@
-// Records of where offloaded data lies, on both roads. The test answers for the servers.
+// Records of where offloaded data lies, for blocking and asynchronous callers. The test answers for
+// the servers.
 
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 
@@ -34,7 +35,7 @@ class TierTokensTest : public test::ClientTest, public testing::WithParamInterfa
     cluster_->Log();
   }
 
-  // Offloaded clusters, and where they are. `token` of the scan.
+  // Answers with offloaded clusters and where they are. `token` is that of the scan.
   static void Answer(uint64_t first, uint64_t end, const std::string& token, bool hasMore,
                      const test::Fault& how = {.times = -1}, bool isCorrupt = false) {
     const auto expiryMs = static_cast<uint64_t>(clk::WallMs() + 3'600'000);
@@ -230,7 +231,7 @@ TEST_P(TierTokensTest, TriesAgainWhereThatHelps) {
   }
 }
 
-// One asks, the others wait; when that fails, each of them tries himself.
+// One caller asks, the others wait. When that fails, each of them tries for itself.
 TEST_P(TierTokensTest, WhoeverWaitsAsksHimselfAfterAFailure) {
   cluster_->Inject({.program = FileServerProgramId,
                     .procedure = FileClusterScanProc,

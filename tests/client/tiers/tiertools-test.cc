@@ -298,7 +298,7 @@ TEST_F(TierToolsTest, LocalDataAsLongAsThereIsSome) {
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
   cluster_->Order("offload " + fid + " 0");
   EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA);
-  // Of a mirror a second scan tells what the gateway has to know, whatever an open with given
+  // For a mirror, a second scan tells what the gateway has to know, whatever an open with given
   // servers has left in the cache.
   const auto scans = [&] {
     cluster_->Log();
@@ -316,7 +316,7 @@ TEST_F(TierToolsTest, LocalDataAsLongAsThereIsSome) {
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
 }
 
-// One scan tells what is left here. Of a mirror, another one tells what the gateway has to know.
+// One scan tells what is left here. For a mirror, another one tells what the gateway has to know.
 TEST_F(TierToolsTest, PiecesWithoutLocalData) {
   const struct {
     const char* what;

@@ -74,7 +74,7 @@ class VcdMapTest : public test::ClientTest {
     test::Store(*client_, file_.get(), 0, content_, kOneChunk);
     cluster_->Order("offload " + file_->primaryFid().ToString() + " 0");
   }
-  // In the tier with the tables.
+  // The volume is in the tier with the tables.
   void DescribeVolume(zuve::VolumeProperties volume) {
     volume.mutable_tierprops()->set_tierid(1);
     zuve::VolumePropertiesLookupResponse reply;
@@ -139,7 +139,7 @@ TEST_F(VcdMapTest, WhatTheMapSays) {
   }
 }
 
-// What its map can't be opened for, the gateway still knows.
+// When the map of a volume can't be opened, the gateway still finds the data.
 TEST_F(VcdMapTest, VolumesThatCannotBeReadSo) {
   zuve::VolumeProperties mirror, odd;
   mirror.set_ismirrorvol(true);

@@ -81,7 +81,7 @@ namespace {
 
 int clusterAsked = 0;
 
-// Knows eve (8, group 80), the group of guests (80), and only the groups of half.
+// Knows eve (8, group 80), the group of guests (80), and of the user half only the groups.
 int AskZuve(const ZuveRequest& request) {
   ++clusterAsked;
   EXPECT_TRUE(MachineUsersOnly::Holds());  // the request may look up names itself
@@ -180,7 +180,7 @@ TEST_F(IdNamesTest, RemembersForHalfAMinute) {
   time_.Advance(10'000);
   EXPECT_EQ(apiCommonGetUserName(7), "bob");
 
-  // The newer of two names that tickets give holds.
+  // Of two names that tickets give, the newer one counts.
   apiCommonSetIdName(7, "carl");
   apiCommonSetIdName(7, "carla");
   EXPECT_EQ(apiCommonGetUserName(7), "carla");

@@ -1,4 +1,4 @@
-// Whom requests name: what becomes of the process's user, the thread's, tickets and settings.
+// Which user requests name, depending on the process's user, the thread's, tickets and settings.
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -153,7 +153,7 @@ TEST_F(IdentityTest, TicketDecidesOnSecureClusters) {
   EXPECT_EQ(creds.encryptedimpersonationmsg(), "proof");
 }
 
-// Whom a face names, as it keeps him.
+// The user that a face names, as the face keeps it.
 struct UserRecord : ApiCommonUserInfo {
   const char* name = "daemon";  // uid and group 1, on every Unix
   bool impersonated = true;
@@ -325,7 +325,7 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   chmod(proxy.c_str(), 0775);
   time.Advance(301'000);
   user.uid = 2;
-  for (int i = 0; i < 2; ++i) {  // it isn't done as the process's user either
+  for (int i = 0; i < 2; ++i) {  // nor is the process's user taken instead
     EXPECT_EQ(apiCommonSetThreadUser(&client, &user), EACCES);
     EXPECT_EQ(ThreadUser()->uid, 1u);
     time.Advance(301'000);

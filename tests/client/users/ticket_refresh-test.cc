@@ -18,7 +18,7 @@
 
 namespace vexa::fs {
 
-// Stands in for the identity provider: what it gives lies ready beside the token.
+// Stands in for the identity provider. Its ticket lies ready beside the token.
 static std::atomic<int> exchanges = 0;
 int getTicketFromToken(const char*, const char* token, const char* ticket, bool, const char*,
                        const char*, const char*, const char*) {
@@ -44,7 +44,7 @@ class TicketRefresh : public testing::Test {
     cluster_->Order("ticket " + file + " somebody " + std::to_string(seconds));
   }
 
-  // The client looks every 30 s. It leaves one look out while it still hands out the last ticket.
+  // The client checks every 30 s. It leaves one check out while it still hands out the last ticket.
   static bool TakesNewGroup(VexClient& client, uint32_t gid, clk::TestTime* time) {
     int ms = 0;
     return test::Eventually([&] {
@@ -108,10 +108,10 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
   EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({70}));
   EXPECT_EQ(exchanges, 2);
 
-  // It is renewed before it ends.
+  // The ticket is renewed before it ends.
   Issue(next, "71");
   EXPECT_TRUE(TakesNewGroup(*client, 71, &time));
-  EXPECT_GE(exchanges, 3);  // how often depends on when it looks
+  EXPECT_GE(exchanges, 3);  // how often depends on when the client checks
   ReleaseClient(client, WhenUnused::kPurge);
 }
 

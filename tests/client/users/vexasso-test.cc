@@ -114,7 +114,7 @@ TEST_F(SignOnTest, TicketsOfAllClusters) {
 
 TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   ASSERT_EQ(SignOn(), 0);
-  // A cluster that isn't in the list, behind lines at which readers would stop.
+  // A cluster that isn't in the list, after lines at which readers would stop.
   const std::string elsewhere = TicketOf("one");
   std::ofstream(ticket_, std::ios::app)
       << "cut " << elsewhere.substr(0, 60) << "\nempty\nelsewhere " << elsewhere << "\n";
@@ -127,7 +127,7 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     EXPECT_EQ(TicketOf("two"), two) << fault;
     EXPECT_EQ(TicketOf("elsewhere"), elsewhere) << fault;
     EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKeyFile(ticket_.c_str()), 0) << fault;
-    // Nobody gives one: the file isn't touched.
+    // No cluster gives a ticket, so the file isn't touched.
     const std::string before = test::ReadFile(ticket_);
     SetFault(0, fault);
     EXPECT_EQ(SignOn(), -1) << fault;
@@ -148,7 +148,7 @@ TEST_F(SignOnTest, UnusableFiles) {
   EXPECT_EQ(getTicketFromToken(nullptr, "/nowhere/token", ticket_.c_str()), -1);
   std::filesystem::remove(token_);
   EXPECT_EQ(SignOn(), -1);
-  // The disk is full, or the folder gone: the token isn't lost for that.
+  // The disk is full, or the folder gone: the token isn't lost because of that.
   Write(token_, "first");
   EXPECT_EQ(getTicketFromToken(nullptr, token_.c_str(), "/nowhere/ticket", false,
                                (home_ + "/conf/global-vexa-clusters.conf").c_str(), nullptr,
@@ -157,7 +157,7 @@ TEST_F(SignOnTest, UnusableFiles) {
   EXPECT_EQ(SignOn(), 0);
 }
 
-// What a file holds that this writes first, or that was there.
+// Writes `text` to a file, unless it is empty, and returns what the file holds.
 std::string WriteAndRead(const char* cluster, const std::string& text) {
   const hdfsFS fs = hdfsConnect(cluster, 0);
   if (!fs) return "no connection";
@@ -175,7 +175,7 @@ std::string WriteAndRead(const char* cluster, const std::string& text) {
   return length < 0 ? "can't be read" : std::string(bytes, static_cast<size_t>(length));
 }
 
-// Has this network an open connection to the address? As the kernel writes it.
+// Whether this network has an open connection to the address, written as the kernel does.
 bool IsConnectedTo(const std::string& address) {
   std::ifstream connections("/proc/net/tcp");
   for (std::string line; std::getline(connections, line);) {
@@ -186,7 +186,7 @@ bool IsConnectedTo(const std::string& address) {
   return false;
 }
 
-// As a program uses it that has no ticket yet.
+// Connects like a program that has no ticket yet.
 TEST_F(SignOnTest, ClientsOfTwoClusters) {
   setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
   setenv("VEXA_TICKETFILE_LOCATION", ticket_.c_str(), 1);
