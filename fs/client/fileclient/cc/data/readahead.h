@@ -17,8 +17,9 @@ class ReadAheadWindow {
     uint64_t start = 0;
     uint32_t length = 0;
   };
-  // The furthest: several pieces are on their way while one is read.
-  static constexpr uint32_t kAhead = 2 << 20;
+  // The furthest. It takes several threads until a reader's step has become the next request; so
+  // long, those on their way have to keep the network busy.
+  static constexpr uint32_t kAhead = 4 << 20;
 
   // Whether reading ahead is worth while for the file.
   explicit ReadAheadWindow(bool enabled) : enabled_(enabled) {}
