@@ -48,7 +48,7 @@ enum FSProg : uint16_t {
   KvStoreMultiOpDBProc = 100,
   DirConnectProc = 104,
   SyncFileAndConfirmProc = 121,
-  // Newer forms of 22, 23, 12 and 2; older servers answer ENOSYS. The first two take any codec.
+  // Newer versions of 22, 23, 12 and 2; older servers answer ENOSYS. The first two take any codec.
   FileReadMCProc = 122,
   FileWriteMCProc = 123,
   MkdirSUProc = 124,

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/servers/cidcache.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/clock.h"
 #include "tests/support/streamtest.h"
 

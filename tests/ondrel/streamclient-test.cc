@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/names/remove.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "tests/support/streamtest.h"

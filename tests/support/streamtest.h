@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/ondrel.pb.h"

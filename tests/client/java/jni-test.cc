@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_ui.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
 #include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/security.h"

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
-#include "fs/client/fileclient/cc/java/vexa_jni_rc.h"
+#include "fs/client/fileclient/cc/java/vexa_jni_row_constraint.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"

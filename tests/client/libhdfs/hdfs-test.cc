@@ -1,5 +1,5 @@
 // The C file API where more than one thing happens at a time: users in turns, servers that come and
-// go. tests/client/hdfs_calls-test.c has the single calls.
+// go. hdfs_calls-test.c has the single calls.
 
 #include <gtest/gtest.h>
 #include <unistd.h>

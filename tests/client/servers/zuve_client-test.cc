@@ -19,7 +19,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/unreachable_zuves.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/clock.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"

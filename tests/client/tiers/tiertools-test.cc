@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/tierops.h"
 #include "fs/client/fileclient/cc/tiers/tierstatus.h"
 #include "fs/client/fileclient/cc/tiers/transferqueue.h"

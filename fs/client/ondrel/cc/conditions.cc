@@ -25,7 +25,7 @@ FilterMsg BuildFilterForDocExistence(bool ifExists) {
   return Filter("469dbd04", row);
 }
 
-// Values to compare with come as the only field of a document.
+// Comparisons take their value as the only field of a document.
 static std::string AsDocument(int64_t value) {
   Arena arena(ArenaDbg::TagOndrel);
   Document* const doc = Document::Alloc(&arena, true, false);

@@ -1,4 +1,4 @@
-// Conditions for the present state of a row, under which a change of it is made.
+// Conditions on a row's current state, under which a change of it is made.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,12 @@
 
 namespace vexa::fs {
 
-// The row is there, or isn't.
+// The row exists, or doesn't.
 FilterMsg BuildFilterForDocExistence(bool ifExists);
-// What the family has in this field, compared with the value. The field's path begins with "v.".
+// Compares a field of the family with the value. The field's path begins with "v.".
 FilterMsg BuildFilterForLongValueMatch(CompareOpProto op, int32_t familyId, const StringRef& field,
                                        int64_t value);
-// Either of them.
+// One of the two holds.
 FilterMsg BuildFilterUnion(const FilterMsg& a, const FilterMsg& b);
 
 }  // namespace vexa::fs

@@ -1,6 +1,6 @@
-// The settings of a producer, a consumer or an administration object. Each of these keeps a copy
-// of the one that it is made from: one caller at a time changes a configuration, and clients that
-// exist don't notice.
+// The settings of a producer, a consumer or an administration object. Each of them keeps a copy:
+// later changes of a configuration don't reach it. Only one thread at a time may change a
+// configuration.
 #pragma once
 
 #include <cstdint>
@@ -20,13 +20,13 @@ class OndrelConfig : public OndrelMagic {
  public:
   OndrelConfig() : OndrelMagic(kConfig) { SetClientId(""); }
 
-  // Sets what `name` stands for, such as "group.id". EINVAL, mostly with a line on standard error,
+  // Sets the parameter `name`, such as "group.id". EINVAL, mostly with a line on standard error,
   // for unknown names and values that don't fit; nothing changes then.
   int SetConfigParam(const char* name, const char* value);
-  // To standard output.
+  // Prints to standard output.
   void Print() const;
 
-  // EINVAL for other texts; `out` is left alone then. Numbers have no sign, and "" is 0.
+  // EINVAL for other texts, and `out` stays as it was. Numbers have no sign, and "" is 0.
   static int GetBool(const char* value, bool* out);
   static int GetInt64(const char* value, int64_t* out);
   static int GetInt32(const char* value, int32_t* out);
@@ -40,25 +40,25 @@ class OndrelConfig : public OndrelMagic {
   // How often a consumer looks for topics that it has subscribed to and that don't exist yet.
   int64_t unknownTopicsScanInterval() const { return unknownTopicsScanInterval_; }
 
-  // Of the connection to the cluster. The first client of a process decides for all.
+  // For the connection to the cluster. The first client of a process decides for all.
   int32_t rpcTimeoutMs_ = 300000;
   bool hardMount_ = true;
 
   // Producers.
   bool parallelFlushersPerPartition_ = true;
   bool isIdempotentProducer_ = false;
-  int64_t bufferMaxSize_ = 32 << 20;  // also what a consumer fetches ahead
-  int64_t bufferMaxMillis_ = 3000;    // a record waits no longer
+  int64_t bufferMaxSize_ = 32 << 20;  // also for what a consumer fetches ahead
+  int64_t bufferMaxMillis_ = 3000;    // a record waits no longer than this
   std::string producerDefaultStreamName_;
   int32_t maxMessageSize_ = 1 << 20;
 
-  // Consumers. The numbers of bytes and records are those of one poll.
+  // Consumers. Numbers of bytes and records are for one poll.
   std::string groupId_;
   bool autoCommitEnabled_ = true;
   int64_t autoCommitIntervalMS_ = 1000;
   int32_t fetchMsgMaxBytesPerPartition_ = 1 << 20;
   int32_t fetchMsgMaxBytes_ = 50 << 20;
-  int32_t fetchMinBytes_ = 1;  // a poll waits for them, but no longer than the next field says
+  int32_t fetchMinBytes_ = 1;  // a poll waits for them, but no longer than the next field allows
   int32_t fetchMaxWaitMs_ = 500;
   AutoResetOffset autoOffsetReset_ = RESET_LATEST_OFFSET;
   std::string consumerDefaultStreamName_;

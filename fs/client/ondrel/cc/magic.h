@@ -33,10 +33,10 @@ class OndrelMagic {
 
  protected:
   OndrelMagic(const OndrelMagic& o) : magic_(o.getOndrelMagic()) {}
-  OndrelMagic& operator=(const OndrelMagic&) { return *this; }  // it stays what it is
+  OndrelMagic& operator=(const OndrelMagic&) { return *this; }  // the tag stays
 
  private:
-  std::atomic<int32_t> magic_;  // one thread may close what another one wants to use
+  std::atomic<int32_t> magic_;  // one thread may close what another one is about to use
 };
 
 // What a C program holds, and gets back in callbacks: the address of this base.

@@ -18,7 +18,7 @@ static constexpr RequestTrace kTrace{.name = "MessageFetchRPC",
                                      .progId = OndrelServerProgramId,
                                      .procId = MessageFetchProc};
 
-// What the response says that its rows take.
+// How many bytes the response's rows take, by its own account.
 static uint64_t BytesOf(const ScanResponse& response) {
   uint64_t bytes = 0;
   for (const ScanRow& row : response.rows()) {
@@ -28,23 +28,23 @@ static uint64_t BytesOf(const ScanResponse& response) {
   return bytes;
 }
 
-// The request while it is under way. Keeps the fetch.
+// The request while it is under way. Keeps the fetch alive.
 struct MessageFetch::Call {
   std::shared_ptr<MessageFetch> fetch;
   RpcBinding* server;
   std::function<void(int err)> done;
   int64_t sentNs = 0;                // see RequestTrace
-  std::vector<iovec> payloads = {};  // of those responses that have rows
+  std::vector<iovec> payloads = {};  // for the responses that have rows
   std::unique_ptr<uint8_t[]> sealed = {};
   iovec sealedIov = {};
   GlobalDispatchWA globWA = {};
 
-  // On a thread of the RPC layer, when the response is there and its payload is about to come.
+  // Called on a thread of the RPC layer when the response has come and its payload is next.
   static int Receive(void* arg, int length, bool, int* numIov, iovec** iov) {
     return static_cast<Call*>(arg)->MakeRoom(length, numIov, iov);
   }
   int MakeRoom(int length, int* numIov, iovec** buffers);
-  // The call has ended. The first of these runs on a thread that must not wait.
+  // `Answered` is called at the end of the call, on a thread that must not wait. `Finish` may wait.
   static void Answered(void* arg, int err);
   static void Finish(void* arg, int err);
   int Open();
@@ -54,7 +54,7 @@ void MessageFetch::Start(RpcBinding* server, std::function<void(int err)> done) 
   auto* const call =
       new Call{.fetch = shared_from_this(), .server = server, .done = std::move(done)};
   call->sentNs = kTrace.Sent(server);
-  if (request.canwait()) call->sentNs = 0;  // nobody is to wonder that it takes long
+  if (request.canwait()) call->sentNs = 0;  // no warning when it takes long
   rows.clear();
   response.Clear();
   ClientStatsRpcStart(OndrelServerProgramId, MessageFetchProc);
@@ -110,7 +110,7 @@ void MessageFetch::Call::Finish(void* arg, int err) {
   if (err == 0) err = fetch.response.status();
   kTrace.Answered(call->server, call->sentNs, err);
   if (err == 0 && call->sealed) err = call->Open();
-  // Responses without rows have none here, either.
+  // Adds the empty entries when no response had rows.
   fetch.rows.resize(err ? 0 : fetch.response.responses_size());
   call->done(err);
 }

@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/timelimit.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
@@ -24,7 +24,7 @@ namespace {
 
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
-// Ever longer pauses, until the time is over.
+// Pauses that grow longer, until the time is up.
 class Pauses {
  public:
   explicit Pauses(int64_t timeoutMs)
@@ -43,9 +43,9 @@ class Pauses {
   int64_t pauseMs_ = 0;
 };
 
-// ---- Where a time begins
+// ---- Offsets for a time
 
-// The first message of the row that isn't older than wanted. False when there is none.
+// Finds the first message of the row that isn't older than the wanted time. False without one.
 bool FindInRow(const MessageRow& row, FeedOffset* wanted) {
   const auto it = std::find_if(
       row.messages.begin(), row.messages.end(),
@@ -92,7 +92,7 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
   }
 }
 
-// A consumer that reads the partition goes on at its end.
+// For when all messages are older. A consumer that reads the partition goes on at its end.
 int FillEnd(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wanted) {
   wanted->outOffset = wanted->outTime = -1;
   const int32_t topicUniq = client.ReadTopicUniq(*wanted->feed);
@@ -106,8 +106,7 @@ int FillEnd(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wa
   return 0;
 }
 
-// One try, with what the stream knows. False when it may have an answer later; `err` has the
-// reason.
+// Tries once. False when another try may bring an answer; `err` has the reason.
 bool FindOffsetIn(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wanted) {
   const std::string topic(wanted->feed->topicName());
   OndrelTopicMetaEntry entry;
@@ -151,7 +150,7 @@ bool AskForOffset(OndrelClient& client, FeedOffset* wanted) {
   return isFinal;
 }
 
-// Without an answer in time the error is that of the try before.
+// Without an answer in time, the error is that of the try before.
 bool FindOffset(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
                 FeedOffset* wanted) {
   struct Answer {
@@ -184,7 +183,7 @@ struct WantedFeed {
 };
 using WantedTopics = std::map<std::string_view, std::vector<WantedFeed>>;
 
-// False when a partition isn't there.
+// False when a partition is missing.
 bool TakeEnds(const std::string& streamName, const std::string& topicName,
               const OndrelTopicMetaEntry& entry, const std::vector<WantedFeed>& wanted) {
   return std::all_of(wanted.begin(), wanted.end(), [&](const WantedFeed& feed) {
@@ -202,7 +201,7 @@ bool TakeEnds(const std::string& streamName, const std::string& topicName,
 
 struct ReadTopics {
   int openErr = 0;
-  std::vector<TopicLookup> topics = {};  // none after an error
+  std::vector<TopicLookup> topics = {};  // empty after an error
 };
 
 ReadTopics AskForEnds(OndrelClient& client, const std::string& streamName,
@@ -223,7 +222,7 @@ ReadTopics AskForEnds(OndrelClient& client, const std::string& streamName,
   return read;
 }
 
-// One try. Takes out the topics whose partitions are all known. EINVAL: there is no such stream.
+// Tries once. Takes out the topics whose partitions are all known. EINVAL: there is no such stream.
 int FindEnds(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
              const std::string& streamName, WantedTopics* wanted) {
   std::vector<std::string> names;

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/trace.h"
@@ -35,8 +35,8 @@ CallRoute RouteTo(const Fid& fid, OndrelProg proc, const char* name, Asks asks) 
           .name = name};
 }
 
-// To whichever tablet has the key. `tablet` says where it was in the end; `setTablet` puts that
-// into the request.
+// Sends the request to the tablet that has the key, wherever it is. `tablet` says where it was in
+// the end; `setTablet` puts that into the request.
 template <typename Request, typename Reply, typename SetTablet>
 int CallTabletOfKey(Inode* stream, const StringRef& key, OndrelProg proc, const char* name,
                     Request* request, Reply* reply, TabletRef* tablet, SetTablet setTablet,
@@ -130,7 +130,8 @@ int StatPartition(Inode* stream, std::string_view topic, int32_t feedId, int32_t
                   bool headOnly, TopicFeedStatInfo* info) {
   Arena arena(ArenaDbg::TagOndrel);
   const OndrelKeyFormat keys(&arena);
-  // No message has this number, but whoever would have it knows the partition's last one.
+  // No message has this number, but the tablet where it would be knows the partition's last
+  // message.
   constexpr int64_t kBeforeEnd = std::numeric_limits<int64_t>::max() - 1;
   const StringRef start =
       keys.EncodeMsgKey(topic, feedId, topicUniq, headOnly ? kBeforeEnd : 0, false);
@@ -143,7 +144,7 @@ int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_
   if (topicUniq == 0) return ENOENT;
   TopicFeedStatInfo info;
   if (const int err = StatPartition(stream, topic, feedId, topicUniq, true, &info)) return err;
-  if (!info.has_maxseq()) return EAGAIN;  // that isn't the same as an empty partition
+  if (!info.has_maxseq()) return EAGAIN;  // the partition may still have messages
   *seq = info.maxseq();
   return 0;
 }
@@ -282,7 +283,7 @@ int FindMetaServer(OndrelClient& client, std::string_view streamName, MetaServer
 }
 
 int OndrelHeartbeat(const MetaServer& server, HeartbeatRequest* request, HeartbeatResponse* reply) {
-  // Another one has to come through before the server takes the consumer for dead.
+  // Leaves time for another heartbeat before the server takes the consumer for dead.
   constexpr uint64_t kTimeoutMs = 5000;
   int err = server.vexclient->AddCredentials(request->mutable_creds());
   if (err) return err;

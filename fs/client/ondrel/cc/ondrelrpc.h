@@ -1,8 +1,8 @@
-// Requests about streams, which the servers of their tables answer. A stream's meta server has its
-// table's first tablet.
+// Requests about streams, sent to the servers of their tables. A stream's meta server is the one
+// that has its table's first tablet.
 //
-// All but MessageFetch wait, act for the thread's user, and return 0 or an errno value. Those that
-// are repeated by their callers give up after a few tries, whatever the mount mode.
+// All but MessageFetch wait, act for the thread's user, and return 0 or an errno value. Requests
+// that their callers repeat give up after a few tries, whatever the mount mode.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/fid.h"
 #include "fs/proto/ondrel.pb.h"
 #include "fs/server/db/stringref.h"
@@ -22,15 +22,15 @@ namespace vexa::fs {
 
 // ---- Messages
 
-// One request for the messages of many partitions, and its answer. The request shares the object
-// until it has ended, so that nobody has to wait for one that the server has parked.
+// One request for the messages of many partitions, and its answer. The request keeps the object
+// alive until it has ended, so nobody has to wait for a request that the server has parked.
 class MessageFetch : public std::enable_shared_from_this<MessageFetch> {
  public:
   MessageFetchRequest request;  // credentials included
   MessageFetchResponse response;
   // For each of the responses, when all went well; see Scanner::UpdateScanAheadBuffer.
   struct Rows {
-    ScanBufferRef buffer;  // null: there are none
+    ScanBufferRef buffer;  // null: no rows
     iovec payload = {};    // in the buffer's arena
   };
   std::vector<Rows> rows;
@@ -44,44 +44,44 @@ class MessageFetch : public std::enable_shared_from_this<MessageFetch> {
 
 // ---- Partitions
 
-// Of the rows from `start` to `end`, which are one partition's, whichever tablets have them.
-// Without rows there the info has no `maxseq`.
+// Statistics of the rows from `start` to `end`. They belong to one partition, but may lie in
+// several tablets. Without rows there, the info has no `maxseq`.
 int OndrelTopicFeedStat(Inode* stream, const StringRef& start, const StringRef& end,
                         bool isPrivileged, TopicFeedStatInfo* info);
-// `headOnly`: only where the partition ends.
+// `headOnly`: tells only where the partition ends.
 int StatPartition(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                   bool headOnly, TopicFeedStatInfo* info);
 // The last sequence number of a partition, -1 for an empty one.
 int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                    int64_t* seq);
-// Of all partitions in a tablet.
+// For all partitions in a tablet.
 int OndrelStatFeedsOnTablet(Inode* stream, const Fid& tablet, TopicFeedStatResponse* reply);
 
-// Log compaction was switched for a topic, or for the whole stream when `topic` is empty. ENOSYS:
-// the cluster lacks the feature.
+// Tells the cluster that log compaction was switched for a topic, or for the whole stream when
+// `topic` is empty. ENOSYS: the cluster lacks the feature.
 int AddLogCompactionEvent(VexClient& client, const Fid& stream, CompactionConfig config,
                           std::string_view topic, int32_t topicUniq);
 
-// A snapshot's or mirror's: nothing can be written there.
+// True for a snapshot or a mirror: nothing can be written there.
 bool VerifySnapshotInode(Inode* stream);
 
 // ---- Producers
 
 int InitProducerID(Inode* stream, InitPIDResponse* reply);
 
-// ---- Consumers in groups. They all speak with the meta server.
+// ---- Consumers in groups. These calls all go to the meta server.
 
-// The stream is closed with the result: see OndrelClient::CloseStream.
+// Closes the stream with the result: see OndrelClient::CloseStream.
 int OndrelSubscriptionRequest(OndrelClient& client, const OndrelStreamRef& stream,
                               SubscriptionRequest* request, SubscriptionResponse* reply);
 int OndrelSubscriptionAck(OndrelClient& client, const OndrelStreamRef& stream,
                           SubscriptionUpdateAck* ack);
-// To the meta server of the client's default stream for consumers. What came of it is the reply's
+// Goes to the meta server of the client's default stream for consumers. The result is the reply's
 // `joinstatus`.
 void OndrelJoinGroupRequest(OndrelClient& client, JoinGroupRequest* request,
                             JoinGroupResponse* reply);
 
-// Where to send heartbeats. The tablet's fid names the stream in them.
+// Where to send heartbeats, which name the stream by the tablet's fid.
 struct MetaServer {
   std::shared_ptr<VexClient> vexclient;
   RpcBinding* binding = nullptr;

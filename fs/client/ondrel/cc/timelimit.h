@@ -1,5 +1,5 @@
-// Questions to servers for callers who wait only so long. On a hard mount the answer may take for
-// ever.
+// Asks servers for callers who wait only for a limited time. On a hard mount the answer may take
+// for ever.
 #pragma once
 
 #include <atomic>
@@ -15,8 +15,9 @@
 
 namespace vexa::fs {
 
-// Has `ask` run as a job and waits for what it returns. Nothing once the deadline has passed: the
-// job gives up soon then, but goes on without the caller until it does, so it owns what it uses.
+// Runs `ask` as a job and waits for its result. Returns nothing once the deadline has passed: the
+// job then gives up soon, but until it does, it runs on without the caller, so it must own what it
+// uses.
 template <typename Ask, typename Answer = decltype(std::declval<Ask&>()())>
 std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
   struct State {
@@ -41,7 +42,7 @@ std::optional<Answer> AskUntil(int64_t deadlineMs, Ask ask) {
   return std::move(state->answer);
 }
 
-// Whoever has no time at all gets one try, which takes a second at most.
+// A caller without any time still gets one try, which takes a second at most.
 inline int64_t FirstDeadlineMs(int64_t timeoutMs) {
   return clk::MonoMsIn(timeoutMs > 0 ? timeoutMs : 1000);
 }

@@ -19,7 +19,7 @@ int32_t MostFeeds() { return OndrelInternalDefaults::default_instance().maxfeeds
 
 void SetFamilies(const std::vector<ColumnFamily>& families, OndrelTopicMetaEntryTag* tag) {
   tag->mutable_srccolumnfamilymap()->Assign(families.begin(), families.end());
-  tag->mutable_upstreamdesc();  // without one nobody reads the families
+  tag->mutable_upstreamdesc();  // servers read the families only with one
 }
 
 OndrelTopicMetaEntry NewTopic(const TopicArgs& args) {
@@ -41,7 +41,7 @@ TopicPlan Write(OndrelTopicMetaEntry entry) {
   return {.mustWrite = true, .entry = std::move(entry)};
 }
 
-// A topic that is there, for a table that is known.
+// For an existing topic, and a table that is known.
 TopicPlan PlanMatch(const OndrelTopicMetaEntry& old, const TopicSource& source) {
   std::vector<ColumnFamily> families(old.tag().srccolumnfamilymap().begin(),
                                      old.tag().srccolumnfamilymap().end());
@@ -61,10 +61,10 @@ TopicPlan PlanMatch(const OndrelTopicMetaEntry& old, const TopicSource& source) 
   return Write(std::move(entry));
 }
 
-// Attempts to change a topic that others change, too: each begins with what it is now.
+// Tries to change a topic that others change, too. Each try starts from the topic's latest state.
 class Attempts {
  public:
-  // False when it's of no use any more. Whoever has lost a race waits a little.
+  // Waits a little after a lost race. False after too many of them.
   bool Next() {
     constexpr int kMost = 100;
     constexpr int64_t kPauseMs = 10, kLongestPauseMs = 500;
@@ -134,7 +134,7 @@ bool CDCInfoEquals(const CDCInfo& a, const CDCInfo& b) {
 
 // ----
 
-// Which of the stream's settings take the place of what isn't given, and whether the rest will do.
+// Fills in what isn't given from the stream's settings, and checks the result.
 static int Complete(const OndrelStreamDefaults& defaults, const std::string& topic,
                     TopicArgs* args) {
   // Nothing could be sent to a topic without partitions.
@@ -158,7 +158,7 @@ static int LookupFailed(const std::string& topic, int err) {
   return err;
 }
 
-// Without a topic the rule gets null. `entry`, which may be null, gets the plan's.
+// Calls the rule with null if the topic doesn't exist. `entry`, which may be null, gets the plan's.
 static int FollowRule(const OndrelStreamInfo& stream, const std::string& topic,
                       const std::function<TopicPlan(const OndrelTopicMetaEntry* old)>& rule,
                       OndrelTopicMetaEntry* entry) {
@@ -231,7 +231,7 @@ int CreateNewTopicWithStreamFid(VexClient& client, const Fid& stream, std::strin
   int err = 0;
   OndrelStreamInfo sinfo;
   sinfo.streamName_ = stream.ToString();
-  sinfo.vexclient_ = {std::shared_ptr<VexClient>(), &client};  // the caller's
+  sinfo.vexclient_ = {std::shared_ptr<VexClient>(), &client};  // owned by the caller
   sinfo.user_ = ThreadUser();
   sinfo.inode_ = OpenTableWithFid(client, stream, nullptr, false, &err);
   if (!sinfo.inode_) return err;

@@ -62,7 +62,7 @@ void OndrelTopicFeed::SetCachedSendBufferWithRefCount(uint64_t producer,
   if (!shouldCacheSendBuffer_) return;
   MutexLock lock(cacheMtx_);
   cacheProducer_ = producer;
-  cacheSendBuffer_.swap(buffer);  // the old one goes with the parameter, after the lock
+  cacheSendBuffer_.swap(buffer);  // the old one goes with the parameter, after the lock is released
 }
 
 }  // namespace vexa::fs

@@ -1,6 +1,6 @@
-// Names a partition of a topic, or with partition -1 the topic as a whole. Callers make them to say
-// what they mean; the consumer keeps its partitions under them in hash tables. Names and partition
-// never change, so threads may share one.
+// Names a partition of a topic, or with partition -1 the whole topic. Callers make them to say
+// which partition they mean; a consumer uses them as the keys of its partitions. Names and
+// partition never change, so threads may share one.
 #pragma once
 
 #include <atomic>
@@ -22,13 +22,13 @@ class OndrelTopicFeed : public OndrelMagic {
   static constexpr int64_t kUnknownEnd = -2;
 
   // Copies the names. `maxSeqNumAtCreate` is where the partition ended at that time, one after its
-  // last message, or -1 where that doesn't matter, or kUnknownEnd. A handle for the whole topic
-  // never caches a send buffer: its records go to many partitions.
+  // last message; -1 where that doesn't matter, or kUnknownEnd. A handle for the whole topic never
+  // caches a send buffer, since its records go to many partitions.
   OndrelTopicFeed(std::string_view streamName, std::string_view topicName, int32_t feedId,
                   bool cacheSendBuffer, int64_t maxSeqNumAtCreate = -1);
 
-  // Removes the path of the client's default cluster from the names, the first time only. Each
-  // thread calls this before it uses the functions of the next group.
+  // Removes the path of the client's default cluster from the names; only the first call does
+  // anything. Each thread calls this before it uses the functions of the next group.
   void Normalize(std::string_view clusterPath);
 
   std::string_view topicFullName() const { return originalTopicFullName().substr(removed_); }
@@ -36,7 +36,7 @@ class OndrelTopicFeed : public OndrelMagic {
   uint64_t hash() const { return hashCode_; }
   bool equals(const OndrelTopicFeed& o) const;
 
-  // For those who may come before any Normalize: the original name then.
+  // Also before any Normalize: the original name then.
   std::string_view knownFullName() const {
     return normalized_.load(std::memory_order_acquire) ? topicFullName() : originalTopicFullName();
   }
@@ -46,10 +46,10 @@ class OndrelTopicFeed : public OndrelMagic {
   int64_t maxSeqNumAtCreate() const { return maxSeqNumAtCreate_; }
   bool shouldCacheSendBuffer() const { return shouldCacheSendBuffer_; }
 
-  // Spares a producer the search for the partition's send buffer. `producer` is a number that no
-  // other producer of the process gets, ever: each finds only its own buffer, and the latest to set
-  // one replaces that of the others. A buffer that nobody else refers to any more goes in these
-  // calls, without a lock held.
+  // Spares a producer the search for the partition's send buffer. `producer` is a number that is
+  // never used for another producer of the process. A producer finds only its own buffer; setting
+  // one replaces that of any other producer. These calls release a buffer that nobody else refers
+  // to, without a lock held.
   std::shared_ptr<OndrelSendBuffer> GetCachedSendBufferWithRefCount(uint64_t producer) const;
   void SetCachedSendBufferWithRefCount(uint64_t producer, std::shared_ptr<OndrelSendBuffer> buffer);
   void ReleaseCachedSendBuffer() { SetCachedSendBufferWithRefCount(0, nullptr); }

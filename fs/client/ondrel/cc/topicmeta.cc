@@ -23,7 +23,7 @@ namespace {
 
 const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
-// The arena of one call, with those that row operations hang behind it.
+// The arena for one call, and the arenas that row operations append to it.
 class CallArena {
  public:
   ~CallArena() { apiCommonFreeArenas(arena_.getNext()); }
@@ -74,7 +74,7 @@ void TakeRow(const JsonRow& row, bool hasV6, TopicLookup* topic) {
     TRACE(Ondrel, ERROR, "GET operation for topic %.*s returned an invalid record", nameLen, name);
     topic->err = EIO;
   } else {
-    // What stands for a number that nobody asked for.
+    // Marks the numbers as not asked for.
     for (int i = 0; i < topic->entry.feedids_size(); ++i) {
       topic->entry.add_perfeedmaxseqnum(hasV6 ? -1 : 0);
     }
@@ -138,8 +138,8 @@ int DecodeTopicRow(Inode* stream, const ScannedRow& row, std::string* topicName,
   return JsonRecToTopicMeta(*record.getDocument(), entry) ? 0 : EIO;
 }
 
-// An answer may have been lost, and the request sent again: then its condition fails because of
-// what it has written itself. A topic that is created doesn't show who did it.
+// When an answer was lost and the request is sent again, its condition fails because the first try
+// has already written the row. For a topic that is created, the row doesn't show who wrote it.
 static bool HasBeenWritten(const OndrelStreamInfo& stream, std::string_view topicName,
                            const OndrelTopicMetaEntry& entry) {
   OndrelTopicMetaEntry stored, wanted;

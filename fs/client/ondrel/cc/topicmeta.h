@@ -1,5 +1,5 @@
-// Topics are rows in the table of their stream. Reads them, and changes them under the condition
-// that nobody else has done so meanwhile.
+// Reads and changes topics, which are rows in the table of their stream. A change fails when
+// somebody else has changed the topic meanwhile.
 //
 // The functions act for the stream's user, and wait. They return 0 or an errno value.
 #pragma once
@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/proto/ondrel.pb.h"
 
@@ -17,18 +17,18 @@ namespace vexa::fs {
 
 struct ScannedRow;  // tables/api_common/api_common.h
 
-// One less than the end, as every last number.
+// One less than kUnknownEnd, as a partition's last number is one less than its end.
 constexpr int64_t kUnknownLast = OndrelTopicFeed::kUnknownEnd - 1;
 
 struct TopicLookup {
   std::string_view topicName;
-  int err = 0;      // ENOENT: there never was one of that name. One that was deleted is there
-  int lastErr = 0;  // of the last message of a partition, which has kUnknownLast then
+  int err = 0;      // ENOENT: no topic of that name ever existed; deleted ones are found
+  int lastErr = 0;  // for a partition's last message, which is kUnknownLast then
   OndrelTopicMetaEntry entry = {};
 };
 
-// All with one request. An error concerns them all, and each has it then. `populateMaxSeqNum` also
-// asks for the last message of every partition.
+// Reads all of them with one request. If it fails, each of them gets its error. `populateMaxSeqNum`
+// also asks for the last message of every partition.
 int LookupTopicMetaEntries(const OndrelStreamInfo& stream, bool populateMaxSeqNum,
                            std::vector<TopicLookup>* topics);
 int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicName,

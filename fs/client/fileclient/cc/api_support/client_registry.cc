@@ -18,10 +18,10 @@ struct ClientRegistry::Entry {
   uint64_t number = 0;
   std::string cluster;
   bool isKvStoreClient = false;
-  bool shared = true;                 // not somebody's own
+  bool shared = true;                 // not a client of one caller only
   std::unique_ptr<VexClient> client;  // null while it is being made
   int numConnected = 0;
-  int visitors = 0;  // of WithAnyClient
+  int visitors = 0;  // calls of WithAnyClient
   int64_t idleSinceMs = 0;
 
   void AddUser() {
@@ -131,7 +131,7 @@ void ClientRegistry::DestroyUnused() {
     if (!e->client || e->numConnected > 0 || e->visitors > 0) continue;
     const int64_t idleMs = now - e->idleSinceMs;
     if (idleMs > kSoftMountAfterMs && e->client->mountMode().IsHard()) {
-      // When it goes, it mustn't wait for servers that don't come back.
+      // Then its destruction doesn't wait for dead servers.
       e->client->mountMode().Set(false);
     } else if (idleMs > kDestroyAfterMs) {
       unused.push_back(std::move(e));

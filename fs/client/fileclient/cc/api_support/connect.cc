@@ -22,7 +22,8 @@ namespace {
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
 
-// The list may have grown in the file, and DNS may know more. So may the default cluster.
+// Asks the default cluster if `askDefaultCluster`, then reads the cluster list again, and at last
+// asks DNS.
 template <typename Lookup>
 ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup lookup) {
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
@@ -169,7 +170,7 @@ VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) 
     if (ServerOfUri(std::string(uri).c_str(), &host, &port) != 0) return nullptr;
     if (!host.empty()) return connectCluster(host.c_str(), port, args, err);
   }
-  // The default cluster is known once the library has started.
+  // Only known after the library has started.
   *err = init(args.library);
   if (*err) return nullptr;
   return connectCluster(parseClusterName(parsePath(uri)).c_str(), args, err);

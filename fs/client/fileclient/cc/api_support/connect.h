@@ -1,5 +1,5 @@
-// From the name of a cluster, a host, a URI or a path to the cluster's client. All who connect to a
-// cluster share its client; each connect is given back with ReleaseClient.
+// Finds the client of a cluster by the cluster's name, a host, a URI or a path. All connections to
+// a cluster share its client. Each connect has to be followed by a ReleaseClient.
 #pragma once
 
 #include <memory>
@@ -16,63 +16,64 @@ namespace vexa::fs {
 struct VexClientInitParams;  // options.h
 
 struct ConnectArgs {
-  InitArgs library = {};     // when it starts with this connect
-  bool newInstance = false;  // a client of one's own
+  InitArgs library = {};     // used if this connect starts the library
+  bool newInstance = false;  // a client that isn't shared
   bool isSornGateway = false;
 
-  // Those of the object-store gateway.
+  // For the object-store gateway.
   static ConnectArgs OfZelk();
 };
 
-// They start the library first. Null with an errno in `err`, which may be null: ENOENT for an
-// unknown cluster. They reach the cluster, so they can take long.
+// These start the library first. Null with an errno in `err`, which may be null: ENOENT for an
+// unknown cluster. They contact the cluster, so they can take long.
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err);
-// By one of its ZUVE servers, which needn't be known yet. With port 0 the host is the cluster's
-// name, and "default" the first cluster of the list.
+// Finds the cluster by one of its ZUVE servers, which needn't be known yet. With port 0, `host` is
+// the cluster's name, or "default" for the first cluster of the list.
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err);
 
 // For hosts that have started the library with options of their own, and know servers of the
-// cluster. One that no list knows gets a client of the caller's own: see kKeepShared.
+// cluster. For a cluster that isn't in the list, the caller gets a client of its own: see
+// kKeepShared.
 VexClient* connectWithOptions(VexClient::Options options, int* err);
-// A client of the cluster's key-value stores, whose options bring their root container and its
-// server: ENOENT for a cluster that no list knows. It is apart from the others, and those who want
-// it share the root of the first one.
+// Gets a client for the cluster's key-value stores. The options name their root container and its
+// server: ENOENT for a cluster that isn't in the list. This client is separate from others of the
+// cluster, and all who connect to it share the root of the first one.
 VexClient* connectKvStores(VexClient::Options options, int* err);
 
-// Has the default cluster tell the clusters of its group: they are found once the cluster list is
-// read again. 0, -1 without a default cluster that can be asked, or an errno. The library has to
-// have started.
+// Asks the default cluster for the clusters of its group, which are found once the cluster list is
+// read again. 0, -1 when there is no default cluster to ask, or an errno. The library must have
+// started.
 int UpdateClustersFromGNS();
 VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args = {});
 // For gateways that bring their own core-site file.
 VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath);
 // For tables: "host:port,host,...", or "default".
 VexClient* connectVexaDBCluster(const char* hosts, int* err);
-// The same, but for null, which is the default cluster: that needs no conf/dbclient.conf.
+// The same, except that null means the default cluster, for which no conf/dbclient.conf is needed.
 VexClient* connectVexaDBClusterDefault(const char* hosts, int* err);
 
-// For the C APIs, when one of these has failed: one line on standard error that says why. Most
-// programs end then.
+// For the C APIs: when one of these has failed, prints the reason in one line on standard error.
+// Most programs end then.
 void TellNoConnection(const char* cluster, int err);
 
-// One user less. When he was the last, the client is destroyed, or kept for the next connect until
-// it has been idle for an hour.
+// Gives back one use of the client. After the last one, the client is destroyed, or kept for the
+// next connect until it has been idle for an hour.
 enum class WhenUnused {
   kKeep,
-  kKeepShared,  // but destroyed when it was somebody's own
+  kKeepShared,  // but destroy it if it wasn't shared
   kPurge
 };
 void ReleaseClient(VexClient* client, WhenUnused what = WhenUnused::kKeep);
-// One user more of a client that is there: ReleaseClient gives it back.
+// Adds a use of an existing client; ReleaseClient gives it back.
 void RetainClient(VexClient* client);
-// For programs that may come with a client that they have given back: its number, which no other
-// client of the process gets. Null when it has gone.
+// For programs that may come back with a released client. The number is never used for another
+// client of the process. Null when the client is gone.
 uint64_t NumberOfClient(const VexClient* client);
 VexClient* RetainClient(uint64_t number);
 
-// For a cluster of the list, with the settings of this process.
+// Options for a cluster of the list, with the settings of this process.
 VexClient::Options ClientOptions(const ClusterConfEntry& cluster);
-// Only what the settings say.
+// Options from the settings only.
 VexClient::Options ClientOptions(const VexClientInitParams& params);
 
 // All clients of the process. Any thread may call it.
@@ -80,20 +81,22 @@ class ClientRegistry {
  public:
   static ClientRegistry& Get();
 
-  // The cluster's client, made if need be. Others who want it meanwhile wait; other clusters don't
-  // matter. A client of one's own may have served somebody before.
+  // Finds the cluster's client, or makes it. Other callers that need the same client wait for that;
+  // those for other clusters don't. With `newInstance`, the client isn't shared, but an earlier
+  // user may have released it.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
   void Retain(VexClient* client);
   uint64_t NumberOf(const VexClient* client);  // 0 for none
   VexClient* Retain(uint64_t number);
   void Release(VexClient* client, WhenUnused what);
 
-  // Clients that nobody has used for half an hour stop waiting for dead servers; after an hour they
-  // go.
+  // Clients that have been unused for half an hour stop waiting for dead servers; after an hour
+  // they are destroyed.
   void DestroyUnused();
-  void StartCleaner(int periodSec);  // of a thread that does it
+  void StartCleaner(int periodSec);  // starts a thread that does this regularly
 
-  // Calls `f` on some live client, which stays for the time of the call; false without any.
+  // Calls `f` with some existing client, which isn't destroyed during the call. False when there is
+  // none.
   bool WithAnyClient(void (*f)(VexClient& client, void* arg), void* arg);
 
   size_t NumClients();
@@ -105,7 +108,7 @@ class ClientRegistry {
   Entry* Find(const VexClient* client) VEXA_REQUIRES(mtx_);
   std::unique_ptr<Entry> Remove(const Entry* entry) VEXA_REQUIRES(mtx_);
 
-  // Innermost. Clients are made and destroyed without it.
+  // Innermost. Not held while clients are made or destroyed.
   Mutex mtx_;
   CondVar changed_;
   Entries entries_ VEXA_GUARDED_BY(mtx_);
@@ -115,11 +118,11 @@ class ClientRegistry {
 
 // ---- Paths and URIs, as text -----------------------------------------------------------------
 
-// The path in a "vexafs://host:port/path" or a plain path. Empty when there is none.
+// The path in "vexafs://host:port/path", or a plain path. Empty when there is none.
 std::string_view parsePath(std::string_view uri);
-// One slash for many, none at the end. EINVAL for an empty path.
+// Reduces repeated slashes to one, and removes those at the end. EINVAL for an empty path.
 int normalize(std::string* path);
-// The cluster that a path names with "/vexa/NAME", or the default one.
+// The cluster that a path names by "/vexa/NAME", or the default one.
 std::string parseClusterName(std::string_view uri, bool* uriHasCluster = nullptr);
 
 // Where relative paths begin; one for the process. "$USERNAME" stands for the process's user.

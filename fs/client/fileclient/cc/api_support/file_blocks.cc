@@ -9,8 +9,8 @@ namespace vexa::fs {
 
 namespace {
 
-// The part of the range from `offset` on that lies on the same servers. `where` is an offset by
-// which they are found.
+// How much of the range from `offset` on is on the same servers. `where` is an offset at which
+// these can be looked up.
 uint64_t NextSpan(const FileLayout& layout, uint64_t fileSize, bool usePrimaryFid, uint64_t offset,
                   uint64_t left, uint64_t* where) {
   *where = offset;

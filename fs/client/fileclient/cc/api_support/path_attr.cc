@@ -66,7 +66,7 @@ int readdirplus(VexClient* client, std::string_view path, const ListOptions& opt
 
 uint32_t getModeBits(uint32_t mode) { return mode & ~static_cast<uint32_t>(CoreSite().umask()); }
 
-// ---- Where a file lies -----------------------------------------------------------------------
+// ---- Where a file is -------------------------------------------------------------------------
 
 static int FindHosts(VexClient& client, Inode* file, const BlockRange& range,
                      std::vector<std::vector<std::string>>* hosts) {

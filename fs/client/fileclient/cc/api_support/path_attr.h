@@ -1,6 +1,6 @@
-// Whole operations on absolute paths, that look and change nothing. Like all in path_*.h they wait
-// for servers, act for the thread's user, follow paths into other clusters unless they say
-// otherwise, and return 0 or an errno.
+// Whole operations on absolute paths that change nothing. Like everything in path_*.h they wait for
+// servers, act for the thread's user, follow paths into other clusters unless they say otherwise,
+// and return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -12,14 +12,16 @@
 
 namespace vexa::fs {
 
-// `fid` and `attr` may be null, to ask only whether the path exists. A final link is described
-// itself. The size of a file that is open here is the one that its writers know.
+// `fid` and `attr` may be null, to ask only whether the path exists. If the path ends in a link, it
+// describes the link itself. The size of a file that is open here includes data that is still being
+// written.
 int lookupattr(VexClient* client, std::string_view path, VexClntFileAttr* attr, Fid* fid);
-// A table has "vexa::table::" and its id for a target.
+// For a table, the target is "vexa::table::" and the table's id.
 int readlink(VexClient* client, std::string_view path, std::string* target);
 
-// The entries, with their names in `name`. `cookie` goes on behind an entry, by its `offset`, and
-// gives one page of about `maxEntries`, with "." and ".."; none when there are no more.
+// Lists a directory; `name` of each entry is its name. `cookie` is the `offset` of an entry: the
+// listing continues after that entry with one page of about `maxEntries`, "." and ".." included. An
+// empty page means the end.
 struct ListOptions {
   bool showVols = false;
   bool showHidden = false;
@@ -29,7 +31,7 @@ struct ListOptions {
 int readdirplus(VexClient* client, std::string_view path, const ListOptions& options,
                 std::vector<VexClntFileAttr>* entries);
 
-// For each chunk of the range the hosts that hold it; for a hole those of the file itself.
+// The hosts that hold each chunk of the range; for a hole, those of the file itself.
 int getBlockInfo(VexClient* client, std::string_view path, int64_t start, int64_t length,
                  bool usePrimaryFid, std::vector<std::vector<std::string>>* hosts);
 int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* bytes);
@@ -37,11 +39,11 @@ int getNameContainerSize(VexClient* client, std::string_view path, uint64_t* byt
 // A mode with the bits of the client's umask cleared.
 uint32_t getModeBits(uint32_t mode);
 
-// The object that has a path of its own: this one, or the one that it is a part of. EINVAL without
-// either.
+// Finds the object with a path: this one, or the one that it is a part of. EINVAL when neither has
+// one.
 int FindNamed(const VexClntFileAttr& attr, Fid* fid);
-// The path of a file. What belongs to a table or bucket has that one's path; for a table's index
-// the index name follows.
+// The path of a file. Parts of a table or bucket have the path of that; for a table's index, the
+// index name is added.
 int GetPathFromFid(VexClient* client, const Fid& fid, std::string* path);
 int GetSiNameFromFids(VexClient* client, const Fid& table, const Fid& index, std::string* name);
 

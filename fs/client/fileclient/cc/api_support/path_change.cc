@@ -42,7 +42,7 @@ int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry
   }
   ForgetPath(at.client, at.path, entry->isRegular());
   at.client.itab().Invalidate(found.fid);
-  at.client.pathCache().DeletePathCacheEntry(found.fid);  // it may have other names
+  at.client.pathCache().DeletePathCacheEntry(found.fid);  // the file may have other names
   return err;
 }
 
@@ -73,16 +73,16 @@ int removeRecursive(VexClient* client, std::string_view path) {
 
 namespace {
 
-// A name, or a directory without one.
+// A directory, and a name in it unless the path ends in the directory.
 struct Place {
-  VexClient* client = nullptr;  // of the cluster where the path leads
-  ClientUse use = {};           // keeps it
+  VexClient* client = nullptr;  // of the cluster to which the path leads
+  ClientUse use = {};           // keeps the client
   std::string path = {};        // in that client's cluster
   Fid dir = {};
   std::string name = {};
   bool isFile = false;  // see ForgetPath
 
-  // Without `trailPath` the path is followed into other clusters.
+  // Follows the path into other clusters unless `trailPath` is given.
   int Find(VexClient* start, std::string_view startPath, const Fid* startFid,
            std::string* trailPath) {
     const PathOp find = [&](PathTry& at) {
@@ -100,7 +100,7 @@ struct Place {
                      : RunOnPath(start, startPath, find, &use);
   }
 
-  // What the name leads to now; without an id when there is nothing.
+  // Looks up what the name leads to now. The id is empty when there is nothing.
   int Look(bool resolveLast, WalkResult* found) const {
     const LookupOptions options = {
         .startFid = &dir, .resolveLast = resolveLast, .needAttrs = true, .skipCache = true};
@@ -110,8 +110,8 @@ struct Place {
   }
 };
 
-// When the answer is lost, the request is sent again, and the name has gone, or its id is old: then
-// it is where it should be.
+// If an answer was lost, the second try doesn't find the name any more, or finds its id outdated.
+// Then the rename is done if the file has its new name.
 int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& name, const Fid& to,
          const std::string& newName) {
   RenameOp op;
@@ -127,7 +127,8 @@ int Move(VexClient& client, const Fid& file, const Fid& dir, const std::string& 
   return hasMoved ? 0 : err;
 }
 
-// For servers that don't replace a file. Its bytes keep some name until the new one is there.
+// For servers that can't replace a file. The old file keeps some name until the new one is in
+// place.
 int Replace(const Place& from, const Fid& file, const Place& to, const Fid& old) {
   VexClient& client = *to.client;
   const std::string aside =
@@ -156,7 +157,7 @@ int RenamePlace(Place& from, Place& to, bool mayReplace, bool* tried) {
   if (!isDirectory) {
     int err = to.Look(false, &old);
     if (err && err != ENOENT) return err;
-    // The file has both names, or somebody else has just renamed it in the same way.
+    // Both names lead to the same file, or somebody else has just renamed it in the same way.
     if (err == 0 && old.fid == source.fid) return from.Look(false, &source);
     WalkResult behind;
     if (err == 0 && old.attr.isSymboliclink()) {
@@ -193,7 +194,7 @@ int RenamePath(VexClient* client, std::string_view from, std::string_view to, co
     const int err = RenamePlace(source, target, !trailPath, &tried);
     ForgetPath(*source.client, source.path, source.isFile);
     ForgetPath(*target.client, target.path, target.isFile);
-    // What was there a moment ago has just gone; there may be something new.
+    // What existed a moment ago is gone; there may be something new in its place.
     if (again && (err == ESTALE || (err == ENOENT && tried))) continue;
     if (err) {
       TRACE_FAILURE(LibHdfsApiSupport, err, "rename: file %s, errno %d", source.path.c_str(), err);
@@ -217,7 +218,7 @@ int RenameHere(VexClient& client, std::string_view from, std::string_view to,
 
 int TruncateAt(PathTry& at, uint64_t size) {
   WalkResult found;
-  // One that is remembered may have been moved away.
+  // A remembered file may have been moved away.
   if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) {
     if (err != ErrOtherCluster) {
       TRACE_FAILURE(LibHdfsApiSupport, err, "truncate: File %s, LookupFid rpc error = %d",
@@ -255,7 +256,7 @@ int truncate(VexClient* client, std::string_view path, uint64_t size) {
 
 int SetAttrAt(PathTry& at, const VexClntFileAttr& attr, bool resolveLast) {
   WalkResult found;
-  // As for truncate.
+  // As in TruncateAt.
   const LookupOptions options = {.resolveLast = resolveLast, .skipCache = true};
   if (const int err = at.Lookup(options, &found)) return err;
   at.usedCaches = true;

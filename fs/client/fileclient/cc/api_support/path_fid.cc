@@ -1,4 +1,4 @@
-// What only a file's volume knows: its path, and the size of the container with its names.
+// What only a file's volume knows: the file's path, and the size of the container with its names.
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-// Directories and links on absolute paths: see path_open.h.
+// Creates directories and links on absolute paths: see path_open.h.
 
 #include <cerrno>
 
@@ -18,7 +18,7 @@ int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr
            uint64_t* nameSizeInBytes) {
   return RunOnPath(client, path, [&](PathTry& at) {
     std::string_view parent = at.path, name;
-    SplitPath(at.path, &parent, &name);  // without a last name the whole path is made
+    SplitPath(at.path, &parent, &name);  // without a last name, `parent` is the whole path
     Fid fid;
     const int err = TraverseAndCreateDirs(at.client, parent, name,
                                           {.attr = attr, .containerBytes = nameSizeInBytes}, &fid,
@@ -62,7 +62,7 @@ static int MakeHardlink(VexClient* client, std::string_view source, std::string_
   std::string_view parent, name, sourceName;
   if (source.empty() || destination.empty()) return EINVAL;
   const auto lookup = [&](std::string_view path, bool resolveLast, WalkResult* found) {
-    // Another file may have that name by now, and another directory.
+    // By now, other files or directories may have these names.
     const LookupOptions options = {
         .resolveLast = resolveLast, .needAttrs = true, .skipCache = true};
     const int err = LookupFid(*client, path, options, found);

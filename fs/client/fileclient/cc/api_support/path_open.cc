@@ -19,7 +19,8 @@ namespace {
 
 std::unique_ptr<InodePlus> Stream(InodeRef inode, hdfsStreamType type, ClientUse other) {
   if (!inode) return nullptr;
-  // The inode belongs to that client, and nobody tells when the last one is closed.
+  // The inode belongs to that client. It is never released, as nothing tells when its last file is
+  // closed.
   other.release();
   return std::make_unique<InodePlus>(std::move(inode), type, ThreadUser());
 }
@@ -34,7 +35,7 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
   options.attr.canCompress = true;
   if (const int err = TraverseAndCreateDirs(at.client, parent, "", options, &dir, &at.trailPath)) {
     if (!at.trailPath.empty()) at.trailPath.append("/").append(name);
-    at.usedCaches = !args.createParent;  // what was missing may be there under another id
+    at.usedCaches = !args.createParent;  // the missing directory may exist under another id
     return err;
   }
   at.usedCaches = true;
@@ -48,7 +49,7 @@ int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode) {
     *args.nameSizeInBytes = op.containerBytes;
   }
   if (err == EEXIST && (args.overwrite || args.append) && op.inode && op.attr.isRegular()) {
-    // The directory may be a remembered one that has been moved away, with this file in it.
+    // The remembered directory may have been moved away, with this file in it.
     WalkResult now;
     int error = LookupFid(at.client, at.path, {.skipCache = true}, &now);
     if (error == 0 && now.fid != op.inode->primaryFid()) error = ESTALE;

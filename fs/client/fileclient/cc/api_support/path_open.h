@@ -1,4 +1,4 @@
-// Whole operations on absolute paths, that open or make something: see path_attr.h.
+// Whole operations on absolute paths that open or create something: see path_attr.h.
 #pragma once
 
 #include <memory>
@@ -10,18 +10,18 @@
 
 namespace vexa::fs {
 
-// What the flags of an open call ask for.
+// The stream type for the flags of an open call.
 hdfsStreamType getFileTypeFromFlags(int flags);
 
-// Null with an errno in `err`. EINVAL for what isn't a file. A file in another cluster keeps this
-// process connected there.
+// Null with an errno in `err`; EINVAL when it isn't a file. While a file of another cluster is
+// open, the process stays connected there, and even afterwards.
 std::unique_ptr<InodePlus> open(VexClient* client, hdfsStreamType type, std::string_view path,
                                 int* err);
 
 struct CreateArgs {
-  VexClntFileAttr attr = {};  // mode, mask and what it selects; subtype and numbers for a device
-  bool overwrite = false;     // an existing file is cut to nothing; else EEXIST,
-  bool append = false;        // or it is opened as it is
+  VexClntFileAttr attr = {};  // mode, mask and its fields; for a device also subtype and numbers
+  bool overwrite = false;     // empty an existing file; otherwise EEXIST,
+  bool append = false;        // or open it as it is
   bool createParent = true;
   bool isDevice = false;
   hdfsStreamType type = OUTPUT_STREAM;
@@ -31,27 +31,27 @@ struct CreateArgs {
 std::unique_ptr<InodePlus> create(VexClient* client, std::string_view path, const CreateArgs& args,
                                   int* err);
 
-// For a stream that writes an existing file anew. Whoever couldn't have the stream, because he may
-// not read, doesn't lose the data.
+// Empties an existing file, for a stream that overwrites it. Checks the caller's access first, so
+// that a stream that can't be opened doesn't cost the data.
 int CutToNothing(const Inode& inode, hdfsStreamType type);
 
 int mkdirs(VexClient* client, std::string_view path, const VexClntFileAttr& attr,
            uint64_t* nameSizeInBytes);
-// The target is stored as it is. Within this cluster only.
+// Stores the target unchanged. Only within this cluster.
 int createSymlink(VexClient* client, std::string_view target, std::string_view linkname,
                   bool createParent);
-// Into `destination` if that is a directory. Within this cluster only: `trailPath`, if given, says
-// where the path goes on otherwise.
+// If `destination` is a directory, the link is created in it. Only within this cluster: for a path
+// into another one, `trailPath`, if given, gets the rest of the path.
 int createHardlink(VexClient* client, std::string_view source, std::string_view destination,
                    std::string* trailPath = nullptr);
 
-// ---- For callers who go on in other clusters themselves: see path_redirect.h
+// ---- For callers that continue in other clusters themselves: see path_redirect.h
 
 struct PathTry;
 struct MkdirsOptions;  // create.h
-// With EEXIST `inode` is the file that was there, if the arguments let it be opened.
+// With EEXIST, `inode` is the existing file, if the arguments allow opening it.
 int CreateAt(PathTry& at, const CreateArgs& args, InodeRef* inode);
-// `dirs` for what is missing of the way.
+// `dirs`: for missing directories on the way.
 int SymlinkAt(PathTry& at, std::string_view target, const MkdirsOptions& dirs);
 
 }  // namespace vexa::fs

@@ -24,7 +24,7 @@ int PathTry::LookupParent(Fid* dir, std::string* name) {
   if (!SplitPath(path, &parent, &last)) return EINVAL;
   *name = last;
   WalkResult found;
-  // One that is remembered may have been moved away, with a file of that name.
+  // A remembered directory may have been moved away, with a file of that name in it.
   const int err = LookupFid(client, parent, {.startFid = startFid, .skipCache = true}, &found);
   if (err == ErrOtherCluster) trailPath = found.trailPath + '/' + *name;
   *dir = found.fid;
@@ -44,14 +44,14 @@ void ForgetPath(VexClient& client, std::string_view path, bool isFile) {
   const Fid root = client.GetRootFid();
   std::string_view parent = path, name;
   uint32_t uid = 0;
-  std::string plain;  // however the caller wrote it
+  std::string plain;  // the path without extra slashes
   if (SplitPath(path, &parent, &name)) {
     plain = parent;
     if (parent != "/") plain += '/';
     path = plain += name;
   }
   if (client.GetCallerUid(&uid) != 0 || !names.IsPlain(root, parent, uid)) {
-    names.ForgetAll();  // it may be remembered by another path
+    names.ForgetAll();  // other paths may lead there, too
   } else if (isFile) {
     names.DeletePathFromCache(root, path);
   } else {
@@ -69,7 +69,7 @@ std::string PathIn(const VexClient& client, std::string_view uri) {
   return path.empty() ? "/" : std::string(path);
 }
 
-// Whether the operation has to run again, without what was remembered of its path. Once.
+// Whether to run the operation again, after forgetting its path. Only once.
 static bool MustRepeat(const PathTry& at, int err, bool* forgot) {
   if (*forgot || !(err == ESTALE || (err == ENOENT && at.usedCaches))) return false;
   const Fid start = at.startFid ? *at.startFid : at.client.GetRootFid();

@@ -59,7 +59,7 @@ int WatchForks() {
 
 constexpr int kMinPoolPages = 2560;
 
-// The number in a variable of the environment; 0 for other text.
+// The number in an environment variable; 0 for other text.
 int64_t EnvNumber(const char* name) {
   const char* const text = getenv(name);
   return text ? strtoll(text, nullptr, 10) : 0;
@@ -70,7 +70,7 @@ bool EnvIs(const char* name, const char* value) {
   return text && strcmp(text, value) == 0;
 }
 
-// Bytes of so many MiB, as far as 32 bits reach.
+// Converts MiB to bytes, limited to 32 bits.
 uint32_t MiB(int64_t n) {
   return static_cast<uint32_t>(std::min<int64_t>(n << 20, std::numeric_limits<uint32_t>::max()));
 }
@@ -101,7 +101,7 @@ int StartRpc(const InitArgs& args, const VexClientInitParams& params) {
 }
 
 void PublishStats() {
-  static Stats* stats = nullptr;  // one segment, however often the start is tried
+  static Stats* stats = nullptr;  // one segment, even if the start is tried again
   if (stats) return;
   stats = Stats::CreateAnonymousShm(sizeof(Stats), &g_clientShmid, StatsProcessIdClient);
   if (stats) {
@@ -117,7 +117,7 @@ void ApplyRpcOptions(const VexClientInitParams& params) {
     RpcBinding::connectTimeoutMillis_ =
         std::min(params.connectTimeout, RpcBinding::timeoutSeconds_ * 1000);
   }
-  // Servers close idle connections, too: ours go before, but not all the time.
+  // Servers close idle connections, too. So close ours earlier, but not much.
   if (const uint64_t seconds = uint64_t{params.bindingInactiveThreshold} * 3 / 4) {
     RpcBinding::inactiveThreshold100Millis_ =
         static_cast<uint32_t>(std::clamp<uint64_t>(seconds, 300, 400'000'000) * 10);
@@ -157,7 +157,7 @@ void ApplyClientOptions(const VexClientInitParams& params) {
   }
 }
 
-// Memory and threads for file data.
+// Starts memory and threads for file data.
 int StartFileData(const VexClientInitParams& params) {
   g_raList.Start(params.maxRAThreads == 0 ? 16 : std::min(params.maxRAThreads, 64));
   static bool haveShmem = false;
@@ -176,7 +176,7 @@ int StartFileData(const VexClientInitParams& params) {
   return 0;
 }
 
-// For users whom this machine doesn't know. Nobody calls it before the library has started.
+// For users whom this machine doesn't know. Only called after the library has started.
 int AskDefaultCluster(const ZuveRequest& request) {
   const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
   if (!cluster) return ENOENT;
@@ -222,7 +222,7 @@ int StartOnce(StartFn start) {
 
 }  // namespace
 
-// The settings, which are read afterwards, go before them.
+// Sets defaults, which the settings replace when they are read afterwards.
 static void SetThreads(const InitArgs& args, VexClientInitParams* params) {
   if (args.numPoolThreads) params->numThreadPoolThreads = args.numPoolThreads;
   if (args.numAsyncWorkThreads) {
@@ -240,14 +240,14 @@ int init(const InitArgs& given) {
     }
     const std::string& workingDir = CoreSite().workingDir;
     if (!workingDir.empty()) {
-      // Relative paths would lead elsewhere.
+      // With another directory, relative paths would lead elsewhere.
       if (const int err = setWorkingDirectory(workingDir)) return err;
     } else if (getWorkingDirectory().empty()) {
       setWorkingDirectory("/user/$USERNAME");
     }
     SetTracing(clientInitParams->allTrace.c_str());
-    // Whoever asks for traces, and names no file, is watching: they come at once, not each minute.
-    // A short program would end before.
+    // A user who asks for traces without naming a file is watching. So print them at once, not
+    // every minute: a short program would end before.
     if (!clientInitParams->allTrace.empty() && !getenv("VEXA_GTRACE_DEFAULT_PATH") &&
         !given.logFile) {
       GT.load(std::memory_order_acquire)->GetMyGT().SetMode(GTraceSingleThread::kPrint);
@@ -272,7 +272,7 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
     if (const int err = InitGT(nullptr, nullptr, 64)) return err;
     if (&params != clientInitParams) *clientInitParams = params;
     SetTracing(params.allTrace.c_str());
-    std::string coreSite;  // tells the default cluster, but Java programs can do without
+    std::string coreSite;  // names the default cluster, but Java programs can do without it
     const bool haveCoreSite = GetCoreSiteXmlPath(nullptr, &coreSite) == 0;
     ccp = new FCClusterConfParser(nullptr, haveCoreSite, nullptr);
     return Start({.numRpcThreads = numRpcThreads}, params);

@@ -1,4 +1,4 @@
-// Brings the library up, once for the process: trace, RPC layer, options, memory and threads for
+// Starts the library, once for the process: trace, RPC layer, options, and memory and threads for
 // file data.
 #pragma once
 
@@ -18,41 +18,42 @@ struct InitArgs {
   const char* processName = nullptr;
   int numListenThreads = 0;
   int numRpcThreads = 1;
-  // Where the settings say nothing; 0: the usual number.
+  // Used where the settings say nothing; 0: the usual number.
   int numPoolThreads = 0;
   int numWriterThreads = 0;
   int numAsyncWorkThreads = 0;
 };
 
-// Every connect calls it; after the first success it costs one comparison. 0 or an errno; the next
-// call tries again, without starting twice what has started.
+// Every connect calls it; after the first success this only costs a comparison. 0 or an errno.
+// After a failure the next call tries again, but doesn't start anything twice.
 int init(const InitArgs& args);
-// The same with ready options, for hosts that have their own configuration. The core-site file,
-// where there is one, tells the default cluster.
+// The same with ready options, for hosts with their own configuration. The core-site file, if there
+// is one, names the default cluster.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
-// Whether this process is a fork of one in which the library had started. The threads stayed there,
-// perhaps with locks held here, so that requests would wait for ever.
+// Whether this process is a fork of one in which the library had started. The library's threads
+// only exist in that process, and may have held locks here, so requests would wait for ever.
 bool IsForkedCopy();
 
-// The trace levels of all modules: "DEBUG" for instance, or "DEFAULT". Other names change nothing.
+// Sets the trace levels of all modules, for instance "DEBUG" or "DEFAULT". Unknown names change
+// nothing.
 void SetTracing(const char* name);
-// Writes out what has been traced so far. When a program can't connect it mostly ends.
+// Writes out what has been traced so far: most programs that can't connect end at once.
 void WriteTraces();
 
 extern Mutex clientInitMutex;  // held while the library starts
-extern IpAddr g_clientIp;      // of this host
+extern IpAddr g_clientIp;      // this host's
 
-// How long a call may take with its three tries, from 30 to 904. -1 when it is out of range, with
-// errno EINVAL when it is too short.
+// Sets how long a call may take, including its three tries: from 30 to 904 seconds. -1 when the
+// value is out of range; if it is too short, errno is EINVAL.
 int SetRpcTimeoutSec(int seconds);
 
-// In pages of the shared segment.
+// Sizes in pages of the shared segment.
 struct ShmemSizes {
   int pages = 0;           // all
-  int readAheadPages = 0;  // that reading ahead may take
+  int readAheadPages = 0;  // how many reading ahead may use
   int largePoolPages = 0;  // for the pool of large pages
 };
-// What the environment makes of the option.
+// The sizes for the option's value, with the changes that environment variables make.
 ShmemSizes getEnvShMemVariables(int memPoolSize);
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// Paths and URIs as text, and the directory where relative paths begin.
+// Parses paths and URIs, and keeps the directory in which relative paths begin.
 
 #include <strings.h>
 #include <unistd.h>

@@ -15,7 +15,7 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
              GetXAttrResponse* found, std::string* trailPath, int serverIndex) {
   const auto op = [&](PathTry& at) {
     WalkResult file;
-    // What is read may be merged and stored again: it has to be this file's.
+    // The result may be changed and stored again, so it must come from this very file.
     if (const int err = at.Lookup({.resolveLast = false, .skipCache = true}, &file)) return err;
     XAttrOp get(XAttrOp::kGet, file.fid, name);
     get.replica = serverIndex;
@@ -30,7 +30,7 @@ int GetXAttr(VexClient& client, std::string_view path, std::string_view name,
 static const FileACE* Find(const FileACEs& aces, FSAccessType type) {
   const FileACE* last = nullptr;
   for (const FileACE& ace : aces.aces()) {
-    // An unknown type looks like the first one.
+    // Unknown types are read as the first one.
     if (ace.has_accesstype() && ace.accesstype() == type) last = &ace;
   }
   return last;

@@ -1,4 +1,4 @@
-// Advice for file servers, and storage that is given back to them.
+// Advice for file servers, and the release of storage.
 
 #include <algorithm>
 #include <cerrno>
@@ -19,7 +19,7 @@
 namespace vexa::fs {
 namespace {
 
-// Once, to whichever server has the container: advice isn't worth more.
+// Sends it once, to any server that has the container: advice isn't worth more.
 int SendAdvice(VexClient& client, uint32_t cid, const AdviseFileRequest& request) {
   const ServerChoice server = client.cidCache().GetBinding(cid, false, false);
   if (!server) return server.err;
@@ -98,7 +98,7 @@ int PunchHole(VexClient& client, const Fid& fid, uint32_t first, uint32_t last,
   request.set_updatesize(false);
   request.set_disize(0);
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  // In turn with what is written there.
+  // Takes its place in the order of writes to the file.
   const InodeRef inode = client.itab().Lookup(fid);
   std::optional<InodeWrites::Cut> turn;
   if (inode) turn.emplace(&inode->writes(), request.start());

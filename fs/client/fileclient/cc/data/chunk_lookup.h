@@ -1,6 +1,6 @@
-// Finds the chunk that holds an offset of a file, and makes it if need be. The object is an
-// operation, which waits or calls back: async/steps.h. What is known already, the map tells at
-// once: Fidmap::TryGetFidForOffset.
+// Finds the chunk that holds an offset of a file, and creates it if necessary. The object is an
+// operation, which waits or calls back: async/steps.h. For known chunks, the map answers at once:
+// Fidmap::TryGetFidForOffset.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"

@@ -23,7 +23,7 @@ namespace vexa::fs {
 FileLayout LayoutOf(const Inode& inode) { return LayoutOf(inode.fattr()); }
 
 FileLayout LayoutOf(const VexClntFileAttr& attr) {
-  if (attr.fileType == FTFilelet) return {};  // a chunk by itself
+  if (attr.fileType == FTFilelet) return {};  // consists of one chunk
   return {.chunkSize = attr.chunkSize, .dataInPrimaryFid = attr.dataInPrimaryFid};
 }
 
@@ -112,7 +112,7 @@ int AllocateFidOp::Finish(VexClient& client, int err) {
 namespace {
 
 constexpr int64_t kTrustedMs = 60'000;
-constexpr int64_t kHolesTrustedMs = 3000;  // as long as the pages of a stream
+constexpr int64_t kHolesTrustedMs = 3000;  // as long as a stream trusts its pages
 constexpr size_t kMaxGroups = 16384;
 
 void Remember(SecondaryFid* memo, uint64_t chunkIdx, const Fid& fid) {
@@ -134,7 +134,7 @@ bool Fidmap::IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const S
     out->fid = inode.primaryFid();
     return true;
   }
-  // One that is still empty says nothing, not even of the first chunk.
+  // An empty memo says nothing, not even about the first chunk.
   if (!memo || memo->fid.cid == 0 || memo->chunkIdx != slice.chunkIdx) return false;
   out->fid = memo->fid;
   return true;
@@ -162,7 +162,7 @@ Fidmap::Group* Fidmap::Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpd
     }
     return group;
   }
-  // A thread that has just been woken may still need the oldest one.
+  // Keep the oldest group if a thread has just been woken for it.
   if (groups_.size() >= kMaxGroups && !lru_.Empty() && lru_.Front()->filled.empty()) {
     groups_.erase(lru_.PopFront()->id);
   }
@@ -309,7 +309,7 @@ void Fidmap::ForgetHoles(const Fid& primaryFid) {
   }
 }
 
-// ---- Questions about one chunk
+// ---- Questions about chunks
 
 int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid) {
   const FileLayout layout = LayoutOf(*inode);

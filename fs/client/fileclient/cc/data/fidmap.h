@@ -1,5 +1,5 @@
-// Which chunk of a file holds a byte. A file's data is divided into chunks of equal size, each with
-// an id of its own, often in other containers than the file itself.
+// Finds the chunk of a file that holds a byte. A file's data is divided into chunks of equal size,
+// each with an id of its own, often in other containers than the file itself.
 #pragma once
 
 #include <functional>
@@ -33,12 +33,12 @@ struct ChunkSlice {
   uint64_t length = 0;
   bool inPrimaryFid = false;  // no lookup needed
 };
-// The part of a range, from its start on, that one request can read or write.
+// The part of a range that one request can read or write, from the range's start on.
 ChunkSlice SliceAt(const FileLayout& layout, uint64_t start, uint64_t length);
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
-// The ids of consecutive chunks. One with container 0 is a hole.
+// Fetches the ids of consecutive chunks. An id with container 0 is a hole.
 class FetchFidsOp : public FileServerOp {
  public:
   static constexpr int kMaxFids = 64;
@@ -46,9 +46,9 @@ class FetchFidsOp : public FileServerOp {
   Fid primaryFid;
   uint64_t chunkIndex = 0;
   int nChunks = kMaxFids;
-  bool cutSurplus = false;  // ids that weren't asked for are left out; else EPROTO
-  int found = 0;            // of them; fewer than asked for: the file ends there
-  bool eof = false;         // ... or with the last of them
+  bool cutSurplus = false;  // drop ids that weren't asked for; else they give EPROTO
+  int found = 0;            // ids found; fewer than asked for: the file ends there
+  bool eof = false;         // the file ends with the last of them
   Fid fids[kMaxFids];
 
  protected:
@@ -56,7 +56,7 @@ class FetchFidsOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// Makes the chunk that is about to be written.
+// Creates the chunk that is about to be written.
 class AllocateFidOp : public FileServerOp {
  public:
   Fid primaryFid;
@@ -72,20 +72,19 @@ class AllocateFidOp : public FileServerOp {
 
 struct ChunkFid {
   Fid fid;           // container 0: a hole, reads as zeros
-  bool eof = false;  // behind the last chunk; for readers only
+  bool eof = false;  // after the last chunk; for readers only
 };
 
-// The last answer, kept by whoever asks for the same chunk of one file again and again, such as a
-// stream.
+// The last answer. Callers keep it when they ask for the same chunk again and again, as streams do.
 struct SecondaryFid {
   uint64_t chunkIdx = ~0ull;
   Fid fid;
 };
 
-// One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time,
-// and whoever needs one of them meanwhile waits for that answer; when it fails, he asks himself.
-// Entries are trusted for a minute. Holes only for some seconds, and not by those who open the file
-// later: another client may have filled them.
+// One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time.
+// Other callers that need one of these wait for the answer; when it fails, they ask themselves.
+// Entries are trusted for a minute. Holes are trusted only for some seconds, and not when the file
+// is opened again: another client may have filled them.
 //
 // mtx_ is held for the table only.
 class Fidmap {
@@ -93,18 +92,18 @@ class Fidmap {
   explicit Fidmap(VexClient* client);
   ~Fidmap();
 
-  // The chunk that holds the offset; made if need be when `isUpdate`. `memo` may be null. Waits;
-  // who can't uses the operation in chunk_lookup.h.
+  // Finds the chunk that holds the offset. With `isUpdate`, creates it if necessary. `memo` may be
+  // null. Waits; callers that can't wait use the operation in chunk_lookup.h.
   int GetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                       SecondaryFid* memo);
-  // The same from what is known, without waiting: false when somebody has to be asked.
+  // The same from what is known, without waiting: false when a server has to be asked.
   bool TryGetFidForOffset(Inode* inode, uint64_t offset, bool isUpdate, ChunkFid* out,
                           SecondaryFid* memo);
 
-  // After a server said that the chunk is gone, and after a truncation.
+  // To be called after a server said that the chunk is gone, and after a truncation.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   void ClearAllEntriesForFid(const Fid& primaryFid);
-  // Somebody opens the file.
+  // To be called when the file is opened.
   void ForgetHoles(const Fid& primaryFid);
 
  private:
@@ -125,18 +124,18 @@ class Fidmap {
     std::vector<Fid> fids;
     uint64_t valid = 0;  // a bit for each id that is known
     int64_t filledMs = 0;
-    int64_t fetchedMs = 0;  // since when the holes are known
-    bool filling = false;   // by one caller; then it stays
-    bool outdated = false;  // meanwhile a chunk was forgotten
+    int64_t fetchedMs = 0;  // when the holes were read
+    bool filling = false;   // a caller is filling it, and it can't be removed
+    bool outdated = false;  // a chunk was forgotten during the fill
     WaitList filled;
-    ListLink<Group> lruLink;  // of those that can go
+    ListLink<Group> lruLink;  // in the list of those that can be removed
   };
-  // Chunks that need no lookup.
+  // For chunks that need no lookup.
   static bool IsGiven(const Inode& inode, uint64_t offset, ChunkFid* out, const SecondaryFid* memo,
                       uint64_t* chunkIdx);
 
   Group* Find(const Fid& primaryFid, uint64_t chunkIdx) VEXA_REQUIRES(mtx_);
-  // Null when the chunk was found. Otherwise either somebody fills the group, or the caller has to.
+  // Null when the chunk was found. Otherwise the group is being filled, or the caller has to do it.
   Group* Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpdate, Fid* fid)
       VEXA_REQUIRES(mtx_);
   void Fill(Group* group, const FetchFidsOp& fetch, int err) VEXA_REQUIRES(mtx_);
@@ -146,19 +145,19 @@ class Fidmap {
   VexClient* const client_;
   Mutex mtx_;
   std::map<GroupId, std::unique_ptr<Group>> groups_ VEXA_GUARDED_BY(mtx_);
-  LinkedList<Group, &Group::lruLink> lru_ VEXA_GUARDED_BY(mtx_);  // the one used longest ago first
+  LinkedList<Group, &Group::lruLink> lru_ VEXA_GUARDED_BY(mtx_);  // least recently used first
 };
 
-// By the number of the chunk rather than an offset: ENOENT behind the last one. Waits.
+// Finds a chunk by its number: ENOENT after the last one. Waits.
 int GetIdxFid(VexClient& client, Inode* inode, uint64_t chunkIdx, Fid* fid);
 
-// Calls `visit` with the id of each chunk, except those that lie with the file's own id, and holes.
-// One that has gone (ESTALE) was cut off meanwhile; there may be another in its place. Any other
-// result but 0 ends the walk. Waits.
+// Calls `visit` with the id of each chunk, except holes and those that lie with the file's own id.
+// ESTALE from `visit` means that the chunk was cut off; there may be another in its place. Any
+// other result but 0 ends the walk. Waits.
 int ForEachChunk(VexClient& client, Inode* inode, const std::function<int(const Fid&)>& visit);
 
-// Which chunk holds an offset, and the servers that have it: none for a hole, or behind the end.
-// `ownFid`: the first bytes lie with the file's own id, whatever its layout. Waits.
+// Finds the chunk that holds an offset, and the servers that have it: none for a hole, or after the
+// end. `ownFid`: the chunk at offset 0 is the file's own id, whatever its layout. Waits.
 int GetFidMap(VexClient& client, Inode* inode, uint64_t start, bool ownFid, Fid* fid,
               std::vector<CidCache::HostPort>* replicas, CidCache::HostPort* master);
 

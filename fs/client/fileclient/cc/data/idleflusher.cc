@@ -25,7 +25,7 @@ void IdleFlusherList::StartIdleFlusherThread() {
 
 void IdleFlusherList::StopAndFlush() {
   FlushIdle(std::numeric_limits<int64_t>::max());
-  // Nobody else counts them, and this is rare.
+  // Nothing else needs to know when they are gone, and this is rare, so it polls.
   while (numBuffers_.load(std::memory_order_acquire) > 0) clk::SleepMs(1);
   RunDueOps(std::numeric_limits<int64_t>::max());
 }
@@ -49,7 +49,7 @@ void IdleFlusherList::FlushIdle(int64_t nowMs) {
     MutexLock lock(idleListLock_);
     for (InodeWrites* w = pending_.Front(); w; w = pending_.Next(w)) {
       const int64_t openedMs = w->openedMs_.load(std::memory_order_relaxed);
-      // A file that is listed has buffers, which hold it.
+      // A listed file has buffers, which keep it alive.
       if (openedMs && nowMs - openedMs >= timeoutMs) idle.push_back(InodeRef::Share(w->inode_));
     }
   }
@@ -79,7 +79,7 @@ void IdleFlusherList::Process(OpList::iterator op) {
       SetAtime(*client_, op->inode.get());
     }
   }
-  OpList done;  // goes without the lock: it may hold the file's last reference
+  OpList done;  // released without the lock, as it may have the file's last reference
   inodeDeferredOpListLock_.Lock();
   done.splice(done.end(), running_, op);
   opDone_.WakeAll();

@@ -1,5 +1,5 @@
-// What a client does a little later: it sends buffers that nobody has filled for some seconds, and
-// updates of file times that would otherwise follow every read and write.
+// Work that a client does a little later: it sends buffers that nothing was added to for some
+// seconds, and updates of file times that would otherwise follow every read and write.
 #pragma once
 
 #include <atomic>
@@ -19,7 +19,7 @@ namespace vexa::fs {
 
 enum InodeDeferredOpType : int { SETMTIME = 1, SETATIME = 2 };
 
-// One for each client, which owns it. Its thread, one of the client's, looks once a second.
+// One for each client, which owns it. One of the client's threads runs it once a second.
 //
 // The two locks are never held together. idleListLock_ may be taken under InodeWrites::mtx_.
 class IdleFlusherList {
@@ -27,23 +27,25 @@ class IdleFlusherList {
   explicit IdleFlusherList(VexClient* client) : client_(client) {}
 
   void StartIdleFlusherThread();
-  // Sends everything that is left. After the thread has ended, and before the client's inodes go.
+  // Sends everything that is left. Call it after the thread has ended, and before the client's
+  // inodes are released.
   void StopAndFlush();
 
   // ---- Files with written data that the servers don't have
 
-  // From its first buffer until the last one has arrived.
+  // Lists a file from its first buffer until the last one has arrived.
   void Append(InodeWrites* writes);
   void Remove(InodeWrites* writes);
   // Buffers keep their inodes, and so the client, until they are back in the pool.
   void BufferTaken() { numBuffers_.fetch_add(1, std::memory_order_relaxed); }
   void BufferGone() { numBuffers_.fetch_sub(1, std::memory_order_release); }
 
-  // ---- Updates of times, sent as the user who caused them. At most one of a type waits for a file
+  // ---- Updates of times, sent as the user who caused them. At most one of each type waits for a
+  // file
 
   void EnqueueInodeDeferredOp(Inode* inode, InodeDeferredOpType type, IdentityRef user);
-  // Sends the waiting one now, if any, and waits for one that is on its way. Before a sync or
-  // close.
+  // Sends the waiting update at once, if any, and waits for one that is on its way. For syncs and
+  // closes.
   void RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type);
 
  private:
@@ -68,7 +70,7 @@ class IdleFlusherList {
   LinkedList<InodeWrites, &InodeWrites::pendingLink_> pending_ VEXA_GUARDED_BY(idleListLock_);
 
   Mutex inodeDeferredOpListLock_;
-  OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // those that wait, oldest first
+  OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // waiting updates, oldest first
   std::map<OpKey, OpList::iterator> waiting_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
   OpList running_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
   WaitList opDone_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);

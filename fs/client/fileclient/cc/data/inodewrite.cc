@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint64_t kToEnd = std::numeric_limits<uint64_t>::max();
 
-// The buffers of all files may take all of the shared segment, but not much more memory than that:
+// The buffers of all files may fill the shared segment, but not take much more memory than that:
 // data that waits for long has left the processor's caches before it is sent.
 int MaxBuffers() {
   constexpr int kMost = 500;
@@ -30,11 +30,11 @@ int MaxBuffers() {
   const int fit = shmem.TotalPages() / kPagesEach;
   return fit == 0 ? kMost : std::min(fit, kMost);
 }
-// So many a file has in any case. They keep its server busy, and however many others there are, it
-// waits for its own ones only.
+// Every file may have this many buffers. They keep its server busy, and however many other files
+// there are, a write waits only for buffers of its own file.
 constexpr uint32_t kBuffersOfFile = 8;
 
-// Whether servers will see the same rights.
+// Whether both users have the same rights on servers.
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
   if (a == b) return true;
   return a && b && a->uid == b->uid && a->egid == b->egid && a->gids == b->gids &&
@@ -44,8 +44,8 @@ bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
 
 constexpr uint32_t kSetIdBits = 06000;
 
-// A program that somebody has written to must not run as its owner any more. The write goes on
-// either way.
+// A program mustn't run as its owner any more once somebody else has written to it. The write goes
+// on even if this fails.
 void DropSetIdBits(Inode* inode, uint32_t mode) {
   VexClntFileAttr attr;
   attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
@@ -102,7 +102,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
     }
     const uint64_t pos = args.startOff + *done;
     ChunkSlice slice = SliceAt(layout, pos, args.length - *done);
-    // Plain data of so much fits into a buffer of its own; otherwise we go cluster by cluster.
+    // This much plain data fits into a buffer of its own; otherwise go cluster by cluster.
     const uint64_t most = isInline ? WriteBlocks::kMaxWireLen : WriteBlocks::kClusterSize;
     slice.length = std::min(slice.length, most - slice.offset % WriteBlocks::kClusterSize);
     const Range range = {pos, pos + slice.length};
@@ -198,7 +198,8 @@ int InodeWrites::SendInline(VexClntWriteBuffer* buffer, uint64_t start) {
   {
     MutexLock lock(mtx_);
     while (PushOut({buffer->start_, buffer->end_}, buffer->age_)) arrived_.Wait(mtx_);
-    // Who wrote what lies before ours learns of a failure from the file.
+    // If the buffer begins with bytes of other writes, their writers learn of a failure from the
+    // file.
     const bool isOurs = buffer->start_ == start;
     buffer->state_ = isOurs ? VexClntWriteBuffer::kInline : VexClntWriteBuffer::kQueued;
   }
@@ -207,7 +208,7 @@ int InodeWrites::SendInline(VexClntWriteBuffer* buffer, uint64_t start) {
   return err;
 }
 
-// ---- Order
+// ---- The order of buffers
 
 void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
   if (buffer == wbuf_) wbuf_ = nullptr;
@@ -242,7 +243,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   if (err && buffer->state_ != VexClntWriteBuffer::kInline) LeaveError(err);
   buffers_.Remove(buffer);
   if (buffer->state_ == VexClntWriteBuffer::kCut) {
-    // The new size didn't count what waits here.
+    // The new size doesn't include the data that still waits here.
     inode_->set_filesize(WrittenEnd());
     maxEnd_ = 0;
     for (VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {
@@ -289,7 +290,7 @@ int FinishFile(Inode* inode, bool flush) {
     if (flush) {
       err = writes->FlushBuffers();
     } else {
-      writes->FlushBuffersNoWait();  // buffers hold the file themselves
+      writes->FlushBuffersNoWait();  // buffers keep the file alive
     }
   }
   inode->client()->idleFlusher().RunInodeDeferredOp(inode, SETATIME);
@@ -353,7 +354,7 @@ uint64_t InodeWrites::MaxBufPosition() {
   return WrittenEnd();
 }
 
-// ---- Cutting
+// ---- Changing the size
 
 InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t from)
     : writes_(writes), place_(VexClntWriteBuffer::Take(writes->inode_)) {

@@ -1,5 +1,5 @@
-// The written data of one file that hasn't reached its servers yet. A writer's bytes are gathered
-// here; readers, syncs and closes make sure that what they depend on has arrived.
+// The written data of one file that hasn't reached its servers yet. Writes are gathered here;
+// reads, syncs and closes make sure that the data they depend on has arrived.
 //
 // Writes to the same bytes reach the servers in the order in which they were made: a buffer is
 // queued only when no older one that overlaps it is on its way.
@@ -22,17 +22,17 @@ namespace vexa::fs {
 
 struct WriteArgs {
   uint64_t startOff = 0;
-  const iovec* iov = nullptr;  // cut as the caller likes
+  const iovec* iov = nullptr;  // pieces of any size
   int numIov = 0;
   uint32_t length = 0;
   bool flushInline = false;  // send it now
   IdentityRef user = {};     // null: the thread's
-  // A CompressionType for these bytes, instead of the file's. OFF: nobody compresses them, ever.
+  // A CompressionType for these bytes, instead of the file's. OFF: never compress them.
   std::optional<uint8_t> compressorType = {};
 };
 
-// Part of an inode. Any thread may call it; the functions wait for buffers and servers, so not on
-// a scheduler queue: who can't wait writes through a stream (stream_async.h).
+// Part of an inode. Any thread may call it; the functions wait for buffers and servers, so never
+// call them on a scheduler queue. Callers that can't wait write through a stream (stream_async.h).
 //
 // Lock order: mtx_, then IdleFlusherList::idleListLock_ and Inode::sizeLock_. mtx_ is free while
 // data is compressed, copied or sent.
@@ -40,29 +40,30 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
  public:
   explicit InodeWrites(Inode* inode) : InodeExtension(inode), behind_(inode) {}
 
-  // Takes the data; it reaches the server later. Bytes taken, which is all, or a negative errno.
-  // Slows the writer down when too much is on its way.
+  // Takes the data, which reaches the server later. Returns the number of bytes, which is all, or a
+  // negative errno. Slows the writer down when too much is on its way.
   int64_t WriteBuffered(const WriteArgs& args);
-  // Goes on behind the first `done` bytes, which it counts on. 0, an errno, or EINPROGRESS when
-  // the next step would have to wait and the caller can't.
+  // Continues after the first `done` bytes, and adds to `done` what it takes. 0, an errno, or
+  // EINPROGRESS when the next step would have to wait and `mayWait` is false.
   int WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done);
 
-  // Writes that are still to come here. The functions below wait for them.
+  // Writes that haven't got here yet. The functions below wait for them.
   WriteBehind& behind() { return behind_; }
 
-  // Sends what lies below the offset, 0 meaning everything, and waits until it has arrived.
-  // Returns the file's write error.
+  // Sends everything below the offset, or all with 0, and waits until it has arrived. Returns the
+  // file's write error.
   int FlushBuffers(uint64_t flushToPos = 0);
-  // Only queues it.
+  // The same without waiting.
   void FlushBuffersNoWait();
 
-  // Before a read: what was written to this range, last byte included, has arrived afterwards.
-  // Returns the inode's data version from before.
+  // To be called before a read: waits until everything written to this range, last byte included,
+  // has arrived. Returns the inode's data version from before.
   Inode::DataVersion CheckIfReadOverlapsWrite(uint64_t start, uint64_t end);
 
-  // A change of the file's size, or a hole. It begins when all that was written before has arrived,
-  // and what is written from there on meanwhile leaves after it: so it's the servers' turn to cut,
-  // even if they are asked twice, and we know how long the file is afterwards.
+  // A place in the order of writes for a change of the file's size, or for a hole. The constructor
+  // waits until everything written before has arrived, and later writes from this offset on are
+  // held back until the end. So the servers can cut the file, even if they are asked twice, and its
+  // length is known afterwards.
   class Cut {
    public:
     Cut(InodeWrites* writes, uint64_t from);  // waits
@@ -75,13 +76,13 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
     VexClntWriteBuffer* const place_;  // in the order of the buffers
   };
 
-  // The first failure of a flush that no writer was told of. It stays until all who have the file
-  // open to write have closed it: later writes and flushes get it as well.
+  // The first failure of a flush that no writer was told of. Later writes and flushes return it,
+  // too, until all writers have closed the file.
   int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
-  // Data was lost before it came here.
+  // For data that was lost before it came here.
   void LeaveError(int err);
   void WritersLeft();
-  uint64_t MaxBufPosition();  // behind the last byte that is buffered; 0 without any
+  uint64_t MaxBufPosition();  // after the last buffered byte; 0: no buffers
 
  private:
   friend class IdleFlusherList;
@@ -89,67 +90,67 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   struct Range {
     uint64_t start = 0;
-    uint64_t end = 0;  // behind the last byte
+    uint64_t end = 0;  // after the last byte
     bool Meets(const VexClntWriteBuffer& buffer) const {
       return buffer.start_ < end && start < buffer.end_;
     }
   };
 
-  // The buffer that takes these bytes: the open one, or else `fresh`, which may be null. From now
-  // on readers and later writers know of them.
+  // Returns the buffer that takes these bytes: the open one, or else `fresh`, which may be null.
+  // From now on reads and later writes take them into account.
   VexClntWriteBuffer* Begin(const Range& range, const ChunkSlice& slice, const WrittenAs& writtenAs,
                             VexClntWriteBuffer* fresh) VEXA_REQUIRES(mtx_);
   bool CanTake(const VexClntWriteBuffer& open, const Range& range, const ChunkSlice& slice,
                const WrittenAs& writtenAs) VEXA_REQUIRES(mtx_);
-  // The writer has put them in.
+  // The writer has filled in its bytes.
   void End(VexClntWriteBuffer* buffer, bool lastOfWrite);
-  // His own bytes begin at `start`.
+  // The caller's own bytes begin at `start`.
   int SendInline(VexClntWriteBuffer* buffer, uint64_t start);
 
-  // No more data: queues it, or holds it until older ones have arrived.
+  // The buffer gets no more data: queues it, or holds it until older ones have arrived.
   void Complete(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
-  // The last of the buffers from now on.
+  // Adds it as the file's latest buffer.
   void Append(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
   uint64_t WrittenEnd() VEXA_REQUIRES(mtx_);
 
-  // Whether buffers up to this age, itself not included, meet the range. Makes them leave.
+  // Sends the buffers in the range that are older than `age`. Returns whether there are any.
   bool PushOut(const Range& range, uint64_t age) VEXA_REQUIRES(mtx_);
-  // Until those that there are now have arrived.
+  // Waits until the present buffers in the range have arrived.
   void Await(const Range& range) VEXA_REQUIRES(mtx_);
   int Flush(uint64_t flushToPos);
   bool HasTooMany() const;
   bool IsThrottled() const;
   void Throttle();
 
-  // A flusher is done with the buffer.
+  // Called when a flusher is done with the buffer.
   void MarkBufferClean(VexClntWriteBuffer* buffer, int err);
 
   WriteBehind behind_;
   std::atomic<int> wbufErr_{0};
-  std::atomic<int64_t> openedMs_{0};   // of the open buffer; 0: there is none
+  std::atomic<int64_t> openedMs_{0};   // when the open buffer was started; 0: there is none
   ListLink<InodeWrites> pendingLink_;  // IdleFlusherList
 
   Mutex mtx_;
-  // All that haven't arrived, the oldest first.
+  // All buffers that haven't arrived, oldest first.
   LinkedList<VexClntWriteBuffer, &VexClntWriteBuffer::link_> buffers_ VEXA_GUARDED_BY(mtx_);
-  VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one of them
+  VexClntWriteBuffer* wbuf_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the open one among them
   int numHeld_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
-  uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // none of them reaches further
-  WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has
+  uint64_t maxEnd_ VEXA_GUARDED_BY(mtx_) = 0;  // no buffer reaches further
+  WaitList arrived_ VEXA_GUARDED_BY(mtx_);     // woken whenever a buffer has arrived
 };
 
-// The end of an open file: sends what is written, and waits for it if `flush` is set; sees to the
-// times that are due. Returns the write error, if it has waited.
+// For the close of an open file: sends what is written, and waits for it if `flush` is set; also
+// updates the access time if it is due. Returns the write error, if it has waited.
 int FinishFile(Inode* inode, bool flush);
 
-// As InodeWrites::FlushBuffers. Nothing to do, and 0, when nobody has written here.
+// Like InodeWrites::FlushBuffers. Returns 0 at once when nothing was written here.
 int FlushBuffers(const Inode& inode, uint64_t flushToPos = 0);
 
-// ---- By id, for callers without an open file. Nothing to do, and 0, unless it is open here -----
+// ---- By id, for callers without an open file. They return 0 at once unless it is open here -----
 
 int FlushBuffers(VexClient& client, const Fid& fid);
-// What is cached from this offset on is out of date afterwards, and what was written before it has
+// Makes cached data from this offset on outdated, and waits until what was written before it has
 // arrived; 0 means all.
 int FlushAndInvalidateReadPages(VexClient& client, const Fid& fid, uint64_t size);
 bool HasPendingBuffers(VexClient& client, const Fid& fid);

@@ -1,4 +1,4 @@
-// The pages of a file that one stream has read or is about to read.
+// The pages of a file that a stream has read, or is about to read.
 #pragma once
 
 #include <memory>
@@ -14,19 +14,20 @@
 
 namespace vexa::fs {
 
-// A page belongs to the cache; whoever holds a reference may read its bytes once it is filled.
-// Everything but the bytes is guarded by the cache's lock.
+// A page belongs to the cache. The bytes of a filled page may be read by anyone with a reference.
+// Everything else is guarded by the cache's lock.
 struct Page {
-  // kFilling: on its way, held by the one who fills it. kValid: also after a failure, see `error`.
+  // kFilling: being read, held by the thread that fills it. kValid: also after a failure, see
+  // `error`.
   enum State : uint8_t { kInvalid, kFilling, kValid };
 
   uint64_t pageId = 0;  // offset in the file / kPageSize
   uint8_t* base = nullptr;
   uint32_t validLen = 0;  // less than a page at the end of the file
   State state = kInvalid;
-  bool isPrivate = false;  // of a single read; in no cache
-  bool isListed = false;   // found by its number; a replaced one isn't while somebody holds it
-  bool isLocal = false;    // all of its fill came through this host's shared memory
+  bool isPrivate = false;  // for a single read; in no cache
+  bool isListed = false;   // in the table; replaced pages that are still held aren't
+  bool isLocal = false;    // all of its data came through this host's shared memory
   int ref = 0;
   int error = 0;  // why it couldn't be filled; a positive errno
   int64_t filledMs = 0;
@@ -36,7 +37,7 @@ struct Page {
   ListLink<Page> lruLink;
 };
 
-// A page outside of any cache.
+// A page that is in no cache.
 Page* NewPrivatePage(uint64_t pageId);
 void FreePrivatePage(Page* page);
 
@@ -48,9 +49,9 @@ struct ReadStart {
   int64_t ms;
 };
 
-// Whether a page may still be used: for 3 seconds, and only if nobody here had changed it when the
-// read began. So writes need not tell any cache. One that couldn't be filled is of no use to others
-// than those who hold it.
+// Whether a read that began at `start` may use the page: for 3 seconds, and only if nothing here
+// had changed its data by then. So writes needn't tell any cache. A page that couldn't be filled is
+// only used by the reads that hold it already.
 bool IsPageFresh(const Page& page, const ReadStart& start);
 
 // Consecutive pages that one request fills.
@@ -62,7 +63,7 @@ struct PageRun {
   void Describe(iovec* iov) const {
     for (int i = 0; i < count; ++i) iov[i] = {pages[i]->base, kPageSize};
   }
-  // Their memory may have been exchanged while they were filled.
+  // Takes over the pages' memory, which may have been exchanged while they were filled.
   void TakeBack(const iovec* iov) {
     for (int i = 0; i < count; ++i) pages[i]->base = static_cast<uint8_t*>(iov[i].iov_base);
   }
@@ -72,33 +73,33 @@ struct PageRun {
   Page* pages[kMax];
 };
 
-// Part of a stream, made at its first read. Pages get their memory when they are filled first.
+// Part of a stream, made at its first read. Pages get their memory when they are first used.
 // Functions that need the lock say so; none waits for a server.
 class PageCache {
  public:
   explicit PageCache(int numPages);
-  ~PageCache();  // no page is held
+  ~PageCache();  // all pages must have been given back
 
   Mutex& lock() VEXA_RETURN_CAPABILITY(cacheMtx_) { return cacheMtx_; }
 
   enum class Next {
     kUse,     // `page` holds the first byte; it is referenced
-    kWait,    // for `page`, which somebody else fills; then ask again
-    kFill,    // the pages of `run`, which are now the caller's to fill
+    kWait,    // for `page`, which is being filled; then ask again
+    kFill,    // `run`, whose pages the caller has to fill
     kNoRoom,  // wait for freed(); then ask again
   };
   // What a reader of this range has to do next.
   Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
-  // The same for reading ahead: only pages that are absent, and without pushing out others that
-  // wait for their reader. False when there is none.
+  // The same for reading ahead: takes only missing pages, and pushes out no pages that still wait
+  // for their reader. False when there is none.
   bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
 
-  // Ends a fill. Wakes all who wait. The one who filled it keeps his reference on the first
+  // Ends a fill, and wakes everyone who waits for it. The caller keeps its reference on the first
   // `numKept` pages.
   struct Fill {
-    int64_t bytes = 0;  // of the run that were read, or a negative errno
+    int64_t bytes = 0;  // bytes read into the run, or a negative errno
     uint32_t localBytes = 0;
   };
   void Filled(const PageRun& run, const Fill& fill, const Inode::DataVersion& before, int numKept);
@@ -109,13 +110,13 @@ class PageCache {
   WaitList& freed() VEXA_REQUIRES(cacheMtx_) { return freed_; }
 
  private:
-  // So many pages that were read stay for others who want them, when there is room.
+  // How many pages stay for other readers after they were read, if there is room.
   static constexpr int kKeptAfterUse = 32;
 
   Page*& Bucket(uint64_t pageId) VEXA_REQUIRES(cacheMtx_) { return table_[pageId % table_.size()]; }
   Page* Lookup(uint64_t pageId) VEXA_REQUIRES(cacheMtx_);
   void Unlist(Page* page) VEXA_REQUIRES(cacheMtx_);
-  // A page that nobody needs; null when there is none.
+  // A page that isn't needed; null when there is none.
   Page* Take(const ReadStart& start, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
   void TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
                PageRun* run) VEXA_REQUIRES(cacheMtx_);
@@ -125,8 +126,8 @@ class PageCache {
   const size_t numPages_;
   std::vector<std::unique_ptr<Page>> pages_ VEXA_GUARDED_BY(cacheMtx_);
   std::vector<Page*> table_ VEXA_GUARDED_BY(cacheMtx_);  // by number, in chains
-  // Pages that nobody holds, the next ones to be taken first: those that have been read, and those
-  // that were filled ahead.
+  // Pages without references, next to be reused first: those that were read, and those that were
+  // filled ahead.
   LinkedList<Page, &Page::lruLink> used_ VEXA_GUARDED_BY(cacheMtx_);
   LinkedList<Page, &Page::lruLink> ahead_ VEXA_GUARDED_BY(cacheMtx_);
   int numUsed_ VEXA_GUARDED_BY(cacheMtx_) = 0;

@@ -28,10 +28,10 @@ LargePagePool largePagePool;
 
 namespace {
 
-// Freed pages are kept for the next user; when there are many in all, they go back to the heap.
+// Keeps freed pages for later use. When there are many in all, freed ones go back to the heap.
 class HeapPages {
  public:
-  // Up to `count` pages that were used before; all of them count as taken.
+  // Takes up to `count` free pages, but counts `count` pages as in use.
   int Take(uint8_t** pages, int count) {
     MutexLock lock(mtx_);
     const int found = std::min(count, numFree_);
@@ -44,7 +44,7 @@ class HeapPages {
     return found;
   }
 
-  // Keeps what it can and returns how many pages, the last ones, the caller has to free.
+  // Keeps what it can. Returns how many pages, counted from the end, the caller has to free.
   int Give(uint8_t* const* pages, int count) {
     MutexLock lock(mtx_);
     const int kept = numPages_ <= kKept ? count : 0;
@@ -83,7 +83,7 @@ HeapPages heapPages;
 
 uint8_t* NewPage() {
   void* const page = malloc(kPageSize);
-  if (!page) abort();  // as operator new does without exceptions
+  if (!page) abort();  // like operator new without exceptions
   return static_cast<uint8_t*>(page);
 }
 
@@ -131,7 +131,7 @@ void SetMaxCachedPages(uint64_t count) { heapPages.SetMaxCached(count); }
 
 // ---- The shared segment
 
-// The group that the platform's servers run as; 0 when it isn't known.
+// The group of the platform's servers; 0 when it isn't known.
 static gid_t GetVexaGid() {
   std::ifstream conf(VexaHome() + "/conf/daemon.conf");
   for (std::string line; std::getline(conf, line);) {
@@ -143,7 +143,8 @@ static gid_t GetVexaGid() {
   return 0;
 }
 
-// Lives as long as somebody has it attached, so a process that dies leaves nothing behind.
+// The segment exists only as long as a process has it attached, so a dead process leaves nothing
+// behind.
 static int MakeSegment(size_t size, int* shmid, uint8_t** base) {
   const int id = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
   if (id < 0) {
@@ -263,7 +264,7 @@ void Shmem::FreeIov(iovec* iov, int count) {
 }
 
 bool Shmem::Contains(const void* start, size_t length) const {
-  // Without a segment the size is 0, and nothing lies in it.
+  // Without a segment the size is 0, so it contains nothing.
   const size_t offset = reinterpret_cast<uintptr_t>(start) - reinterpret_cast<uintptr_t>(base_);
   return offset < shmSize_ && length <= shmSize_ - offset;
 }

@@ -17,7 +17,7 @@ namespace vexa::fs {
 constexpr uint32_t kPageSize = 8192;
 constexpr uint64_t PageOf(uint64_t offset) { return offset / kPageSize; }
 constexpr uint32_t OffsetInPage(uint64_t offset) { return offset % kPageSize; }
-// Pages that a range touches.
+// How many pages a range touches.
 constexpr int PagesIn(uint64_t start, uint64_t length) {
   return length == 0 ? 0 : static_cast<int>(PageOf(start + length - 1) - PageOf(start) + 1);
 }
@@ -25,36 +25,36 @@ constexpr int PagesIn(uint64_t start, uint64_t length) {
 // ---- Heap pages. Any thread ------------------------------------------------------------------
 
 uint8_t* AllocOnePage();
-void FreeOnePage(uint8_t* page);          // also one of the shared segment
+void FreeOnePage(uint8_t* page);          // also takes one of the shared segment
 void AllocRegIov(iovec* iov, int count);  // whole pages
 void FreeRegIov(iovec* iov, int count);   // skips and leaves empty entries
 
-// Whether page caches may grow by so many pages.
+// Whether page caches may grow by `count` pages.
 bool CanAllocCachedPages(int count);
 void SetMaxCachedPages(uint64_t count);
 
 // ---- The shared segment ----------------------------------------------------------------------
 
-// One for the process; without Init it has no pages. Any thread.
+// One for the process; without Init it has no pages. Any thread may call it.
 class Shmem {
  public:
-  // Makes the segment, open to the group that the file servers run as. The last of the pages, so
-  // many of them, are left to the pool of large ones. 0 or an errno.
+  // Makes the segment, open to the group that the file servers run as. Its last
+  // `largePagePoolPages` pages are left to the pool of large ones. 0 or an errno.
   int Init(int numTotalPages, int numRAPages, int largePagePoolPages);
 
   uint8_t* AllocPage();  // null when all are in use
   void FreePage(uint8_t* page);
-  uint8_t* AllocRAPage();  // for read-ahead, which may take a part of them only
+  uint8_t* AllocRAPage();  // for read-ahead, which may use only a part of them
   void FreeRAPage(uint8_t* page);
   int AvailRAPages();
   int NumRAPages() const { return numRAPages_; }
-  bool HasPlenty();                      // to leave pages with those who read from them
+  bool HasPlenty();                      // enough to leave pages with their readers
   bool AllocIov(iovec* iov, int count);  // all or none
   void FreeIov(iovec* iov, int count);
 
   bool Contains(const void* start, size_t length) const;
   bool IovecUsesOnlyShmem(const iovec* iov, int count) const;
-  // What servers are told. Pages whose offset doesn't fit into 32 bits can't be named in a write.
+  // For requests to servers. A write can't name pages whose offset needs more than 32 bits.
   int32_t GetShmid() const { return shmid_; }
   uint32_t GetPageIndex(const void* p) const;
   uint64_t GetShmOff(const void* p) const;
@@ -73,18 +73,18 @@ class Shmem {
   int numRAPages_ = 0;
 
   Mutex mtx_;  // innermost
-  // Free pages. Outside of the segment, for others write there, too; those that were never used
-  // aren't listed, so that they take no memory. Threads may use it while the process exits.
+  // Free pages. The list lies outside of the segment, as others write there, too. Pages that were
+  // never used aren't in it, so they take no memory. Threads may use it while the process exits.
   uint32_t* avail_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int numAvail_ VEXA_GUARDED_BY(mtx_) = 0;
-  int numUsed_ VEXA_GUARDED_BY(mtx_) = 0;  // the pages from here on are new
+  int numUsed_ VEXA_GUARDED_BY(mtx_) = 0;  // pages from here on were never used
   int availRAPages_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 extern Shmem shmem;
 
 // ---- Pages for a transfer --------------------------------------------------------------------
 
-// Pages from the segment or, when it has not enough, from the heap; given back at the end.
+// Pages from the segment or, when it hasn't enough, from the heap; released at the end.
 class StagingPages {
  public:
   StagingPages() = default;
@@ -97,18 +97,19 @@ class StagingPages {
     return *this;
   }
 
-  void Alloc(int count);  // frees the former ones
-  void More(int count);   // beside the former ones
-  // From one of them only. Without enough in the segment: false, and no pages.
+  void Alloc(int count);  // releases the old ones
+  void More(int count);   // keeps the old ones
+  // These use only the heap, or only the segment. False when the segment hasn't enough: no pages
+  // then.
   void AllocHeap(int count);
   bool AllocShm(int count);
   void Free();
-  // After a failed transfer whose server may still write to the pages, or read them: they go back
-  // only when it must have given up.
+  // For a failed transfer, when the server may still access the pages: releases them only when it
+  // must have given up.
   void FreeLater();
 
-  // What is lent to a server of this host with one request. Pages that are left here go back when
-  // nobody needs them any more: when it has answered after all, or its connection is closed.
+  // Pages lent to a server of this host with one request. Pages that are put here are released when
+  // they aren't needed any more: after a late answer, or when the connection is closed.
   struct Lent;
 
   iovec* iov() { return iov_.data(); }
@@ -117,7 +118,7 @@ class StagingPages {
 
  private:
   std::vector<iovec> iov_;
-  size_t numShm_ = 0;  // the first ones are from the segment
+  size_t numShm_ = 0;  // from the segment; they come first
 };
 
 struct StagingPages::Lent {
@@ -127,7 +128,7 @@ struct StagingPages::Lent {
 
 // Describes a buffer as one piece for each page of the file that it covers.
 int fillIov(iovec* iov, int maxIov, void* buffer, uint64_t startOff, uint32_t length);
-// Describes `length` bytes of the source behind the first `skip`. Nothing is copied.
+// Describes `length` bytes of the source after the first `skip`. Copies nothing.
 int CopyIovUpto(iovec* to, int maxIov, const iovec* from, int numFrom, size_t skip, size_t length);
 
 // ---- Pages of 128 KiB, for the object-store gateway ------------------------------------------
@@ -136,14 +137,14 @@ class LargePagePool {
  public:
   static constexpr size_t kLargePage = 131072;
 
-  // Takes its share of the segment, in pages of 8 KiB.
+  // Takes its share of the segment; `pages` counts pages of 8 KiB.
   void Init(int pages);
-  // Their addresses; as many as there are, up to `count`.
+  // Hands out the addresses of up to `count` pages, and returns how many.
   int BulkAlloc(int count, uint64_t* pages);
-  // The gateway brings the addresses: one that isn't that of a page in use is passed over.
+  // The addresses come from the gateway: any that isn't a page in use is ignored.
   void BulkFree(int count, const uint64_t* pages);
   void GetInfo(uint8_t** base, size_t* size);
-  // Whether the bytes begin a page, and end there.
+  // Whether the bytes begin at the start of a page, and end in it.
   bool IsOnePage(const void* start, size_t length);
 
  private:

@@ -10,8 +10,8 @@ namespace vexa::fs {
 
 class InodePlus;
 
-// The pages that have been found so far for a range of a file, and their bytes. Those of the cache
-// come first; their references, like the private pages, belong to the reader. For one thread.
+// The pages found so far for a range of a file, and their bytes. Pages of the cache come first. The
+// reader owns their references, and the private pages. For one thread.
 struct PagesOut {
   uint64_t pos = 0;
   uint32_t length = 0;
@@ -20,27 +20,27 @@ struct PagesOut {
 
   int count = 0;
   uint32_t done = 0;   // bytes
-  uint32_t local = 0;  // of them: see Page
-  bool atEnd = false;  // all is there, or the file ends here
+  uint32_t local = 0;  // bytes that came through shared memory; see Page
+  bool atEnd = false;  // everything is there, or the file ends here
 
   uint64_t at() const { return pos + done; }
   uint32_t left() const { return length - done; }
 
-  // The filled page with the next byte. False when it has none that is wanted: then it stays the
-  // caller's.
+  // Adds the filled page with the next byte. False when it has no wanted bytes: then the caller
+  // keeps it.
   bool Add(Page* page);
 
-  // The rest in private pages, for `args` to read; then what became of it.
+  // Adds private pages for the rest, which `args` is to read. PrivateRead takes the result.
   void AddPrivate(ReadArgs* args);
   void PrivateRead(const ReadArgs& args, int64_t bytes);
 };
 
 // An operation, which waits or calls back: async/steps.h. Its result is the number of bytes, or a
-// negative errno. The pages stay until DropPages (stream_async.h), for which closing waits; there
-// are none without data.
+// negative errno. The pages stay until DropPages (stream_async.h), and closing waits for that.
+// Without data there are no pages.
 struct PagesRead {
   InodePlus* stream = nullptr;
-  bool cached = true;  // false: past the cache, in pages of their own
+  bool cached = true;  // false: past the cache, into private pages
   PagesOut out;
 
   int Wait(VexClient& client);

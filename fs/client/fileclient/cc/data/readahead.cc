@@ -14,9 +14,9 @@ namespace vexa::fs {
 namespace {
 
 constexpr uint32_t kPiece = 512 * 1024;
-constexpr uint32_t kFill = 64 * 1024;  // for what is missing nevertheless
-constexpr int kStart = 64;             // pages in sequence before it is worth while
-constexpr int kSmallSteps = 4;         // pages in sequence that show a reader in small steps
+constexpr uint32_t kFill = 64 * 1024;  // for pages that are missing although data is read ahead
+constexpr int kStart = 64;             // pages in sequence before reading ahead begins
+constexpr int kSmallSteps = 4;         // pages in sequence that show a reader with small steps
 
 }  // namespace
 
@@ -34,7 +34,7 @@ void ReadAheadWindow::MoveTo(uint64_t pos) {
 
 ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize) {
   if (!enabled_ || inSequence_ < kStart) return {};
-  // What the reader lacks right now, he fetches himself.
+  // The reader itself fetches what it needs right now.
   if (raPos_ < pos_) raPos_ = (pos_ / kFill + 1) * kFill;
   if (raPos_ > pos_ + kAhead - kPiece) return {};
   uint64_t length = kPiece - raPos_ % kPiece;
@@ -67,7 +67,7 @@ void RAList::enq(RAWorker* work) {
     const std::string name = "ReadAhead" + std::to_string(numThreads_);
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
-  if (numThreads_ == 0) {  // the system has none to give
+  if (numThreads_ == 0) {  // the system has no more threads
     --numQueued_;
     lock.Unlock();
     work->Run();

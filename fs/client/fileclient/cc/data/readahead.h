@@ -1,5 +1,5 @@
-// Reading before somebody asks. Streams that are read from front to back queue the pages that will
-// be wanted next; a few threads of the process fill them.
+// Reads data before it is asked for. Streams that are read from front to back queue the next pages;
+// a few threads of the process fill them.
 #pragma once
 
 #include <cstdint>
@@ -10,26 +10,26 @@
 
 namespace vexa::fs {
 
-// How much to read at once, and when to read ahead: without I/O, for one thread at a time.
+// Decides how much to read at once, and when to read ahead. No I/O; for one thread at a time.
 class ReadAheadWindow {
  public:
   struct Range {
     uint64_t start = 0;
     uint32_t length = 0;
   };
-  // The furthest. It takes several threads until a reader's step has become the next request; so
-  // long, those on their way have to keep the network busy.
+  // How far to read ahead. A fast network needs many requests on their way, because several
+  // threads have to run before the reader's progress leads to the next one.
   static constexpr uint32_t kAhead = 4 << 20;
 
   // Whether reading ahead is worth while for the file.
   explicit ReadAheadWindow(bool enabled) : enabled_(enabled) {}
 
-  // The reader goes on at `pos`.
+  // The reader continues at `pos`.
   void MoveTo(uint64_t pos);
-  // What to fetch ahead of him now; empty mostly. Ask again until it is: there can be several
-  // pieces. None leaves its chunk.
+  // What to fetch ahead of the reader now; mostly empty. Ask again until it is, as there can be
+  // several pieces. A piece never crosses the end of its chunk.
   Range Next(uint64_t chunkSize);
-  // There was no room for that piece.
+  // There was no room for this piece.
   void Refused(const Range& piece) { raPos_ = piece.start; }
 
   // Bytes to fetch at once when a page is missing and the reader wants `length`.
@@ -38,22 +38,22 @@ class ReadAheadWindow {
  private:
   const bool enabled_;
   uint64_t pos_ = 0;
-  uint64_t raPos_ = 0;  // up to where pieces have been queued
+  uint64_t raPos_ = 0;  // pieces have been queued up to here
   int inSequence_ = 0;  // pages since the last jump
 };
 
-// One piece of work. Whatever it works on has to stay until it is done.
+// A piece of work. Whatever it uses must stay until it is done.
 struct RAWorker {
   virtual ~RAWorker() = default;
   virtual void Run() = 0;  // may wait for servers
   RAWorker* next = nullptr;
 };
 
-// One for the process. Any thread may queue.
+// One for the process. Any thread may add work.
 class RAList {
  public:
-  void Start(int numThreads);  // at most so many; they come when there is work for them
-  void enq(RAWorker* work);    // owned by the list from now on
+  void Start(int numThreads);  // the most; they start when there is work
+  void enq(RAWorker* work);    // the list owns it from now on
 
  private:
   void runner();

@@ -12,7 +12,7 @@
 namespace vexa::fs {
 namespace {
 
-// What the blocks come to, when they fit the request.
+// The sums of the blocks, once they are known to fit the request.
 struct BlockSums {
   uint64_t sent = 0;  // bytes as sent
   int compressed = 0;
@@ -21,7 +21,7 @@ struct BlockSums {
 bool CheckBlocks(const ReadFileResponse& reply, const ReadBuffers& buffers, BlockSums* sums) {
   const int n = reply.blockinfo_size();
   if (reply.count() > buffers.length || n > buffers.numIov) return false;
-  uint64_t bytes = 0;  // of the file
+  uint64_t bytes = 0;  // in the file
   for (int i = 0; i < n; ++i) {
     const ReadResponseBlockInfo& block = reply.blockinfo(i);
     const uint32_t wanted = buffers.LengthIn(i);
@@ -30,7 +30,7 @@ bool CheckBlocks(const ReadFileResponse& reply, const ReadBuffers& buffers, Bloc
       ++sums->compressed;
       bytes += wanted;
     } else {
-      // Only the last one can be short: where the file ends.
+      // Only the last block can be short, at the end of the file.
       if (block.length() > wanted || (block.length() < wanted && i < n - 1)) return false;
       bytes += block.length();
     }
@@ -48,15 +48,15 @@ int PlanLocal(const ReadFileResponse& reply, const ReadBuffers& buffers, Receive
   for (int i = 0; i < n; ++i) {
     const ReadResponseBlockInfo& block = reply.blockinfo(i);
     auto* const page = static_cast<uint8_t*>(plan->offered.iov()[i].iov_base);
-    // Plain ones lie where they belong in their page.
+    // Plain blocks lie at their proper place in the page.
     plan->blocks.push_back(
         {block.iscompressed() ? page : page + buffers.StartIn(i), block.length()});
   }
   return 0;
 }
 
-// The server has filled the pages that it was offered with the data that it would have sent. The
-// first one ends where the file's first page does.
+// The server has filled the offered pages with the data that it would have sent. The first of them
+// ends where the file's first page does.
 int PlanRdma(const ReadFileResponse& reply, const ReadBuffers& buffers, const BlockSums& sums,
              ReceivePlan* plan) {
   const int numPages = plan->offered.size();
@@ -75,7 +75,7 @@ int PlanRdma(const ReadFileResponse& reply, const ReadBuffers& buffers, const Bl
     plan->sealed = std::move(plan->offered);
     return 0;
   }
-  // Compressed blocks follow each other closely; what crosses a page is put together.
+  // Compressed blocks follow each other without gaps; blocks that cross a page are put together.
   int page = 0;
   uint32_t at = 0;
   if (reply.count() > 0 && reply.blockinfo_size() == 0) return EPROTO;
@@ -107,7 +107,7 @@ int PlanRdma(const ReadFileResponse& reply, const ReadBuffers& buffers, const Bl
   return 0;
 }
 
-// Compressed blocks get pages, the others go to their place at once.
+// Compressed blocks are received into pages, the others at their final place.
 void PlanBlocks(const ReadFileResponse& reply, const ReadBuffers& buffers, int numCompressed,
                 ReceivePlan* plan) {
   plan->packed.AllocHeap(numCompressed);

@@ -69,7 +69,7 @@ bool ReadChunkOp::OfferPages(VexClient& client, const ServerChoice& server,
       g_clientSettings.configuredLocalIO && binding.peerLocal() && !(binding.flags_ & kRpcExternal);
   const bool byRdma = !isNear && checksumFailures_ + decryptFailures_ == 0 && !failedBefore_ &&
                       IsRdmaReady(client, &binding);
-  // Sealed data needs more room than the file's.
+  // Encrypted data needs more room than plain data.
   const int numPages = buffers.numIov + (byRdma ? 1 : 0);
   if (failedBefore_ || args->forceRemote || !(isNear || byRdma) ||
       !plan_.offered.AllocShm(numPages)) {
@@ -132,7 +132,7 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
     return Next::kDone;
   }
   if (outcome.rpcError) {
-    // The server may still be filling them.
+    // The server may still be filling the pages.
     if (lent_) lent_->pages = std::move(plan_.offered);
     lent_.reset();
     if (rdma_) RdmaTryFailed(rdma_, outcome.rpcError);
@@ -203,7 +203,7 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
     return false;
   }
   const ChunkSlice slice = SliceAt(layout_, offset_, end_ - offset_);
-  constexpr uint64_t kMaxPages = 65;  // 512 KiB that begin anywhere
+  constexpr uint64_t kMaxPages = 65;  // 512 KiB that needn't begin at a page
   length_ = std::min(slice.length, kMaxPages * kPageSize - OffsetInPage(slice.offset));
   *buffers = {.iov = args_.iov + iovStart_,
               .numIov = PagesIn(slice.offset, length_),

@@ -23,29 +23,29 @@ struct ReadArgs {
   int numIov = 0;
   iovec* pages = nullptr;  // the same, when they may change: see ReadBuffers
   SecondaryFid* memo = nullptr;
-  bool readFromFid = false;  // the data of the inode's own id, whatever its layout
+  bool readFromFid = false;  // read what lies with the inode's own id, whatever the layout
   bool forceSoftMount = false;
   bool skipCRCCheck = false;
 
-  // Without an inode: the file with this id, or the one of that name in this directory. -EMOVED2:
-  // it has to be opened first, for its data is in the tier.
+  // Without an inode: the file with this id, or the file of this name in the directory with this
+  // id. -EMOVED2: its data is in the tier, so it has to be opened first.
   Fid fid = {};
   std::string name = {};
-  InodeRef* opened = nullptr;  // receives the file, from the attributes in the reply
+  InodeRef* opened = nullptr;  // receives the file, with the attributes in the reply
 
-  // Who moves data to a tier gets the blocks as the server stores them, compressed ones too, and
-  // the records of what they hold. The cookie: GetOffloadReadCookie in tiers/tiertools.h.
+  // For moving data to a tier: the blocks come as the server stores them, also compressed, and this
+  // gets records of what they hold. The cookie: GetOffloadReadCookie in tiers/tiertools.h.
   std::vector<VcdAttr>* offloaded = nullptr;
   uint64_t offloadCookie = 0;
 
-  // Of a tier's file, for those who read another file's data there.
+  // For files of a tier, when another file's data is read from them.
   const std::string* accessToken = nullptr;
   uint64_t tokenExpiryMs = 0;
   bool forceRemote = false;  // not through memory that is shared with the server
-  bool forceSealed = false;  // encrypted on its way, for the other file's sake
+  bool forceSealed = false;  // encrypt the data on its way, as the other file demands it
 };
 
-// As far as it is known, for traces.
+// For traces, as far as the name is known.
 std::string FileName(const ReadArgs& args);
 
 struct ReadOutcome {
@@ -63,9 +63,9 @@ struct FileRead {
   void Start(VexClient& client, DispatchCallback cb, void* arg);
 };
 
-// A part of a chunk whose data has moved to the tier of its volume. An operation like the one
-// above; its result is 0 or an errno. The layer that knows tiers hands down how it is done, when
-// the library starts.
+// Reads a part of a chunk whose data has moved to the tier of its volume. An operation like
+// FileRead; its result is 0 or an errno. The layer that knows tiers sets the functions when the
+// library starts.
 struct TieredRead {
   Inode* inode = nullptr;  // the caller holds it
   uint64_t offset = 0;     // in the file
@@ -83,7 +83,7 @@ struct TieredRead {
   void Start(VexClient& client, DispatchCallback cb, void* arg) { start(client, this, cb, arg); }
 };
 
-// ---- What it is made of ----------------------------------------------------------------------
+// ---- What a FileRead consists of -------------------------------------------------------------
 
 // One request: a part of a chunk. Chooses between shared memory and the network for each try, and
 // sends again after a failed checksum or decryption. EMOVED2: the data is in the tier.
@@ -95,7 +95,7 @@ class ReadChunkOp : public FileServerOp {
 
   uint32_t count = 0;    // bytes read; fewer than asked for: the chunk ends there
   bool local = false;    // through shared memory
-  uint32_t lblocks = 0;  // that the file has
+  uint32_t lblocks = 0;  // blocks of the file
 
  protected:
   int Prepare(VexClient& client) override;
@@ -105,30 +105,30 @@ class ReadChunkOp : public FileServerOp {
 
  private:
   static int Receive(void* op, int length, bool hasRdmaPayload, int* numIov, iovec** iov);
-  // Names pages of the segment that the server may fill, if it is on this host or reaches them by
-  // RDMA. False: the data has to come over the network.
+  // Offers pages of the segment that the server may fill, if it is on this host or can reach them
+  // by RDMA. False: the data has to come over the network.
   bool OfferPages(VexClient& client, const ServerChoice& server, ReadFileRequest* request);
 
   ReceivePlan plan_;
   int planError_ = 0;
   int checksumFailures_ = 0;
   int decryptFailures_ = 0;
-  bool failedBefore_ = false;                 // then no shared memory
-  RpcBinding* rdma_ = nullptr;                // whose server fills the pages by RDMA in this try
-  std::shared_ptr<StagingPages::Lent> lent_;  // of this try
+  bool failedBefore_ = false;   // no shared memory then
+  RpcBinding* rdma_ = nullptr;  // set when the server fills the pages by RDMA in this try
+  std::shared_ptr<StagingPages::Lent> lent_;  // for this try
 };
 
-// Walks a range, chunk by chunk and at most 65 pages at a time: offset() says whose id is needed
-// next, Ask() what to request from it, Take() takes the result.
+// Walks through a range, chunk by chunk and at most 65 pages at a time. offset() tells which
+// chunk's id is needed next, Ask() what to request from it, and Take() takes the result.
 class ReadWalk {
  public:
-  // Nothing is read from `fileSize` on. With `mayHaveGrown` servers are asked nevertheless, but a
-  // hole ends there.
+  // Nothing at or after `fileSize` is read. With `mayHaveGrown`, servers are asked for it, but a
+  // hole there ends the file.
   ReadWalk(const ReadArgs& args, const FileLayout& layout, uint64_t fileSize, bool mayHaveGrown);
 
   bool done() const { return done_; }
   uint64_t offset() const { return offset_; }  // in the file
-  // Null after the chunk that it names turned out to be gone.
+  // Null once the chunk that it names turned out to be gone.
   SecondaryFid* memo() const { return gone_.cid ? nullptr : args_.memo; }
 
   // False when there is nothing to request: the chunk is a hole, or the file ends before it.
@@ -136,8 +136,8 @@ class ReadWalk {
   void Take(uint32_t count);
   // How much of the present request lies in the file, as far as its size is known.
   uint32_t KnownLength() const;
-  // After ESTALE: the chunk can have been cut off or replaced. Whether to look for another one,
-  // unless that is what we found.
+  // To be called after ESTALE: the chunk may have been cut off or replaced. True when it has to be
+  // looked up again; false when that has already given this same chunk.
   bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
 
   int64_t bytesRead() const { return bytesRead_; }
@@ -152,7 +152,7 @@ class ReadWalk {
   int iovStart_ = 0;
   int64_t bytesRead_ = 0;
   bool done_ = false;
-  Fid gone_;  // where we are
+  Fid gone_;  // the chunk that was gone at this offset
 };
 
 }  // namespace vexa::fs

@@ -1,6 +1,6 @@
-// What the reads of a stream are made of: one of file data that knows of writes. What was written
-// here before has reached the servers when they are asked, and the file doesn't end before data
-// that is still on its way. An operation: async/steps.h.
+// Reads file data for a stream, and takes unfinished writes into account: what was written here
+// before reaches the servers first, and the file doesn't end before data that is still on its way.
+// An operation: async/steps.h.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"
@@ -11,9 +11,9 @@ namespace vexa::fs {
 
 class SettledRead : public AsyncOp<SettledRead> {
  public:
-  FileRead read;  // of an inode
+  FileRead read;  // from an inode
 
-  Inode::DataVersion before;  // of the data, when the read began
+  Inode::DataVersion before;  // version of the data when the read began
 
  private:
   friend AsyncOp;

@@ -1,4 +1,4 @@
-// Reads that hand out pages.
+// Reads that hand out pages instead of copies.
 
 #include <algorithm>
 #include <cerrno>
@@ -41,7 +41,7 @@ void PagesOut::AddPrivate(ReadArgs* args) {
 }
 
 void PagesOut::PrivateRead(const ReadArgs& args, int64_t bytes) {
-  // Those behind the end of the file are handed out, too, without bytes.
+  // Pages after the end of the file are handed out, too, but empty.
   auto rest = static_cast<size_t>(std::max<int64_t>(bytes, 0));
   done += static_cast<uint32_t>(rest);
   const int first = count - args.numIov;
@@ -86,7 +86,8 @@ class ReadVWA : public AsyncOp<ReadVWA> {
           lock.Unlock();
           return Fill();
         case PageCache::Next::kNoRoom:
-          // Waiting while we hold pages ourselves could last for ever.
+          // Others may wait for the pages that this read holds, so waiting here could last for
+          // ever.
           lock.Unlock();
           return ReadPrivate();
         case PageCache::Next::kUse:
@@ -96,7 +97,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
     }
     End(0);
   }
-  // Hands it out, or gives it back.
+  // Hands the page out, or gives it back.
   int Take(Page* page) {
     const int err = page->error;
     if (err || out().atEnd || !out().Add(page)) read->stream->ReleasePages(&page, 1);
@@ -121,7 +122,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
     GoOn(0);
   }
 
-  // What is left goes into pages of its own: the cache has no room, or isn't wanted.
+  // Reads the rest into private pages: the cache has no room, or isn't wanted.
   void ReadPrivate() {
     out().AddPrivate(&settled_.read.args);
     Do<&ReadVWA::PrivateRead>(&settled_);
@@ -174,7 +175,7 @@ void InodePlus::ReleasePages(Page** pages, int count) {
     for (; i < count && !pages[i]->isPrivate; ++i) cache.Drop(pages[i]);
   }
   for (; i < count; ++i) FreePrivatePage(pages[i]);
-  std::fill_n(pages, count, nullptr);  // a mount's daemon may give them back again
+  std::fill_n(pages, count, nullptr);  // a mount's daemon may release them twice
 }
 
 void DropPages(InodePlus* stream, Page** pages, int count) {

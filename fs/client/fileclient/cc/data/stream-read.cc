@@ -46,7 +46,7 @@ void SettledRead::Ended(int bytes) {
   const ReadArgs& args = read.args;
   if (hasWrites_ && bytes >= 0 && read.outcome.eof &&
       args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
-    // The file goes on: what makes it longer is still on its way.
+    // The file is longer than that, but the data is still on its way.
     hasWrites_ = false;
     return DoWaiting<&SettledRead::ReadOnce>(
         [this] { return read.args.inode->writes().FlushBuffers(); });
@@ -90,7 +90,7 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, 
         Fill(run, 1);
         page = run.pages[0];
         if (page->error != EIO || run.count == 1) return page;
-        // Perhaps only what lies behind it is damaged.
+        // Perhaps only later pages are damaged.
         length = 1;
         lock.Lock();
         cache.Drop(page);
@@ -103,7 +103,7 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, 
 
 class StreamAhead : public RAWorker {
  public:
-  // Counted in; see Enter.
+  // The caller has called Enter.
   explicit StreamAhead(InodePlus* stream) : stream_(stream) {}
   ~StreamAhead() override { stream_->Leave(); }
 
@@ -168,7 +168,7 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     const uint32_t inPage = OffsetInPage(at);
     const uint32_t left = page->validLen > inPage ? page->validLen - inPage : 0;
     const uint32_t part = std::min(left, length - done);
-    if (part == 0) break;  // an error, or the end of the file
+    if (part == 0) break;  // error, or end of the file
     memcpy(static_cast<uint8_t*>(buffer) + done, page->base + inPage, part);
     done += part;
     if (page->isLocal) local += part;
@@ -217,7 +217,7 @@ class PReadWA : public AsyncOp<PReadWA> {
  private:
   friend AsyncOp;
   static constexpr uint32_t kPiece = 131072;
-  static constexpr uint32_t kTierPiece = 4 * kPiece;  // what lies there takes longer to come
+  static constexpr uint32_t kTierPiece = 4 * kPiece;  // as the tier takes longer to answer
   static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
 
   void Run(int) {

@@ -1,5 +1,5 @@
-// Writes of a stream, and what makes them last. Pages that a stream has cached notice a write by
-// the inode's data version.
+// Writes of a stream, and syncs. The stream's cached pages notice a write by the inode's data
+// version.
 
 #include <cerrno>
 

@@ -50,7 +50,7 @@ void InodePlus::Leave() {
   if (--inUse_ == 0) idle_.WakeAll();
 }
 
-// Whoever looks meanwhile never finds more local bytes than bytes.
+// In this order, so that other threads never see more local bytes than bytes.
 void InodePlus::CountRead(uint32_t bytes, uint32_t local) {
   totalBytesRead_.fetch_add(bytes, std::memory_order_relaxed);
   if (local) localBytesRead_.fetch_add(local, std::memory_order_release);

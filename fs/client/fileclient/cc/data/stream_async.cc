@@ -1,4 +1,4 @@
-// Writes and closes of streams for callers who can't wait.
+// Writes and closes of streams for callers that can't wait.
 
 #include "fs/client/fileclient/cc/data/stream_async.h"
 
@@ -12,8 +12,8 @@
 
 namespace vexa::fs {
 
-// For callers who can't wait only: most writes of the others end in a buffer, at once, and take
-// less time than this would.
+// Only for callers that can't wait: most other writes just put their data into a buffer, which
+// takes less time than this would.
 class WriteWA : public AsyncOp<WriteWA> {
  public:
   static constexpr char kName[] = "write";
@@ -32,7 +32,7 @@ class WriteWA : public AsyncOp<WriteWA> {
     args.flushInline |= stream->flushInline;
     if (!args.user) args.user = stream->user();
     if (atPosition) {
-      // In turn with the others at the position.
+      // Has to wait for other operations at the position.
       return DoWaiting<&WriteWA::Written>(
           [this] { return static_cast<int>(stream->WriteHere(args)); });
     }

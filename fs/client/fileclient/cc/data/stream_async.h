@@ -1,9 +1,9 @@
-// Reads, writes and closes of a stream for callers who can't wait: mounts and the object-store
-// gateway. They follow the rules of stream.h and share its pages and buffers.
+// Reads, writes and closes of a stream for callers that can't wait: mounts and the object-store
+// gateway. They follow the rules of stream.h, and share its pages and buffers.
 //
-// Every completion runs exactly once, on the queue of the thread that started the operation and
-// not before the function has returned, and gets what the blocking form returns. Buffers stay valid
-// until then.
+// Every completion runs exactly once, on the queue of the thread that started the operation, and
+// not before the function has returned. It gets what the blocking form returns. Buffers must stay
+// valid until then.
 #pragma once
 
 #include "fs/client/fileclient/cc/data/pagecache.h"
@@ -15,22 +15,22 @@ namespace vexa::fs {
 struct StreamRead {
   uint64_t pos = 0;
   uint32_t length = 0;
-  IdentityRef user = {};  // null: that of the stream
+  IdentityRef user = {};  // null: the stream's
 };
 
-// Into the caller's memory, past the cache.
+// Reads into the caller's memory, past the cache.
 void preadAsync(InodePlus* stream, const StreamRead& what, void* buffer, DispatchCallback cb,
                 void* arg);
 
-// Of one PagesRead (pagesout.h), all at once. The stream may go afterwards.
+// Releases all pages of one PagesRead (pagesout.h) at once. The stream may be gone afterwards.
 void DropPages(InodePlus* stream, Page** pages, int count);
 
-// At `pos`, or with ~0 at the stream's position. Ends when the bytes are buffered, with
-// `flushInline` when the servers have them.
+// Writes at `pos`, or with ~0 at the stream's position. Completes when the bytes are buffered; with
+// `flushInline`, when the servers have them.
 void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
                 IdentityRef user, DispatchCallback cb, void* arg, bool flushInline = false);
 
-// The stream can be freed in the completion.
+// The completion may free the stream.
 void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg);
 
 }  // namespace vexa::fs

@@ -14,7 +14,7 @@
 namespace vexa::fs {
 namespace {
 
-// Adds the credentials, sends an update and waits.
+// Adds the credentials, sends an update request and waits.
 template <typename Request, typename Reply>
 int Send(VexClient& client, uint16_t procId, const char* name, const Fid& fid, Request* request,
          Reply* reply) {

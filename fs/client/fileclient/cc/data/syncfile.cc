@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint64_t kNoEnd = std::numeric_limits<uint64_t>::max();
 
-// A chunk was cut off, and another may be in its place; or the file was deleted.
+// The chunk was cut off, and another one may be in its place; or the file was deleted.
 bool HasGone(int err) { return err == ESTALE || err == ENOENT; }
 
 }  // namespace
@@ -180,7 +180,7 @@ void SyncFileWA::SyncChunks() {
   firstIsOwn_ = layout_.dataInPrimaryFid && layout_.chunkSize == kFirstPiece;
   end_ = confirmOwnId ? std::max<uint64_t>(inode->fileSize(), 1) : kNoEnd;
   err_ = 0;
-  // On a queue they run one at a time.
+  // On a queue, operations run one at a time.
   running_ = waits() || MyCpuQid() == 0 ? 1 : kParallel;
   for (int i = 0, n = running_; i < n; ++i) {
     ChunkWA& chunk = chunks_[static_cast<size_t>(i)].emplace(this);

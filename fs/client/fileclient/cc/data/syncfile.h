@@ -1,5 +1,5 @@
-// Makes a file's data last, and keeps a file that was made without a name. An operation, which
-// waits or calls back: async/steps.h. For callers who wait, sync.h has functions.
+// Makes a file's data last, and confirms files that were made without a name. An operation, which
+// waits or calls back: async/steps.h. Callers that can wait use the functions of sync.h.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ namespace vexa::fs {
 class SyncAndConfirmOp : public FileServerOp {
  public:
   Fid fid;
-  const SyncOptions* options = nullptr;  // null: none of them, for a chunk like any other
+  const SyncOptions* options = nullptr;  // null: an ordinary chunk, without any
   bool needAttrs = false;
 
   std::optional<AttrMsg> attr;
@@ -27,27 +27,27 @@ class SyncAndConfirmOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// What the servers of a file's chunks have told, added up. What nobody told is missing.
+// The sum of what the servers of a file's chunks have reported. Missing: nobody has reported it.
 struct SyncTotals {
   std::optional<uint64_t> size;
   std::optional<uint64_t> lblocks;
   std::optional<uint64_t> nblocks;
   std::optional<uint64_t> mtime;  // the latest, in ms since 1970
 
-  // `isFile`: of the file's own id, which tells the whole size.
+  // `isFile`: the attributes are for the file's own id, and have the size of the whole file.
   void Add(const AttrMsg& attr, bool isFile);
 };
 
-// Flushes, syncs the chunks, several at a time, and then what confirms the file. A chunk that has
-// gone is looked up once more; whatever else fails, also of the flush, ends the operation before
-// the file is confirmed.
+// Flushes the file, syncs its chunks, several at a time, and confirms it at last. A missing chunk
+// is looked up once more. Any other failure, also of the flush, ends the operation before the file
+// is confirmed.
 class SyncFileWA : public AsyncOp<SyncFileWA> {
  public:
-  Inode* inode = nullptr;  // the caller holds it. What isn't a regular file is synced by itself
-  SyncOptions options;     // what it points to has to last
-  // Who confirms the file: the server of its first chunk or, in the way of the object-store
-  // gateway, that of its own id. There all are asked for attributes, and a file that is divided
-  // into chunks is confirmed without syncing these.
+  Inode* inode = nullptr;  // kept by the caller. Only regular files have chunks to sync
+  SyncOptions options;     // what its pointers refer to has to last
+  // Which server confirms the file: that of its first chunk or, as the object-store gateway does
+  // it, that of the file's own id. Then all servers are asked for attributes, and a file that is
+  // divided into chunks is confirmed without syncing them.
   bool confirmOwnId = false;
 
   SyncTotals totals;  // with confirmOwnId
@@ -56,7 +56,7 @@ class SyncFileWA : public AsyncOp<SyncFileWA> {
   friend AsyncOp;
   static constexpr int kParallel = 4;
 
-  // Syncs one chunk after the other, in turn with the others of its kind.
+  // Syncs one chunk after the other, side by side with others of its class.
   class ChunkWA : public AsyncOp<ChunkWA> {
    public:
     explicit ChunkWA(SyncFileWA* of) : file(of) {}
@@ -80,25 +80,25 @@ class SyncFileWA : public AsyncOp<SyncFileWA> {
   void FindFirst();
   void FirstFound(int err);
   void SyncChunks();
-  void AddHole(uint64_t offset);  // of a chunk that was never written
+  void AddHole(uint64_t offset);  // for a chunk that was never written
   void ChunksSynced(int err);
   void Confirm();
   void Confirmed(int err);
 
   FileLayout layout_;
-  bool firstIsOwn_ = false;  // the first chunk lies in the file's own id, which isn't asked for it
+  bool firstIsOwn_ = false;  // the first chunk has the file's own id; not asked for attributes
   Fid last_;                 // confirms the file
   Fid gone_;
   uint64_t next_ = 0;  // offset of the next chunk
   uint64_t end_ = 0;   // there are none from here on
   int running_ = 0;
-  int err_ = 0;  // the first one of a chunk
+  int err_ = 0;  // the first error of a chunk
   std::array<std::optional<ChunkWA>, kParallel> chunks_;
   GetFidForOffsetWA first_;
   SyncAndConfirmOp confirm_;
 };
 
-// ---- Files without a name, as requests for both roads: see sync.h
+// ---- Requests for files without a name, blocking and asynchronous: see sync.h
 
 class CreateDanglingOp : public FileServerOp {
  public:

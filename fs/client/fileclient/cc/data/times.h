@@ -1,5 +1,5 @@
-// Access and modification times. Servers set them from their own clocks; the client only says when,
-// and not with every read or write.
+// Access and modification times. Servers set them from their own clocks. The client only tells them
+// when to do it, and not at every read or write.
 #pragma once
 
 #include "fs/client/fileclient/cc/inode.h"
@@ -9,11 +9,11 @@ namespace vexa::fs {
 
 // ---- The rules, without I/O ------------------------------------------------------------------
 
-// Whether a reader should look now: at most once an hour for a file, and never in a snapshot.
-// Marks the inode as looked at.
+// Whether a read should check the access time now: at most once an hour for a file, and never in a
+// snapshot. Remembers the check.
 bool ShouldCheckAtime(Inode* inode, int64_t nowMs);
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
 class UpdateAtimeOp : public FileServerOp {
  public:
@@ -39,11 +39,11 @@ class UpdateMtimeOp : public FileServerOp {
 
 // ----------------------------------------------------------------------------------------------
 
-// Before a read. Never waits: what is due is left to the idle flusher.
+// To be called before a read. Never waits: the idle flusher does the update.
 void CheckAndUpdateAtime(VexClient& client, Inode* inode);
 
-// Now, as the thread's user; failures are only traced. Wait for servers.
+// Set the time now, as the thread's user. They wait for servers; failures are only traced.
 void SetMtime(VexClient& client, Inode* inode);
-void SetAtime(VexClient& client, Inode* inode);  // if the server still wants it
+void SetAtime(VexClient& client, Inode* inode);  // if the server still needs it
 
 }  // namespace vexa::fs

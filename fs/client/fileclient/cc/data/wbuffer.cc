@@ -19,7 +19,7 @@ bool FlushRequired(const BufferFill& fill, const ChunkSlice& slice, bool endsAtB
   if (fill.chunkIdx != slice.chunkIdx || fill.inPrimaryFid != slice.inPrimaryFid) return true;
   if (fill.endOffset != slice.offset) return true;
   if (endsAtBlocks && fill.endOffset % kPageSize != 0) return true;
-  // What will be compressed may stay as it is.
+  // Compression may not make the data smaller.
   return fill.wireLen + slice.length > WriteBlocks::kMaxWireLen ||
          fill.fileBytes + slice.length > kMaxBufferedBytes;
 }
@@ -49,7 +49,7 @@ VexClntWriteBuffer* TakeFree() {
   return buffer;
 }
 
-// False when there are enough.
+// False when the pool has enough.
 bool Keep(VexClntWriteBuffer* buffer) {
   MutexLock lock(pool.availMtx);
   if (pool.avail.size() >= BufferPool::kKept) return false;
@@ -57,7 +57,7 @@ bool Keep(VexClntWriteBuffer* buffer) {
   return true;
 }
 
-// What the file's data is compressed with, if it is.
+// The algorithm for the file's data, if it is compressed at all.
 uint8_t CompressorFor(VexClient& client, uint8_t type) {
   const bool isNewer = type == CompressionType::LZ4 || type == CompressionType::ZLIB;
   return isNewer && client.UseMCProc() ? type : uint8_t{CompressionType::LZF};
@@ -119,7 +119,7 @@ void VexClntWriteBuffer::Free(JniEnvSlot) {
   inode_.reset();
   pool.numUsed.fetch_sub(1, std::memory_order_relaxed);
   if (!Keep(this)) delete this;
-  idleFlusher.BufferGone();  // now the client may go
+  idleFlusher.BufferGone();  // from here on the client may be released
 }
 
 BufferFill VexClntWriteBuffer::fill() const {
@@ -145,7 +145,7 @@ int VexClntWriteBuffer::Send() {
   for (Fid gone;;) {
     int err = op.Wait(client);
     if (err != ESTALE || op.fid == gone) return err;
-    // The chunk can have been cut off or replaced.
+    // The chunk may have been cut off or replaced.
     gone = op.fid;
     const ActAs user(writtenAs_.user);
     ChunkFid chunk;
@@ -158,7 +158,7 @@ int VexClntWriteBuffer::Send() {
 
 int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
   InodeWrites& writes = inode_->writes();
-  // After a failure the rest would only leave a gap.
+  // After a failure, further data would only leave a gap.
   int err = writes.wbufErr();
   if (err == 0) {
     err = Send();

@@ -1,4 +1,4 @@
-// Written data of one file that will be sent as one request.
+// Written data of a file that will be sent as one request.
 #pragma once
 
 #include <cstdint>
@@ -20,16 +20,16 @@ namespace vexa::fs {
 struct BufferFill {
   uint64_t chunkIdx = 0;
   bool inPrimaryFid = false;
-  uint64_t endOffset = 0;  // in the chunk, behind the last byte
+  uint64_t endOffset = 0;  // in the chunk, after the last byte
   uint32_t fileBytes = 0;
   uint32_t wireLen = 0;
 };
 constexpr uint32_t kMaxBufferedBytes = 512 * 1024;
 
-// Whether the buffer has to go before these bytes, of one cluster, can be added.
-// `endsAtBlocks`: blocks of 8 KiB may not be completed later.
+// Whether the buffer must be sent before these bytes, which lie in one cluster, can be added.
+// `endsAtBlocks`: blocks of 8 KiB can't be completed later.
 bool FlushRequired(const BufferFill& fill, const ChunkSlice& slice, bool endsAtBlocks);
-// Whether there is no use in waiting for more.
+// Whether waiting for more data is no use.
 bool IsFull(const BufferFill& fill);
 
 // ----------------------------------------------------------------------------------------------
@@ -40,27 +40,27 @@ struct WrittenAs {
   std::optional<uint8_t> compressorType = {};  // see WriteArgs
 };
 
-// Where it is, and who may touch it:
+// The states of a buffer, and who may touch it:
 //   kFilling  a writer, without any lock
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
 //   kQueued   the write queue, then one flusher
-//   kInline   a writer who sends it himself, so that he learns of a failure; all of it is his
+// kInline   a writer that sends it itself, and so learns of a failure; all bytes are its own
 //   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer : public WriteBuffer {
  public:
-  // Takes one from the pool for data that begins there. Null with an errno when its user can't be
-  // told to servers, or the chunk can't be had; or EINPROGRESS when somebody has to be asked and
-  // the caller can't wait.
+  // Takes a buffer from the pool for data that begins at `pos`. Null when the user has no
+  // credentials or the chunk can't be found or made, with an errno; EINPROGRESS when this would
+  // have to wait for a server, and `mayWait` is false.
   static VexClntWriteBuffer* Allocate(Inode* inode, uint64_t pos, const ChunkSlice& slice,
                                       const WrittenAs& writtenAs, bool mayWait, int* err);
   ~VexClntWriteBuffer() override;
 
-  // How many there are outside of the pool, in the process.
+  // How many are in use in the process.
   static int NumUsed();
 
-  // Sends it, again after ESTALE with the chunk's new id, and reports to InodeWrites.
+  // Sends the data, after ESTALE once more with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 
@@ -69,12 +69,12 @@ class VexClntWriteBuffer : public WriteBuffer {
   enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kInline, kCut };
 
   VexClntWriteBuffer();
-  // An empty one from the pool.
+  // Takes an empty one from the pool.
   static VexClntWriteBuffer* Take(Inode* inode);
   BufferFill fill() const;
   int Send();
 
-  InodeRef inode_;  // keeps the file until the data has arrived
+  InodeRef inode_;  // keeps the file alive until the data has arrived
   WrittenAs writtenAs_;
   std::unique_ptr<CredentialsMsg> creds_;
   Fid fid_;  // of the chunk
@@ -84,10 +84,10 @@ class VexClntWriteBuffer : public WriteBuffer {
 
   // Guarded by InodeWrites::mtx_.
   State state_ = kFilling;
-  bool wanted_ = false;      // somebody waits for it: no more data after this
-  bool mayOverlap_ = false;  // an older one, when it was made
-  uint64_t age_ = 0;         // the number of buffers that the file had before
-  uint64_t start_ = 0;       // in the file, as will be when the writer is done
+  bool wanted_ = false;      // somebody waits for it: it takes no more data
+  bool mayOverlap_ = false;  // there may have been an older buffer in its range
+  uint64_t age_ = 0;         // how many buffers the file had before it
+  uint64_t start_ = 0;       // in the file; includes bytes that are just being written
   uint64_t end_ = 0;
   int64_t openedMs_ = 0;
   ListLink<VexClntWriteBuffer> link_;

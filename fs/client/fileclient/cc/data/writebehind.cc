@@ -60,7 +60,7 @@ void WriteBehind::Write(PageWrite write) {
 
 void WriteBehind::TakeWaiting(void* behind, int) {
   auto* const self = static_cast<WriteBehind*>(behind);
-  InodeRef inode;  // goes last: with it we may go
+  InodeRef inode;  // released last: the file may go with it, and so may this object
   MutexLock lock(self->mtx_);
   while (Waiting* const first = self->waiting_.Front()) {
     lock.Unlock();
@@ -107,7 +107,7 @@ void WriteBehind::Ended(UnderWay* write) {
   Remove(write);
 }
 
-// Whoever writes on doesn't keep others waiting.
+// Ignores writes that begin later, so a busy writer can't keep this waiting.
 void WriteBehind::Await() {
   if (!hasWrites()) return;
   MutexLock lock(mtx_);

@@ -1,5 +1,5 @@
-// Writes of a file whose callers go on before their bytes are in its buffers: those of the
-// object-store gateway.
+// Writes whose callers go on before the bytes are in the file's buffers: those of the object-store
+// gateway.
 #pragma once
 
 #include <atomic>
@@ -15,38 +15,38 @@
 
 namespace vexa::fs {
 
-// A page of largePagePool, which goes back there once its bytes are taken.
+// A page of largePagePool, which is released once its bytes are taken.
 struct PageWrite {
   uint64_t pos = 0;
   void* page = nullptr;
   uint32_t length = 0;
   IdentityRef user = {};
-  DispatchCallback told = nullptr;  // the caller's, who may go on
+  DispatchCallback told = nullptr;  // tells the caller that it may go on
   void* arg = nullptr;
 };
 
 // Part of InodeWrites. Any thread may call it.
 //
-// A page is taken at once when there is room. Otherwise it waits, and one thread takes those that
-// do, in the order in which they were given. mtx_ is held for the list only.
+// A page is taken at once when there is room. Otherwise it waits, and one thread takes the waiting
+// pages in their order. mtx_ only guards the lists.
 class WriteBehind {
  public:
   explicit WriteBehind(Inode* inode) : inode_(inode) {}
 
-  // Tells the caller, with 0, before it returns; or later, while more than kMaxTold pages wait.
-  // What fails is the file's write error.
+  // Calls `told` with 0 before it returns or, while more than kMaxTold pages wait, later. A failure
+  // becomes the file's write error.
   void Write(PageWrite write);
 
-  // One that goes on without its caller.
+  // A write that isn't finished when its caller goes on.
   struct UnderWay {
     uint64_t age = 0;
     ListLink<UnderWay> link;
   };
-  // Around other writes.
+  // To be called before and after other writes.
   void Began(UnderWay* write);
   void Ended(UnderWay* write);
 
-  // Until those that there are now are in the buffers, or have failed. Blocks.
+  // Waits until all present writes are in the buffers, or have failed. Blocks.
   void Await();
   bool hasWrites() const { return numUnderWay_.load(std::memory_order_acquire) > 0; }
 
@@ -73,14 +73,14 @@ class WriteBehind {
   std::atomic<int> numUnderWay_{0};  // changed under mtx_
 
   Mutex mtx_;
-  // Those that wait, and others, the oldest first.
+  // Waiting pages and other writes, oldest first.
   LinkedList<UnderWay, &UnderWay::link> underWay_ VEXA_GUARDED_BY(mtx_);
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
   LinkedList<Waiting, &Waiting::turn> waiting_ VEXA_GUARDED_BY(mtx_);
   int numWaiting_ VEXA_GUARDED_BY(mtx_) = 0;
-  Waiting* untold_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the first of them whose caller still waits
-  InodeRef held_ VEXA_GUARDED_BY(mtx_);              // while a worker has them
-  WaitList taken_ VEXA_GUARDED_BY(mtx_);             // woken when the oldest has ended
+  Waiting* untold_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the first page whose caller hasn't been told
+  InodeRef held_ VEXA_GUARDED_BY(mtx_);              // keeps the file while a worker takes pages
+  WaitList taken_ VEXA_GUARDED_BY(mtx_);             // woken when the oldest write has ended
 };
 
 }  // namespace vexa::fs

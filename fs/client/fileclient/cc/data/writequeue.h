@@ -1,5 +1,4 @@
-// Written data on its way out: files, table puts and stream records are flushed by a few threads
-// that take them in turn.
+// Sends written data: a few threads take turns to flush files, table puts and stream records.
 #pragma once
 
 #include <atomic>
@@ -14,11 +13,11 @@ struct JNIEnv_;
 
 namespace vexa::fs {
 
-// The environment of the calling thread in a Java process; null in others. A flusher keeps it from
-// one buffer to the next.
+// The calling thread's environment in a Java process; null in others. A flusher keeps it from one
+// buffer to the next.
 using JniEnvSlot = JNIEnv_**;
 
-// What the queue carries. Its owner gives it away with Enq and gets it back with Free.
+// What the queue sends. Enq hands it over, and Free gives it back to its owner.
 class WriteBuffer {
  public:
   virtual ~WriteBuffer() = default;
@@ -38,17 +37,17 @@ class WriteQueue {
  public:
   static constexpr int kFull = 1000;
 
-  // How many flushers there may be; they come when there is work for them. The first call counts.
+  // The most flushers; they start when there is work for them. Only the first call has an effect.
   void Init(int numThreads);
 
   // Never blocks. True when the queue is full: call Wait before queueing more.
   bool Enq(WriteBuffer* buffer);
   bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
-  // Until it isn't full. Returns at once on a flusher, which would wait for itself.
+  // Waits until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
 
-  // The calling thread is a flusher: it must not wait for memory or buffers that only flushes
-  // give back.
+  // Whether the calling thread is a flusher. It must not wait for memory or buffers that only
+  // flushes release.
   static bool OnFlusher();
 
  private:

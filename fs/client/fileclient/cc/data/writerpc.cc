@@ -63,7 +63,7 @@ void WriteBlocks::Add(IovReader* data, uint32_t length, bool compress, bool byRe
   while (length > 0) {
     const auto inCluster = static_cast<uint32_t>(end() % kClusterSize);
     const uint32_t part = std::min(length, kClusterSize - inCluster);
-    // What lies in the first cluster of a chunk is never compressed.
+    // The first cluster of a chunk is never compressed.
     const bool tryToCompress = compress && end() >= kClusterSize && part >= kPageSize;
     if (tryToCompress && AddCompressed(*data, part)) {
       for (uint32_t left = part; left > 0;) left -= static_cast<uint32_t>(data->Next(left).iov_len);
@@ -93,7 +93,7 @@ bool WriteBlocks::AddCompressed(IovReader data, uint32_t length) {
       data.Copy(copy + in.iov_len, kPageSize - in.iov_len);
       in.iov_base = copy;
     }
-    // What is left of the current page, and the next one.
+    // The rest of the current page, and the next page.
     const uint32_t inPage = used_ % kPageSize;
     const iovec room[2] = {{Room(2 * kPageSize - inPage), kPageSize - inPage},
                            {pages_.iov()[used_ / kPageSize + 1].iov_base, kPageSize}};
@@ -142,7 +142,7 @@ void WriteBlocks::AddPlain(IovReader* data, uint32_t length, bool compressFailed
       if (completesLast) {
         to = static_cast<uint8_t*>(pieces_.back().iov_base) + pieces_.back().iov_len;
       } else {
-        // Each block has a page, where the rest of it can follow.
+        // Each block gets a page, so that the rest of the block can follow.
         used_ = (used_ + kPageSize - 1) / kPageSize * kPageSize;
         to = Room(kPageSize) + start;
         used_ += kPageSize;
@@ -171,7 +171,7 @@ void WriteBlocks::AddPiece(void* start, size_t length) {
 
 uint8_t* WriteBlocks::Room(uint32_t length) {
   const int needed = static_cast<int>((used_ + length + kPageSize - 1) / kPageSize);
-  // Twice as many each time, up to what plain data can fill.
+  // Doubles the number of pages, up to what plain data can fill.
   constexpr int kUsual = kMaxWireLen / kPageSize;
   const int size = pages_.size();
   if (needed > size) pages_.More(std::max(needed - size, std::min(size, kUsual - size)));
@@ -246,7 +246,7 @@ int WriteChunkOp::Prepare(VexClient& client) {
            .hasOnlyCopy = isBuffered,
            .name = "Write",
            .file = inode};
-  // Older servers know one type only.
+  // Older servers know only one type.
   if (CompressionType::Equal(blocks->compressorType(), CompressionType::LZF)) {
     route.oldProcId = FileWriteProc;
   }
@@ -321,7 +321,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
     payload->lent = lent_;
   }
   const bool sealed = !isLocal && client.securityEnabled() && inode->NeedsWireEncryption();
-  payload->encryptMessages = sealed;  // the key is in there
+  payload->encryptMessages = sealed;  // the request has the key
   if (sealed) {
     request.clear_shmsegid();
     if (const int err = Encrypt(&request)) return err;
@@ -331,7 +331,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
     payload->numOut = encrypted_.size();
     return 0;
   }
-  // An earlier try may have gone to a server that needed them.
+  // An earlier try may have gone to a server that needed encrypted data.
   encrypted_.Free();
   request.clear_datakey();
   request.clear_encryptedlength();
@@ -356,7 +356,7 @@ FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& o
     }
     return Next::kJudge;
   }
-  // The server found data that isn't what its checksum says: damaged on the way, or before?
+  // The server found a wrong checksum. Was the data damaged on its way, or before?
   if (outcome.status == ErrServerRetry && !blocks->VerifyCRCWriteReq(*inode, fid)) {
     *err = EIO;
     return Next::kDone;
@@ -381,7 +381,7 @@ int WriteChunkOp::Finish(VexClient& client, int err) {
   }
   auto& reply = Reply<WriteFileResponse>();
   if (reply.has_postopattr()) {
-    // Replies come in any order, and tell nothing of the data that is still here.
+    // Replies may come in any order, and don't count the data that is still here.
     AttrMsg& attr = *reply.mutable_postopattr();
     inode->UpdateTimesFromMsg(attr);
     attr.clear_mtime();

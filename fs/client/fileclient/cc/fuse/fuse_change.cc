@@ -1,4 +1,4 @@
-// New names, changed names and changed attributes for a mount.
+// Creates and changes names, and changes attributes, for a mount.
 
 #include <cerrno>
 #include <cstring>
@@ -102,7 +102,7 @@ struct LinkCall : FuseTwin<LinkCall> {
 
 struct ReadlinkCall : FuseTwin<ReadlinkCall> {
   static constexpr char kName[] = "readlinkll";
-  // More than the kernel takes would lead elsewhere when it is cut.
+  // The kernel would cut longer targets, which would then lead elsewhere.
   static constexpr size_t kMaxTarget = 4095;
   const char** target = nullptr;
   ReadlinkWA link;
@@ -120,7 +120,7 @@ struct ReadlinkCall : FuseTwin<ReadlinkCall> {
     if (err) return Finish(err);
     Tell();
   }
-  // The kernel sees tables as links.
+  // Tables look like links to the kernel.
   void AttrsRead(int err) {
     if (err || !attrs.attr.isKvstore()) return Finish(err && !waits() ? err : EINVAL);
     link.target = "vexa::table::" + home.ToString();
@@ -151,7 +151,7 @@ struct RenameCall : FuseTwin<RenameCall> {
     return 0;
   }
   void Run(int) {
-    // A directory that was removed while it was open.
+    // One of the directories may have been removed while it was open.
     const RenameOp& op = rename.op;
     InodeTab& itab = client().itab();
     if (itab.IsMarkedForDelete(op.srcParent) || itab.IsMarkedForDelete(op.dstParent)) {
@@ -197,8 +197,8 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   }
   void Run(int) {
     if (op.attr.mask == 0) return Do<&SetAttrCall::Read>(&present);
-    // It has to take its turn among the file's writes. And servers may have yet to be told of the
-    // times of reads and writes.
+    // The change must take its place in the order of the file's writes, and servers may not know
+    // the times of the last reads and writes yet.
     const InodeRef inode = client().itab().Lookup(op.fid);
     const bool setsAtime = op.attr.mask & (AtimeBit | ServerAtimeBit);
     const bool takesTurn =
@@ -285,7 +285,7 @@ int setattr_ll(hdfsFS fs, FuseFid* fuseFid, int mask, FuseFileAttr* inAttr, shor
 void setattr_async_ll(hdfsFS fs, FuseFid* fuseFid, int mask, FuseFileAttr* inAttr,
                       short replication, FuseFileAttr* outAttr, bool perm, void* creds,
                       CallbackFunc* cb, void* cbArg, void*) {
-  // A mount that changes attributes has to tell the kernel the new ones.
+  // A mount that changes attributes must give the new ones to the kernel.
   FuseFileAttr* const in = outAttr ? inAttr : nullptr;
   SetAttrCall::CallBack(fs, {creds, cb, cbArg}, fuseFid, mask, in, replication, outAttr, perm);
 }

@@ -28,7 +28,7 @@ VexClient* FuseClient(hdfsFS fs) {
   return client;
 }
 
-// The groups are looked up when they are needed.
+// The user's groups are looked up when they are needed.
 static IdentityRef UserOfMount(uid_t uid, gid_t gid, uint32_t clientIp) {
   auto user = std::make_shared<Identity>();
   user->uid = uid;
@@ -37,8 +37,8 @@ static IdentityRef UserOfMount(uid_t uid, gid_t gid, uint32_t clientIp) {
   return user;
 }
 
-// What a daemon holds as credentials: a user whose groups are known, so that nobody has to wait for
-// them on a scheduler queue.
+// The daemon's credentials are a user whose groups are known, so that nothing has to wait for them
+// on a scheduler queue.
 IdentityRef FuseUser(const void* creds) {
   return creds ? *static_cast<const IdentityRef*>(creds) : nullptr;
 }
@@ -51,7 +51,7 @@ static void TraceCall(bool waits, TraceLevel level, const char* fmt, const Args&
   TracePoint(source, module, level, fmt, args...);
 }
 
-// Operators know the calls without their "ll".
+// Traces name the calls without their "ll".
 static int LengthOf(const char* call) {
   const size_t length = strlen(call);
   return static_cast<int>(length -
@@ -66,7 +66,7 @@ void TraceBegin(const char* call, bool waits, const CallSubject& subject) {
 
 void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err) {
   const Fid& fid = subject.fid;
-  // That something isn't there is nothing special.
+  // Missing files or attributes are nothing special.
   if (err == 0 || err == ENOENT || err == ESTALE || err == ENODATA) {
     TraceCall(waits, TraceLevel::DEBUG, " -- Exit FUSE support %.*s -- %s in %u.%u.%u error %d",
               LengthOf(call), call, subject.entry ? subject.entry : "", fid.cid, fid.cinum,
@@ -96,7 +96,7 @@ struct GetClientCredsWA : FuseCall<GetClientCredsWA> {
   void** creds = nullptr;
 
   void Run(int) {
-    // The ZUVE may have to be asked.
+    // This may have to ask the ZUVE.
     DoWaiting<&GetClientCredsWA::Done>([this] {
       CredentialsMsg msg;
       const int err = client().AddCredentials(&msg, {.user = wanted});
@@ -174,7 +174,7 @@ mode_t TypeBits(const VexClntFileAttr& attr) {
   }
 }
 
-// At most 255 bytes, which is what a length byte tells.
+// At most 255 bytes, as the length is stored in a byte.
 std::string_view LastComponent(const char* path) {
   const std::string_view name(path);
   return name.substr(name.rfind('/') + 1).substr(0, 255);

@@ -41,17 +41,17 @@ namespace vexa::fs {
 // The client. Null with errno: EINVAL without a handle or a client in it, ESTALE after a fork.
 VexClient* FuseClient(hdfsFS fs);
 
-// What get_client_creds made. Null for null.
+// The user behind credentials from get_client_creds. Null for null.
 IdentityRef FuseUser(const void* creds);
 
-// What a call is about: a file or directory, or an entry of a directory.
+// What a call works on: a file or directory, or an entry of a directory.
 struct CallSubject {
   Fid fid;
-  const char* entry = nullptr;    // in the directory `fid`
-  const char* newName = nullptr;  // that it is to get
+  const char* entry = nullptr;    // name in the directory `fid`
+  const char* newName = nullptr;  // the name that it will get
 };
 
-// The trace of a call, in either form.
+// Traces a call of either form.
 void TraceBegin(const char* call, bool waits, const CallSubject& subject);
 void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err);
 
@@ -60,7 +60,7 @@ void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err)
 template <typename Self>
 class FuseCall : public FileCall<Self> {
  public:
-  // The work area of a new call. With bad arguments null; the callback has run then, with
+  // The work area of a new call. With bad arguments it returns null, after a callback with
   // `refusal` or, if that is 0, the errno.
   static Self* Take(hdfsFS fs, bool argsAreValid, void* creds, CallbackFunc* cb, void* cbArg,
                     int refusal = 0) {
@@ -81,8 +81,8 @@ class FuseCall : public FileCall<Self> {
   }
 
  protected:
-  // Ends the call: gives back the work area, then calls back. Some callbacks get the same number
-  // for every error, `failure`; the error itself is in errno then, as with all of them.
+  // Ends the call: releases the work area, then runs the callback. Some callbacks get the same
+  // number, `failure`, for every error. All of them find the error itself in errno.
   void Finish(int err, int failure = 0) { Tell(err && failure ? failure : err, err); }
   // The same for callbacks that get a number of bytes.
   void Tell(int result, int err) {
@@ -109,14 +109,14 @@ class FuseCall : public FileCall<Self> {
 
 // ---- Records ---------------------------------------------------------------------------------
 
-// Milliseconds since 1970; the nearest time that files can have.
+// Milliseconds since 1970, or the nearest time that files can have.
 uint64_t MsOf(const timespec& time);
 
 inline Fid FidOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 inline FuseFid FuseFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 
-// What a server said of a file, for the kernel. While the file is open, its size here counts what
-// is still on its way to the servers: the kernel would cut it to a smaller one.
+// Hands a server's attributes of a file to the kernel. The size of an open file includes data that
+// is still on its way to the servers, as the kernel would cut the file to a smaller size.
 int TellWithOpenSize(VexClient& client, VexClntFileAttr* known, FuseFileAttr* attr);
 
 extern "C" {
@@ -124,22 +124,23 @@ extern "C" {
 void convertToFidMsg(FidMsg* fidmsg, FuseFid fid);
 void convertToFid(FuseFid* fid, const FidMsg* fidmsg);
 
-// ENOENT for attributes whose id is no file's; then all is filled but mode, links and device.
+// ENOENT when the id isn't a file's; then everything but mode, links and device is filled in.
 int fuseCreateStatFileInfo(VexClntFileAttr* fattr, struct stat* stbuf);
 void fusePopulateStatMode(VexClntFileAttr* fattr, struct stat* stbuf);
 int fuseConvertToFuseFileAttrs(VexClntFileAttr* fattr, FuseFileAttr* attr);
-// Takes what `mask` selects, bits of BitMask.
+// Takes the fields that `mask` selects, bits of BitMask.
 void fuseConvertToVexClntAttrs(FuseFileAttr* attr, int mask, VexClntFileAttr* fattr);
-// What a mode and a device number say of a new file that isn't a regular one.
+// Fills in the type and the device number of a new file that isn't a regular one.
 void FillDeviceAttrs(VexClntFileAttr* fattr, dev_t* dev, mode_t mode);
 
-// One entry of a listing, under the last component of `name`. The first form writes at the cursors
-// and moves them on: a byte with the length, the name and a zero at `fileName`.
+// Writes one entry of a listing, under the last component of `name`. The first form writes at the
+// cursors and moves them on; at `fileName` it writes a byte with the length, the name and a zero.
 int fillFileInfo(VexClient* unused, const char* name, VexClntFileAttr* fattr, struct stat* statBuf,
                  char** fileName, uint64_t** offsets);
 int fillFileInfoEntries(const char* name, VexClntFileAttr* fattr, ReadDirEntry* entry);
 
-// Rights: R_OK, W_OK and X_OK, or flags of open, and what file servers call them.
+// Convert between rights as POSIX has them (R_OK, W_OK and X_OK, or flags of open) and those of
+// file servers.
 int posix2vexa_access(int mask, bool isDirectory);
 int vexa2posix_access(int allowed, bool isDirectory);
 int fuseGetVexaAccessBits(int flags);

@@ -1,4 +1,4 @@
-// Lookups, attributes and rights for a mount.
+// Lookups, attributes and access checks for a mount.
 
 #include <fcntl.h>
 
@@ -35,7 +35,7 @@ constexpr uint32_t kInumMask = (1 << 20) - 1;
 std::atomic<uint32_t> dfsInum{0};
 std::atomic<uint32_t> tierInum{0};
 
-// Containers of this number are never made. Each library of a daemon has its own.
+// No container ever has such a number. Each library of a daemon has its own.
 int NewSpecialFid(const std::string& name, FuseFid* fid) {
   const uint32_t index = g_clientSettings.libIndex;
   const bool isDfs = name == kDfsAttributes;
@@ -48,7 +48,7 @@ int NewSpecialFid(const std::string& name, FuseFid* fid) {
   return 0;
 }
 
-// A small file of the directory's owner, which nobody can execute.
+// Presents it as a small file of the directory's owner, which nobody can execute.
 int TellSpecial(VexClntFileAttr dir, const FuseFid& child, FuseFileAttr* attr) {
   dir.fid = FidOf(child);
   if (const int err = fuseConvertToFuseFileAttrs(&dir, attr)) return err;
@@ -144,7 +144,7 @@ struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {
 
 // ---- Attributes and rights -------------------------------------------------------------------
 
-// However old it is, as long as the file is open.
+// Uses the known attributes of an open file, however old they are.
 bool TellKnown(VexClient& client, FuseFid* fid, FuseFileAttr* attr, int* err) {
   VexClntFileAttr known;
   if (!client.itab().FillFattrFromInodeCache(FidOf(*fid), false, &known)) return false;

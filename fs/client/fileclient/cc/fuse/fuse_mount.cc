@@ -1,4 +1,4 @@
-// Start-up, registration and questions of a daemon that mounts clusters: see libhdfs/fuse_mount.h.
+// Start, registration and queries of a daemon that mounts clusters: see libhdfs/fuse_mount.h.
 
 #include "fs/client/fileclient/cc/libhdfs/fuse_mount.h"
 
@@ -21,7 +21,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/open.h"
@@ -45,7 +45,7 @@ namespace vexa::fs {
 
 namespace {
 
-constexpr uint32_t kMaxTraceText = 128;  // also what one piece of the daemon's messages takes
+constexpr uint32_t kMaxTraceText = 128;  // also for one piece of the daemon's messages
 
 int Start(const char* logFile, const init_params_t& config) {
   if (const int err = InitGT(nullptr, logFile, kMaxTraceText)) return err;
@@ -75,7 +75,7 @@ void ApplySettings(const init_params_t& config) {
   clientInitParams->disableDirentCache = true;  // the kernel has one
 }
 
-// Where monitoring tools find the counters that heartbeats report.
+// Monitoring tools find the counters there that heartbeats report.
 void PublishNodeStats() {
   constexpr size_t kSegmentBytes = 212104;
   if (serverStats) return;
@@ -125,7 +125,7 @@ void PrintToStderr(const DaemonFile& file, int line, TraceLevel level, const cha
   fflush(stderr);
 }
 
-// In as many pieces as an entry takes; the rest is lost.
+// Records as many pieces as fit into an entry; the rest is lost.
 void RecordPieces(GTrace& trace, const DaemonFile& file, int line, TraceLevel level,
                   std::string_view text) {
   static const char* const kFormats[] = {"%s", "%s%s", "%s%s%s", "%s%s%s%s"};

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/fuse/fuse_reads.h"
+#include "fs/client/fileclient/cc/fuse/fuse_read_pattern.h"
 #include "fs/client/fileclient/cc/fuse/fuse_twins.h"
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
@@ -47,7 +47,7 @@ struct OpenCall : FuseTwin<OpenCall> {
     if (err) return Finish(err);
     if (!(flags & O_TRUNC)) return Cut(0);
     if ((flags & O_ACCMODE) == O_RDONLY) return Finish(EACCES);
-    // In turn with what others are writing there.
+    // Takes its place in the order of the file's writes.
     DoWaiting<&OpenCall::Cut>([this] {
       VexClntFileAttr empty;
       empty.mask = TruncateBit;

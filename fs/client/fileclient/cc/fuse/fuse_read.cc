@@ -18,7 +18,7 @@ namespace {
 
 bool IsOpen(hdfsFile file) { return file && file->file && file->reads; }
 
-// `pageList` is an array of these.
+// `pageList` is an array of page pointers.
 Page** Pages(void* pageList) { return static_cast<Page**>(pageList); }
 
 bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length) {
@@ -26,14 +26,15 @@ bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length
   return (iov && pages && length <= INT32_MAX) || (Refuse("read_ll: iovecs is NULL"), false);
 }
 
-// The road for this read, and for others to come.
+// Decides whether this read goes past the cache, and starts reading ahead.
 bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache) {
   if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset);
   return skipCache || file->file->skipCache;
 }
 
-// The kernel takes a short read for the end of the file and fills its pages with zeros. So one that
-// ends before the size that is known by now isn't told; what made it short is forgotten.
+// The kernel takes a short read for the end of the file, and fills its pages with zeros. So a read
+// that ends before the file's present size isn't returned. Instead, the outdated data is forgotten,
+// and the read is repeated.
 bool EndWasOld(hdfsFile file, uint64_t offset, uint32_t length, int64_t bytes) {
   if (bytes < 0 || bytes >= length) return false;
   Inode& inode = *file->file->inode();
@@ -155,7 +156,7 @@ void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint3
     errno = EINVAL;
     return;
   }
-  // More than one request can fetch would leave gaps.
+  // A larger piece doesn't fit into one request, which would leave gaps.
   constexpr uint32_t kMost = (PageRun::kMax - 1) * kPageSize;
   if (file->reads->raEnabled()) {
     file->file->readAhead(start, end, std::min(rasize, kMost));

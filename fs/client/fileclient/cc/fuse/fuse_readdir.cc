@@ -66,9 +66,9 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
     uint32_t count = 0;
     bool allFit = true;
     for (VexClntFileAttr& entry : list.op.entries) {
-      allFit = count < room;  // servers may send more than they were asked for
+      allFit = count < room;  // servers may send more than asked for
       if (!allFit) break;
-      // The kernel would cut an open file to a size that doesn't count what is still written here.
+      // With a size that lacks the data still waiting here, the kernel would cut an open file.
       if (args.needsChildAttrs) client().itab().FileSizeFromCache(&entry);
       if (fillFileInfoEntries(entry.name.c_str(), &entry, &out[count])) {
         TRACE(FuseAPI, ERROR, "readdir failed, could not fill the stat object for %s",
@@ -81,7 +81,7 @@ struct ReaddirCall : FuseTwin<ReaddirCall> {
       }
       ++count;
     }
-    // No entries would mean that the directory ends here.
+    // A listing without entries would mean the end of the directory.
     if (count == 0 && !list.op.eod) return Run(0);
     if (args.numEntries) *args.numEntries = static_cast<int>(count);
     args.resp->eod = list.op.eod && allFit;
@@ -117,7 +117,7 @@ void readdir_async_ll(hdfsFS fs, FuseFid* dFid, bool showVols, bool, bool showHi
                       int* numEntries, int* perr, uint64_t offset, bool needsChildAttrs, char* buf,
                       uint32_t bufsize, readdir_resp_t* resp, void* creds, CallbackFunc* cb,
                       void* cbArg, void*) {
-  if (perr) *perr = EINVAL;  // without a handle nobody else tells it
+  if (perr) *perr = EINVAL;  // without a handle, this isn't set elsewhere
   ReaddirCall::CallBack(fs, {creds, cb, cbArg},
                         ReaddirArgs{dFid, showVols, showHidden, numEntries, perr, offset,
                                     needsChildAttrs, buf, bufsize, resp},

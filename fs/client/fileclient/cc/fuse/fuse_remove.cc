@@ -1,4 +1,4 @@
-// Names that go, for a mount.
+// Removes names for a mount.
 
 #include <cerrno>
 #include <string>
@@ -22,7 +22,7 @@ struct RemoveCall : FuseTwin<RemoveCall> {
   static constexpr char kName[] = "removell";
   static constexpr int kRefusal = -1;
   std::string name;
-  bool isKnown = false;  // what the name leads to: `child`
+  bool isKnown = false;  // `child` is what the name leads to
   Fid child;
   bool recursive = false;
   bool sparesTables = false;
@@ -85,7 +85,7 @@ struct RemoveCall : FuseTwin<RemoveCall> {
     }
   }
 
-  // Nothing can be moved into it or out of it any more.
+  // From now on, nothing can be moved into or out of the directory.
   void DirectoryGone(int err) {
     if (!err) {
       client().itab().MarkDelete(child);
@@ -103,16 +103,16 @@ struct RemoveCall : FuseTwin<RemoveCall> {
   }
 };
 
-// What mark_delete was last asked for on this thread: the name that make_hidden gets next may by
-// then lead to a file of another host.
+// The arguments of this thread's last mark_delete. When make_hidden is called, the name may already
+// lead to another host's file.
 struct Asked {
   Fid dir;
   Fid file;
 };
 thread_local Asked t_asked;
 
-// Keeps the data for whoever has the file open, here or behind another library of the daemon: what
-// isn't open here only gets the hidden name.
+// Keeps the data for programs that have the file open, here or through another library of the
+// daemon. A file that isn't open here only gets the hidden name.
 int Hide(VexClient& client, const Fid& dir, const std::string& name) {
   const Asked asked = std::exchange(t_asked, {});
   if (name.empty()) return EINVAL;
@@ -153,7 +153,7 @@ void remove_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid, 
 int mark_delete(hdfsFS fs, FuseFid* cFid, FuseFid* pFid, bool* canDelete) {
   VexClient* const client = FuseClient(fs);
   if (!client || !cFid || !pFid || !canDelete) return Fail(EINVAL);
-  // Nothing is marked before the name has gone: make_hidden does it.
+  // make_hidden marks the file, as nothing may be marked while the name still exists.
   t_asked = {FidOf(*pFid), FidOf(*cFid)};
   *canDelete = !client->itab().MustHide(FidOf(*cFid));
   return 0;

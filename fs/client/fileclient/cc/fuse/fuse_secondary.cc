@@ -1,4 +1,4 @@
-// What a mount is told of changes that another client has made: see libhdfs/fuse_names.h.
+// Takes a mount's news about changes that other clients have made: see libhdfs/fuse_names.h.
 
 #include <cerrno>
 #include <memory>

@@ -1,4 +1,4 @@
-// Calls of a mount that exist in two forms, one that waits and one that calls back. Their steps are
+// Calls of a mount that exist in two forms: one waits, the other calls back. Their steps are
 // written once:
 //
 //   struct AccessCall : FuseTwin<AccessCall> {
@@ -50,12 +50,12 @@ struct FuseCaller {
 template <typename Self>
 class FuseTwin : public FuseCall<Self> {
  public:
-  // What the caller is told when his arguments are refused, and for other errors. 0: the errno,
-  // which he finds in errno in any case.
+  // What the caller gets when its arguments are refused, and for other errors. 0 stands for the
+  // errno, which errno has in any case.
   static constexpr int kRefusal = 0;
   static constexpr int kFailure = 0;
 
-  // The two forms. The first returns what the second tells its callback.
+  // The two forms. The first returns what the second passes to its callback.
   template <typename... Args>
   static int Wait(hdfsFS fs, Args... args) {
     VexClient* const client = FuseClient(fs);
@@ -85,7 +85,7 @@ class FuseTwin : public FuseCall<Self> {
   }
 
  protected:
-  // kStep runs when it is this call's turn with the file, which then lasts until the call ends.
+  // Runs kStep when this call may work on the file. Its turn lasts until the call ends.
   template <void (Self::*kStep)(int err)>
   void InTurn(const Fid& file, FileTurn::Kind kind, CodeLine at = CodeLine::Here()) {
     if (turn_.Begin(file, kind, this->waits())) return (static_cast<Self*>(this)->*kStep)(0);
@@ -98,7 +98,7 @@ class FuseTwin : public FuseCall<Self> {
 
   // Ends the call. Nothing may follow.
   void Finish(int err, int failure = Self::kFailure) { Tell(err && failure ? failure : err, err); }
-  // The same for calls that tell a number of bytes.
+  // The same for calls that return a number of bytes.
   void Tell(int result, int err) {
     if (this->waits()) {
       err_ = err;

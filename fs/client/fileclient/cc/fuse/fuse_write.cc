@@ -31,7 +31,7 @@ bool Holds(const iovec* iov, int count, uint32_t length) {
   return bytes >= length || (Refuse("iovecs end before the data"), false);
 }
 
-// Reads and writes are the opener's, whoever passes them on.
+// Writes act for the user who opened the file, whoever calls this.
 struct WritevLLWA : FuseCall<WritevLLWA> {
   static constexpr char kName[] = "writevll";
   static constexpr int kKeep = BaseWASlab::kAsConfigured;
@@ -48,7 +48,7 @@ struct WritevLLWA : FuseCall<WritevLLWA> {
   void Written(int bytes) { Tell(std::max(bytes, -1), std::max(-bytes, 0)); }
 };
 
-// Needs no handle, which can be closed meanwhile.
+// Needs no handle, as the file may be closed in the meantime.
 struct FlushLLWA : FuseCall<FlushLLWA> {
   static constexpr char kName[] = "flushll";
   InodeRef inode;
@@ -167,7 +167,7 @@ void closefile_async_ll(hdfsFS fs, hdfsFile file, bool flush, void* creds, Callb
   wa->Start(HomeOf(file));
 }
 
-// ---- What the library remembers
+// ---- Cached data
 
 int inode_has_pending_bufs(hdfsFS fs, FuseFid* fid) {
   VexClient* const client = FuseClient(fs);

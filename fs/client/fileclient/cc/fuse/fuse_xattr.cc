@@ -39,18 +39,18 @@ struct GetXAttrCall : FuseTwin<GetXAttrCall> {
 
   void Answered(int err) {
     const bool isList = op.kind == XAttrOp::kList;
-    if (err == ENOENT) err = isList ? 0 : ENODATA;  // there are none
+    if (err == ENOENT) err = isList ? 0 : ENODATA;  // the file has no attributes
     if (!err) err = isList ? TellNames() : Tell(op.value);
     Finish(err);
   }
 
-  // The caller sees from the length that his room wasn't enough.
+  // If there wasn't enough room, the caller sees that from the length.
   int Tell(const std::string& text) {
     *length = static_cast<int>(text.size());
     return text.size() > room ? 0 : HandOver(text, text.size());
   }
 
-  // Those that fit.
+  // Hands out the names that fit.
   int TellNames() {
     std::string list;
     for (const std::string& name : op.names) {

@@ -1,4 +1,4 @@
-// Tables and their column families, for programs that use the C table API.
+// Tables and their column families in the C table API.
 
 #include "fs/client/fileclient/cc/tables/dbclient/admin.h"
 
@@ -75,7 +75,7 @@ int OnTable(hb_admin_t admin, const char* tableName, Do run,
   return Result(user.err() ? user.err() : run(call));
 }
 
-// The same with the open table.
+// The same, with the table opened.
 template <typename Do>
 int OnOpenTable(hb_admin_t admin, const char* tableName, Do run,
                 const char* name = __builtin_FUNCTION()) {
@@ -92,7 +92,7 @@ int AddFamily(const TableCall& call, const Fid& table, hb_columndesc family) {
   return CreateColumnFamily(*call.client, table, added->familyName, added->schFamily, nullptr);
 }
 
-// What stands at the path has to be a table.
+// Fails when there is something else than a table at the path.
 int FindTable(const TableCall& call, Fid* fid) {
   int err = 0;
   const InodeRef table = OpenTable(*call.client, call.path, nullptr, &err);

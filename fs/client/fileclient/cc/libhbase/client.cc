@@ -1,4 +1,4 @@
-// Clients of the C table API: what they count, and how flushes and destroys complete.
+// Clients of the C table API: how they count requests, and how flushes and destroys complete.
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-// Reads of single rows, and of many at a time, of the C table API.
+// Reads of the C table API, for single rows and for many at a time.
 
 #include "fs/client/fileclient/cc/tables/api_common/get.h"
 
@@ -33,7 +33,7 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
   void Complete(int err, std::vector<hb_result_t>* results);
 
   VexaDBClientHandle* vdbClient_ = nullptr;
-  hb_get_cb getSendCb_ = nullptr;  // or the other one
+  hb_get_cb getSendCb_ = nullptr;  // one of the two is null
   hb_multiget_cb multiGetSendCb_ = nullptr;
   void* userContext_ = nullptr;
 };
@@ -116,7 +116,7 @@ void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
 
 VexaDBGetHandle* Of(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }
 
-// One row of a handle; null, with a trace, when there is none.
+// One row of a handle. Null, after a trace, when there is none.
 VexaCGet* Row(hb_get_t get, uint32_t index) {
   if (Refuse({{!get, "get handle is NULL"}})) return nullptr;
   if (Refuse({{index >= Of(get)->rows.size(), "index out of bounds"}})) return nullptr;

@@ -23,13 +23,13 @@ struct Fault {
   bool isFault;
   const char* text;
 };
-// Traces the first fault: then EINVAL, else 0.
+// Traces the first fault and returns EINVAL; 0 without a fault.
 int Refuse(std::initializer_list<Fault> faults);
-// For calls that ask servers, wait, or call back later. ESTALE in a forked child, which has none of
-// the threads that would do the work; EINVAL without the callback that such a call needs.
+// For calls that ask servers, wait, or call back later. ESTALE in a forked child, which lacks the
+// threads for the work; EINVAL when such a call has no callback.
 int RefuseRequest(bool hasCallback = true);
 
-// Tells the call's frame (CallTrace) how it ends.
+// Reports the call's result to its frame (CallTrace).
 inline int32_t Result(int32_t err) {
   if (err) fs::CallTrace::Failed(err);
   return err;
@@ -41,8 +41,8 @@ inline fs::StringRef Ref(const void* data, size_t size) {
 
 // ---- Handles
 
-// Lives until its clients, admins and their requests have gone, also after the program has
-// destroyed it.
+// Lives until its clients, admins and their requests have ended, even if the program destroys it
+// earlier.
 class VexaDBConnectionHandle {
  public:
   VexaDBConnectionHandle(std::shared_ptr<fs::VexClient> client,
@@ -57,25 +57,26 @@ class VexaDBConnectionHandle {
 };
 using ConnectionRef = std::shared_ptr<VexaDBConnectionHandle>;
 
-// Makes the thread act for the connection's user, while it lives.
+// While it exists, the thread acts for the connection's user.
 class AsUserOf {
  public:
   explicit AsUserOf(const VexaDBConnectionHandle& connection)
       : AsUserOf(connection, connection.vexClient.get()) {}
-  // Towards another cluster.
+  // The same on another cluster.
   AsUserOf(const VexaDBConnectionHandle& connection, fs::VexClient* client);
-  int err() const { return err_; }  // he may not use it; 0 or negative
+  int err() const { return err_; }  // the user has no access; 0 or negative
 
  private:
   const fs::ActAs scope_;
   int err_;
 };
 
-// Of a client or admin whose requests still run. Nothing comes of it.
+// For a client or admin that is destroyed again while its requests still run. This does nothing
+// else.
 void TraceSecondDestroy();
 
-// Counts its requests, so that it can tell when those before a flush have ended. Whatever has begun
-// keeps it alive.
+// Counts its requests, so that it knows when those before a flush have ended. Unfinished requests
+// keep it alive.
 class VexaDBClientHandle {
  public:
   explicit VexaDBClientHandle(ConnectionRef connection);
@@ -84,15 +85,15 @@ class VexaDBClientHandle {
 
   // Mutations between two flushes.
   struct FlushCallRecord {
-    size_t numMutations = 0;               // that haven't ended
-    size_t numEnqueuedMutations = 0;       // of those, that wait for a worker
-    std::atomic<bool> isAwaited{false};    // their rows mustn't lie in the buffers for a while
-    hb_client_flush_cb flushCb = nullptr;  // null for the last record, which takes new ones
+    size_t numMutations = 0;               // not ended yet
+    size_t numEnqueuedMutations = 0;       // still waiting for a worker
+    std::atomic<bool> isAwaited{false};    // send their rows from the buffers soon
+    hb_client_flush_cb flushCb = nullptr;  // null for the last record, which counts new mutations
     void* userContext = nullptr;
   };
 
-  // Each request begins and ends once. Between that, a mutation may wait for a worker, and then its
-  // row reaches the buffers.
+  // Each request begins and ends once. In between, a mutation may wait for a worker before its row
+  // reaches the buffers.
   void BeginOperation();
   FlushCallRecord* BeginMutation();
   void EnqueueMutation(FlushCallRecord* record);
@@ -110,13 +111,13 @@ class VexaDBClientHandle {
   void End();
 
   fs::Mutex mtx_;
-  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;  // with one for the program
+  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;  // the program counts as one
   std::list<FlushCallRecord> flushCalls_ VEXA_GUARDED_BY(mtx_);
   hb_client_disconnection_cb disconnectCb_ VEXA_GUARDED_BY(mtx_) = nullptr;
   void* disconnectContext_ VEXA_GUARDED_BY(mtx_) = nullptr;
 };
 
-// For tables and their replicas. Whatever has begun keeps it alive.
+// For tables and their replicas. Unfinished requests keep it alive.
 class VexaDBAdminHandle final : public fs::ClientAsyncHandle {
  public:
   explicit VexaDBAdminHandle(ConnectionRef connection);
@@ -126,13 +127,13 @@ class VexaDBAdminHandle final : public fs::ClientAsyncHandle {
   void BeginOperation() { ++numOutstanding_; }
   void EndOperation();
   void Destroy(hb_admin_disconnection_cb cb, void* userContext);
-  // The end, on a thread that may run the program's callbacks.
+  // Ends it, on a thread that may run the program's callbacks.
   void doWork() override;
 
  private:
   ~VexaDBAdminHandle() = default;
 
-  std::atomic<int> numOutstanding_{1};  // with one for the program
+  std::atomic<int> numOutstanding_{1};  // the program counts as one
   std::atomic<bool> isDestroyed_{false};
   hb_admin_disconnection_cb disconnectCb_ = nullptr;
   void* disconnectContext_ = nullptr;

@@ -9,33 +9,35 @@
  *   hb_mutation_send(client, put, WhenPut, NULL);
  *   hb_client_flush(client, WhenFlushed, NULL);
  *
- * Calls return 0 or an error: EINVAL for a null handle or an empty argument. The calls that take a
- * callback return EINVAL only when that is missing. Everything else the callback tells: it runs
- * once, on a thread of the library or, when the request is refused, before the call returns.
- * ENOBUFS: too many requests wait; try again later. Errors of gets and scans have either sign: a
- * get brings EACCES when its whole request was refused, and -EACCES when only its row was. Compare
- * the absolute value.
+ * Calls return 0 or an error: EINVAL for a null handle or an empty argument. Calls that take a
+ * callback return EINVAL only when the callback is missing; it gets all other errors. It runs once,
+ * on a thread of the library or, when the request is refused, before the call returns. ENOBUFS
+ * means that too many requests are waiting; try again later. Errors of gets and scans may be
+ * negative: a get gives EACCES when its whole request was refused, and -EACCES when only its row
+ * was. Compare the absolute value.
  *
  * Who owns what:
  * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the
- *   caller's; they have to last until the handle is destroyed, table and name space also until its
- *   results are. Filter texts and the names of column families of hb_coldesc_create are copied.
- * - A handle that was sent may be sent again, changed or destroyed once its callback has begun,
- * also in there. It stays the caller's after a refused request, too.
- * - Results belong to the caller, who destroys each when he likes: also after get, scanner, client
- *   and connection have gone. An array of results is gone when the callback returns.
+ *   caller's. They have to last until the handle is destroyed, and the names of table and name
+ *   space also until its results are. Filters, and the family names that hb_coldesc_create takes,
+ *   are copied.
+ * - A handle that was sent may be sent again, changed or destroyed from the beginning of its
+ *   callback on. It stays the caller's after a refused request, too.
+ * - Results belong to the caller, who may destroy them at any time, even after the get, scanner,
+ *   client and connection. An array of results lasts only until the callback returns.
  *
- * A callback may make any call, but must not wait for another callback: that may be the next one of
- * its thread.
+ * A callback may make any call, but must not wait for another callback, which may have to run on
+ * the same thread.
  *
- * After fork(), only the parent may go on: in the child, whatever would ask a server or wait returns
- * ESTALE, and nothing calls back. A child that wants to use tables is forked before the library is
- * used, or runs a program of its own.
+ * After fork(), only the parent may go on: in the child, calls that would ask a server or wait
+ * return ESTALE, and nothing calls back. A child that wants to use tables is forked before the
+ * library is used, or runs a program of its own.
  *
- * A table is named by its path; other names need mapping rules. Name spaces don't matter. That a
- * table was deleted, and another one made in its place, is noticed at once. But one that was
- * renamed stays in use, though its path may lead to another by now, until the connection opens the
- * path again: after an hour, or the seconds of `db.vexa.table.threshold.sec`.
+ * A table is named by its path; other names need mapping rules. Name spaces are ignored. When a
+ * table is deleted and another one is created at its path, requests go to the new one at once. When
+ * it is renamed, the connection goes on using it, even if its old path leads to another table by
+ * then, until it opens the path again: after an hour, or the seconds of
+ * `db.vexa.table.threshold.sec`.
  *
  * Any thread may use connections, clients and admins; everything else serves one thread at a time.
  */
@@ -56,7 +58,7 @@ typedef uint8_t byte_t;
 typedef void* hb_connection_t; /* to a cluster, as some user */
 typedef void* hb_client_t;     /* sends requests, and knows when they have ended */
 typedef void* hb_admin_t;      /* creates, deletes and replicates tables */
-typedef void* hb_columndesc;   /* a column family to be */
+typedef void* hb_columndesc;   /* describes a new column family */
 typedef void* hb_get_t;
 typedef void* hb_multiget_t;
 typedef void* hb_scanner_t;
@@ -92,8 +94,8 @@ typedef struct hb_cell_type {
 
 /* ---- Connections and clients */
 
-/* `zk_quorum`: "host:port,host,..." of the cluster; null or "default" for the first one of the
- * cluster list. `zk_root` is not read. 1 when the cluster can't be reached. */
+/* `zk_quorum` is the cluster's "host:port,host,..."; null or "default" stand for the first cluster
+ * of the cluster list. `zk_root` is ignored. Returns 1 when the cluster can't be reached. */
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection_ptr);
 int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
@@ -105,7 +107,8 @@ typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra)
 typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void* extra);
 
 int32_t hb_client_create(hb_connection_t connection, hb_client_t* client_ptr);
-/* Calls back when all mutations that were sent before have called back; theirs are the errors. */
+/* Calls back when all mutations that were sent before have called back. Their own callbacks get
+ * their errors. */
 int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
 /* Calls back when all requests have ended. The client is gone when the callback returns; destroy
  * its scanners first. */
@@ -118,9 +121,9 @@ typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* e
 int32_t hb_admin_create(hb_connection_t connection, hb_admin_t* admin_ptr);
 int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra);
 
-/* 0 when there is something at the path. */
+/* Returns 0 when there is something at the path. */
 int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table_name);
-/* Adds families that an existing table lacks; then EEXIST when it had the last of them. */
+/* If the table exists, adds the families that it lacks; EEXIST when it already had the last one. */
 int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table_name,
                               const hb_columndesc families[], size_t num_families);
 int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table_name);
@@ -128,7 +131,8 @@ int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_spac
                                          const char* table_name, hb_columndesc family);
 int32_t hb_admin_table_modify_column_family(hb_admin_t admin, const char* name_space,
                                             const char* table_name, hb_columndesc family);
-/* A mark that only this process sees, and that hinders nobody. 0: enabled; -10001: disabled. */
+/* Whether a table is enabled is a mere mark: only this process sees it, and it prevents nothing.
+ * The first call returns 0 for enabled and -10001 for disabled. */
 int32_t hb_admin_table_enabled(hb_admin_t admin, const char* name_space, const char* table_name);
 int32_t hb_admin_table_enable(hb_admin_t admin, const char* name_space, const char* table_name);
 int32_t hb_admin_table_disable(hb_admin_t admin, const char* name_space, const char* table_name);
@@ -142,23 +146,25 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
 
 /* ---- Changes of rows */
 
-/* A put or delete waits for others, some 4 seconds, before it leaves and calls back. Whoever waits
- * for it calls hb_client_flush, or hb_mutation_set_bufferable with false.
+/* Puts and deletes are buffered for up to some 4 seconds before they are sent and call back. To
+ * send them at once, call hb_client_flush, or hb_mutation_set_bufferable with false.
  *
- * Puts and deletes of a row that a connection sends one after the other take effect in this order,
- * also without waiting; only those that are on their way while the table is deleted and made again
- * may reach the new one in another order. All other requests may overtake each other.
+ * Puts and deletes that a connection sends for the same row take effect in the order of the calls,
+ * even if the program doesn't wait for one before it sends the next. Only those that are on their
+ * way while the table is deleted and created again may reach the new table in another order. All
+ * other requests may overtake each other.
  *
- * `result`: the new cells after an append or increment, else null. It has to be destroyed, also when
- * it comes with an error, as a failed increment can bring one. Counters are an int64_t there;
- * reads give their bytes as they are stored, the highest first.
+ * `result` holds the new cells after an append or increment, and is null otherwise. It has to be
+ * destroyed, even if it comes with an error, as it may for a failed increment. Counters in it are
+ * an int64_t; reads give their bytes as they are stored, the highest first.
  *
- * When an answer is lost the request is sent again: an append or increment may count twice then. */
+ * When a server's answer is lost, the request is sent again, so an append or increment may take
+ * effect twice. */
 typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mutation,
                                hb_result_t result, void* extra);
 
 int32_t hb_put_create(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr);
-/* Of the whole row, until columns are added. */
+/* Deletes the whole row, unless columns are added. */
 int32_t hb_delete_create(const byte_t* rowkey, size_t rowkey_len, hb_delete_t* delete_ptr);
 int32_t hb_increment_create(const byte_t* rowkey, size_t rowkey_len, hb_increment_t* increment_ptr);
 int32_t hb_append_create(const byte_t* rowkey, size_t rowkey_len, hb_append_t* append_ptr);
@@ -168,25 +174,26 @@ int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space
                                   size_t name_space_len);
 int32_t hb_mutation_set_table(hb_mutation_t mutation, const char* table, size_t table_len);
 int32_t hb_mutation_set_row(hb_mutation_t mutation, const byte_t* rowkey, size_t rowkey_len);
-/* Whether a put or delete may wait for others, so that they leave together: true at first. */
+/* Whether a put or delete may be buffered, to be sent together with others. The default is true. */
 int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
-/* EOPNOTSUPP: all that calls back without an error is durable. */
+/* Returns EOPNOTSUPP: every change that calls back without an error is durable. */
 int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
 
-int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell); /* its row doesn't matter */
+int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell); /* the cell's row is ignored */
 int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                           size_t value_len);
 int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                              size_t value_len, int64_t timestamp);
-/* All versions up to the time, or only the one of that time: a delete has columns of one kind. */
+/* The first call deletes all versions up to the timestamp, the second only the version with exactly
+ * that timestamp. One delete can't use both. */
 int32_t hb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, int64_t timestamp);
 int32_t hb_delete_add_column_exact(hb_delete_t del, const byte_t* family, size_t family_len,
                                    const byte_t* qualifier, size_t qualifier_len,
                                    int64_t timestamp);
-int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t timestamp); /* of a whole row */
+int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t timestamp); /* to delete a whole row */
 int32_t hb_increment_add_column(hb_increment_t incr, const hb_cell_t* cell, int64_t amount);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
 
@@ -195,34 +202,36 @@ int32_t hb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation
 
 /* ---- Filters
  *
- * A filter is a text. Gets and scans leave out what it doesn't let pass. For instance:
+ * A filter is a string that tells which rows and cells a get or scan returns. For instance:
  *
  *   PrefixFilter('user:')                                      rows by the beginning of their keys
  *   RowFilter(>=, 'binary:m')                                  rows by their keys
  *   QualifierFilter(=, 'binaryprefix:tel')                     cells by their qualifiers
  *   ValueFilter(!=, 'substring:test')                          cells by their values
  *   SingleColumnValueFilter('f', 'city', =, 'binary:Rome')     rows by the value of one column
- *   ColumnRangeFilter('a', true, 'f', false)                   qualifiers from a up to f, without f
+ *   ColumnRangeFilter('a', true, 'f', false)                   qualifiers from a to f, without f
  *   PrefixFilter('u') AND (ValueFilter(=, 'binary:1') OR ColumnCountGetFilter(3))
  *
- * - Names and operators are written exactly so. SKIP and WHILE bind tighter than AND, and that
- *   tighter than OR: SKIP leaves out a row when one of its cells doesn't pass, WHILE ends the scan
- *   there. Spaces separate operators; a line end isn't one.
- * - Texts stand in single quotes; a quote in them is written twice.
- * - Comparisons are < <= = != >= >, with a value that says how it is compared: binary (bytes in
- *   their order), binaryprefix, substring or regexstring.
- * - Others are ColumnPaginationFilter(limit, offset), ColumnPrefixFilter('p'), FamilyFilter(=, ...),
- *   DependentColumnFilter('f', 'q'), FirstKeyOnlyFilter(), FirstKeyValueMatchingQualifiersFilter('q',
- *   ...), FuzzyRowFilter('key', '001', ...), InclusiveStopFilter('row'), KeyOnlyFilter(),
- *   MultipleColumnPrefixFilter('p', ...), PageFilter(rows), RandomRowFilter(chance),
- *   SingleColumnValueExcludeFilter, TimestampsFilter(ms, ...) and UniquePrefixLenFilter(length).
+ * - Upper and lower case matter. SKIP leaves out a whole row when one of its cells doesn't pass the
+ *   filter after it; WHILE ends the scan at such a cell. They bind tighter than AND, and AND binds
+ *   tighter than OR. Operators are separated by spaces, not by line ends.
+ * - Strings stand in single quotes; a quote in them is written twice.
+ * - Comparisons are < <= = != >= >. The value says how it is compared: binary (byte by byte),
+ *   binaryprefix, substring or regexstring.
+ * - Other filters are ColumnPaginationFilter(limit, offset), ColumnPrefixFilter('p'),
+ *   DependentColumnFilter('f', 'q'), FamilyFilter(=, ...), FirstKeyOnlyFilter(),
+ *   FirstKeyValueMatchingQualifiersFilter('q', ...), FuzzyRowFilter('key', '001', ...),
+ *   InclusiveStopFilter('row'), KeyOnlyFilter(), MultipleColumnPrefixFilter('p', ...),
+ *   PageFilter(rows), RandomRowFilter(chance), SingleColumnValueExcludeFilter,
+ *   TimestampsFilter(ms, ...) and UniquePrefixLenFilter(length).
  *
- * EINVAL for a text that isn't a filter. The get or scan has none then, not even its former one:
- * sent all the same, it brings everything. */
+ * A string that isn't a filter gives EINVAL, and leaves the get or scan without any filter, also
+ * without the one that it had: if it is sent all the same, it returns everything. */
 
-/* ---- Reading rows by their keys. Without columns: all of the row; one version of each cell. */
+/* ---- Reading rows by their keys. A get without columns reads the whole row. By default it returns
+ * one version of each cell. */
 
-/* A row that isn't there is a result without cells. */
+/* For a row that doesn't exist, `result` has no cells. */
 typedef void (*hb_get_cb)(int32_t err, hb_client_t client, hb_get_t get, hb_result_t result,
                           void* extra);
 
@@ -231,16 +240,16 @@ int32_t hb_get_destroy(hb_get_t get);
 int32_t hb_get_set_table(hb_get_t get, const char* table_name, size_t table_name_len);
 int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
 int32_t hb_get_set_row(hb_get_t get, const byte_t* rk, size_t rk_len);
-/* A null qualifier stands for the whole family; for scans and deletes, too. */
+/* A null qualifier stands for the whole family, also in scans and deletes. */
 int32_t hb_get_add_column(hb_get_t get, const byte_t* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len);
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filterLen);
 int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
 int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
-int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts); /* without the last */
+int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts); /* max_ts excluded */
 int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
 
-/* `results`: as many as keys, in their order; null after an error. */
+/* `results` has one result for each key, in the order of the keys; it is null after an error. */
 typedef void (*hb_multiget_cb)(int32_t err, hb_client_t client, hb_multiget_t get,
                                hb_result_t* results, void* extra);
 
@@ -260,7 +269,7 @@ int32_t hb_multiget_set_timerange(hb_multiget_t get, uint32_t index, int64_t min
                                   int64_t max_ts);
 int32_t hb_multiget_send(hb_client_t client, hb_multiget_t get, hb_multiget_cb cb, void* extra);
 
-/* ---- Results. What they give out is theirs. */
+/* ---- Results. What these calls hand out lasts until the result is destroyed. */
 
 int32_t hb_result_destroy(hb_result_t result);
 int32_t hb_result_get_key(hb_result_t result, const byte_t** key_ptr, size_t* key_length_ptr);
@@ -268,7 +277,7 @@ int32_t hb_result_get_table(hb_result_t result, const char** table_ptr, size_t* 
 int32_t hb_result_get_namespace(hb_result_t result, const char** namespace_ptr,
                                 size_t* namespace_length_ptr);
 int32_t hb_result_get_cell_count(hb_result_t result, size_t* cell_count_ptr);
-/* The newest version; ENOENT. */
+/* Gives the newest version; ENOENT when there is no such cell. */
 int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                            const byte_t* qualifier, size_t qualifier_len,
                            const hb_cell_t** cell_ptr);
@@ -278,15 +287,16 @@ int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells_ptr,
 
 /* ---- Scans: rows in the order of their keys, up to a hundred at a time */
 
-/* No results and no error: the end of the range. */
+/* At the end of the range, there are no results and no error. */
 typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
                               size_t num_results, void* extra);
 typedef void (*hb_scanner_destroy_cb)(int32_t err, hb_scanner_t scanner, void* extra);
 
 int32_t hb_scanner_create(hb_client_t client, hb_scanner_t* scanner_ptr);
-/* One request at a time: the next one from its callback on. */
+/* Wait for its callback before you call it again; calling it from there is fine. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* Not while hb_scanner_next is under way, but from its callback on. `cb` may be null. */
+/* Wait for the callback of hb_scanner_next first; calling this from there is fine. `cb` may be
+ * null. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* These fail once rows have been asked for. */
@@ -296,19 +306,19 @@ int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
 int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* start_row,
                                  size_t start_row_length);
 int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* end_row,
-                               size_t end_row_length); /* isn't returned, unless it starts, too */
+                               size_t end_row_length); /* excluded, unless it is the start row */
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
-int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, size_t cache_size); /* at a time */
+int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, size_t cache_size); /* for each call */
 int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filterLen);
 int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t familyLen,
                               const byte_t* qualifier, size_t qualLen);
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
 
-/* ---- Replication: a table's changes go to another one, its replica, whose upstream it is.
+/* ---- Replication: the changes of a table, the upstream, are copied to another one, its replica.
  *
  * Tables are named by "/vexa/CLUSTER/PATH", or by a path in the default cluster. These calls don't
- * wait. Beside errno values their callbacks get
+ * wait. Besides errno values, their callbacks get
  *   -10020  the source table isn't there      -10021  the replica isn't there
  *   -10022  it isn't an upstream              -10023  it isn't a replica
  *   -10024  the new replica isn't there       -10025  the source table lacks a column family
@@ -328,28 +338,31 @@ typedef void* hb_repl_stats_t;
 typedef enum { off = 0, lzf = 2, lz4 = 3, zlib = 4 } hb_compression_type_t;
 typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
 
-/* A descriptor is the program's, who destroys it. It copies what it is told. */
+/* The caller destroys the descriptors that it creates. They copy what they are given. */
 int32_t hb_create_repl_desc(hb_repl_desc_t* rp);
 int32_t hb_repl_desc_destroy(hb_repl_desc_t rp);
 int32_t hb_repl_desc_set_src(hb_repl_desc_t rp, const char* src);
 int32_t hb_repl_desc_set_replica(hb_repl_desc_t rp, const char* dst);
-/* "family" or "family:qualifier"; an empty one stands for everything. Without any, too, everything
- * is replicated, but hb_admin_repl_edit_replica leaves the columns as they are then. */
+/* `col` is "family" or "family:qualifier"; an empty one stands for all columns. Without any columns
+ * everything is replicated, too, but hb_admin_repl_edit_replica then changes no columns. */
 int32_t hb_repl_desc_add_column(hb_repl_desc_t rp, const char* col, size_t col_size);
 int32_t hb_repl_desc_remove_column(hb_repl_desc_t rp, const char* col, size_t col_size);
 int32_t hb_repl_desc_clear_columns(hb_repl_desc_t rp);
 int32_t hb_repl_desc_set_synchronous(hb_repl_desc_t rp, bool sync);
 int32_t hb_repl_desc_set_pause(hb_repl_desc_t rp, bool ps);
 int32_t hb_repl_desc_set_throttle(hb_repl_desc_t rp, bool thro);
-int32_t hb_repl_desc_set_encryption(hb_repl_desc_t rp, bool ecrpt); /* on the wire, as the next */
+/* Encryption and compression of the data on the network. */
+int32_t hb_repl_desc_set_encryption(hb_repl_desc_t rp, bool ecrpt);
 int32_t hb_repl_desc_set_compression(hb_repl_desc_t rp, hb_compression_type_t cmprs);
-/* For hb_admin_repl_auto_setup: changes go both ways; the replica is there already. */
+/* For hb_admin_repl_auto_setup: whether changes go both ways, and whether the replica already
+ * exists. */
 int32_t hb_repl_desc_set_multimaster(hb_repl_desc_t rp, bool mm);
 int32_t hb_repl_desc_set_use_existing_replica(hb_repl_desc_t repl, bool exist_replica);
-/* For hb_admin_repl_edit_replica: takes the replica's place. */
+/* For hb_admin_repl_edit_replica: a table that takes the replica's place. */
 int32_t hb_repl_desc_set_newreplica(hb_repl_desc_t rp, const char* replica);
 
-/* What a descriptor gives out is its own. EINVAL for what its kind doesn't have. */
+/* What these calls hand out lasts until the descriptor is destroyed. EINVAL for what its kind,
+ * replica or upstream, doesn't have. */
 int32_t hb_repl_desc_get_table(hb_repl_desc_t desc, char** table);
 int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_state_t* rstate);
 int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* ps);
@@ -358,12 +371,13 @@ int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* thro);
 int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrpt);
 int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* sync);
 int32_t hb_repl_desc_get_uuid(hb_repl_desc_t desc, char** uuid);
-/* Of a descriptor, in spite of the type. The list is good until the next call, the names in it as
- * long as the descriptor. Waits for servers when the descriptor comes from a list. */
+/* In spite of its type, `desc` has to be an hb_repl_desc_t. The list is valid until the next call,
+ * the names in it until the descriptor is destroyed. For descriptors from hb_repl_next_desc the
+ * call waits for servers. */
 int32_t hb_repl_get_column_list(hb_repl_column_t desc, hb_repl_column_t** col_list,
                                 size_t* col_list_length);
 int32_t hb_repl_desc_get_family(hb_repl_column_t col, char** fam, size_t* fm);
-int32_t hb_repl_desc_get_qualifier(hb_repl_column_t col, char** qual, size_t* ql); /* null: none */
+int32_t hb_repl_desc_get_qualifier(hb_repl_column_t col, char** qual, size_t* ql); /* may be null */
 
 int32_t hb_repl_get_stats(hb_repl_desc_t desc, hb_repl_stats_t* stats);
 int32_t hb_repl_stats_get_isuptodate(hb_repl_stats_t stats, bool* isuptodate);
@@ -381,16 +395,16 @@ typedef void (*hb_repl_add_replica_cb)(int32_t err, hb_admin_t admin, hb_repl_de
 typedef hb_repl_add_replica_cb hb_repl_edit_replica_cb;
 typedef hb_repl_add_replica_cb hb_repl_auto_setup_cb;
 
-/* The other table has to be told by hb_admin_repl_add_upstream. */
+/* Tells only the source table. hb_admin_repl_add_upstream tells the replica. */
 int32_t hb_admin_repl_add_replica(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_add_replica_cb cb,
                                   void* extra);
-/* Makes the replica, copies what there is, and does all the rest. */
+/* Creates the replica, tells both tables, and copies the existing rows. */
 int32_t hb_admin_repl_auto_setup(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_auto_setup_cb cb,
                                  void* extra);
 int32_t hb_admin_repl_edit_replica(hb_admin_t admin, hb_repl_desc_t rp, hb_repl_edit_replica_cb cb,
                                    void* extra);
 
-/* The names as they were given: they have to last until then. */
+/* `src` and `replica` are the caller's own strings, which have to last until the callback. */
 typedef void (*hb_repl_add_upstream_cb)(int32_t err, hb_admin_t admin, const char* src,
                                         const char* replica, void* extra);
 typedef hb_repl_add_upstream_cb hb_repl_remove_replica_cb;
@@ -409,18 +423,18 @@ int32_t hb_admin_repl_pause_replica(hb_admin_t admin, const char* src, const cha
 int32_t hb_admin_repl_resume_replica(hb_admin_t admin, const char* src, const char* replica,
                                      hb_repl_resume_replica_cb cb, void* extra);
 
-/* The list is gone when the callback returns; descriptors from it stay until they are destroyed. */
+/* `it` lasts only until the callback returns; descriptors from it last until they are destroyed. */
 typedef void (*hb_repl_list_replica_cb)(int32_t err, hb_admin_t admin, const char* src,
                                         hb_repl_desc_iter_t it, bool refresh, void* extra);
 typedef void (*hb_repl_list_upstream_cb)(int32_t err, hb_admin_t admin, const char* replica,
                                          hb_repl_desc_iter_t it, void* extra);
 
-/* `refresh`: asks all servers how far the replicas are. */
+/* With `refresh`, all servers are asked how far the replicas are. */
 int32_t hb_admin_repl_list_replica(hb_admin_t admin, const char* src, bool refresh,
                                    hb_repl_list_replica_cb cb, void* extra);
 int32_t hb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
                                     hb_repl_list_upstream_cb cb, void* extra);
-int32_t hb_repl_next_desc(hb_repl_desc_iter_t it, hb_repl_desc_t* desc); /* null behind the last */
+int32_t hb_repl_next_desc(hb_repl_desc_iter_t it, hb_repl_desc_t* desc); /* null after the last */
 
 /* ---- The log, which the library and the program share */
 
@@ -434,15 +448,16 @@ typedef enum {
   HBASE_LOG_LEVEL_TRACE = 6
 } HBaseLogLevel;
 
-/* Of all threads. The stream has to stay open until another is set. */
+/* For all threads. The stream has to stay open until another one is set. */
 void hb_log_set_stream(FILE* stream);
-/* For callers, who ask before they log: hb_log_message takes every line. */
+/* The level is only stored. Callers have to compare it themselves before they log: hb_log_message
+ * writes every line. */
 void hb_log_set_level(HBaseLogLevel level);
 HBaseLogLevel hb_log_get_level(void);
 /* Long lines are cut, to 255 characters as a rule. */
 void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, const char* funcName,
                     const char* message);
-/* As printf; good until the thread's next call. */
+/* Like printf. The result is valid until the thread's next call. */
 const char* hb_format_log_message(const char* format, ...)
 #ifdef __GNUC__
     __attribute__((format(printf, 1, 2)))

@@ -1,4 +1,4 @@
-// Log lines of programs, among those of the library.
+// Writes log lines of programs into the library's log.
 
 #include <unistd.h>
 
@@ -94,7 +94,7 @@ const char* hb_format_log_message(const char* format, ...) {
   const int length = vsnprintf(text, kMostText, format, args);
   va_end(args);
   if (length < 0) text[0] = 0;
-  if (length >= static_cast<int>(kMostText)) {  // tells how much is missing
+  if (length >= static_cast<int>(kMostText)) {  // the text was cut; this says how much is missing
     constexpr size_t kMarker = 10, kKept = kMostText - 1 - kMarker;
     char marker[24];
     snprintf(marker, sizeof marker, "...(%05d)", length - static_cast<int>(kKept) - 1);

@@ -1,10 +1,10 @@
 // Puts, deletes, appends and increments of the C table API.
 //
-// A put or delete goes into its table's buffers on the caller's thread. When it would have to wait
-// there, or behind an older one of its row, a worker hands it over.
+// A put or delete goes into its table's buffers on the caller's thread. If it would have to wait
+// there, or for an older one of the same row, a worker hands it over.
 //
 // A row that the put buffers have taken ends twice: when it has been handed over, and when the
-// buffers call back, in any order. The later one completes the request.
+// buffers call back. This may happen in any order. The later event completes the request.
 
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
 
@@ -33,7 +33,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
       : increment(new VexaCIncrement(key)), row(increment) {}
 
   bool IsAppend() const { return put && put->type == TYPE_PUT_ROW; }
-  // A put or delete.
+  // For puts and deletes.
   bool IsBuffered() const { return put && !IsAppend(); }
 
   void Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext);
@@ -47,10 +47,10 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 
  private:
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &row->rc); }
-  // False: it has to wait, and nothing has happened.
+  // False: it would have to wait, and nothing was done.
   bool HandOverNow();
   bool Enqueue(bool failIfQueueFull);
-  // False: the buffers have the row, and will call back.
+  // True: the request has ended. False: the buffers have the row, and will call back.
   bool HandOver(int* err);
   void ExpectCallBack();
   static void PutOrDeleteCallBack(int err, void* handle);
@@ -101,7 +101,7 @@ bool VexaDBMutationHandle::HandOverNow() {
   if (!apiCommonTryPutOrDelete(put, vdbInode_->inode.get(), !bufferable)) return false;
   vdbClient_->MutationBuffered(*record_);
   if (++numEvents_ == 2) {
-    // The callback isn't for this thread, which may hold locks that it needs.
+    // This thread mustn't run the callback, as it may hold locks that the callback needs.
     isFlushed_ = true;
     VexaThreadPool::EnqueueHighPriHandle(this);
   }
@@ -121,7 +121,7 @@ void VexaDBMutationHandle::doWork() {
   VexaDBClientHandle* const client = vdbClient_;
   const TableRef table = vdbInode_;
   const bool hasEnded = HandOver(&err);
-  // From here on the request may complete on another thread as soon as both events are counted.
+  // From here on, the request may complete on another thread once both events have been counted.
   if (!isRetry) client->dequeueMutation(record_);
   if (isRetry && !hasEnded) Table::Of(*table->inode).puts().StartFlush();  // somebody may wait
   if (hasEnded) return Complete(err);
@@ -145,14 +145,15 @@ bool VexaDBMutationHandle::HandOver(int* err) {
   ExpectCallBack();
   std::vector<ApiCommonPut*> puts = {put};
   *err = apiCommonPutOrDelete(&puts, table, {.shouldFlush = !bufferable});
-  return puts[0] != nullptr;  // refused, or there was nothing to put
+  return puts[0] != nullptr;  // refused, or nothing to put
 }
 
 void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
   auto* const mutation = static_cast<VexaDBMutationHandle*>(handle);
   mutation->flushErr_ = std::abs(err);
   if (++mutation->numEvents_ < 2) return;
-  // Flushes wait for this thread, and the program's callback may wait for flushes.
+  // Don't complete it here: flushes wait for this thread, and the program's callback may wait for
+  // flushes.
   mutation->isFlushed_ = true;
   RunsCallbacks::Defer(mutation);
 }
@@ -192,9 +193,9 @@ struct NewCell {
   StringRef value = {};
   int64_t ts;
   bool deleteColumn = false;
-  const char* ifNegative = "timestamp cannot be negative";  // null: any time will do
+  const char* ifNegative = "timestamp cannot be negative";  // null: negative times are allowed
 };
-// For handles of the right kind.
+// `isRightKind`: the handle takes such cells.
 int AddCell(bool isRightKind, VexaDBMutationHandle* mutation, const NewCell& cell) {
   if (const int err =
           Refuse({{!isRightKind, "The mutation is of another type"},
@@ -217,8 +218,8 @@ NewCell FromCell(const hb_cell_t& cell) {
           .ifNegative = "cell timestamp cannot be negative"};
 }
 
-// Puts and appends take each other's cells. A deletion would delete what it was given to write, and
-// the other way round; that of an object judges for itself.
+// Puts and appends may take each other's cells. A deletion mustn't take values, which it would
+// delete, and a put mustn't take deletions. Mutations of objects check this themselves.
 bool TakesValues(const VexaDBMutationHandle* m) {
   return m->put && (!IsDelete(m->put->type) || m->put->msiRowInfo);
 }

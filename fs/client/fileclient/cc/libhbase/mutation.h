@@ -1,4 +1,4 @@
-// For faces with puts and deletes of kinds that hbase.h doesn't have.
+// For faces with kinds of puts and deletes that hbase.h doesn't have.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@ namespace vexa::db {
 
 hb_mutation_t NewMutation(std::unique_ptr<fs::VexaCPut> put);
 
-// `missing`: the trace when there is no place for the handle.
+// `missing`: what to trace when `mutation` is null.
 template <typename Put>
 int CreateMutation(const byte_t* key, size_t keyLen, hb_mutation_t* mutation, const char* missing,
                    fs::PutType type) {

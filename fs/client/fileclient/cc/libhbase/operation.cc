@@ -49,7 +49,7 @@ int VexaDBOpHandle::OpenTable(const VexaDBClientHandle& client, const StringRef&
     return EINVAL;
   }
   int err = OpenPath(client, *path);
-  if (vdbInode_) Reopen(client, &err);  // a family that it lacks shows a table to be stale
+  if (vdbInode_) Reopen(client, &err);  // if a family is missing, the table is stale
   return err;
 }
 

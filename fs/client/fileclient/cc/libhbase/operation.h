@@ -1,4 +1,4 @@
-// What all requests of the C table API for rows have in common.
+// What all requests for rows have in common in the C table API.
 #pragma once
 
 #include <atomic>
@@ -19,54 +19,54 @@ namespace vexa::db {
 // Looks up the ids of the families by their names. May wait for servers.
 int populate_family_ids(fs::Inode* table, fs::VexaCRowConstraint* columns);
 
-// For the program; 0 or an error, when the table doesn't know a family of the row any more.
+// Makes a result for the program. 0, or an error when the table has lost one of the row's families.
 int MakeResult(const TableRef& table, const fs::StringRef& tableName, const fs::StringRef& nsName,
                std::unique_ptr<fs::VexaCResult> row, hb_result_t* result);
 
-// Some may be null. The list is empty then.
+// Destroys the results, some of which may be null, and empties the list.
 void DestroyResults(std::vector<hb_result_t>* results);
 
-// Belongs to the program, but for the time between a send and its callback. What differs is done by
-// doWork, on the pool's threads.
+// Belongs to the program, except from a send to its callback. Each kind of request has its own
+// doWork, which runs on the pool's threads.
 class VexaDBOpHandle : public fs::ClientAsyncHandle {
  public:
   virtual ~VexaDBOpHandle() = default;
 
  protected:
-  // False while a request is under way. `call`: the program's, for traces.
+  // False while a request is under way. `call`: name of the program's call, for traces.
   bool Take(const char* call, const fs::StringRef& table) {
     if (isSent_.exchange(true)) return false;
     hasRetried_ = false;
     trace_.Enter(fs::TraceModule::LibHdfsApi, table.view(), call);
     return true;
   }
-  // Before the callback, which gets this result.
+  // To be called before the callback, which gets the same error.
   void GiveBack(int err) {
     trace_.Leave(err);
     vdbInode_.reset();
     isSent_ = false;
   }
 
-  // Opens the table; as the connection's user, like all that follows. 0 or an error.
+  // Opens the table. Like everything after it, this acts for the connection's user. 0 or an error.
   int OpenTable(const VexaDBClientHandle& client, const fs::StringRef& name);
-  // Once for each request: true when the table proved to be stale and has been opened anew. After
-  // that, and unless `mayRepeat`, it is only forgotten, for the next request.
+  // Opens a stale table again, once for each request, and returns true. Otherwise, or without
+  // `mayRepeat`, it only forgets the table, so that the next request opens it again.
   bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
-  // The same for reads, also for those that succeeded: what they named may have been a column
-  // family that others have replaced, and then they have found nothing.
+  // The same for reads, even for those that succeeded: if a column family was replaced by another
+  // one of its name, they have found nothing.
   bool MustReadAgain(const VexaDBClientHandle& client, int* err);
-  // The columns by which this request names families, with the ids of the open table.
+  // Gives the request's columns the family ids of the open table.
   virtual int PrepareColumns() = 0;
 
-  TableRef vdbInode_;         // while a request is under way
-  fs::AsyncCallTrace trace_;  // ... and somebody follows it
+  TableRef vdbInode_;         // only while a request is under way
+  fs::AsyncCallTrace trace_;  // only while the request is traced
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);
 
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
-  uint64_t schemaVersion_ = 0;  // by which the columns got their ids
+  uint64_t schemaVersion_ = 0;  // for which the columns got their ids
 };
 
 }  // namespace vexa::db

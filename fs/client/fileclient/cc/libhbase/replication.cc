@@ -18,7 +18,7 @@ using namespace vexa::fs;
 
 namespace {
 
-// What callbacks get beside errno values.
+// Results that callbacks may get besides errno values.
 enum ReplError {
   kSourceNotThere = -10020,
   kReplicaNotThere = -10021,
@@ -274,7 +274,7 @@ int VexaDBReplHandle::SetUpAuto(uint64_t* schemaVersion) {
   const int err =
       AddTableReplica(source_.client(), source_.fid(), desc, &setUp, schemaVersion, &support);
   if (err == ENOSYS || support.dcinfo == DC_ENABLED) return err;
-  // It may have been set up all the same.
+  // It may have been set up nevertheless.
   if (!err) RefreshSchemaOnAllTablets(source_.client(), source_.fid(), *schemaVersion);
   return kNoDirectCopy;
 }

@@ -1,5 +1,4 @@
-// Replication of tables for the C table API: what programs say and learn of a replica, and the work
-// on it.
+// Replication of tables for the C table API: descriptors of replicas, and operations on them.
 #pragma once
 
 #include <atomic>
@@ -32,7 +31,7 @@ enum VDB_REPL_OP_TYPE {
   SETUP_AUTO
 };
 
-// A table by its cluster and its path there.
+// A table: its cluster, and its path there.
 struct TablePlace {
   std::string cluster, path;
   bool operator==(const TablePlace&) const = default;
@@ -41,7 +40,7 @@ struct TablePlace {
 bool FindPlace(const std::string& name, TablePlace* place);
 
 struct OpenedTable {
-  fs::ClientUse client;  // has to go last
+  fs::ClientUse client;  // must be released last
   fs::InodeRef inode;
 
   void Close() {
@@ -49,27 +48,27 @@ struct OpenedTable {
     client.reset();
   }
 };
-// Opens it as the connection's user. Waits for servers. 0, the error of a user who may not do that,
-// or `notOpen`.
+// Opens the table as the connection's user. Waits for servers. 0, an error when the user may not do
+// that, or `notOpen`.
 int OpenPlace(const TablePlace& place, const VexaDBConnectionHandle& connection, int notOpen,
               OpenedTable* table);
 
-// What the program has set; the rest isn't sent.
+// What the program has set. The rest isn't sent.
 struct VexaDBReplParam {
   std::optional<std::string> table, replica, newreplica;
   std::optional<bool> pause, sync, throttle, encrpt;
   std::optional<hb_compression_type_t> compress;
-  bool multimaster = false, ereplica = false;  // of an automatic set-up
-  bool refreshnow = false;                     // of a list
+  bool multimaster = false, ereplica = false;  // for an automatic set-up
+  bool refreshnow = false;                     // for a list
   bool allowAllCf = false;
-  std::map<std::string, std::set<std::string>> cfmap;  // families with qualifiers; none: all
+  std::map<std::string, std::set<std::string>> cfmap;  // families and their qualifiers; none: all
 };
 
 // A list of replicas or upstreams, and how far the program has read it.
 struct TableListResponse {
-  bool uflag = false;  // upstreams
+  bool uflag = false;  // lists upstreams, not replicas
   ConnectionRef connection = {};
-  TablePlace source = {};  // whose replicas they are
+  TablePlace source = {};  // the table that has these replicas
   fs::TableReplicaListResponse rlistResp = {};
   fs::TableUpstreamListResponse ulistResp = {};
   int iter = 0;
@@ -85,18 +84,18 @@ struct TableDesc {
   fs::TableUpstreamDesc udesc = {};
 };
 
-// One column of a descriptor. The texts are the descriptor's.
+// One column of a descriptor, which owns the texts.
 struct FamQual {
   const std::string* fam;
   const std::string* qual;  // null: the whole family
 };
 
-// The descriptor of a program, which describes a replica to be; that of a listed one; or, unseen by
-// the program, an operation that needs none. One thread at a time has it: the program's, or that
-// which runs the operation.
+// A program's descriptor of a replica to be set up, the descriptor of a listed replica, or an
+// operation that needs neither and that the program doesn't see. Only one thread at a time uses it:
+// the program's, or the one that runs the operation.
 class VexaDBReplHandle final : public fs::ClientAsyncHandle {
  public:
-  // Gets the result once, and the list if there is one. It may destroy a program's descriptor.
+  // Called once, with the result and the list, if any. It may destroy the program's descriptor.
   using Callback = std::function<void(int32_t err, TableListResponse* list)>;
 
   VexaDBReplHandle() = default;
@@ -104,16 +103,17 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
 
   // False while an operation is under way.
   bool Take() { return !isInq_.exchange(true); }
-  // After Take. With `isOwned` the handle goes after the callback. `call`: the program's, for
-  // traces. Otherwise, and without any effect: ENOBUFS.
+  // To be called after Take. With `isOwned`, the handle is deleted after the callback. `call`: name
+  // of the program's call, for traces. ENOBUFS: the operation was refused, and there is no
+  // callback.
   int Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replType, bool isOwned, const char* call,
               Callback cb);
   void doWork() override;
 
   VexaDBReplParam param;
-  const std::optional<TableDesc> tdc;  // of a listed one
+  const std::optional<TableDesc> tdc;  // for a listed replica or upstream
 
-  // What the getters give out.
+  // Texts and columns to which the getters refer.
   std::set<std::string> famqualset;
   std::vector<FamQual> cfList;
   std::vector<hb_repl_column_t> cfhList;
@@ -139,13 +139,13 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
   int AddReplica(uint64_t* schemaVersion);
   int SetUpAuto(uint64_t* schemaVersion);
   int EditReplica(uint64_t* schemaVersion);
-  // The families and their qualifiers. -10025 when the source table lacks one.
+  // Adds the families and their qualifiers. -10025 when the source table lacks one.
   int DescribeColumns(fs::TableReplicaDesc* desc) const;
   void DescribeSettings(fs::TableReplicaDesc* desc) const;
-  // False when its server doesn't tell.
+  // False when the table's server doesn't answer.
   bool ReadAttributes(const Side& side, fs::GetTableSchemaResponse* attrs) const;
 
-  // Traces the text and the tables; `err` for the caller.
+  // Traces the text and the tables. Returns `err`.
   int Failed(const char* text, int err) const;
 
   std::atomic<bool> isInq_{false};
@@ -154,7 +154,7 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
   VexaDBAdminHandle* vdbAdmin_ = nullptr;
   VDB_REPL_OP_TYPE replType_{};
   Callback cb_;
-  // While it runs.
+  // Set while it runs.
   Side source_, replica_;
   TableListResponse stat_;
 };

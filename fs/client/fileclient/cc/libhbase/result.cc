@@ -1,4 +1,4 @@
-// Rows for the programs that use the C table API.
+// Rows that programs get from the C table API.
 
 #include <algorithm>
 #include <cerrno>
@@ -18,11 +18,11 @@ using namespace vexa::fs;
 namespace {
 
 struct VexaDBResultHandle {
-  TableRef vdbInode;  // goes last
+  TableRef vdbInode;  // released last
   StringRef tableName;
   StringRef nsName;
   std::unique_ptr<VexaCResult> result;
-  // Made when somebody asks for a cell.
+  // Made when the program first asks for a cell.
   std::vector<hb_cell_t> cells;
   std::vector<const hb_cell_t*> cellPointers;
 
@@ -59,7 +59,7 @@ int MakeResult(const TableRef& table, const StringRef& tableName, const StringRe
   SchemaRef schema;
   int err = GetSchema(&inode, &schema);
   if (!err) err = row->populateFamilyNames(schema);
-  if (err == ENOMEM) {  // a family may be newer than the schema
+  if (err == ENOMEM) {  // a family is newer than the schema
     err = inode.schema().UpdateSchema();
     if (!err) err = GetSchema(&inode, &schema);
     if (!err) err = row->populateFamilyNames(schema);
@@ -192,7 +192,7 @@ int32_t vexa::db::vdb_result_get_cells(hb_result_t result, const hb_cell_t*** ce
   }
   std::vector<const hb_cell_t*>& pointers = Of(result)->cellPointers;
   if (pointers.empty()) {
-    pointers.reserve(Of(result)->Cells().size() + 1);  // never null, also for a row without cells
+    pointers.reserve(Of(result)->Cells().size() + 1);  // never null, even without cells
     for (const hb_cell_t& cell : Of(result)->Cells()) pointers.push_back(&cell);
   }
   *cells_ptr = pointers.data();

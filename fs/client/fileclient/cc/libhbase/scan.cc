@@ -22,9 +22,9 @@ using namespace vexa::fs;
 
 namespace {
 
-constexpr uint32_t kMostRows = 100;  // at a time
+constexpr uint32_t kMostRows = 100;  // in one call
 
-// No thread waits while rows are fetched; a thread of the pool then calls the program.
+// No thread waits while rows are fetched. Afterwards, a thread of the pool calls the program.
 class VexaDBScanHandle final : public VexaDBOpHandle {
  public:
   explicit VexaDBScanHandle(VexaDBClientHandle* client) : vdbClient_(client) {}
@@ -32,7 +32,7 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
   void Next(hb_scanner_cb cb, void* userContext);
   void Destroy(hb_scanner_destroy_cb cb, void* userContext);
   void doWork() override;
-  // From any thread. False before the first rows are asked for.
+  // For any thread. False before the first rows were asked for.
   bool SkipTo(const StringRef& key);
 
   VexaCScan scan;
@@ -49,15 +49,15 @@ class VexaDBScanHandle final : public VexaDBOpHandle {
 
   VexaDBClientHandle* const vdbClient_;
   std::atomic<bool> isBusy_{false};
-  hb_scanner_cb scanNextCb_ = nullptr;  // null while it closes
+  hb_scanner_cb scanNextCb_ = nullptr;  // null during a destroy
   hb_scanner_destroy_cb scanDestroyCb_ = nullptr;
   void* userContext_ = nullptr;
-  std::vector<ApiCommonResult*> rows_;  // owned, until they are delivered
+  std::vector<ApiCommonResult*> rows_;  // owned until they are delivered
   ClientScanWA scanWA_;
   int scanErr_ = 0;
-  int lostRowsErr_ = 0;   // rows were fetched that can't be read: there is no way on
-  bool hasRead_ = false;  // the table can't be opened anew any more
-  Mutex replacing_;       // the scanner
+  int lostRowsErr_ = 0;   // fetched rows can't be read, so the scan can't go on
+  bool hasRead_ = false;  // the table can't be opened again
+  Mutex replacing_;       // for replacing the scanner
 };
 
 int VexaDBScanHandle::Begin() {
@@ -126,7 +126,7 @@ void VexaDBScanHandle::ScanCB(void* handle, int err) {
 int VexaDBScanHandle::Deliver(std::vector<hb_result_t>* results) {
   const AsUserOf user(*vdbClient_->vdbConn);
   int err = scanErr_ ? scanErr_ : user.err();
-  if (std::abs(err) == EAGAIN) {  // a busy server
+  if (std::abs(err) == EAGAIN) {  // the server is busy
     static Throttle throttle;
     if (const int times = throttle.Count()) {
       TRACE(LibHdfsApi, INFO, "Failed to scan rows of table %s. err=%s(%d) hit %d times",
@@ -196,7 +196,7 @@ void VexaDBScanHandle::Closed() {
   client->operationFlushed(nullptr);
 }
 
-// For settings: null, with a trace, once the scan has begun.
+// For settings. Null, after a trace, once the scan has begun.
 VexaDBScanHandle* Unstarted(hb_scanner_t scanner) {
   if (Refuse({{!scanner, "scanner handle is NULL"}})) return nullptr;
   auto* const handle = static_cast<VexaDBScanHandle*>(scanner);

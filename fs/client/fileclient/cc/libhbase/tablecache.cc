@@ -40,7 +40,8 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
       return ETIMEDOUT;
     }
   }
-  // Holds the place until the table is open; an administrator may give the place away meanwhile.
+  // Keeps other callers waiting until the table is open. An administrator may expire it in the
+  // meantime.
   const TableRef placeholder = std::make_shared<VexaDBTableInode>();
   tables_.emplace(path, placeholder);
   lock.Unlock();
@@ -84,7 +85,7 @@ void VexaDBTableCache::Expire(Tables::iterator it) {
   opened_.NotifyAll();
 }
 
-// Rows in their buffers leave all the same: these hold the inode.
+// Rows in their buffers still get sent, as they keep the inode alive.
 void VexaDBTableCache::DropUnused() {
   const int most = clientInitParams->maxThreadPoolQueueSize;
   while (most > 0 && tables_.size() > static_cast<size_t>(most)) {

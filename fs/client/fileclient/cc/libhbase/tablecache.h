@@ -16,16 +16,16 @@
 
 namespace vexa::db {
 
-// Requests and results share it: whoever holds one can use the table, whatever became of the
+// Shared by requests and results: each of them can use the table, whatever happens to the
 // connection.
 struct VexaDBTableInode {
-  std::shared_ptr<fs::VexClient> client;  // has to go last
+  std::shared_ptr<fs::VexClient> client;  // must be released last
   std::string path;
   fs::InodeRef inode;  // null until it is open
   int64_t openedMs = 0;
   int64_t usedMs = 0;
-  // Puts and deletes on their way to the buffers. Those of a row take the same line, which keeps
-  // their order; the table that is opened anew goes on with these lines.
+  // Puts and deletes on their way to the buffers. Those of one row use the same line, which keeps
+  // their order. When the table is opened again, it keeps these lines.
   std::array<std::shared_ptr<fs::WorkLine>, 8> lines;
 
   VexaDBTableInode() {
@@ -37,22 +37,22 @@ struct VexaDBTableInode {
 };
 using TableRef = std::shared_ptr<VexaDBTableInode>;
 
-// A table stays open for an hour and is then opened afresh, whoever uses it; it goes early when
-// there are too many. Any thread may call it.
+// A table stays open for an hour, even if it is in use, and is then opened again. It is closed
+// earlier when there are too many. Any thread may call it.
 class VexaDBTableCache {
  public:
   explicit VexaDBTableCache(std::shared_ptr<fs::VexClient> client) : client_(std::move(client)) {}
 
-  // Waits for servers, for the thread's user. Others who want the same table wait, too: ETIMEDOUT
-  // when that takes long.
+  // Waits for servers, and acts for the thread's user. Callers that need the same table wait for
+  // this one: ETIMEDOUT when that takes long.
   int getVexaTableInode(const std::string& path, TableRef* table);
-  // The next one who wants it opens it afresh.
+  // Its next user opens the table again.
   void expireTable(const std::string& path);
   void expireInode(const TableRef& table);
 
   // Sends the buffered rows of all tables that are in use. Doesn't wait.
   void flushInodes();
-  // Sends them and waits. The cache is empty then.
+  // Sends them and waits. Afterwards the cache is empty.
   void shutdown();
 
  private:
@@ -64,9 +64,9 @@ class VexaDBTableCache {
 
   const std::shared_ptr<fs::VexClient> client_;
   fs::Mutex mtx_;
-  fs::CondVar opened_;  // or not: somebody has ended trying
+  fs::CondVar opened_;  // signalled when a table is open, or an attempt has ended
   Tables tables_ VEXA_GUARDED_BY(mtx_);
-  // Replaced, but requests may still use them and have rows in their buffers.
+  // Replaced tables. Requests may still use them, and have rows in their buffers.
   std::vector<std::weak_ptr<VexaDBTableInode>> expired_ VEXA_GUARDED_BY(mtx_);
 };
 

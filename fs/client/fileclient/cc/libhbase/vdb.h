@@ -1,11 +1,11 @@
-// The functions behind hbase.h, for other faces of this library: the same arguments in the same
-// order, but where something else is said. Some have no public form.
+// The functions behind hbase.h, for other faces of this library. Arguments and their order are the
+// same unless a comment says otherwise. Some functions have no public form.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/libhbase/hbase.h"
 
-// Defines the public function of a name as another name of the one behind it.
+// Defines the public function `name` as an alias of the one behind it.
 #define VEXA_PUBLIC(name) VEXA_PUBLIC_AS(name, name)
 #define VEXA_PUBLIC_AS(publicName, name) \
   extern "C" __attribute__((alias("vdb_" #name))) decltype(hb_##publicName) hb_##publicName;
@@ -16,24 +16,25 @@ class InodePlus;
 
 namespace vexa::db {
 
-// Kinds of mutations, as programs number them.
+// Kinds of mutations, with the numbers that programs use.
 enum VDB_MUTATION_TYPE : int32_t {
   INVAL_MUT = 0,
   PUT = 1,
   APPEND = 2,
   INCREMENT = 3,
   DELETEX = 4,
-  MSI_PUT = 5,  // of rows of objects, as the next two
+  MSI_PUT = 5,  // this and the next two: for rows of objects
   MSI_CHECK_AND_PUT = 6,
   MSI_DELETEX = 7
 };
 
 extern "C" {
 
-// `hosts` as `zk_quorum`; `user` may be null.
+// `hosts`: like `zk_quorum`; `user` may be null.
 int32_t vdb_connection_create(const char* hosts, const char* dummy, hb_connection_t* conn_ptr,
                               const char* user);
-// The address of the cluster's client, which the connection keeps; EINVAL without a connection.
+// The address of the cluster's client, which belongs to the connection; EINVAL without a
+// connection.
 uint64_t vdb_connection_get_client(hb_connection_t connection);
 decltype(hb_connection_destroy) vdb_connection_destroy;
 decltype(hb_client_create) vdb_client_create;
@@ -47,7 +48,7 @@ decltype(hb_admin_table_exists) vdb_admin_table_exists, vdb_admin_table_delete,
 decltype(hb_admin_table_create) vdb_admin_table_create;
 decltype(hb_admin_table_add_column_family) vdb_admin_table_add_column_family,
     vdb_admin_table_modify_column_family;
-// The connection's next call opens the table afresh.
+// Makes the connection's next call open the table again.
 int32_t vdb_admin_table_expire(hb_admin_t admin, const char* name_space, const char* table_name);
 // 0: the table holds objects of the object store; -10001: another table.
 int32_t vdb_admin_table_isolt(hb_admin_t admin, const char* name_space, const char* table_name);
@@ -58,7 +59,7 @@ decltype(hb_coldesc_set_ttl) vdb_coldesc_set_maxversions, vdb_coldesc_set_minver
     vdb_coldesc_set_ttl, vdb_coldesc_set_inmemory;
 
 decltype(hb_put_create) vdb_put_create, vdb_delete_create, vdb_increment_create, vdb_append_create;
-// EINVAL for kinds that nobody can make: 0, 6 and those above 7. Either makes all others.
+// EINVAL for kinds that can't be made: 0, 6 and those above 7. Both functions make all others.
 int32_t vdb_put_create_common(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr,
                               VDB_MUTATION_TYPE kind);
 int32_t vdb_delete_create_common(const byte_t* rowkey, size_t rowkey_len, hb_delete_t* delete_ptr,
@@ -71,12 +72,12 @@ int32_t vdb_mutation_set_durability(hb_mutation_t mutation, bool durable);
 decltype(hb_put_add_cell) vdb_put_add_cell, vdb_append_add_column;
 decltype(hb_put_add_column) vdb_put_add_column;
 decltype(hb_put_add_ts_column) vdb_put_add_ts_column;
-// Deletes the column's versions up to the time along with the put.
+// Along with the put, deletes the column's versions up to this time.
 int32_t vdb_put_add_delete_column(hb_put_t put, const byte_t* family, size_t family_len,
                                   const byte_t* qualifier, size_t qualifier_len, int64_t timestamp);
 decltype(hb_delete_add_column) vdb_delete_add_column, vdb_delete_add_column_exact;
 decltype(hb_delete_set_timestamp) vdb_delete_set_timestamp;
-// The row is deleted only if it is newer than the snapshot.
+// Deletes the row only if it is newer than the snapshot.
 int32_t vdb_delete_set_minsnapid(hb_delete_t del, uint64_t minsnapid);
 decltype(hb_increment_add_column) vdb_increment_add_column;
 decltype(hb_mutation_send) vdb_mutation_send;
@@ -109,7 +110,7 @@ decltype(hb_result_get_cell_count) vdb_result_get_cell_count;
 decltype(hb_result_get_cell) vdb_result_get_cell;
 decltype(hb_result_get_cell_at) vdb_result_get_cell_at;
 decltype(hb_result_get_cells) vdb_result_get_cells;
-// The version that the server gave to an object's row; null and 0 for none.
+// The version that the server gave to an object's row; null and 0 if it has none.
 int32_t vdb_result_get_versionid(hb_result_t result, const char** id_ptr, size_t* id_length_ptr);
 int32_t vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn);
 
@@ -124,7 +125,8 @@ decltype(hb_scanner_set_filter) vdb_scanner_set_filter;
 decltype(hb_scanner_add_column) vdb_scanner_add_column;
 decltype(hb_scanner_set_timestamp) vdb_scanner_set_timestamp;
 decltype(hb_scanner_set_timerange) vdb_scanner_set_timerange;
-// Skips the rows before this key, if it lies ahead. Only once rows have been asked for.
+// Skips the rows before this key if the scan hasn't reached it yet. Only after the first rows were
+// asked for.
 int32_t vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* next_row,
                                  size_t next_row_length);
 
@@ -158,20 +160,20 @@ decltype(hb_admin_repl_list_replica) vdb_admin_repl_list_replica;
 decltype(hb_admin_repl_list_upstream) vdb_admin_repl_list_upstream;
 
 decltype(hb_log_set_stream) vdb_log_set_stream;
-void vdb_log_message(const char* message);  // as it is
+void vdb_log_message(const char* message);  // writes it unchanged
 
-// Room for the texts of a log line, for each thread its own.
+// Buffers for the texts of a log line, separate for each thread.
 char* get_time_buffer();         // 1024 bytes
 char* get_format_line_buffer();  // 4096 bytes
-char* get_format_log_buffer();   // 4096 bytes, in which hb_format_log_message writes
-// What the program has set last, or standard error.
+char* get_format_log_buffer();   // 4096 bytes, used by hb_format_log_message
+// The stream that the program has set last, or standard error.
 FILE* getLogStream();
 
-// A table's cluster and its path there, from "/vexa/CLUSTER/PATH" or a path in the default cluster.
-// Both have room for 4096 bytes. -1 for anything else.
+// Splits "/vexa/CLUSTER/PATH", or a path in the default cluster, into a table's cluster and its
+// path there. Both buffers have room for 4096 bytes. -1 for anything else.
 int vdb_set_cluster_table(const char* name, char* cluster, char* path);
-// Opens it, as the thread's user. The table is one of objectstore/libdb.h, whose CloseInode frees
-// it; the client lives as long. Both are null after an error.
+// Opens the table as the thread's user. CloseInode of objectstore/libdb.h frees the table; the
+// client lives as long as the table. Both are null after an error.
 int vdb_set_client_inode(const char* cluster, const char* path, fs::VexClient** client,
                          fs::InodePlus** table);
 }

@@ -1,4 +1,4 @@
-// Tables by their names, for programs that call these functions by name.
+// Finds tables by their names, for programs that look these functions up at run time.
 
 #include <algorithm>
 #include <cerrno>
@@ -14,7 +14,7 @@ int vexa::db::vdb_set_cluster_table(const char* name, char* cluster, char* path)
   const auto copy = [](const std::string& text, char* to) {
     *std::copy(text.begin(), text.end(), to) = 0;
   };
-  copy(place.cluster, cluster);  // both are shorter than the name, whose length was checked
+  copy(place.cluster, cluster);  // the whole name fits, so its parts do
   copy(place.path, path);
   return 0;
 }

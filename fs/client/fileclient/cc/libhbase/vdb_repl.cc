@@ -1,4 +1,4 @@
-// Descriptors of replicas: what programs put into them, and what they read.
+// Descriptors of replicas: setters and getters for programs.
 
 #include <cerrno>
 #include <cstdio>
@@ -19,7 +19,7 @@ constexpr int kNoSuchColumn = -10025;
 
 VexaDBReplHandle* Handle(hb_repl_desc_t desc) { return static_cast<VexaDBReplHandle*>(desc); }
 
-// Changes what the program says of a replica.
+// Changes the program's settings for a replica.
 template <typename Change>
 int Set(hb_repl_desc_t rp, Change change) {
   if (const int err = Refuse({{!rp, "hb_repl_t pointer is NULL"}})) return err;
@@ -36,7 +36,7 @@ int SetText(hb_repl_desc_t rp, const char* text, const char* missing,
 
 struct Column {
   std::string family, qualifier;
-  bool hasQualifier = false;  // which may be empty
+  bool hasQualifier = false;  // may be empty
 };
 
 int ReadColumn(hb_repl_desc_t rp, const char* col, size_t size, Column* column) {
@@ -89,7 +89,8 @@ int GiveText(const std::string* text, char** out, size_t* length) {
   return 0;
 }
 
-// What a program's descriptor says, or a listed replica. Upstreams only know whether they pause.
+// Reads a flag from a program's descriptor or a listed replica. Upstreams only have the one for
+// pauses.
 int GetFlag(hb_repl_desc_t desc, std::optional<bool> VexaDBReplParam::*set,
             bool (TableReplicaDesc::*listed)() const, const char* missing, bool* out) {
   if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
@@ -285,7 +286,7 @@ int32_t vexa::db::vdb_repl_get_compress(hb_repl_desc_t desc, hb_compression_type
     case FCT_ZLIB:
       *cmprs = zlib;
       break;
-    default:  // nobody has said: it stays as it is
+    default:  // not set: leave it as it is
       break;
   }
   return 0;

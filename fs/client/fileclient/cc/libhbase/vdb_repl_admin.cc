@@ -1,4 +1,4 @@
-// Requests about replicas and upstreams, and the lists that they bring.
+// Requests about replicas and upstreams, and the lists that they return.
 
 #include <cerrno>
 #include <memory>
@@ -20,7 +20,7 @@ int Failed(const char* text, int err) {
   return err;
 }
 
-// With a program's descriptor.
+// Sends a request with the program's descriptor.
 int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t admin,
                   hb_repl_desc_t rp, hb_repl_add_replica_cb cb, void* extra,
                   const char* name = __builtin_FUNCTION()) {
@@ -45,7 +45,7 @@ int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t 
   return 0;
 }
 
-// With a descriptor of its own.
+// Sends a request with a descriptor of its own.
 int SendNamed(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, const char* replica,
               bool refresh, const VexaDBReplHandle::Callback& cb,
               const char* name = __builtin_FUNCTION()) {

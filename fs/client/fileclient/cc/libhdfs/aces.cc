@@ -34,10 +34,10 @@ constexpr int MAX_SYMLINK_HEIGHT = 8;
 struct Place {
   VexClient* client;
   std::string path;
-  std::shared_ptr<VexClient> use = {};  // when the path led into another cluster
+  std::shared_ptr<VexClient> use = {};  // set when the path led into another cluster
 };
 
-// Where a link leads. Targets in other clusters stay as they are.
+// Returns the path to which a link leads. Targets in other clusters stay unchanged.
 std::string Follow(const PathTry& at, std::string_view target, bool* otherCluster) {
   const LinkTarget to = ClassifyTarget(target, at.client.clusterPath());
   *otherCluster = to.kind == LinkTarget::kOtherCluster;
@@ -47,7 +47,7 @@ std::string Follow(const PathTry& at, std::string_view target, bool* otherCluste
   return std::string(directory) + '/' + std::string(to.path);
 }
 
-// Follows links that end the path, then runs `op`. Afterwards `place` is the file's own.
+// Follows links at the end of the path, then runs `op`. Afterwards, `place` is the file itself.
 int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& file)>& op) {
   for (int links = 0; links <= MAX_SYMLINK_HEIGHT; ++links) {
     if (place->path.size() >= kMaxPath) return ENAMETOOLONG;
@@ -59,7 +59,7 @@ int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& 
           next.clear();
           place->path = at.path;
           WalkResult found;
-          // Whether a file has expressions is asked for, not remembered.
+          // Always ask the server whether the file has expressions.
           int err = at.Lookup({.resolveLast = false, .needAttrs = true, .skipCache = true}, &found);
           if (err) return err;
           if (!found.attr.isSymboliclink()) return op(at, found);
@@ -83,7 +83,7 @@ int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& 
   return EINVAL;
 }
 
-// ---- Between the caller's texts and messages -------------------------------------------------
+// ---- Conversion between the caller's texts and messages --------------------------------------
 
 constexpr struct {
   FSAccessType type;
@@ -102,7 +102,7 @@ int fillSetAces(VexClient* client, const hdfsFileAces& faces, FileACEs* aces) {
   bool any = false;
   for (const auto& field : kFields) any |= faces.*field.text && *(faces.*field.text);
   if (!any) return 0;
-  // Where hdfsChown finds them.
+  // Looks users and groups up in the same way as hdfsChown.
   const auto findId = [client](bool isGroup, const char* name, uint32_t* id) {
     return client->GetUserCreds(isGroup ? nullptr : name, isGroup ? name : nullptr, id, id);
   };
@@ -116,10 +116,10 @@ int fillSetAces(VexClient* client, const hdfsFileAces& faces, FileACEs* aces) {
   return 0;
 }
 
-// Nothing is changed after an error.
+// Changes nothing if it fails.
 int fillGetAces(const std::string& path, const FileACEs& aces, char* buffer, size_t size,
                 hdfsFileAces* faces) {
-  constexpr size_t PADDING_BUF_LEN = 5;  // behind each text; callers are asked for twice that
+  constexpr size_t PADDING_BUF_LEN = 5;  // after each text; callers have to provide twice that
   std::vector<std::pair<char * hdfsFileAces::*, std::string>> texts;
   size_t needed = 0;
   const FileACEs known = AcesToStore(aces);
@@ -161,11 +161,11 @@ int Store(PathTry& at, const WalkResult& file, const std::string& aces) {
   return err;
 }
 
-// The file, and if wanted what is below it: first a directory, then its entries in their order.
-// Links are followed, also out of the tree.
+// Sets the expressions of the file and, if wanted, of everything below it: first of a directory,
+// then of its entries in order. Links are followed, even out of the tree.
 int setAce(Place top, const std::string& aces, bool recursive) {
   std::vector<Place> left = {std::move(top)};
-  std::set<std::pair<std::string, Fid>> directories;  // links can lead back
+  std::set<std::pair<std::string, Fid>> directories;  // links may lead back to them
   while (!left.empty()) {
     Place place = std::move(left.back());
     left.pop_back();
@@ -227,7 +227,7 @@ int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int
   FileACEs aces;
   int err = fillSetAces(place.client, *faces, &aces);
   if (!err && !isSet) {
-    // Those of the file that will get them, rather than of a link to it.
+    // Merge with the expressions of the file that a link leads to, not of the link.
     err = OnFile(&place, [](PathTry&, const WalkResult&) { return 0; });
     if (!err) err = MergeCurrentFileAces(*place.client, place.path, &aces);
   }

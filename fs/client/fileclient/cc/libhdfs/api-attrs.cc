@@ -1,4 +1,4 @@
-// Attributes of files in the C file API, where things are, and what it tells of the cluster.
+// Attributes and locations of files in the C file API, and questions about the cluster.
 
 #include <cerrno>
 #include <climits>
@@ -81,7 +81,7 @@ int hdfsSetReplication(hdfsFS, const char*, int16_t) {
 
 // ---- Extended attributes ---------------------------------------------------------------------
 
-// Runs `op` with the path's own id; a final link isn't followed.
+// Runs `op` with the id of the path itself: a link at its end isn't followed.
 static int OnFile(VexClient* client, std::string_view path,
                   const std::function<int(VexClient& client, const Fid& fid)>& op) {
   return Result(RunOnPath(client, path, [&](PathTry& at) {
@@ -125,7 +125,7 @@ int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_
   return static_cast<int>(value.size());
 }
 
-// ---- Where things are ------------------------------------------------------------------------
+// ---- Locations -------------------------------------------------------------------------------
 
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length) {
   const CallTrace call(TraceModule::LibHdfsApi, path);
@@ -139,7 +139,7 @@ char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length)
   if (const int err = getBlockInfo(client, full, start, length, false, &found)) {
     return Fail(err), nullptr;
   }
-  // calloc ends each list.
+  // The memory is zeroed, so each list ends with a null pointer.
   auto* const blocks = static_cast<char***>(calloc(found.size() + 1, sizeof(char**)));
   for (size_t i = 0; i < found.size(); ++i) {
     blocks[i] = static_cast<char**>(calloc(found[i].size() + 1, sizeof(char*)));
@@ -219,7 +219,7 @@ char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid) {
   return name.empty() ? (Fail(ENOENT), nullptr) : strdup(name.c_str());
 }
 
-// Into a caller's buffer, which has room for `size` bytes.
+// Copies into a caller's buffer, which has room for `size` bytes.
 static int Copy(const std::string& text, char* buffer, size_t size) {
   if (text.size() >= size) return ENAMETOOLONG;
   strcpy(buffer, text.c_str());
@@ -234,7 +234,7 @@ int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* pat
   std::string found;
   const int err = GetPathFromFid(client, {c, i, u}, &found);
   if (err && found.empty()) return err;
-  const int tooLong = Copy(found, path, PATH_MAX);  // also of an index whose name isn't known
+  const int tooLong = Copy(found, path, PATH_MAX);  // copy it even when the index name isn't known
   return err ? err : tooLong;
 }
 

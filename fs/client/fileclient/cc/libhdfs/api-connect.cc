@@ -41,13 +41,13 @@ int Refuse(const char* why) {
   return Fail(EINVAL);
 }
 
-// ---- Whom a handle acts for
+// ---- The user of a handle
 
 static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
   if (!name && uid == kNoUid) return 0;
   const ClientIdentityRef self = client.identity();
   if (!self->impersonationEnabled()) {
-    // For nobody else: then each cluster's ticket says who it is.
+    // Only the client's own user is allowed. Then each cluster's ticket tells who that is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
     return isOwn || ServesOthersAsItself(client) ? 0 : EACCES;
   }
@@ -91,7 +91,7 @@ int GetVexClntFromFs(hdfsFS fs, VexClient** client) {
 }
 
 VexClient* GetVexClntFromFS(hdfsFS fs) {
-  pthread_testcancel();  // nothing has begun yet, and later on no thread of the program can go
+  pthread_testcancel();  // threads can be cancelled here, but not later on
   VexClient* client;
   if (GetVexClntFromFs(fs, &client) != 0) return nullptr;
   if (fs->type != FUSE) SetThreadUser(fs->user);
@@ -152,7 +152,7 @@ int hdfsDisconnect(hdfsFS fs) {
   if (GetVexClntFromFs(fs, &client) != 0) return -1;
   client->uidCache().resetCache();
   apiCommonClearIdTables();
-  // With a mount its client ends, and with that the files that were removed while they were open.
+  // A mount ends its client, and this removes the files that were deleted while they were open.
   ReleaseClient(client, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
   delete fs;
   return 0;
@@ -197,7 +197,7 @@ int hdfsSetTicketAndKeyFile(const char* fname) {
 
 int hdfsSetRpcTimeout(int seconds) {
   const int result = SetRpcTimeoutSec(seconds);
-  // Also when the library starts later on.
+  // This also counts if the library starts later.
   if (result == 0) SetDBClientOptions(0, 0, seconds, nullptr, nullptr);
   return result;
 }

@@ -21,9 +21,9 @@ using namespace vexa::fs;
 namespace {
 
 constexpr int kBlockSizeUnit = 65536;
-constexpr int kOpenTries = 10;  // within half a second
+constexpr int kOpenTries = 10;  // takes half a second
 
-// O_WRONLY | O_RDWR only writes.
+// With O_WRONLY | O_RDWR the stream only writes.
 hdfsStreamType StreamTypeOf(int flags) {
   if (flags & O_WRONLY) return OUTPUT_STREAM;
   return flags & O_RDWR ? READ_WRITE_STREAM : INPUT_STREAM;
@@ -41,7 +41,8 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
   args.overwrite = !append;
   Stream stream;
   if (append) {
-    // Not a new file beside it, in a directory that others have just moved.
+    // First try to open the file. A create could make a new file beside it if the directory has
+    // just been moved.
     stream = vexa::fs::open(client, args.type, path, err);
     if (stream && args.nameSizeInBytes) {
       const Inode& inode = *stream->inode();
@@ -51,13 +52,13 @@ Stream OpenToWrite(VexClient* client, const std::string& path, int flags, Create
   if (!stream) {
     stream = vexa::fs::create(client, path, args, err);
     if (*err != EEXIST) return stream;
-    // The name is a link, which leads to the file that is meant, or somebody has just made it.
+    // The name is a link to the wanted file, or somebody has just created it.
     stream = vexa::fs::open(client, args.type, path, err);
     if (!stream) return nullptr;
   }
   const Inode& inode = *stream->inode();
   if (append) {
-    stream->Seek(inode.fileSize());  // as the server has just told it
+    stream->Seek(inode.fileSize());  // the server has just sent this size
   } else {
     *err = CutToNothing(inode, args.type);
   }
@@ -71,7 +72,7 @@ Stream OpenWithRights(VexClient* client, const std::string& path, int flags, con
   Stream stream = (flags & O_ACCMODE) == O_RDONLY ? vexa::fs::open(client, INPUT_STREAM, path, err)
                                                   : OpenToWrite(client, path, flags, args, err);
   if (!stream) return nullptr;
-  // The file may lie in another cluster.
+  // The file may be in another cluster.
   const Inode& inode = *stream->inode();
   VexClient& cluster = *inode.client();
   *err = hasAccess(cluster, inode.primaryFid(), getVexaAccessBits(flags));
@@ -110,7 +111,8 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short
   args.attr.chunkSize = blocksize ? static_cast<uint64_t>(blocksize) : CoreSite().chunkSize();
   if (args.attr.chunkSize) args.attr.mask = ChunkSizeBit;
 
-  // Others may replace the file while it is opened, and again; the name always leads to one.
+  // Others may replace the file while it is being opened, even several times. The name always leads
+  // to some file, so try again.
   int err = ESTALE;
   Stream stream;
   for (int tries = 0; err == ESTALE && tries < kOpenTries; ++tries) {
@@ -154,8 +156,8 @@ int CheckRead(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
   return length < 0 ? Refuse("length cannot be negative") : 0;
 }
 
-// Nothing was read where the file should have data: its end was an old one. Then the pages and
-// attributes that say so have gone.
+// Nothing was read, but the file should have data there: its known end is outdated. If so, this
+// drops the cached pages and attributes.
 bool EndWasOld(InodePlus& stream, uint64_t pos) {
   Inode& inode = *stream.inode();
   if (pos >= inode.fileSize() || stream.flushBuffers() != 0) return false;
@@ -247,7 +249,7 @@ int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
   if (FromUri(path, &full) != 0) return -1;
   const int err = vexa::fs::truncate(client, full, static_cast<uint64_t>(newlength));
   if (err) return Fail(err);
-  errno = 0;  // as its callers expect; requests leave what they like there
+  errno = 0;  // callers expect this, and requests may have changed it
   return 1;
 }
 

@@ -1,4 +1,4 @@
-// Functions of the C file API for programs that run a Java virtual machine, too.
+// Functions of the C file API for programs that also run a Java virtual machine.
 
 #include <cerrno>
 #include <cstdlib>
@@ -59,7 +59,7 @@ int hdfsDisableDomainSocketSecurity() {
 }
 
 // ---- Options of reads --------------------------------------------------------------------------
-// They are about Java's streams: this library's files have no use for them.
+// They are meant for Java's streams, so they have no effect on this library's files.
 
 struct hadoopRzOptions {};
 

@@ -1,4 +1,4 @@
-// Names of the C file API: looking at them, making, moving and removing them.
+// Names in the C file API: listing, creating, moving and removing them.
 
 #include <cerrno>
 #include <climits>
@@ -17,7 +17,7 @@
 
 using namespace vexa::fs;
 
-// ---- What there is ---------------------------------------------------------------------------
+// ---- Listing ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -65,7 +65,7 @@ hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path) {
   if (!client || FromUri(path, &full) != 0) return nullptr;
   VexClntFileAttr attr;
   if (const int err = lookupattr(client, full, &attr, nullptr)) return Fail(err), nullptr;
-  // Who names a cluster gets names with the cluster.
+  // If the caller's path names a cluster, the returned names do, too.
   if (full.starts_with("/vexa/")) full = client->clusterPath() + '/' + full;
   hdfsFileInfo* const info = NewInfos(1);
   Fill(full, attr, info);
@@ -81,7 +81,7 @@ hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries) {
   *numEntries = 0;
   std::vector<VexClntFileAttr> entries;
   if (const int err = readdirplus(client, full, {}, &entries)) return Fail(err), nullptr;
-  // hdfsFreeFileInfo frees nothing for a count of 0.
+  // Not null for an empty list; hdfsFreeFileInfo frees nothing when the count is 0.
   static hdfsFileInfo none;
   if (entries.empty()) return &none;
   if (entries.size() > INT_MAX) return Fail(EOVERFLOW), nullptr;

@@ -1,4 +1,4 @@
-// Paths as callers of the C file API give them.
+// Makes the paths that callers of the C file API pass absolute.
 
 #include <cerrno>
 #include <climits>

@@ -1,9 +1,9 @@
 /*
- * Files and their data, for a daemon that serves the kernel's requests: what fuse_types.h says of
- * "..._ll" and "..._async_ll" holds here.
+ * Files and their data, for a daemon that serves the kernel's requests. fuse_types.h tells what all
+ * calls named "..._ll" and "..._async_ll" have in common.
  *
- * A handle belongs to the daemon from open to close. Written data may stay in the library for a
- * while; an error that it meets then comes back from the next flush or close.
+ * Written data may stay in the library for a while. If it can't be stored then, the next flush or
+ * close returns the error.
  *
  * Where nothing else is said, a blocking call returns 0, or -1 with errno set.
  */
@@ -20,8 +20,8 @@ extern "C" {
 
 /* ---- Open and create ------------------------------------------------------------------------- */
 
-/* How the daemon locks a file while the library reads ahead of its reader. The asynchronous form
- * calls `cb` once it has the lock; `wa` is memory for the daemon until then. */
+/* Functions with which the daemon locks a file while the library reads ahead. The asynchronous one
+ * calls `cb` once it has the lock; until then it may use `wa` as it likes. */
 typedef struct fuse_lock_wa {
   int qid;
   int mode;
@@ -33,8 +33,8 @@ typedef struct fuse_lock_wa {
 typedef void FuseAsyncLockCbFunc(uint64_t arg, CallbackFunc* cb, void* cbArg, FuseLockWA* wa);
 typedef void FuseAsyncUnlockCbFunc(uint64_t arg);
 
-/* Regular files only; rights aren't checked. Of the locks, which may be NULL, the asynchronous pair
- * is for daemons that serve NFS version 4. NULL with errno after a failure. */
+/* Opens regular files only, without checking rights. Returns NULL with errno after a failure. The
+ * locks may be NULL; the asynchronous pair is for daemons that serve NFS version 4. */
 hdfsFile open_ll(hdfsFS fs, FuseFid* f, int flags, int mode, void (*ralockcb)(uint64_t),
                  void (*raunlockcb)(uint64_t), FuseAsyncLockCbFunc* ralockacb,
                  FuseAsyncUnlockCbFunc* raunlockacb, uint64_t cbarg, bool skipOwnerPermCheck);
@@ -42,9 +42,10 @@ void open_async_ll(hdfsFS fs, FuseFid* f, int flags, int mode, FuseAsyncLockCbFu
                    FuseAsyncUnlockCbFunc* unlockCb, uint64_t racbArg, bool skipOwnerPermCheck,
                    hdfsFile* outHFile, void* creds, CallbackFunc* cb, void* cbArg, void* owa);
 
-/* A new file, or with `dev` and a mode that says so a special one. It isn't open afterwards.
- * `mask` is the umask. An existing regular file will do, if there is `attr` and O_EXCL isn't in
- * `flags`. The last four may be NULL. Returns 0 or the errno, also in errno. */
+/* Creates a file, or a device if `mode` says so and `dev` is given, but doesn't open it. `mask` is
+ * the umask. If there is a regular file of that name, the call succeeds all the same, provided that
+ * `attr` is given and `flags` has no O_EXCL. The last four arguments may be NULL. Returns 0 or the
+ * errno, also in errno. */
 int create_ll(hdfsFS fs, FuseFid* pFid, const char* name, int flags, mode_t mask, mode_t mode,
               uint64_t* nameSizeInBytes, dev_t* dev, FuseFid* childFid, FuseFileAttr* attr);
 void create_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, int flags, mode_t mask,
@@ -53,14 +54,15 @@ void create_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, int flags, mode
 
 /* ---- Reading --------------------------------------------------------------------------------- */
 
-/* Hands out the library's own pages: `iov` describes their bytes. `iov` and `pageList` have room for
- * each piece of 8 KiB that the range touches; `outIovCount` tells how many are used. After a read
- * that returned data the daemon calls release_pages, once, with that count and `pread`, before it
- * closes the file.
+/* Reads without copying: `iov` points to the data in the library's own pages. `iov` and `pageList`
+ * need room for every page of 8 KiB that the range touches; `outIovCount` tells how many are used.
+ * After a read that returned data, call release_pages once, with that count and `pread`, before the
+ * file is closed.
  *
- * `dora` lets the library choose whether to go through its cache, by how the file is read;
- * `skip_cache` rules that out. `eofp` is set when there is no more data. Returns the bytes, or -1
- * with errno. The callback gets the bytes or a negative errno; -1 for refused arguments. */
+ * With `dora` the library chooses, by how the file is read, whether to use its cache; `skip_cache`
+ * rules the cache out. `eofp` is set when there is no more data. Returns the number of bytes, or -1
+ * with errno. The callback gets the number of bytes or a negative errno; -1 for refused
+ * arguments. */
 tSize read_ll(hdfsFS fs, hdfsFile file, struct iovec* iov, int* outIovCount, uint64_t offset,
               uint32_t length, bool* eofp, void* pageList, int* pread, int dora, int skip_cache);
 void read_async_ll(hdfsFS fs, hdfsFile file, struct iovec* iov, int* outIovCount, uint64_t offset,
@@ -69,25 +71,25 @@ void read_async_ll(hdfsFS fs, hdfsFile file, struct iovec* iov, int* outIovCount
 void release_pages(hdfsFile file, void* pageList, int pageCount, int pread);
 void fuseSetMaxCachedPages(uint64_t val); /* of 8 KiB, for all files */
 
-/* Copies. Returns the bytes, or -1 with errno. */
+/* Copies the data to `buffer`. Returns the number of bytes, or -1 with errno. */
 tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offset, int dora,
                int skip_cache);
-/* Fetches that range in pieces of `rasize` bytes, last byte included, without waiting. */
+/* Starts to fetch the bytes from `start` up to and including `end`, in pieces of `rasize` bytes. */
 void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint32_t rasize);
 
 /* ---- Writing --------------------------------------------------------------------------------- */
 
-/* All of the data is taken, or none. They return the bytes, or -1 with errno; the callback gets the
- * same. */
+/* These take all of the data, or none. They return the number of bytes, or -1 with errno; the
+ * callback gets the same. */
 tSize writev_ll(hdfsFS fs, hdfsFile file, struct iovec* iov, int iovCount, uint64_t offset,
                 uint32_t length);
 tSize fuseWrite(hdfsFS fs, hdfsFile file, const void* buffer, size_t length, off_t offset);
 void writev_async_ll(hdfsFS fs, hdfsFile file, struct iovec* iov, int iovCount, uint64_t offset,
                      uint32_t length, void* creds, CallbackFunc* cb, void* cbArg, void* wwa);
 
-/* Sends what was written; with `do_disk_flush`, it lasts afterwards. Callbacks get -1 for any
- * error; flush_async_ll tells EINVAL without a handle. The calls on ids do nothing for files that
- * aren't known here. */
+/* Send written data to the servers, and with `do_disk_flush` to their disks. Callbacks get -1 for
+ * any error, but that of flush_async_ll gets EINVAL for a NULL handle. The calls on ids do nothing
+ * for files that this client doesn't know. */
 int flush_ll(hdfsFS fs, hdfsFile file, bool do_disk_flush);
 int fuseFlushBuffers(hdfsFS fs, hdfsFile file); /* returns the errno of a failed flush */
 void flush_async_ll(hdfsFS fs, hdfsFile file, CallbackFunc* cb, void* cbArg, void* flwa);
@@ -96,24 +98,25 @@ void flush_ino_async_ll(hdfsFS fs, FuseFid* fuseFid, CallbackFunc* cb, void* cbA
 
 /* ---- Close ----------------------------------------------------------------------------------- */
 
-/* Wait for reads and writes under way. Whatever they return, the handle is gone; only refused
- * arguments leave it. Without `flush`, data is still sent, but nobody learns of errors. */
+/* These first wait for reads and writes under way. The handle is gone afterwards, also after an
+ * error, unless the arguments were refused. Without `flush`, written data is still sent, but its
+ * errors are lost. */
 int closefile_ll(hdfsFS fs, hdfsFile file, bool flush);
 int fuseCloseFile(hdfsFS fs, hdfsFile file);
 void closefile_async_ll(hdfsFS fs, hdfsFile file, bool flush, void* creds, CallbackFunc* cb,
                         void* cbArg, void* clwa);
 
-/* ---- What the library remembers of files, so that the daemon's caches agree with it ---------- */
+/* ---- The library's caches, for a daemon that has its own ------------------------------------- */
 
 int inode_has_pending_bufs(hdfsFS fs, FuseFid* fid); /* 1 when written data isn't sent yet */
-/* Attributes are asked for anew; of an open file only if `forced`. 0 or EINVAL. */
+/* Forgets the file's attributes; those of an open file only if `forced`. Returns 0 or EINVAL. */
 int invalidate_inode(hdfsFS fs, FuseFid* f, bool forced);
-/* The data has changed from `offset` on. */
+/* Tells the library that the data has changed from `offset` on. */
 int fuseIncrVersion(hdfsFS fs, FuseFid* fid, uint64_t offset);
 uint64_t fuseGetFileSize(hdfsFS fs, hdfsFile file); /* all ones without a file */
-/* The size only grows; `retSize` is the resulting one. */
+/* Can only make the file longer; `retSize` receives the resulting size. */
 int fuseSetFileSize(hdfsFS fs, hdfsFile file, uint64_t filesize, uint64_t* retSize);
-/* Always NULL: a mount isn't told where blocks lie. */
+/* Always returns NULL. */
 char*** getBlockInfo_ll(hdfsFS fs, FuseFid* f, long start, long len, bool usePrimaryFid);
 
 #ifdef __cplusplus

@@ -1,12 +1,13 @@
 /*
- * Bringing the library up for a daemon that mounts clusters, and calls on paths for it. The order:
- * fuseInit once, fuseConnectCluster for each cluster, fuseRegister for each mount, and then
- * fuseHeartbeat as often as the cluster wants it, for as long as the mount lives. A daemon goes into
- * the background before fuseInit: in a child that is forked later, all calls fail with ESTALE.
+ * Start-up for a daemon that mounts clusters, and its calls on paths. Call fuseInit once,
+ * fuseConnectCluster for each cluster, fuseRegister for each mount, and then fuseHeartbeat as often
+ * as the cluster wants it, for as long as the mount lives. A daemon has to go into the background
+ * before fuseInit: in a child that is forked later, all calls fail with ESTALE.
  *
  * fuse_types.h says what all calls of a mount have in common. Where nothing else is said, a call
- * returns 0, or -1 with errno set. Those named "...Async..." and "..._async" wait, return what
- * their twin returns and never call back; the one exception is statfs_async_ll.
+ * returns 0, or -1 with errno set. Calls named "...Async..." and "..._async" are not asynchronous:
+ * they wait, return what the call without "async" returns, and never call back. Only
+ * statfs_async_ll does.
  */
 #ifndef VEXA_FUSE_MOUNT_H
 #define VEXA_FUSE_MOUNT_H
@@ -19,21 +20,22 @@ extern "C" {
 
 /* ---- Start and registration ------------------------------------------------------------------ */
 
-/* Of an NFS server: takes external servers to refer clients to, and forgets the former ones. */
+/* Functions of an NFS server: the first takes external servers to which it refers clients, the
+ * second makes it forget them. */
 typedef int (*add_referrals_fn)(int count, char** names, char** addresses);
 typedef int (*clear_referrals_fn)(void);
 
 typedef struct init_params_ {
   uint32_t ra_sessions;   /* files that may be read ahead at the same time */
-  uint32_t stats_shmid;   /* the daemon's, for the trace */
+  uint32_t stats_shmid;   /* the daemon's shared memory; only written to the log */
   uint64_t chunksize;     /* out: bytes in each shard of a mounted file system */
   bool flushInline;       /* send written data at once */
-  bool fastLocalDirectIO; /* that data reaches servers of this host through shared memory */
+  bool fastLocalDirectIO; /* this data reaches servers of this host through shared memory */
   bool evenlySpreadData;
   uint32_t lib_index;   /* of this library among those that the daemon has loaded */
   char* ticket_path;    /* these three may be NULL */
-  char* conf_file;      /* cluster list */
-  char* core_site_path; /* options */
+  char* conf_file;      /* the file that lists the clusters */
+  char* core_site_path; /* the file with the options */
   bool isNFS4Client;
   bool usePhantomFilesDir; /* files that are removed while they are open go to a hidden directory */
   bool asyncMode;          /* the daemon makes asynchronous calls */
@@ -45,17 +47,17 @@ typedef struct init_params_ {
 
 int fuseInit(const char* logFile, init_params_t* config); /* EIO for any failure */
 
-/* `clusterid` may be NULL. The handle is for all calls of a mount. When its files are closed,
- * hdfsDisconnect ends it, and finishes what is still under way. */
+/* `clusterid` may be NULL. All calls of a mount take the handle `fs`. Once its files are closed,
+ * hdfsDisconnect releases it, after finishing what is still under way. */
 int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* clusterid);
 
-/* `fsId` names the mount: 0 the first time, then what came back. `fuse_home` is where the files lie
- * that name the host; it may be NULL. 0 or an errno; -1 for refused arguments. With `shutdown` set,
- * trying again is of no use. */
+/* `fsId` identifies the mount: pass 0 the first time, and later what came back. `fuse_home`, which
+ * may be NULL, is the directory of the files that tell the host's name and id. Returns 0 or an
+ * errno; -1 for refused arguments. If `shutdown` is set, trying again is of no use. */
 int fuseRegister(hdfsFS fs, const char* fusemnt, int unused, uint64_t* fsId, int* shutdown,
                  bool registerAsNfs, uint32_t hb_interval, char* fuse_home);
-/* `reRegister`: call fuseRegister again, with the same id. `heartbeatInterval`, in milliseconds,
- * changes when the cluster wants another. */
+/* If `reRegister` is set afterwards, call fuseRegister again with the same id. `heartbeatInterval`,
+ * in milliseconds, changes when the cluster wants another one. */
 int fuseHeartbeat(hdfsFS fs, uint64_t fsId, int* reRegister, bool heartbeatAsNfs,
                   uint32_t* heartbeatInterval);
 int fuseAsyncRegister(hdfsFS fs, const char* fusemnt, int unused, uint64_t* fsId, int* shutdown,
@@ -66,27 +68,27 @@ int fuseAsyncHeartbeat(hdfsFS fs, uint64_t fsId, int* reRegister, bool heartbeat
                        void* wa);
 int fuseMarkClient(hdfsFS fs, uint32_t maxRASessions);
 
-/* Names of up to `num` clusters, each for free(). `count` is -1 after a failure; then the result
- * is an errno, or -1 before fuseInit. */
+/* Stores the names of up to `num` clusters in `list`; free() frees each. After a failure `count` is
+ * -1, and the result is an errno, or -1 before fuseInit. */
 int fuseGetClusters(char** list, int num, int* count);
 int fuseIsPartOfGroup(hdfsFS fs, uid_t uid, gid_t gid); /* 1 or 0; -1 without a client */
 int fuseAsyncIsPartOfGroup(hdfsFS fs, uid_t uid, gid_t gid, FuseCreds* creds, CallbackFunc* cb,
                            void* cbArg, void* wa);
-/* An object for the fuse...Secondary calls, which free it. */
+/* Returns an object to pass to a fuse...Secondary call, which frees it. */
 void* fuseGetFid(hdfsFS fs, const char* path);
 void* fuseAsyncGetFid(hdfsFS fs, const char* path, FuseCreds* creds, CallbackFunc* cb, void* cbArg,
                       void* wa);
 
 uint64_t get_time_of_day(void); /* milliseconds since 1970 */
 
-/* A line of the daemon's in the library's trace. `file` stands for a source file of the daemon,
- * `level` goes from 0, fatal, to 4. Before fuseInit it goes to standard error. */
+/* Writes a line of the daemon to the library's log, or before fuseInit to standard error. `file` is
+ * a number for the daemon's source file; `level` goes from 0, fatal, to 4. */
 void fuseLogging(int file, uint16_t line, uint8_t level, const char* fmt, ...)
     __attribute__((format(printf, 4, 5)));
 
 /* ---- Size and use, in bytes ------------------------------------------------------------------ */
 
-/* Of the volume that holds the file if it has a quota, else of the cluster. `f` may be NULL. */
+/* Of the volume that holds `f`, if it has a quota; else of the cluster. `f` may be NULL. */
 int statfs_ll(hdfsFS fs, FuseFid* f, uint64_t* cap, uint64_t* used);
 void statfs_async_ll(hdfsFS fs, FuseFid* f, uint64_t* cap, uint64_t* used, void* creds,
                      CallbackFunc* cb, void* cbArg, void* wa);
@@ -120,9 +122,10 @@ struct timespec;
 /* Access time, then the time of the last change, as for utimensat. */
 int fuseUtimens(hdfsFS fs, const char* path, const struct timespec* tv);
 
-/* `buf` has three areas of `bufSize` bytes each: for each entry a struct stat; a byte with the
- * length of its name, the name and a zero; and a uint64_t to go on behind it. `cookie` is 0 at
- * first, and afterwards that of the last entry. No entries: the directory ends here. */
+/* `buf` has three areas of `bufSize` bytes each. For each entry, the first gets a struct stat, the
+ * second a byte with the length of its name, the name and a zero, and the third a uint64_t, its
+ * cookie. Pass a `cookie` of 0 at first, and afterwards that of the last entry. Without further
+ * entries, `numEntries` is 0. */
 int fuseListDirectory(hdfsFS fs, const char* path, int* numEntries, uint64_t* cookie, char* buf,
                       uint32_t bufSize);
 

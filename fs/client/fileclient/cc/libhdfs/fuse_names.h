@@ -1,13 +1,13 @@
 /*
- * Names and attributes, for a daemon that serves the kernel's requests: what fuse_types.h says of
- * "..._ll" and "..._async_ll" holds here. Each pair does the same.
+ * Names and attributes, for a daemon that serves the kernel's requests. fuse_types.h tells what all
+ * calls named "..._ll" and "..._async_ll" have in common. The two of a pair do the same.
  *
  * Where nothing else is said, a blocking call returns 0, or -1 with errno set, and a callback gets
- * 0 or the errno. EINVAL stands for a NULL argument that isn't optional. In a callback, errno
- * always holds the error; some callbacks get another number.
+ * 0 or the errno. EINVAL stands for a NULL argument that isn't optional. Some callbacks get another
+ * number than the errno; errno itself always holds the error there.
  *
- * Calls named "..._async" without "_ll" and those marked "blocking" wait, return the result of
- * their twin and never call back.
+ * Calls marked "blocking" aren't asynchronous, in spite of their names: they wait, return what the
+ * call without "_async" returns, and never call back.
  */
 #ifndef VEXA_FUSE_NAMES_H
 #define VEXA_FUSE_NAMES_H
@@ -23,8 +23,8 @@ extern "C" {
 /* Finds a name in a directory. `attr` may be NULL. Returns 0 or the errno, also in errno.
  *
  * Every directory has two files that no listing shows, ".dfs_attributes" and ".tier_attributes".
- * The daemon serves their text, whose length is their size. Each lookup gives such a file a new id;
- * its attributes then come from special_getattr. */
+ * The daemon makes up their contents, which are as long as the size here says. Each lookup gives
+ * such a file a new id; its attributes then come from special_getattr. */
 int lookup_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* retFid, FuseFileAttr* attr);
 void lookup_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* retFid,
                      FuseFileAttr* attr, void* creds, CallbackFunc* cb, void* cbArg, void* lcwa);
@@ -36,7 +36,8 @@ int tier_attr_lookup_ll(hdfsFS fs, FuseFid* pFid, FuseFid* retFid, FuseFileAttr*
 int special_getattr_ll(hdfsFS fs, FuseFid* pFid, FuseFid childFid, FuseFileAttr* attr);
 void special_getattr_async_ll(hdfsFS fs, FuseFid* pFid, FuseFid childFid, FuseFileAttr* attr,
                               void* creds, CallbackFunc* cb, void* cbArg, void* gswa);
-/* Parts of the ids, another one each time, and the length of the text. */
+/* The first two return inode numbers for such files, a new one each time; the last one returns the
+ * length of the contents. */
 uint32_t dfs_get_inum(void);
 uint32_t tier_get_inum(void);
 int special_get_nr_char_in_number(uint64_t number);
@@ -57,8 +58,8 @@ int pathwalk_async(hdfsFS fs, const char* name, int resolve_symlink, pathwalk_re
 /* ---- Attributes and rights ------------------------------------------------------------------- */
 
 typedef enum fetch_loc {
-  DEFAULT = 0, /* what is known of the file, else what the server says */
-  CACHE = 1,   /* only what is known; `present` tells whether that was anything */
+  DEFAULT = 0, /* from the cache, or else from the server */
+  CACHE = 1,   /* only from the cache; `present` tells whether there was anything */
   SERVER = 2
 } fetch_loc_t;
 
@@ -66,9 +67,9 @@ typedef enum fetch_loc {
 int getattr_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr, int* present, fetch_loc_t from);
 void getattr_async_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr, int* present, fetch_loc_t from,
                       void* creds, CallbackFunc* cb, void* cbArg, void* gattrwa);
-/* errno 1 when nothing is known of the file. */
+/* Only from the cache; errno is 1 when there is nothing. */
 int getattrcache_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr);
-/* The path is "/". */
+/* `path` has to be "/". */
 int getattrpath_ll(hdfsFS fs, const char* path, FuseFid* fid, FuseFileAttr* attr);
 void getattrpath_async_ll(hdfsFS fs, const char* path, FuseFid* fid, FuseFileAttr* attr,
                           void* creds, CallbackFunc* cb, void* cbArg, void* gwa);
@@ -78,23 +79,27 @@ int inode_filetype_ll(hdfsFS fs, FuseFid* f, int* mode);
 void inode_filetype_async_ll(hdfsFS fs, FuseFid* f, int* mode, void* creds, CallbackFunc* cb,
                              void* cbArg, void* ftwa);
 
-/* Which of R_OK, W_OK and X_OK in `mask` the user has. The callback gets -1 for any error. */
+/* Tells in `allowedAccess` which of the rights in `mask` (R_OK, W_OK, X_OK) the user has. The
+ * callback gets -1 for any error. */
 int access_ll(hdfsFS fs, FuseFid* fid, int mask, bool isDirectory, int* allowedAccess);
 void access_async_ll(hdfsFS fs, FuseFid* fid, int mask, bool isDirectory, int* allowedAccess,
                      void* creds, CallbackFunc* cb, void* cbArg, void* acwa);
 
-/* Changes what `mask` selects (BitMask in file_attr.h) and tells all attributes in `outAttr`, which
- * only the first form may omit. The callback gets 1 for errors of the change. */
+/* Changes the attributes that `mask` selects: owner (1), group (2), time of the last change (4) and
+ * of the last access (8), mode (0x10), size (0x100), or either time set to the server's clock
+ * (0x400, 0x8000). `outAttr` receives all attributes; it may be NULL only in the blocking call. The
+ * callback gets 1 when the change fails. */
 int setattr_ll(hdfsFS fs, FuseFid* fuseFid, int mask, FuseFileAttr* inAttr, short replication,
                FuseFileAttr* outAttr, bool perm);
 void setattr_async_ll(hdfsFS fs, FuseFid* fuseFid, int mask, FuseFileAttr* inAttr,
                       short replication, FuseFileAttr* outAttr, bool perm, void* creds,
                       CallbackFunc* cb, void* cbArg, void* sattrwa);
 
-/* These return 0 or the errno; ENODATA for an attribute that the file doesn't have. `size` is the
- * room that the caller has. If that is enough, `*val` receives what was asked for, for free();
- * `*valLen` is its length in any case. A list has a zero behind each name; when the room isn't
- * enough for all, it holds those that fit. */
+/* These return 0 or the errno; ENODATA when the file has no such attribute. With `listxattr` they
+ * list the names of all attributes, each with a terminating zero. `size` is the room that the
+ * caller has. If that is enough, `*val` receives the value or the list, which free() frees; a list
+ * that is too long is cut after the last name that fits. `*valLen` receives the full length in any
+ * case. */
 int getxattr_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen, size_t size,
                 bool listxattr);
 void getxattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, char** val, int* valLen,
@@ -111,9 +116,9 @@ void removexattr_async_ll(hdfsFS fs, FuseFid* fid, const char* name, void* creds
 
 typedef struct readdir_resp {
   ReadDirEntry* dirents; /* the daemon's */
-  uint32_t numEntries;   /* room, for the asynchronous form */
-  FuseFid* cFid;         /* with needsChildAttrs: of each entry */
-  int* hasAce;           /* the same */
+  uint32_t numEntries;   /* how many fit in `buf`, for the asynchronous call */
+  FuseFid* cFid;         /* with needsChildAttrs: the id of each entry */
+  int* hasAce;           /* with needsChildAttrs: whether it has access control expressions */
   uint64_t* clusterId;   /* the daemon's */
   bool eod;              /* out: the directory ends here */
   char* buffer;          /* the rest is the daemon's */
@@ -122,10 +127,11 @@ typedef struct readdir_resp {
   uint32_t bufOff;
 } readdir_resp_t;
 
-/* The entries behind `offset`, which is 0 or that of an earlier entry, "." and ".." included. `buf`
- * is an array of ReadDirEntry with room for `*numEntries`, or resp->numEntries in the second form;
- * both tell in `*numEntries` how many there are. `bufsize` bounds the server's reply in bytes.
- * Errors are in `*perr`, which may be NULL; the result is always NULL. */
+/* Lists the entries after `offset`, which is 0 or the offset of an earlier entry; "." and ".." are
+ * included. `buf` is an array of ReadDirEntry with room for `*numEntries`, or in the asynchronous
+ * call for resp->numEntries; afterwards `*numEntries` is the number of entries in it. `bufsize`
+ * limits the server's reply, in bytes. Errors are in `*perr`, which may be NULL; the result is
+ * always NULL. */
 hdfsFileInfo* readdir_ll(hdfsFS fs, FuseFid* dFid, bool showVols, bool needSlashVexa,
                          bool showHidden, int* numEntries, int* perr, uint64_t offset,
                          bool needsChildAttrs, char* buf, uint32_t bufsize, readdir_resp_t* resp);
@@ -144,8 +150,8 @@ void mkdir_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, int mask, int mo
                     FuseFid* childFid, FuseFileAttr* attr, void* creds, CallbackFunc* cb,
                     void* cbArg, void* mkdirwa);
 
-/* `childFid` and `attr` may be NULL, `mask` isn't used. Both tell -1 for refused arguments, else
- * the errno. */
+/* `childFid` and `attr` may be NULL, `mask` is ignored. The result and the callback's number are -1
+ * for refused arguments, else the errno. */
 int symlink_ll(hdfsFS fs, const char* target, FuseFid* parentFid, const char* linkname, int mask,
                FuseFid* childFid, FuseFileAttr* attr);
 void symlink_async_ll(hdfsFS fs, const char* target, FuseFid* parentFid, const char* linkname,
@@ -158,26 +164,26 @@ int link_ll(hdfsFS fs, FuseFid* sFuseFid, FuseFid* tFuseFid, const char* linknam
 void link_async_ll(hdfsFS fs, FuseFid* sFuseFid, FuseFid* tFuseFid, const char* linkname,
                    FuseFileAttr* attr, void* creds, CallbackFunc* cb, void* cbArg, void* linkwa);
 
-/* The target is a text for free(); that of a table is "vexa::table::" and its id. NULL with errno
- * after a failure. */
+/* The target is a string, which free() frees, or NULL with errno after a failure. For a table it is
+ * "vexa::table::" and the table's id. */
 const char* readlink_ll(hdfsFS fs, FuseFid* f);
 void readlink_async_ll(hdfsFS fs, FuseFid* f, const char** target, void* creds, CallbackFunc* cb,
                        void* cbArg, void* rlwa);
 
 /* ---- Names that go or change ----------------------------------------------------------------- */
 
-/* Removes a file, or a directory (with all that is in it if it is `recursive`). `cFid` is what the
- * name leads to; without it, the name has to be a file's that nobody has open. An open file lives
- * on until its last user has gone. Both tell -1 for refused arguments, and with EPERM for a table
- * if those are to be spared (needToCheckKvstoreTable), else the errno. */
+/* Removes a file or a directory; with `recursive`, also everything in the directory. `cFid` is the
+ * id of what the name leads to; it may be NULL only for a file that isn't open. An open file lives
+ * on until it is closed everywhere. The result and the callback's number are -1 for refused
+ * arguments, else the errno. With needToCheckKvstoreTable, tables aren't removed: -1 with EPERM. */
 int remove_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid, bool recursive,
               bool needToCheckKvstoreTable);
 void remove_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid, bool recursive,
                      bool needToCheckKvstoreTable, void* creds, CallbackFunc* cb, void* cbArg,
                      void* rmwa);
 
-/* The same in steps: mark_delete tells whether a file may be unlinked; make_hidden is for those
- * that are open. Both steps belong on one thread. */
+/* The same in two steps, which have to run on the same thread. mark_delete tells whether the file
+ * can be removed at once. If so, call unlink_ll; if not, because it is open, make_hidden. */
 int mark_delete(hdfsFS fs, FuseFid* cFid, FuseFid* pFid, bool* canDelete);
 int unlink_ll(hdfsFS fs, FuseFid* pFid, const char* name);
 int rmdir_ll(hdfsFS fs, FuseFid* pFid, const char* name);
@@ -189,7 +195,7 @@ int rmdir_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseCreds* creds,
 int make_hidden_async(hdfsFS fs, FuseFid* pFid, const char* name, FuseCreds* creds,
                       CallbackFunc* cb, void* cbArg, void* wa); /* blocking */
 
-/* A `dstName` of NULL: the name stays. Returns 0 or the errno, also in errno. */
+/* With a `dstName` of NULL the name stays the same. Returns 0 or the errno, also in errno. */
 int rename_ll(hdfsFS fs, FuseFid* srcPFid, const char* srcName, FuseFid* dstPFid,
               const char* dstName);
 void rename_async_ll(hdfsFS fs, FuseFid* srcPFid, const char* srcName, FuseFid* dstPFid,
@@ -197,25 +203,26 @@ void rename_async_ll(hdfsFS fs, FuseFid* srcPFid, const char* srcName, FuseFid* 
                      void* renamewa);
 
 /* ---- Changes that another client has made ----------------------------------------------------
- * They bring what this one remembers up to date; servers are told nothing. */
+ * These calls bring this client's caches up to date; they change nothing on the servers. */
 
-/* Whether this client removes the hidden name of a removed file when its last user has gone. */
+/* Sets whether this client deletes a file that was removed while it was open, when it is closed. */
 int fuseSetPrimary(hdfsFS fs, hdfsFile file, uint8_t value);
 int set_primary_ll(hdfsFS fs, hdfsFile file, uint8_t value);
 
-/* `obj` is the file, as fuseGetFid returned it; it goes if `free` is set. It stays after a
+/* `obj` is what fuseGetFid returned for the file. With `free` it is freed, but not after a
  * failure. */
 int fuseTruncateSecondary(hdfsFS fs, const char* path, void* obj, uint64_t filesize, uint8_t free);
 int fuseUnlinkSecondary(hdfsFS fs, const char* path, void* obj, uint8_t free);
 int fuseRenameSecondary(hdfsFS fs, const char* src, const char* dst);
 
-/* Also writes what the file still holds. Returns its write error. */
+/* Also sends data that was written and not yet sent, and returns the error of that. */
 int flush_ll_secondary(hdfsFS fs, FuseFid* cFid, uint64_t filesize);
 int rename_ll_secondary(hdfsFS fs, FuseFid* spFid, FuseFid* dpFid);
 int rename_async_ll_secondary(hdfsFS fs, FuseFid* spFid, FuseFid* dpFid, FuseCreds* creds,
                               CallbackFunc* cb, void* cbArg, void* wa); /* blocking */
 int unlink_ll_secondary(hdfsFS fs, FuseFid* pFid, FuseFid* cFid);
-/* The first form returns 0 also when data could not be written; the callback gets that error. */
+/* Also sends written data. The callback gets the error of that; the blocking call returns 0 all the
+ * same. */
 int setattr_ll_secondary(hdfsFS fs, FuseFid* cFid, int to_set, struct stat* attr);
 void setattr_async_ll_secondary(hdfsFS fs, FuseFid* cFid, int to_set, struct stat* attr,
                                 void* creds, CallbackFunc* cb, void* cbArg, void* sswa);

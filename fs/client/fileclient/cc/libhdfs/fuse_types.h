@@ -3,13 +3,13 @@
  * themselves are for a daemon that serves the kernel's requests through this library.
  *
  * There are three kinds.
- * - Calls on paths, "fuse...": -1 or NULL with errno after a failure.
- * - Blocking calls on file ids, "..._ll": the caller installs the user for whom it acts on its
- *   thread first, with fusePopulateUserInfo. Each says how it reports errors.
- * - Asynchronous calls, "..._async_ll": they return at once and report 0 or a positive errno through
- *   the callback, exactly once. It runs on a thread of the library and must not wait there. Only
- *   for arguments that can't be right it runs before the call returns. What out-pointers point to
- *   has to last until then; names and ids are copied. The last argument of each isn't used.
+ * - Calls on paths, "fuse...": they return -1 or NULL, with errno, after a failure.
+ * - Blocking calls on file ids, "..._ll": the calling thread first tells with fusePopulateUserInfo
+ *   for which user it acts. Each call says how it reports errors.
+ * - Asynchronous calls, "..._async_ll": they return at once. The callback runs exactly once, and
+ *   gets 0 or a positive errno. It runs on a thread of the library and must not wait there; only
+ *   when the arguments are refused does it run before the call returns. Out-pointers have to stay
+ *   valid until the callback; names and ids are copied. The last argument of each call is ignored.
  */
 #ifndef VEXA_FUSE_TYPES_H
 #define VEXA_FUSE_TYPES_H
@@ -28,7 +28,7 @@ extern "C" {
 typedef struct fuse_fid {
   uint32_t cid;   /* container */
   uint32_t cinum; /* inode in the container */
-  uint32_t uniq;  /* tells it from earlier files with that inode */
+  uint32_t uniq;  /* tells the file from earlier ones with the same inode */
 } FuseFid;
 
 typedef struct fuse_file_attr {
@@ -42,24 +42,24 @@ typedef struct fuse_file_attr {
 typedef struct fuse_creds_s {
   uid_t uid;
   gid_t gid;
-  uint32_t clientIp; /* of the machine that the request comes from; 0: this one */
+  uint32_t clientIp; /* of the machine that the request comes from; 0 for this machine */
 } FuseCreds;
 
 typedef struct read_dir_entry {
   int namelen;
   char filename[256];
-  uint64_t offset; /* to go on behind it */
+  uint64_t offset; /* where a listing that goes on after this entry starts */
   struct stat stbuf;
 } ReadDirEntry;
 
 /* `err` is 0 or a positive errno. */
 typedef void CallbackFunc(void* cbArg, int err);
 
-/* From now on the calling thread acts for this user. 0, or -1 with EINVAL. */
+/* From now on the calling thread acts for this user. Returns 0, or -1 with EINVAL. */
 int fusePopulateUserInfo(hdfsFS fs, uid_t uid, gid_t gid, uint32_t clientIp);
 
-/* Looks a user up and stores his credentials in `outCreds`, for any number of asynchronous calls;
- * NULL after a failure. They have to outlast those calls; clear_client_creds frees them. */
+/* Looks up a user and stores the credentials in `outCreds`, or NULL after a failure. They serve any
+ * number of asynchronous calls, and have to outlast them; clear_client_creds frees them. */
 void get_client_creds(hdfsFS fs, FuseCreds* inCreds, void** outCreds, CallbackFunc* cb, void* cbArg,
                       void* unused);
 void clear_client_creds(hdfsFS fs, void* creds);

@@ -11,30 +11,31 @@
  * succeeds may leave errno changed. Errors that any call may report:
  *   EINVAL        a NULL handle, a NULL or empty path, a negative number
  *   ENAMETOOLONG  a path of more than 4095 bytes
- *   ENOENT        nothing is there; ENOTDIR: a file is, where the path needs a directory
+ *   ENOENT        there is nothing at the path
+ *   ENOTDIR       the path goes on below something that isn't a directory
  *   EACCES, EPERM the handle's user may not do this
  *   EIO, ETIMEDOUT, EHOSTDOWN and the like: no server could serve the request
  *   127           the user's ticket for the cluster has expired
- *   20020, 20021  he has none, or one that isn't valid
+ *   20020, 20021  the user has no ticket, or one that isn't valid
  *   ESTALE        the open file has been removed or replaced
- * Only further ones are named below.
+ * The comments below name only errors that aren't in this list.
  *
  * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
  *
- * Any thread may use any handle, several at a time. A handle must not be used after the call that
- * releases it has begun. A thread that is cancelled ends before a call, never during it.
+ * Any number of threads may use a handle at the same time, until a call that releases it begins. A
+ * thread that is cancelled never ends in the middle of a call.
  *
  * After fork(), only the parent may go on: in the child, calls that need a handle and new
  * connections fail with ESTALE. A child that wants to use a cluster is forked before the first
  * connect, or runs a program of its own.
  *
- * What other hosts do shows late:
- *   - Names are remembered for up to 5 seconds. A file or directory that another host has moved is
- *     still found under its old name meanwhile, and new files go there. The option
- *     "fs.vexa.disable.namecache" ends that, for more requests. What is removed, renamed or
- *     appended to is always what has the name now.
- *   - Who reads a file knows the size that it had when he opened it.
- *   - Two who append to a file at the same time write over each other.
+ * What other hosts change shows up late:
+ *   - Names are remembered for up to 5 seconds. Until then, a file or directory that another host
+ *     has moved is still found under its old name, and new files go there. The option
+ *     "fs.vexa.disable.namecache" turns this off, but costs more requests. Removing, renaming and
+ *     appending always act on what has the name now.
+ *   - A file that is open for reading keeps the size that it had when it was opened.
+ *   - Programs that append to the same file at the same time overwrite each other's data.
  *
  * When memory runs out, the program ends.
  */
@@ -62,7 +63,7 @@ typedef struct hdfsFile_internal* hdfsFile; /* an open file with its position */
 struct hdfsBuilder;                         /* what to connect to */
 
 typedef enum tObjectKind {
-  kObjectKindFile = 'F', /* all that is no directory */
+  kObjectKindFile = 'F', /* everything but directories */
   kObjectKindDirectory = 'D'
 } tObjectKind;
 
@@ -88,79 +89,80 @@ struct hdfsReadStatistics {
 
 /* ---- Connections ------------------------------------------------------------------------------
  *
- * All connections of a process to one cluster share what they know about it. Each call below
- * returns a handle for hdfsDisconnect, or NULL: ENOENT for an unknown cluster. `host` is a ZUVE
- * server of the cluster, or with port 0 the cluster's name; "default" stands for the first cluster
- * of the cluster list. Acting as another user needs impersonation rights; without them everything
- * is done as the process's own user. */
+ * All connections of a process to one cluster share their caches. Each call below returns a handle,
+ * which hdfsDisconnect releases, or NULL: ENOENT for an unknown cluster. `host` is a ZUVE server of
+ * the cluster, or with port 0 the cluster's name; "default" stands for the first cluster of the
+ * cluster list. Acting as another user needs impersonation rights; without them everything is done
+ * as the process's own user. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
 hdfsFS hdfsConnectAsUid(const char* host, tPort port, uid_t uid);
-/* The same, sharing nothing with other connections. */
+/* The same, but with caches of their own. */
 hdfsFS hdfsConnectNewInstance(const char* host, tPort port);
 hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user);
 
-/* Returns 0 and frees the handle; files must have been closed. */
+/* Returns 0 and frees the handle. Close its files first. */
 int hdfsDisconnect(hdfsFS fs);
 
-/* Returns an empty builder for hdfsFreeBuilder, or NULL with ENOMEM. */
+/* Returns an empty builder, which hdfsFreeBuilder frees, or NULL with ENOMEM. */
 struct hdfsBuilder* hdfsNewBuilder(void);
-/* These return nothing. Texts are kept by address: they have to outlive the builder. The user name
- * and the ticket path are accepted and not used: the process's own user connects. */
+/* Strings aren't copied: they have to outlive the builder. The user name and the ticket path are
+ * ignored: the process's own user connects. */
 void hdfsBuilderSetForceNewInstance(struct hdfsBuilder* bld);
 void hdfsBuilderSetNameNode(struct hdfsBuilder* bld, const char* nn);
 void hdfsBuilderSetNameNodePort(struct hdfsBuilder* bld, tPort port);
 void hdfsBuilderSetUserName(struct hdfsBuilder* bld, const char* userName);
 void hdfsBuilderSetKerbTicketCachePath(struct hdfsBuilder* bld, const char* kerbTicketCachePath);
-/* Returns 0, or -ENOMEM. Options are accepted and not used: they come from the core-site file. */
+/* Returns 0, or -ENOMEM. The option is ignored: options come from the core-site file. */
 int hdfsBuilderConfSetStr(struct hdfsBuilder* bld, const char* key, const char* val);
-/* Returns a handle as hdfsConnect does. The builder stays, for more connections. */
+/* Returns a handle as hdfsConnect does. The builder can be used again. */
 hdfsFS hdfsBuilderConnect(struct hdfsBuilder* bld);
-/* Returns nothing; frees the builder, which may be NULL. */
+/* `bld` may be NULL. */
 void hdfsFreeBuilder(struct hdfsBuilder* bld);
 
-/* For the whole process. */
+/* These are settings of the whole process. */
 
-/* Returns 0, or a positive errno; the former tickets stay then. */
+/* Returns 0, or a positive errno; then the former tickets stay in use. */
 int hdfsSetTicketAndKeyFile(const char* fname);
-/* Returns 0, or -1 unless `seconds` is between 30 and 904: what a request may take. */
+/* How long a request may take. Returns 0, or -1 unless `seconds` is between 30 and 904. */
 int hdfsSetRpcTimeout(int seconds);
-/* Returns the former number of threads that send written data, 0 for the usual one, or -1 with
+/* How many threads send written data. Returns the former number, 0 for the default, or -1 with
  * EINVAL. Call it before the first connect. */
 int hdfsSetThreads(int threads);
 
 /* ---- Open files -------------------------------------------------------------------------------*/
 
-/* Returns a file for hdfsCloseFile, or NULL. O_RDONLY opens a file that exists. O_WRONLY and O_RDWR
- * make it, and the directories above it, or cut an existing one to nothing; with O_APPEND it stays
- * as it is and writes begin at its end. Other flags, O_EXCL for instance, change nothing.
- * `blocksize` is 0 or a multiple of 65536 (EINVAL): the size of the chunks that are spread over
- * servers. `bufferSize` isn't used, and `replication` is up to the volume. For a directory EINVAL,
- * or EISDIR to write. */
+/* Returns an open file, which hdfsCloseFile closes, or NULL. O_RDONLY opens a file that exists.
+ * O_WRONLY and O_RDWR create it, with the directories above it, or truncate an existing one; with
+ * O_APPEND its data stays and writes begin at its end. Other flags, such as O_EXCL, are ignored.
+ * `blocksize` is 0 or a multiple of 65536 (else EINVAL): the size of the chunks that are spread
+ * over servers. `bufferSize` and `replication` are ignored; the volume decides on replication. A
+ * directory gives EINVAL, or EISDIR when it is opened for writing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
 /* The same. When a file is opened for writing, `nameSizeInBytes`, which may be NULL, receives the
  * size of the container that holds its name. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, tSize* nameSizeInBytes);
-/* The same; `mode` isn't used. */
+/* The same; `mode` is ignored. */
 hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int bufferSize,
                               short replication, tSize blocksize, tSize* nameSizeInBytes, int mode);
 
-/* Returns 0 when all that was written has reached the servers, else -1 with the error of a write.
- * Frees the file in both cases. */
+/* Returns 0 when all written data has reached the servers, else -1 with the error of a write. Frees
+ * the file in both cases. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
-/* Return the bytes read, which are fewer than `length` at the end of the file and 0 behind it, or
- * -1; EINVAL for a file that was opened with O_WRONLY. hdfsPread reads at `position` and leaves the
- * file's own position alone. */
+/* Return the number of bytes read, or -1. It is less than `length` only when the file ends there,
+ * and 0 at the end. EINVAL for a file that was opened with O_WRONLY. hdfsPread reads at `position`
+ * and leaves the file's own position alone. */
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length);
 
 /* Return `length`, or -1; EINVAL for a file that was opened with O_RDONLY. The data may still be on
- * its way: hdfsFlush and hdfsCloseFile tell whether it has arrived. If it can't (ENOSPC, EDQUOT),
- * they and all further writes to the file fail, until all handles that write to it are closed.
+ * its way: hdfsFlush and hdfsCloseFile tell whether it has arrived. If it can't be stored (ENOSPC,
+ * EDQUOT), these two and all further writes to the file fail, until all handles that write to the
+ * file are closed.
  * hdfsPwrite writes at `position` and leaves the file's own position alone. */
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length);
@@ -169,20 +171,19 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 int hdfsFileIsOpenForRead(hdfsFile file);
 int hdfsFileIsOpenForWrite(hdfsFile file);
 
-/* Returns 0 when the servers have all that was written, else -1 with the error of a write. */
+/* Returns 0 when the servers have all written data, else -1 with the error of a write. */
 int hdfsFlush(hdfsFS fs, hdfsFile file);
-/* Returns 0; the position may lie behind the end of the file. */
+/* Returns 0; the position may lie beyond the end of the file. */
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos);
-/* Returns the position. */
 tOffset hdfsTell(hdfsFS fs, hdfsFile file);
 /* Returns the low 32 bits of the file's size, wherever the position is. */
 int hdfsAvailable(hdfsFS fs, hdfsFile file);
 
-/* Returns 0 and stores a record for hdfsFileFreeReadStatistics; ENOMEM. */
+/* Returns 0 and a new record, which hdfsFileFreeReadStatistics frees; ENOMEM. */
 int hdfsFileGetReadStatistics(hdfsFile file, struct hdfsReadStatistics** stats);
-/* Returns the bytes that came from other machines. */
+/* Returns how many bytes came from other machines. */
 int64_t hdfsReadStatisticsGetRemoteBytesRead(const struct hdfsReadStatistics* stats);
-/* Returns nothing; frees the record, which may be NULL. */
+/* `stats` may be NULL. */
 void hdfsFileFreeReadStatistics(struct hdfsReadStatistics* stats);
 
 /* Returns 1, or -1: EPERM when the file is shorter, EBUSY while this process has it open. */
@@ -196,90 +197,89 @@ int getVexaAccessBits(int flags);
 struct hadoopRzOptions;
 struct hadoopRzBuffer;
 
-/* Returns the next bytes of a file that was opened with O_RDONLY, at most `maxLength`, for
- * hadoopRzBufferFree; NULL with an errno. No options are needed: `opts` may be NULL. */
+/* Returns a buffer with the next bytes of a file that was opened with O_RDONLY, at most
+ * `maxLength`, or NULL with an errno. hadoopRzBufferFree frees it. `opts` may be NULL. */
 struct hadoopRzBuffer* hadoopReadZero(hdfsFile file, struct hadoopRzOptions* opts,
                                       int32_t maxLength);
-/* Returns how many there are: 0 at the end of the file, and for NULL. */
+/* Returns the number of bytes: 0 at the end of the file, and for NULL. */
 int32_t hadoopRzBufferLength(const struct hadoopRzBuffer* buffer);
 /* Returns the bytes; NULL at the end of the file, and for NULL. */
 const void* hadoopRzBufferGet(const struct hadoopRzBuffer* buffer);
-/* Returns nothing. */
 void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
 
-/* As hdfsRead; EBADF without a file. */
+/* The same as hdfsRead, but EBADF for a NULL file. */
 tSize readDirect(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
-/* Whether hdfsRead reads with readDirect: returns 0, as there is no difference. */
+/* Always returns 0. */
 int hdfsFileUsesDirectRead(hdfsFile file);
-/* Returns nothing, and does nothing. */
+/* Does nothing. */
 void hdfsFileDisableDirectRead(hdfsFile file);
 
 /* ---- Names ------------------------------------------------------------------------------------*/
 
-/* Return 0 when the path exists. hdfsExists may answer for some seconds from what is remembered;
- * hdfsExists2 asks the servers, always. */
+/* Return 0 when the path exists. hdfsExists may answer from a cache, whose entries live for some
+ * seconds; hdfsExists2 always asks the servers. */
 int hdfsExists(hdfsFS fs, const char* path);
 int hdfsExists2(hdfsFS fs, const char* path);
-/* The first of them, or with `skipCache` the second. */
+/* hdfsExists, or with `skipCache` hdfsExists2. */
 int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache);
 
 /* Returns 0. A directory has to be empty unless `recursive` is given (ENOTEMPTY). The root can't be
  * deleted: EINVAL. */
 int hdfsDelete(hdfsFS fs, const char* path, int recursive);
-/* Returns 0. An existing file is replaced, and into an existing directory the source is moved.
+/* Returns 0. If `newPath` is a file, it is replaced; if it is a directory, `oldPath` moves into it.
  * Neither path may be a URI. EXDEV between clusters. */
 int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath);
-/* Returns 0. Links a second name to a file: EISDIR for a directory, EEXIST. Neither path may be a
- * URI. */
+/* Gives a file a second name. Returns 0; EISDIR for a directory, EEXIST when `newPath` exists.
+ * Neither path may be a URI. */
 int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath);
 
-/* Returns 0, also when the directory exists; makes those above it too. */
+/* Returns 0, also when the directory exists. Creates the directories above it, too. */
 int hdfsCreateDirectory(hdfsFS fs, const char* path);
 /* The same; `nameSizeInBytes`, which may be NULL, receives the size of the container that holds the
  * name. */
 int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes);
 int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBytes, int mode);
 
-/* Returns the entries for hdfsFreeFileInfo, and their number in `numEntries`. An empty directory
- * gives 0 of them and isn't NULL; nothing has to be freed then. */
+/* Returns the entries, which hdfsFreeFileInfo frees, and their number in `numEntries`. For an empty
+ * directory that is 0, and the result isn't NULL; it needn't be freed. */
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
-/* Returns one record for hdfsFreeFileInfo; a link is described itself. */
+/* Returns one record, which hdfsFreeFileInfo frees. Links aren't followed. */
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
-/* Returns nothing; frees records with their texts. Sets EINVAL, and frees nothing, unless
- * `numEntries` is their number. */
+/* Frees records and their strings. Unless `numEntries` is their number, it frees nothing and sets
+ * errno to EINVAL. */
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
 
-/* One directory for the whole process, where relative paths begin. */
+/* The working directory, where relative paths begin. The whole process has only one. */
 
 /* Returns `buffer`, or NULL with ERANGE when it is too small. */
 char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize);
-/* Returns 0; doesn't look whether the directory exists. "$USERNAME" in it stands for the process's
+/* Returns 0, also when there is no such directory. "$USERNAME" in the path stands for the process's
  * user. */
 int hdfsSetWorkingDirectory(hdfsFS fs, const char* path);
 
 /* ---- Attributes -------------------------------------------------------------------------------*/
 
-/* Returns 0. A NULL owner or group stays. EINVAL for unknown names. */
+/* Returns 0. NULL leaves the owner or group as it is. EINVAL for unknown names. */
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
-/* Returns 0. An id of -1 stays; EINVAL when both are. */
+/* Returns 0. -1 leaves the owner or group as it is; EINVAL when both are -1. */
 int hdfsChown2(hdfsFS fs, const char* path, int uid, int gid);
 /* Returns 0. */
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
-/* Return 0. A time of 0 stays; EINVAL when both are, and for times after 2105. */
+/* Return 0. 0 leaves a time as it is; EINVAL when both are 0, and for times after 2105. */
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
 int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime);
 
-/* Returns 0. `name` has a prefix such as "user." and needs no end; the value must not be empty.
- * E2BIG when a request has no room for it. */
+/* Returns 0. `name` has a prefix such as "user.", and no terminating zero is needed; the value must
+ * not be empty. E2BIG when it is too long for a request. */
 int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, char* value,
                  int valueLen);
-/* Returns the length of the value, which is copied without a zero behind it unless `val` is NULL.
- * ERANGE when `size` is less; ENODATA without such an attribute. */
+/* Returns the length of the value. Unless `val` is NULL, the value is copied there, without a
+ * terminating zero. ERANGE when `size` is too small; ENODATA when there is no such attribute. */
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
 /* ---- Access control expressions ---------------------------------------------------------------
  *
- * They say who may do what with a file or directory, besides its mode, as in
+ * Besides the mode, they say who may do what with a file or directory, as in
  * "u:alice | (g:staff & !r:guest)". The terms are a user, group or role (u:, g:, r:), times since
  * the last change or read in days or seconds (m:30d, a:60s), a size in b, k, m or g (s:10k), and
  * everybody (p), by itself.
@@ -298,13 +298,13 @@ typedef struct {
 
 /* These two return 0 or a positive errno, and set errno to it; EBADF for a NULL handle. */
 
-/* Points the fields of `faces` at texts in `aceBuf`; fields without an expression stay as they are.
- * ERANGE unless the buffer has room for all texts and 10 bytes for each. */
+/* Points the fields of `faces` at strings in `aceBuf`; fields without an expression stay as they
+ * are. ERANGE unless the buffer has room for all strings and another 10 bytes for each. */
 int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces);
-/* `isSet` replaces all expressions of the file; otherwise those for which `faces` has NULL stay.
- * `isRecursive` gives what results to everything below a directory, too, also through links; the
- * first failure ends that. EINVAL for a malformed expression, ENOENT for an unknown user or group,
- * ENOSYS when the cluster doesn't support them. */
+/* With `isSet`, all expressions of the file are replaced; without it, those for which `faces` has
+ * NULL stay. With `isRecursive`, everything below a directory gets the resulting expressions, too,
+ * also through links, until something fails. EINVAL for a malformed expression, ENOENT for an
+ * unknown user or group, ENOSYS when the cluster doesn't support expressions. */
 int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive);
 
 /* Returns 0. Removes all expressions of a file; ENODATA when it has none, EBADF as above. */
@@ -312,13 +312,13 @@ int hdfsDeleteAces(hdfsFS fs, const char* path);
 
 /* ---- Where things are -------------------------------------------------------------------------*/
 
-/* Returns, for hdfsFreeHosts, the names of the hosts that hold each chunk of the range: lists that
- * end with NULL, in a list that ends with NULL. EINVAL for a range that begins behind the end. */
+/* Returns a list with an entry for each chunk in the range: the list of the hosts that hold it. All
+ * lists end with NULL; hdfsFreeHosts frees them. EINVAL for a range that begins beyond the end of
+ * the file. */
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
-/* Returns nothing. */
 void hdfsFreeHosts(char*** blockHosts);
 
-/* Returns 268435456. */
+/* Always returns 268435456. */
 tOffset hdfsGetDefaultBlockSize(hdfsFS fs);
 /* Returns the chunk size of the path, or else of the nearest directory above it that exists. */
 tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path);
@@ -326,10 +326,10 @@ tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path);
 tOffset hdfsGetCapacity(hdfsFS fs);
 tOffset hdfsGetUsed(hdfsFS fs);
 
-/* Returns the low 32 bits of the size of the container that holds the path's name; 0 when it can't
- * be found out. */
+/* Returns the low 32 bits of the size of the container that holds the path's name; 0 after a
+ * failure. */
 tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path);
-/* Returns a text for free(). ENOENT for an unknown volume, EBADF for a NULL handle. */
+/* Returns a string, which free() frees. ENOENT for an unknown volume, EBADF for a NULL handle. */
 char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid);
 
 /* These return 0, a positive errno, or -1 with errno set (EBADF for a NULL handle). `path` has room
@@ -342,36 +342,37 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 
 /* ---- For programs with a Java virtual machine ---------------------------------------------------
  *
- * In others these fail with errno 255. Java exceptions are printed; errno tells the kind. */
+ * In other programs these calls fail with errno 255. Java exceptions are printed; errno tells their
+ * kind. */
 
-/* Return 0 or a positive errno: what Java's configuration says. */
+/* These two read Java's configuration. They return 0 or a positive errno. */
 
-/* `val` receives a text for hdfsConfStrFree, or NULL when the key has no value. */
+/* `val` receives a string, which hdfsConfStrFree frees, or NULL when the key has no value. */
 int hdfsConfGetStr(const char* key, char** val);
-/* `val` holds the default, and stays when the key has no value. */
+/* `val` stays as it is when the key has no value. */
 int hdfsConfGetInt(const char* key, int32_t* val);
-/* Returns nothing. */
 void hdfsConfStrFree(char* val);
 
-/* Returns 0. Java's local sockets may then lie in any directory. */
+/* Returns 0. Allows Java's local sockets to lie in any directory. */
 int hdfsDisableDomainSocketSecurity(void);
 
-/* Returns options for hadoopRzOptionsFree, or NULL. hadoopReadZero accepts and doesn't use them. */
+/* Returns options, which hadoopRzOptionsFree frees, or NULL. hadoopReadZero ignores them. */
 struct hadoopRzOptions* hadoopRzOptionsAlloc(void);
 /* Return 0. `className` is a Java class, "java/lang/Object", or NULL for none; EINVAL when there is
  * no such class. */
 int hadoopRzOptionsSetSkipChecksum(struct hadoopRzOptions* opts, int skip);
 int hadoopRzOptionsSetByteBufferPool(struct hadoopRzOptions* opts, const char* className);
-/* Returns nothing. */
 void hadoopRzOptionsFree(struct hadoopRzOptions* opts);
 
 /* ---- For services of the platform -------------------------------------------------------------*/
 
-/* Returns 0 when the ZUVE has told its present addresses. EBADF for a NULL handle. */
+/* Asks the ZUVE for its present addresses. Returns 0 when it has answered; EBADF for a NULL
+ * handle. */
 int updateZuveInfo(hdfsFS fs);
-/* Returns when the file with these addresses was written, 0 without one. EBADF as above. */
+/* Returns when the file with these addresses was last written, or 0 if there is none. EBADF as
+ * above. */
 int zuveInfoFileModTime(hdfsFS fs);
-/* Returns nothing. This process is the machine's host-statistics service. EBADF as above. */
+/* Tells the library that this process is the machine's host-statistics service. EBADF as above. */
 void markAsHostStats(hdfsFS fs);
 
 /* ---- Not offered: all return -1 with ENOTSUP --------------------------------------------------*/

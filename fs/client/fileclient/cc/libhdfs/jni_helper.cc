@@ -10,11 +10,11 @@
 
 namespace vexa::fs {
 
-constexpr int kInternal = 255;  // no machine, or an exception that says nothing more
+constexpr int kInternal = 255;  // no virtual machine, or an exception without a better errno
 
 static JNIEnv* FindEnv() {
   if (JNIEnv* const env = GetJniEnv()) return env;
-  // The program may have started the machine itself.
+  // The program may have started the virtual machine itself.
   JavaVM* vm = nullptr;
   jsize count = 0;
   if (JNI_GetCreatedJavaVMs(&vm, 1, &count) != JNI_OK || count < 1) return nullptr;

@@ -1,13 +1,13 @@
-// Calls of Java objects, for the functions of the C file API that need them. The methods are found
-// by name each time: these functions are called once in a while.
+// Calls Java objects, for the functions of the C file API that need them. The methods are looked up
+// by name each time, as these functions are rarely called.
 #pragma once
 
 #include <jni.h>
 
 namespace vexa::fs {
 
-// Of the calling thread, in a process where a Java virtual machine runs. Null with errno 255
-// otherwise. Local references go when this does.
+// The environment of the calling thread, in a process with a Java virtual machine. Otherwise it is
+// null, and errno is 255. Local references are released with this object.
 class JavaScope {
  public:
   JavaScope();
@@ -19,13 +19,13 @@ class JavaScope {
   JNIEnv* operator->() const { return env_; }
   JNIEnv* get() const { return env_; }
 
-  // An object made by the constructor without arguments. Null with an exception pending.
+  // Makes an object by the constructor without arguments. Null with a pending exception.
   jobject New(const char* className);
-  // Null with an exception pending.
+  // Null with a pending exception.
   jmethodID Method(jobject object, const char* name, const char* signature);
 
-  // If an exception is pending, prints it behind the text, clears it and returns an errno, which is
-  // also set. Else 0.
+  // Prints a pending exception after the text, clears it, and returns an errno, which is also set.
+  // 0 without an exception.
   [[gnu::format(printf, 2, 3)]] int Caught(const char* format, ...);
 
  private:

@@ -48,8 +48,8 @@ hadoopRzBuffer* hadoopReadZero(hdfsFile file, hadoopRzOptions*, int32_t maxLengt
   if (maxLength < 0) return Refuse("length cannot be negative"), nullptr;
   InodePlus& stream = *file->file;
 
-  // Callers may ask for far more than there is. Whoever reads on behind the end that is known here
-  // gets a piece.
+  // Callers may ask for far more than there is. At the known end of the file, a read still gets a
+  // piece, as there may be new data.
   constexpr uint64_t kPiece = 1 << 16;
   const uint64_t size = stream.inode()->fileSize();
   const uint64_t pos = std::min(stream.Tell(), size);

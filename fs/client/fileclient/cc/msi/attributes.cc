@@ -1,4 +1,4 @@
-// What the object store keeps with a table.
+// Attributes of tables for the object store.
 
 #include <cerrno>
 #include <cstdlib>
@@ -38,7 +38,7 @@ int WithTable(hb_client_t handle, const Fid& fid, bool forceRefresh, F use) {
   return use(Table::Of(*table));
 }
 
-// This client sees the change at once.
+// Makes the change visible to this client at once.
 int Changed(Table& table, int err) {
   if (!err) table.schema().UpdateSchema();
   return err;

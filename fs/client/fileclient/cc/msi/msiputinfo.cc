@@ -12,11 +12,11 @@ namespace vexa::fs {
 namespace {
 
 constexpr size_t kMostTagDigits = 63;
-constexpr int64_t kRemovalTime = 18;  // a cell of this time stands for its column's removal, too
+constexpr int64_t kRemovalTime = 18;  // a cell with this time also removes its column
 
 const MSIDefaults& Defaults() { return MSIDefaults::default_instance(); }
 
-// The bits of MSIPutType that a column stands for. None at all: it is no reserved one.
+// The bits of MSIPutType for a column; nothing for columns that aren't reserved.
 using Actions = std::optional<uint64_t>;
 
 Actions ActionsOfRemoval(std::string_view column) {
@@ -48,7 +48,7 @@ Actions ActionsOfValue(std::string_view column, std::string_view value) {
   return std::nullopt;
 }
 
-// Its first 8 bytes, the highest one first.
+// Reads a number from the first 8 bytes, most significant byte first.
 bool ReadNumber(std::string_view value, uint64_t* number) {
   if (value.size() < sizeof *number) return false;
   *number = 0;

@@ -19,7 +19,7 @@ class MSIPut final : public VexaCPut {
 
   int addCell(const StringRef& family, const StringRef& qualifier, const StringRef& value,
               int64_t ts, bool deleteColumn) override {
-    const bool isMessage = IsDelete(type) && !deleteColumn;  // it has no place in the row
+    const bool isMessage = IsDelete(type) && !deleteColumn;  // only for the server
     if (isMessage && !MSIPutInfo::IsReserved(qualifier.view())) {
       return Refuse({{true, "A deletion can't write values"}});
     }
@@ -79,7 +79,7 @@ int32_t vexa::db::vdb_put_set_minsnapid(hb_put_t put, uint64_t minsnapid) {
   return 0;
 }
 
-// ---- By the number of the kind
+// ---- By kind
 
 static int32_t CreateOfKind(const byte_t* rowkey, size_t rowkey_len, hb_mutation_t* mutation,
                             VDB_MUTATION_TYPE kind) {

@@ -45,7 +45,7 @@ void MkDirWA::LinkFollowed(int err) {
 
 // ---- Links
 
-// What has the name that the request was to make.
+// Looks up what has the name that the request wanted to create.
 template <typename Op>
 static void LookFor(const Op& op, LookupFidWA* lookup) {
   lookup->path = op.name;
@@ -112,13 +112,13 @@ void GetPhantomFilesDirFidWA::Found(int err) {
   mkdir_.child = {};
   mkdir_.name = kPhantomFilesDir;
   mkdir_.attr = {};
-  mkdir_.attr.mode = 01777;  // for files of all users
+  mkdir_.attr.mode = 01777;  // for the files of all users
   Do<&GetPhantomFilesDirFidWA::Made>(&mkdir_);
 }
 
 void GetPhantomFilesDirFidWA::Made(int err) {
   if (err == EEXIST && mkdir_.child == Fid()) {
-    // Somebody else was quicker, and the answer doesn't say more.
+    // Another client was faster, and the answer doesn't tell the directory's id.
     lookup_.options.skipCache = true;
     return Do<&GetPhantomFilesDirFidWA::FoundOthers>(&lookup_);
   }
@@ -147,11 +147,11 @@ void MakeHiddenWA::DirFound(int err) {
 }
 
 void MakeHiddenWA::Renamed(int err) {
-  // ENOTDIR: somebody has given a file that name.
+  // ENOTDIR: somebody has created a file with the directory's name.
   if ((err == EXDEV || err == ENOTDIR) && rename_.dstParent != parent) return DirFound(err);
   if (err && err != ENOENT) return Hidden(err);
-  // Somebody else may just have put another file in its place. Or the name has gone, as the answer
-  // to an earlier try was lost.
+  // Another file may have been put in its place just before. Or the name is gone, because an
+  // earlier try has renamed it and its answer was lost.
   wasRenamed_ = !err;
   lookup_.path = rename_.dstName;
   lookup_.options = {.startFid = &rename_.dstParent, .resolveLast = false, .skipCache = true};
@@ -171,7 +171,7 @@ void MakeHiddenWA::Hidden(int err) {
                   name.c_str(), parent.cid, parent.cinum, parent.uniq, err);
     return Complete(err);
   }
-  // A file that isn't open here goes at once.
+  // A file that isn't open here is removed at once.
   client().itab().SetHiddenName({hidden_, rename_.dstParent, rename_.dstName, user()});
   Complete(0);
 }
@@ -185,7 +185,7 @@ void RenameWA::Run(int) {
 }
 
 void RenameWA::Linked(int err) {
-  // Where the file can't be kept, it goes. EEXIST: an answer was lost.
+  // If the file can't be kept, it is lost. EEXIST: an earlier try has made the link.
   if (err && err != EEXIST) {
     TRACE_FAILURE(Client, err, "Link failed for %s in fid %u.%u.%u, err %d", link_.name.c_str(),
                   link_.parent.cid, link_.parent.cinum, link_.parent.uniq, err);
@@ -196,7 +196,7 @@ void RenameWA::Linked(int err) {
 
 void RenameWA::Renamed(int err) {
   result_ = err;
-  // When the answer is lost, the request is sent again, and the name has gone.
+  // When an answer was lost, the second try doesn't find the name any more.
   if (err != ENOENT || !op.mayBeDone()) return KeepOrUndo(!err || op.mayBeDone());
   lookup_.path = op.dstName;
   lookup_.options = {.startFid = &op.dstParent, .resolveLast = false, .skipCache = true};
@@ -216,7 +216,7 @@ void RenameWA::KeepOrUndo(bool mayBeReplaced) {
     undo_.name = link_.name;
     return Do<&RenameWA::Undone>(&undo_);
   }
-  // It may be the last name that the file has.
+  // This may be the only name that the file has left.
   phantomDir_.anyOfVolume = replaced;
   Do<&RenameWA::DirFound>(&phantomDir_);
 }
@@ -234,7 +234,7 @@ void RenameWA::DirFound(int err) {
 
 void RenameWA::Moved(int err) {
   if (err != ENOENT) return Hidden(err ? link_.parent : phantomDir_.dir);
-  // The answer to an earlier try was lost.
+  // Perhaps an earlier try has moved it, and its answer was lost.
   lookup_.path = link_.name;
   lookup_.options = {.startFid = &phantomDir_.dir, .resolveLast = false, .skipCache = true};
   Do<&RenameWA::FoundMoved>(&lookup_);
@@ -257,7 +257,7 @@ void RmdirsWA::Run(int) {
     removal_.emplace(parent, parent, name, keepGoing);
     return GoOn();
   }
-  // What is remembered may by now be the directory of somebody else.
+  // A remembered entry may be somebody else's directory by now.
   lookup_.path = name;
   lookup_.options = {
       .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};

@@ -1,5 +1,5 @@
-// Changes of names that take several requests. What takes one is in create.h, links.h and remove.h.
-// Each object is an operation, which waits or calls back: steps.h.
+// Changes of names that take several requests; those that take one are in create.h, links.h and
+// remove.h. Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include <optional>
@@ -13,13 +13,13 @@
 
 namespace vexa::fs {
 
-// A new directory, or the one that a link of that name leads to. EEXIST when something else is
-// there: `op` tells what, a directory perhaps. A mount sends MkdirOp alone, for it doesn't follow
-// links.
+// Creates a directory, or finds the one that a link of that name leads to. EEXIST when something
+// else has the name, perhaps a directory: `op` tells what it is. A mount only sends MkdirOp, as it
+// doesn't follow links.
 class MkDirWA : public AsyncOp<MkDirWA> {
  public:
   MkdirOp op;
-  std::string trailPath;  // of ErrOtherCluster
+  std::string trailPath;  // for ErrOtherCluster
 
  private:
   friend AsyncOp;
@@ -32,8 +32,8 @@ class MkDirWA : public AsyncOp<MkDirWA> {
   LookupFidWA link_;
 };
 
-// Links. When an answer is lost, the request is sent again and finds the name that it has made:
-// EEXIST only if that leads elsewhere.
+// Create links. When an answer is lost, the request is sent again and finds the link that it has
+// made. EEXIST only if that link leads elsewhere.
 class SymlinkWA : public AsyncOp<SymlinkWA> {
  public:
   SymlinkOp op;
@@ -62,8 +62,8 @@ class HardLinkWA : public AsyncOp<HardLinkWA> {
   LookupFidWA lookup_;
 };
 
-// The directory of a volume where a mount keeps files that were removed while they were open; made
-// if need be. EOPNOTSUPP unless the settings want it.
+// Finds the directory of a volume where a mount keeps files that were removed while they were open,
+// and creates it if necessary. EOPNOTSUPP unless the settings allow it.
 class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  public:
   Fid anyOfVolume;
@@ -102,16 +102,16 @@ class MakeHiddenWA : public AsyncOp<MakeHiddenWA> {
   RenameOp rename_;
   bool wasRenamed_ = false;
   LookupFidWA lookup_;
-  Fid hidden_;  // what the name led to: `child`, or what has replaced it
+  Fid hidden_;  // what the name led to: `child`, or the file that has replaced it
 };
 
-// A mount's rename. When an answer was lost, it looks whether the rename is done.
+// A mount's rename. When an answer was lost, it checks whether the rename was done.
 class RenameWA : public AsyncOp<RenameWA> {
  public:
   RenameOp op;
-  Fid replaced;  // the file that has the new name so far, if known
-  // It is open here: it gets a hidden name besides before it loses the one that it has, which is
-  // never missing.
+  Fid replaced;  // the file that has had the new name until now, if known
+  // The file is open here. It gets a hidden name before it loses its own, so that it always has
+  // one.
   bool keepsReplaced = false;
 
  private:
@@ -129,13 +129,13 @@ class RenameWA : public AsyncOp<RenameWA> {
 
   HardLinkOp link_;
   LookupFidWA lookup_;
-  RenameOp move_;  // of the hidden name, to the others
+  RenameOp move_;  // moves the hidden name to where the others are
   RemoveOp undo_;
   GetPhantomFilesDirFidWA phantomDir_;
   int result_ = 0;
 };
 
-// A directory with all that is in it: see Rmdirs in remove.h.
+// Removes a directory with everything in it: see Rmdirs in remove.h.
 class RmdirsWA : public AsyncOp<RmdirsWA> {
  public:
   Fid parent;

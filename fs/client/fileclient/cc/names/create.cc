@@ -21,7 +21,7 @@ void RememberPath(VexClient& client, std::string_view path, const Fid& fid, uint
                   int64_t askedNs) {
   NameCaches& names = client.names();
   Fid root;
-  client.TryGetRootFid(&root);  // one that is no longer sure will do, and nobody may wait here
+  client.TryGetRootFid(&root);  // an outdated one will do, and this mustn't wait
   names.CreateFidCacheEntry(path, fid, uid, names.IsPlain(root, path, uid), askedNs);
 }
 
@@ -104,7 +104,7 @@ int CreateOp::TakeReply(VexClient& client, const ReplyMsg& reply, uint32_t uid, 
   const AttrMsg& given = reply.postchildattr();
   attr = {};
   GetEntryFromMsg(given, beganNs(), reply.child(), &attr);
-  // An earlier try may have made it, whose answer was lost.
+  // An earlier try may have created it, and its answer was lost.
   if (err && mayBeDone() && given.size() == 0 && HasStamp(given.mtime(), stamp_) &&
       HasStamp(given.atime(), stamp_)) {
     err = 0;
@@ -162,7 +162,7 @@ int MkdirOp::Finish(VexClient& client, int err) {
   containerBytes = reply.containernumblocks() * kBlock;
   if (err && err != EEXIST) return err;
   if (!reply.has_child() || !reply.has_postchildattr()) {
-    if (err && client.isFuseClient) return err;  // the kernel needn't know what is there
+    if (err && client.isFuseClient) return err;  // the kernel needn't know what has the name
     TRACE(Client, ERROR, "Mkdir failed for %s in fid %u.%u.%u, child/attrs not found in response",
           name.c_str(), parent.cid, parent.cinum, parent.uniq);
     return EINVAL;
@@ -179,7 +179,7 @@ int MkdirOp::Finish(VexClient& client, int err) {
 
 namespace {
 
-// Makes one directory of a path, in `dir`, which then becomes the new one.
+// Creates or enters one directory of a path. `dir` is its parent, and becomes the directory itself.
 int EnterOrMake(VexClient& client, std::string_view name, const MkdirsOptions& options, bool isLast,
                 Fid* dir, bool* isLink, int64_t* askedNs, std::string* trailPath) {
   MkDirWA mkdir;
@@ -228,7 +228,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     if (err == ENOENT && found.fid != Fid() && options.createIntermediate) {
       err = 0;
       for (std::string_view missing : GetPathComponents(found.trailPath)) {
-        // Without a trail path: the names behind this one would be missing there.
+        // No trail path here, as it would lack the names after this one.
         err = EnterOrMake(client, missing, options, false, &found.fid, &isLink, &askedNs, nullptr);
         if (err) break;
       }
@@ -240,7 +240,7 @@ int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::strin
     if (!err && !name.empty()) {
       err = EnterOrMake(client, name, options, true, &found.fid, &isLink, &askedNs, trailPath);
     }
-    // A remembered directory has gone: once more with what the servers say.
+    // A remembered directory is gone: try again without the caches.
     if (err == ESTALE && !fresh) continue;
     if (err) return err;
     *fid = found.fid;

@@ -1,9 +1,9 @@
-// New files, devices and directories. The functions wait for servers; they act for the thread's
-// user and return 0 or an errno.
+// Creates files, devices and directories. The functions wait for servers, act for the thread's
+// user, and return 0 or an errno.
 //
-// A lost reply makes the client ask again, and find what it has just made. Requests therefore
-// carry a time that no other create of this process has. Another machine's may have the same, so
-// what the first try finds is never taken for one's own.
+// When a reply is lost, the client asks again, and may find what it has just created. So requests
+// carry a time that no other create of this process has. Another machine's create may have the same
+// time, so what the first try finds always counts as somebody else's.
 #pragma once
 
 #include <string>
@@ -15,12 +15,12 @@
 
 namespace vexa::fs {
 
-// That time, in units of 100 us; for new files of any kind.
+// Returns such a time, in units of 100 us, for new files of any kind.
 uint64_t NextStamp();
 void SetStamp(uint64_t stamp, FileTimeMsg* time);
 bool HasStamp(const FileTimeMsg& time, uint64_t stamp);
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
 class CreateOp : public FileServerOp {
  public:
@@ -34,7 +34,7 @@ class CreateOp : public FileServerOp {
                          // also subtype and numbers. Out: of the file
   bool isDevice = false;
   bool needContainerSize = false;
-  InodeRef inode;               // the open file, also with EEXIST; never of a device
+  InodeRef inode;               // the open file, also with EEXIST; null for devices
   uint64_t containerBytes = 0;  // size of the container with the volume's names
 
  protected:
@@ -58,7 +58,8 @@ class MkdirOp : public FileServerOp {
   VexClntFileAttr attr;  // in: mode, and what `mask` selects of compression and chunk size; out
   bool isBucketDir = false;
   bool needContainerSize = false;
-  // The new directory. With EEXIST what is there already: `attr` says what it is, a link perhaps.
+  // The new directory. With EEXIST, what has the name already; `attr` tells what it is, perhaps a
+  // link.
   Fid child;
   uint64_t containerBytes = 0;
 
@@ -71,16 +72,17 @@ class MkdirOp : public FileServerOp {
 
 struct MkdirsOptions {
   const Fid* startFid = nullptr;  // where a relative path begins; null: the root
-  // Of `name`. What is made above it can also be entered and written by its owner.
+  // For `name`. Missing directories above it get these, too, but their owner can always enter them
+  // and write there.
   VexClntFileAttr attr = {};
   bool createIntermediate = true;
-  bool skipCache = false;    // `parent` isn't where it is remembered, if others have moved it
+  bool skipCache = false;    // ignore what is remembered of `parent`, in case others have moved it
   bool isBucketDir = false;  // `name`
   uint64_t* containerBytes = nullptr;
 };
-// Finds the directory `parent` and makes what is missing of it; then makes `name` in it, unless
-// that is empty. `fid` is the last directory. `trailPath` is set for ErrOtherCluster and may be
-// null.
+// Finds the directory `parent`, and creates what is missing of it. Then creates `name` in it,
+// unless that is empty. `fid` is the last directory. `trailPath`, which may be null, is set for
+// ErrOtherCluster.
 int TraverseAndCreateDirs(VexClient& client, std::string_view parent, std::string_view name,
                           const MkdirsOptions& options, Fid* fid, std::string* trailPath);
 

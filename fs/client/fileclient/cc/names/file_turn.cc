@@ -10,11 +10,12 @@ namespace {
 
 struct Users {
   int opening = 0;
-  int removing = 0;  // with those that wait, whom later openings let go first
+  int removing = 0;  // includes waiting removals, which later openings let go first
   bool isBeingRemoved = false;
 };
 
-// Of all clusters: where two have the same id, somebody waits in vain for a moment.
+// For all clusters together. When two have a file with the same id, a thread may wait a moment for
+// nothing.
 struct Files {
   Mutex mutex;
   CondVar ended;

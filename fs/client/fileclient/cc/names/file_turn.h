@@ -1,12 +1,12 @@
-// A mount unlinks a file only when nobody has it open. Who is just opening it would be left with a
-// file that is gone, so openings and removals of a file wait for each other.
+// A mount unlinks a file only when nobody has it open. A program that is just opening the file
+// would be left with one that is gone, so openings and removals of a file wait for each other.
 #pragma once
 
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
 
-// Lasts as long as the object. Many can open a file at a time, or one can remove it.
+// A turn lasts as long as the object. Many threads can open a file at a time, or one can remove it.
 class FileTurn {
  public:
   enum Kind { kOpen, kRemove };
@@ -16,7 +16,8 @@ class FileTurn {
   FileTurn(const FileTurn&) = delete;
   FileTurn& operator=(const FileTurn&) = delete;
 
-  // Once for each object. False when it isn't the caller's turn yet and he can't wait.
+  // To be called once for each object. False when the caller would have to wait, and `mayWait` is
+  // false.
   bool Begin(const Fid& file, Kind kind, bool mayWait);
 
  private:

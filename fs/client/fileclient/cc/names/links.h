@@ -1,5 +1,5 @@
-// Symbolic and hard links. The functions wait for servers; they act for the thread's user and
-// return 0 or an errno. The classes are the requests for both roads.
+// Symbolic and hard links. The functions wait for servers, act for the thread's user, and return 0
+// or an errno. The classes are the requests, blocking and asynchronous.
 #pragma once
 
 #include <string>
@@ -27,10 +27,10 @@ class SymlinkOp : public FileServerOp {
  public:
   Fid parent;
   std::string name;
-  std::string target;  // stored as it is, whether it exists or not
+  std::string target;  // stored unchanged, whether it exists or not
   Fid child;
   VexClntFileAttr attr;
-  using FileServerOp::mayBeDone;  // with EEXIST: this may be what is there
+  using FileServerOp::mayBeDone;  // with EEXIST: an earlier try may have made the link
 
  protected:
   int Prepare(VexClient& client) override;
@@ -42,7 +42,7 @@ class HardLinkOp : public FileServerOp {
   Fid source;
   Fid parent;
   std::string name;
-  VexClntFileAttr attr;           // of the file, with its new link count
+  VexClntFileAttr attr;           // the file's, with the new link count
   using FileServerOp::mayBeDone;  // as above
 
  protected:

@@ -83,7 +83,8 @@ void GuideWalkWA::AttrsRead(int err) {
   Run(0);
 }
 
-// Finds what is known before it makes an operation, which would take as long as that.
+// Makes an operation only if the caches don't know the path, as that would take as long as the
+// lookup.
 int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
               WalkResult* result) {
   *result = {};

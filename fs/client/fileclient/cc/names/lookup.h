@@ -1,4 +1,4 @@
-// Finding files and opening them. Each object is an operation, which waits or calls back: steps.h.
+// Finds files, and opens them. Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@
 
 namespace vexa::fs {
 
-// Attributes from the inode table when it has usable ones, else from the server.
+// Takes attributes from the inode table when it has usable ones, else from the server.
 class GetAttrWA : public AsyncOp<GetAttrWA> {
  public:
   Fid fid;
@@ -27,7 +27,7 @@ class GetAttrWA : public AsyncOp<GetAttrWA> {
   GetAttrOp op_;
 };
 
-// The target of a symbolic link, whose time of access is kept if the server wants that.
+// Reads the target of a symbolic link, and updates its time of access if the server wants that.
 class ReadlinkWA : public AsyncOp<ReadlinkWA> {
  public:
   Fid fid;
@@ -44,12 +44,12 @@ class ReadlinkWA : public AsyncOp<ReadlinkWA> {
   UpdateAtimeOp atime_{Fid()};
 };
 
-// Gets a walk what it needs, until it needs nothing more. As the user who walks: for links, volumes
-// and attributes that is whom the operation acts for.
+// Gets a path walk what it needs, until it needs nothing more. The operation must act for the user
+// who walks, as it asks for links, volumes and attributes on this user's behalf.
 class GuideWalkWA : public AsyncOp<GuideWalkWA> {
  public:
   PathWalk* walk = nullptr;
-  const CredentialsMsg* creds = nullptr;  // sent as they are; null: the user's
+  const CredentialsMsg* creds = nullptr;  // sent unchanged; null: the user's
 
  private:
   friend AsyncOp;
@@ -64,11 +64,11 @@ class GuideWalkWA : public AsyncOp<GuideWalkWA> {
   GetAttrWA attrs_;
 };
 
-// From a path to an id and attributes.
+// Finds the id and the attributes for a path.
 class LookupFidWA : public AsyncOp<LookupFidWA> {
  public:
   std::string path;
-  LookupOptions options;  // What it points to has to last. A username only for Wait
+  LookupOptions options;  // what it points to has to last. A username only for Wait
 
   WalkResult result;  // also after a failure
 
@@ -86,7 +86,7 @@ class LookupFidWA : public AsyncOp<LookupFidWA> {
   GuideWalkWA guide_;
 };
 
-// The root directory of the volume that a link leads to.
+// Finds the root directory of the volume that a link leads to.
 class GetVolumeRootFidAndAttrWA : public AsyncOp<GetVolumeRootFidAndAttrWA> {
  public:
   VolumeLink link;
@@ -107,7 +107,7 @@ class GetVolumeRootFidAndAttrWA : public AsyncOp<GetVolumeRootFidAndAttrWA> {
   GetAttrWA attrs_;
 };
 
-// An open file from its id.
+// Opens a file by its id.
 class ClientOpenWA : public AsyncOp<ClientOpenWA> {
  public:
   Fid fid;

@@ -5,7 +5,7 @@
 namespace vexa::fs {
 namespace {
 
-// Cuts the first component off the path, with the slashes behind it.
+// Cuts the first component off the path, with the slashes after it.
 std::string_view TakeComponent(std::string_view* path) {
   const size_t end = std::min(path->find('/'), path->size());
   const std::string_view component = path->substr(0, end);

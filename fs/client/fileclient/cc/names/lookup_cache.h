@@ -15,7 +15,8 @@ namespace vexa::fs {
 
 enum LinkType { NO_LNK = 0, VOL_LNK = 1, SYM_LNK = 2, S3BUCKET = 3 };
 
-// A name in a directory, as the key of a table; a string_view in place of the string finds it.
+// A name in a directory, as the key of a table. Lookups can use a string_view in place of the
+// string.
 struct DirentKey {
   Fid dir;
   std::string name;
@@ -39,32 +40,32 @@ struct DirentKey {
   };
 };
 
-// Entries met within the last five seconds: a path walk asks here first and sends to a file server
-// only what is left of the path.
+// Directory entries seen within the last five seconds. A path walk asks here first, and sends only
+// the rest of the path to a file server.
 class LookupCache {
  public:
   using User = std::optional<uint32_t>;
 
-  // `child` is what `name` in the directory leads to. A walk goes on through a volume link only if
-  // it is resolved: the child is then the root of the volume. An entry made for a user answers
-  // that user and those who don't say who they are. `askedNs` is when the server was asked: what
-  // has been removed since doesn't come back.
+  // `child` is what `name` in the directory leads to. A walk only goes through a volume link that
+  // is resolved: the child is then the root of the volume. An entry made for a user is only found
+  // by that user, and by callers that name no user. `askedNs` is when the server was asked: entries
+  // removed since then don't come back.
   void Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
               bool linkResolved, User uid, int64_t askedNs = clk::MonoNs());
   void Remove(const Fid& dir, std::string_view name);
-  // Removes the entries of all components that a slash follows; the last one stays.
+  // Removes the entries of all components that are followed by a slash. So the last one stays.
   void RemovePath(const Fid& start, std::string_view path);
 
   void Clear();
 
-  // Resolves as much of the path as is known: `fid` is what the last resolved component leads to,
-  // `rest` the part of `path` behind it, without leading slashes. False, and nothing is stored,
-  // when not even the first component is known, or when the path crosses more than 32 volumes.
-  // `path` doesn't begin with a slash.
+  // Resolves as much of the path as is known. `fid` is what the last resolved component leads to,
+  // and `rest` the part of `path` after it, without leading slashes. False, with no result, when
+  // not even the first component is known, or when the path crosses more than 32 volumes. `path`
+  // doesn't begin with a slash.
   bool LookupPath(const Fid& start, std::string_view path, Fid* fid, std::string_view* rest,
                   int* volumeLinks, User uid);
 
-  // Gives back what old entries hold; otherwise it stays until new ones come.
+  // Frees the memory of old entries, which would otherwise stay until new ones come.
   void ScanStaleEntries();
 
  private:
@@ -80,12 +81,13 @@ class LookupCache {
     bool linkResolved = false;
     User uid;
   };
-  // Walks of all threads begin at the same few directories: with one lock they would queue up.
+  // Walks of all threads begin at the same few directories, so they would queue up for a single
+  // lock.
   struct alignas(64) Shard {
     Mutex mutex;
     AgingMap<DirentKey, Entry, DirentKey::Hash, DirentKey::Equal> table VEXA_GUARDED_BY(mutex){
         kMaxEntries / kShards, kLifetimeMs};
-    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry last went
+    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry was last removed
   };
 
   Shard& ShardOf(const KeyRef& key) { return shards_[DirentKey::Hash()(key) / 64 % kShards]; }
@@ -95,11 +97,11 @@ class LookupCache {
 };
 
 // Files that a mount has shown its kernel, which then opens them by their ids. So it can tell
-// without a request which of them a rename replaces. Others may have changed the name meanwhile:
-// it's a hint.
+// without a request which of them a rename replaces. It's only a hint, as others may have changed
+// the name in the meantime.
 class ShownFiles {
  public:
-  // `askedNs` is when the server was asked: a rename since then knows better.
+  // `askedNs` is when the server was asked. Later renames aren't undone by this.
   void Put(const Fid& dir, std::string_view name, const Fid& file, int64_t askedNs = clk::MonoNs());
   void Move(const Fid& srcDir, std::string_view srcName, const Fid& dstDir,
             std::string_view dstName);
@@ -115,8 +117,8 @@ class ShownFiles {
       16384};
 };
 
-// Directories that a mount has removed: whoever still has one open finds it empty. Where somebody
-// else removed one, the listing has to fail, for a new one may have its name.
+// Directories that a mount has removed. A program that still has one open finds it empty. When
+// somebody else has removed a directory, listing it has to fail, as a new one may have its name.
 class RemovedDirs {
  public:
   void Put(const Fid& dir);

@@ -5,7 +5,7 @@
 namespace vexa::fs {
 
 const FidCache::Entry* FidCache::Shard::Find(std::string_view path) {
-  // Those that are used stay when room is needed.
+  // Recently used entries stay when room is needed.
   const Entry* const entry = table.FindAndRenew(path);
   if (!entry || clk::MonoMs() - entry->madeMs < kLifetimeMs) return entry;
   table.Remove(path);
@@ -19,7 +19,7 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, User uid) {
   const Entry* entry = shard.Find(path);
   if (!entry) return false;
   if (uid && entry->uid && *uid != *entry->uid) {
-    // Whoever asks now will soon bring an answer of their own.
+    // The user who asks now will soon bring an entry of their own.
     shard.table.Remove(path);
     return false;
   }
@@ -35,7 +35,7 @@ void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, User u
   if (path.size() >= kMaxCachedText || askedNs < shard.removedNs) return;
   const Entry* entry = shard.Find(path);
   const bool answersUser = entry && (!uid || !entry->uid || *uid == *entry->uid);
-  // One that answers everybody goes on doing so.
+  // An entry that answers everybody still does so afterwards.
   if (answersUser && entry->fid == fid) uid = entry->uid;
   shard.table.Put(path, Entry{fid, uid, clk::MonoMs()});
 }

@@ -1,6 +1,5 @@
-// What a client remembers of paths and volumes, to spare requests to file servers and the ZUVE.
-// Any thread may call any operation. Absent, too old, made for another user: all of it reads as
-// not there.
+// What a client remembers of paths and volumes, to spare requests to file servers and the ZUVE. Any
+// thread may call any operation. Entries that are too old or made for another user count as absent.
 #pragma once
 
 #include <array>
@@ -16,27 +15,27 @@
 
 namespace vexa::fs {
 
-// Paths and volume names from this length on aren't kept.
+// Only shorter paths and volume names are kept.
 constexpr size_t kMaxCachedText = 4096;
 
-// Path -> file id, for 3 seconds after a server said so: using an entry doesn't make it younger,
-// for others may move what it leads to. An entry answers only the user that it was made for, and
-// everybody when it was made for none.
+// Path -> file id, for 3 seconds after a server's answer. Using an entry doesn't extend its life,
+// as others may move the file. An entry is only found by the user that it was made for, or by
+// everybody when it was made for no one.
 class FidCache {
  public:
   using User = std::optional<uint32_t>;
 
-  // Before other threads use the cache. A disabled one never has anything.
+  // To be called before other threads use the cache. A disabled cache is always empty.
   void Init(bool dontCache) { dontCache_ = dontCache; }
 
   bool GetFidFromCache(std::string_view path, Fid* fid, User uid);
-  // `askedNs` is when the server was asked: what has been removed since doesn't come back.
+  // `askedNs` is when the server was asked: entries removed since then don't come back.
   void CreateFidCacheEntry(std::string_view path, const Fid& fid, User uid,
                            int64_t askedNs = clk::MonoNs());
-  // Whoever it was made for. The id is stored if `fid` isn't null.
+  // Deletes the entry, whichever user it was made for. Stores its id if `fid` isn't null.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid = nullptr);
-  // Removes all paths that begin with one of these texts ("/a/b" also covers "/a/bc") and returns
-  // their ids: the caller has inodes to invalidate.
+  // Removes all paths that begin with one of these texts ("/a/b" also covers "/a/bc"). Returns
+  // their ids, as the caller has to invalidate the inodes.
   std::vector<Fid> PurgeFidCacheEntries(const std::vector<std::string_view>& prefixes);
 
  private:
@@ -53,8 +52,8 @@ class FidCache {
     Mutex mutex;
     AgingMap<std::string, Entry, StringHash> table VEXA_GUARDED_BY(mutex){kMaxEntries / kShards,
                                                                           kLifetimeMs};
-    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry last went
-    // Null, and removed, when it is too old.
+    int64_t removedNs VEXA_GUARDED_BY(mutex) = 0;  // when an entry was last removed
+    // Null if there is none, or it was too old, which removes it.
     const Entry* Find(std::string_view path) VEXA_REQUIRES(mutex);
   };
   Shard& ShardOf(std::string_view path) { return shards_[StringHash()(path) / 64 % kShards]; }
@@ -63,15 +62,15 @@ class FidCache {
   std::array<Shard, kShards> shards_;
 };
 
-// File id -> path, for 15 minutes after it was found: using an entry doesn't make it younger, for
+// File id -> path, for 15 minutes after it was found. Using an entry doesn't extend its life, as
 // others may move the file.
 class PathCache {
  public:
   void CreatePathCacheEntry(const Fid& fid, std::string_view path);
   bool GetPathFromCache(const Fid& fid, std::string* path);
   bool DeletePathCacheEntry(const Fid& fid);
-  // After a rename: what is below a directory moves with it. Costs nothing when nobody asks for
-  // paths.
+  // To be called after a rename, as everything below a directory moves with it. Costs nothing when
+  // nobody asks for paths.
   void Clear();
 
  private:

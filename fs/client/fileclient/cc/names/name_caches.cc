@@ -26,7 +26,7 @@ bool NameCaches::GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid) 
 
 void NameCaches::CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid,
                                      bool isPlain, int64_t askedNs) {
-  if (!path.starts_with('/')) return;  // nobody would think of forgetting it
+  if (!path.starts_with('/')) return;  // it could never be found to be removed
   (isPlain ? fidCache_ : linkedPaths_).CreateFidCacheEntry(path, fid, uid, askedNs);
 }
 
@@ -45,7 +45,7 @@ bool NameCaches::LookupDirentCache(const Fid& start, std::string_view path, uint
 
 void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child,
                                    LinkType link, uint32_t uid, int64_t askedNs) {
-  // Where ".." leads changes when the directory is moved, and not by way of its entries.
+  // ".." leads elsewhere once the directory is moved, and no removed entry would tell that.
   if (disableDirentCache_ || name == "." || name == "..") return;
   direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid, askedNs);
 }
@@ -64,7 +64,7 @@ void NameCaches::RemoveEntry(const Fid& dir, std::string_view name) {
 
 void NameCaches::DeletePathFromCache(const Fid& start, std::string_view path) {
   if (!fidCache_.DeleteFidCacheEntry(path)) linkedPaths_.DeleteFidCacheEntry(path);
-  // The slash behind it makes the last name go as well.
+  // With the slash, this also removes the entry of the last name.
   direntCache_.RemovePath(start, std::string(WithoutLeadingSlashes(path)) + '/');
 }
 

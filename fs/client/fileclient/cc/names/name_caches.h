@@ -1,11 +1,11 @@
 // What a client remembers of names, so that most paths need no request, or a shorter one.
 //
-// There are two memories: whole paths from the root, and entries of directories. Both hold for a
-// few seconds, and answer only the user whose request filled them, for only he was found to have
-// the right to walk there.
+// There are two memories: whole paths from the root, and entries of directories. Both last a few
+// seconds. They answer only the user whose request has filled them, as only this user is known to
+// have the right to go there.
 //
-// What a server answers may be old when it arrives: another thread may have removed or renamed the
-// name meanwhile. So whoever fills the memories says when he began to ask (clk::MonoNs).
+// A server's answer may be outdated when it arrives: another thread may have removed or renamed the
+// name. So every new entry comes with the time when its server was asked (clk::MonoNs).
 #pragma once
 
 #include <cstdint>
@@ -24,15 +24,16 @@ class NameCaches {
  public:
   NameCaches(InodeTab* itab, bool dontCache, bool disableDirentCache);
 
-  // ---- Whole paths from the root. Never those that end in a link: some callers want the link and
-  // some what it leads to.
+  // ---- Whole paths from the root. Paths that end in a link are never kept, as some callers want
+  // the link, and others what it leads to.
 
   bool GetFidFromCache(std::string_view path, uint32_t uid, Fid* fid);
   void CreateFidCacheEntry(std::string_view path, const Fid& fid, uint32_t uid, bool isPlain,
                            int64_t askedNs);
-  // No link, ".." or double slash on the way: only then does the text of a path tell whether it
-  // leads through a name that is removed or renamed. Other paths are forgotten when any name is.
-  // Asks what is remembered of directories; false when that doesn't tell.
+  // True when the path has no link, ".." or double slash in it. Only then does its text tell
+  // whether it leads through a name that is removed or renamed. All other paths are forgotten
+  // whenever a name is removed. This only looks at the remembered entries; false when they don't
+  // tell.
   bool IsPlain(const Fid& root, std::string_view path, uint32_t uid);
 
   // ---- Directory entries
@@ -44,14 +45,15 @@ class NameCaches {
     int volumeLinks = 0;    // crossed on the way
   };
   bool LookupDirentCache(const Fid& start, std::string_view path, uint32_t uid, Found* found);
-  // An entry as a server showed it. For a volume link (VOL_LNK) `child` is the root of the volume.
+  // Remembers an entry from a server. For a volume link (VOL_LNK), `child` is the root of the
+  // volume.
   void UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
                          uint32_t uid, int64_t askedNs);
-  // The same for one that the user has just made. If another was known there, somebody has taken it
-  // away: paths that led through it are forgotten, for they may lead to where it is now.
+  // The same for an entry that the user has just created. If another one was known there, somebody
+  // has moved it away. Then all paths are forgotten, as they may lead to its new place.
   void AddNewEntry(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
                    uint32_t uid, int64_t askedNs);
-  // The name has gone, or leads elsewhere.
+  // To be called when the name is gone, or leads elsewhere.
   void RemoveEntry(const Fid& dir, std::string_view name);
 
   ShownFiles& shownFiles() { return shownFiles_; }
@@ -59,15 +61,16 @@ class NameCaches {
 
   // ---- Paths and entries
 
-  // After a remembered id proved stale, or the path was removed or renamed: forgets it, and all
-  // the entries by which it was reached. `start` is where the path begins.
+  // To be called when a remembered id proved stale, or the path was removed or renamed. Forgets the
+  // path and all the entries on the way. `start` is where the path begins.
   void DeletePathFromCache(const Fid& start, std::string_view path);
-  // Also every path that begins like one of these, with the inodes of what was there, unless they
-  // are in use.
+  // Also forgets every path that begins like one of these, and invalidates the inodes of what was
+  // there, unless they are in use.
   void PurgeFidCacheEntries(const Fid& root, const std::vector<std::string_view>& paths);
 
-  // After the rights in a directory have changed, for users may have come through it to places that
-  // they can't reach any more. Cheap: only what was learned since the last time is lost.
+  // To be called after the rights in a directory have changed: users may have come through it to
+  // places that they can't reach any more. Cheap, as only what was learned since the last call is
+  // lost.
   void ForgetAll();
 
   // For the client's monitor thread.

@@ -158,7 +158,7 @@ const char* TypeName(const VexClntFileAttr& attr) {
   }
 }
 
-// The inode table was told of the attributes if it knew the file.
+// The inode table already has these attributes if it knows the file.
 InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType, std::string name,
                 int* err) {
   if (!isRightType) {
@@ -178,7 +178,7 @@ InodeRef OpenAs(VexClient& client, const VexClntFileAttr& attr, bool isRightType
 }
 
 void TraceFailedLookup(std::string_view path, int err) {
-  // That a file isn't there is nothing special.
+  // A missing file is nothing special.
   if (err == ENOENT || err == ErrOtherCluster) return;
   TRACE_FAILURE(Client, err, "Open failed for file %.*s, LookupFid error %s(%d)",
                 static_cast<int>(path.size()), path.data(), STRERROR(err), err);

@@ -1,5 +1,5 @@
-// From paths and ids to attributes and open files. The functions wait for servers; they act for
-// the thread's user unless told otherwise and return 0 or an errno.
+// Finds attributes and opens files, by path or id. The functions wait for servers, act for the
+// thread's user unless told otherwise, and return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -13,9 +13,9 @@
 
 namespace vexa::fs {
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, blocking and asynchronous -----------------------------------------------------
 
-// Attributes from the server; refreshes the inode table.
+// Gets attributes from the server, and refreshes the inode table.
 class GetAttrOp : public FileServerOp {
  public:
   GetAttrOp() = default;
@@ -36,8 +36,8 @@ class PathWalkOp : public FileServerOp {
   PathWalkOp() = default;
   explicit PathWalkOp(PathWalk* w) : walk(w) {}
 
-  PathWalk* walk = nullptr;               // takes the answer, also a failure
-  const CredentialsMsg* creds = nullptr;  // sent as they are
+  PathWalk* walk = nullptr;               // takes the answer, also after a failure
+  const CredentialsMsg* creds = nullptr;  // sent unchanged
 
  protected:
   int Prepare(VexClient& client) override;
@@ -49,57 +49,57 @@ class PathWalkOp : public FileServerOp {
 struct LookupOptions {
   const Fid* startFid = nullptr;  // where a relative path begins; null: the root
   bool resolveLast = true;        // follow a symbolic link in the last component
-  bool needAttrs = false;         // ask for them when the path is found in the caches
+  bool needAttrs = false;         // get attributes even if the caches know the path
   bool skipCache = false;
   bool abortAtS3Bucket = false;
   const char* username = nullptr;
-  const CredentialsMsg* creds = nullptr;  // sent as they are
+  const CredentialsMsg* creds = nullptr;  // sent unchanged
 };
 
 // Returns result->err.
 int LookupFid(VexClient& client, std::string_view path, const LookupOptions& options,
               WalkResult* result);
 
-// For those who drive a walk themselves, as `uid` and from the client's root.
+// Options for callers that drive a walk themselves, for the user `uid` and from the client's root.
 PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
                               const LookupOptions& options);
-// What the walk needs of a volume.
+// Finds the volume that the walk asks for.
 int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root);
 
-// From the inode table when it has usable ones, else from the server.
+// Takes them from the inode table when it has usable ones, else from the server.
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead = false);
-// Asks the server, always.
+// Always asks the server.
 int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
 
-// What a volume link in this directory says.
+// Describes a volume link in this directory.
 VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
-// The server's word for the root directory of a container.
+// Asks the server for the root directory of a container.
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 
 // ---- Open ------------------------------------------------------------------------------------
 
-// Null with an errno in `err`: EINVAL for what isn't a regular file or symbolic link, if only
-// those will do.
+// Null with an errno in `err`. With `failIfNotRegular`, EINVAL for anything but a regular file or
+// symbolic link.
 InodeRef Open(VexClient& client, const Fid& fid, bool failIfNotRegular, int* err);
 // The same for attributes that the server has just given.
 InodeRef OpenWith(VexClient& client, const VexClntFileAttr& attr, bool failIfNotRegular, int* err);
-// `trailPath`: see WalkResult; may be null. Who changes the file needs `skipCache`: others may have
-// moved the one that is remembered.
+// `trailPath`: see WalkResult; may be null. Callers that change the file need `skipCache`, as
+// others may have moved the remembered one.
 InodeRef Open(VexClient& client, std::string_view path, const Fid* startFid, bool failIfNotRegular,
               std::string* trailPath, int* err, bool skipCache = false);
 
-// The caller knows the servers of the container, so the ZUVE needn't be asked.
+// For callers that know the container's servers, so that the ZUVE needn't be asked.
 struct KnownServers {
   std::vector<IpAddr> ips;
   std::vector<uint16_t> ports;
 };
 InodeRef OpenFid(VexClient& client, const Fid& dir, const std::string& name,
                  const KnownServers& servers, int* err);
-// Without any request. Without servers, too, those are asked that are known.
+// Opens a file without any request. If no servers are given, the known ones will be used.
 InodeRef OpenFidWithParams(VexClient& client, const Fid& fid, const KnownServers& servers,
                            uint64_t chunkSize, uint64_t fileSize, int* err);
 
-// Remembers by which path a file is known.
+// Remembers the path of a file.
 void NewFidPath(VexClient& client, const Fid& fid, std::string_view path, bool forceUpdate);
 
 }  // namespace vexa::fs

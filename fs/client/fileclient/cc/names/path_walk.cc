@@ -69,12 +69,12 @@ LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath)
   return {target.starts_with('/') ? LinkTarget::kFromRoot : LinkTarget::kRelative, target};
 }
 
-// ---- The way so far --------------------------------------------------------------------------
+// ---- The path walked so far ------------------------------------------------------------------
 
 PathWalk::PathWalk(std::string_view path, const Options& options)
     : options_(options),
       path_(WithoutSlashesAtEnd(path)),
-      // Caches don't tell where a path passes a bucket.
+      // The caches don't know where a path passes a bucket.
       readCaches_(!options.skipCache && !options.abortAtS3Bucket) {
   Begin();
 }
@@ -102,7 +102,7 @@ void PathWalk::Begin() {
   }
 }
 
-// Once, for then the caches aren't read any more.
+// Happens only once, as the caches aren't read any more afterwards.
 void PathWalk::BeginWithoutCaches() {
   options_.names->DeletePathFromCache(BeginsAtRoot() ? options_.root : options_.start, path_);
   readCaches_ = false;
@@ -328,8 +328,8 @@ void PathWalk::TakeLinkTarget(int err, std::string_view target) {
   }
 }
 
-// From the directory that holds the link. What climbs above the root stays there, but by one name
-// only; above another start, the server finds the way.
+// Continues from the directory that holds the link. A ".." at the root stays there, but only once.
+// If the walk began elsewhere, the server follows the ".." above its start.
 void PathWalk::GoOnRelative(std::string_view target) {
   std::string way;
   bool aboveRoot = false;
@@ -380,8 +380,8 @@ void PathWalk::TakeVolumeRoot(int err, const VolumeRoot& root) {
   options_.names->UpdateDirentCache(directory(), volumeLinkName_, root.fid, VOL_LNK, options_.uid,
                                     beganNs_);
   Enter(volumeLinkName_, root.fid);
-  // The next answer tells whether it is still there, so a server has to be asked.
-  const bool wasEntered = !IsDots(volumeLinkName_);  // and can be left again
+  // The next answer tells whether the root still exists, so a server has to be asked.
+  const bool wasEntered = !IsDots(volumeLinkName_);  // so it can be left again
   if (root.fromVolCache && !secondTry && wasEntered) rememberedCid_ = root.fid.cid;
   need_ = Need::kNames;
 }

@@ -1,5 +1,5 @@
-// The walk of a path, without I/O: what to ask next, and what the answers mean. LookupFid in
-// open.h drives it and waits; the asynchronous walk drives the same object with continuations.
+// The walk along a path, without I/O: what to ask next, and what the answers mean. LookupFid in
+// open.h drives it and waits; the asynchronous walk drives the same object by callbacks.
 //
 //   PathWalk walk(path, options);
 //   for (;;) switch (walk.need()) {
@@ -32,10 +32,11 @@ constexpr size_t kMaxName = 255;
 // Empty components are skipped; "." and ".." stay, for the server to resolve.
 std::vector<std::string_view> GetPathComponents(std::string_view path);
 
-// Parent and last name. False for the root and for a last name of "." or "..".
+// Splits a path into parent and last name. False for the root, and when the last name is "." or
+// "..".
 bool SplitPath(std::string_view path, std::string_view* parent, std::string_view* name);
 
-// How a symbolic link's target goes on.
+// What a symbolic link's target refers to.
 struct LinkTarget {
   enum Kind { kRelative, kFromRoot, kOtherCluster } kind = kRelative;
   std::string_view path;  // without this cluster's own "/vexa/NAME"
@@ -47,17 +48,17 @@ LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath)
 struct WalkResult {
   int err = 0;
   Fid fid;
-  // Of the last component, with `volAttr` when that is a volume link. `valid` when a server gave
-  // them on the way, which it does unless the path was found in the caches.
+  // Attributes of the last component; for a volume link with `volAttr`. They are `valid` when a
+  // server has sent them on the way, which it does unless the path was found in the caches.
   VexClntFileAttr attr;
-  // The caches knew the path. It may have changed since.
+  // The path was found in the caches, and may have changed since.
   bool fromCaches = false;
-  // Where the path goes on, for ErrOtherCluster (as connectPath takes it) and ES3Bucket (below the
-  // bucket, which is `fid`). For ENOENT the names that are missing below `fid`, if the server told.
+  // The rest of the path: for ErrOtherCluster as connectPath takes it, for ES3Bucket the part below
+  // the bucket, which is `fid`. For ENOENT the missing names below `fid`, if the server named them.
   std::string trailPath;
 };
 
-// For one thread at a time. It asks the name caches before each request, and tells them what it
+// For one thread at a time. It asks the name caches before each request, and stores there what it
 // learns.
 class PathWalk {
  public:
@@ -66,10 +67,10 @@ class PathWalk {
     Fid start = {};                     // where the path begins; empty: at the root
     std::string_view clusterPath = {};  // "/vexa/NAME"
     NameCaches* names = nullptr;        // never null; outlives the walk, as does the text above
-    uint32_t uid = 0;                   // who walks: the caches are asked for him
-    bool skipCache = false;             // ask the servers for what the caches know, too
+    uint32_t uid = 0;                   // the user who walks, and for whom the caches are asked
+    bool skipCache = false;             // also ask the servers for what the caches know
     bool resolveLast = true;            // follow a symbolic link in the last component
-    bool needAttrs = false;             // ask for them when the path is found in the caches
+    bool needAttrs = false;             // get attributes even if the caches know the path
     bool abortAtS3Bucket = false;
   };
 
@@ -84,18 +85,19 @@ class PathWalk {
 
   // kNames. The request lacks credentials.
   void FillRequest(PathWalkPlusRequest* request) const;
-  const Fid& directory() const;  // its container's server is asked
+  const Fid& directory() const;  // ask the server of its container
   void TakeNames(int err, const PathWalkPlusResponse& reply);
-  // Containers of snapshots, and those that they belong to: for CidCache::AddSnapMapEntry.
+  // Containers of snapshots, each with the container that it belongs to: for
+  // CidCache::AddSnapMapEntry.
   std::vector<std::pair<uint32_t, uint32_t>> TakeSnapMap() { return std::exchange(snapMap_, {}); }
 
   // kLinkTarget
   const Fid& link() const { return link_; }
   void TakeLinkTarget(int err, std::string_view target);
 
-  // kVolumeRoot. A volume whose remembered root proved stale comes up once more: then
-  // `staleVolumeCid` is the container, and VolumeLookup::MarkVolumeStale is due first. Else it is
-  // 0.
+  // kVolumeRoot. When the remembered root of a volume proved stale, the walk asks for the volume
+  // once more. Then `staleVolumeCid` is its container, and VolumeLookup::MarkVolumeStale has to be
+  // called first. Otherwise it is 0.
   const VolumeLink& volume() const { return volume_; }
   uint32_t staleVolumeCid() const { return staleVolumeCid_; }
   void TakeVolumeRoot(int err, const VolumeRoot& root);
@@ -111,7 +113,7 @@ class PathWalk {
 
   struct Step {
     std::string name;
-    Fid fid;  // empty when only the caches were there
+    Fid fid;  // empty when only the caches have resolved it
   };
 
   bool BeginsAtRoot() const;
@@ -134,19 +136,19 @@ class PathWalk {
   void Fail(int err);
 
   const Options options_;
-  const std::string path_;  // as the caller gave it, but for slashes at the end
+  const std::string path_;  // as the caller gave it, without slashes at the end
   Need need_ = Need::kNames;
   int64_t beganNs_;
   bool readCaches_;
-  bool usedCaches_;  // for a part of the way
+  bool usedCaches_;  // for some part of the path
 
-  // The way so far: from base_, by these names, to directory().
+  // The path walked so far: from base_, by these names, to directory().
   Fid base_;
   bool fromRoot_;  // base_ is the root
   std::vector<Step> walked_;
   std::string text_;       // the path, as links have rewritten it
-  std::string_view left_;  // of it, still to walk
-  bool endsInLink_;        // the caller's path does
+  std::string_view left_;  // the part of it that is left to walk
+  bool endsInLink_;        // the caller's path ends in a link
 
   Fid link_;
   std::string volumeLinkName_;

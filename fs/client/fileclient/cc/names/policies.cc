@@ -33,7 +33,7 @@ size_t MaxNameLength() {
   return VexaSharedConfigInfo::default_instance().securitypolicynamemaxlen();
 }
 
-// The server's ENOENT is an answer: a name that was mistyped won't exist later.
+// ENOENT from the server is final: a mistyped name won't exist later.
 template <typename Request, typename Reply>
 int AskPolicyServer(VexClient& client, uint16_t procId, Request* request, Reply* reply) {
   if (const int err = client.AddCredentials(request->mutable_creds())) return err;
@@ -95,7 +95,8 @@ void AuditRefusal(VexClient& client, const Fid& fid, const SecurityPolicyPropert
   }
 }
 
-// The number for these policies, given by ids or by names. The server makes a new one if need be.
+// Gets the composite's number for these policies, which are given by ids or by names. The server
+// makes a new composite if necessary.
 int CreateCompositePolicy(VexClient& client, const Fid& fid, const CompositePolicyInfo& wanted,
                           uint32_t* compositePolicyId, uint32_t* failedPolicyId) {
   GetCompositePolicyIdRequest request;
@@ -105,7 +106,7 @@ int CreateCompositePolicy(VexClient& client, const Fid& fid, const CompositePoli
   request.set_needsecurityproperties(true);
   int err = AskPolicyServer(client, GetCompositePolicyIdProc, &request, &reply);
   if (!err && reply.retcompositepolicyinfo().empty()) err = EACCES;
-  // Composite 0 would take the file's policies away.
+  // Composite 0 would remove the file's policies.
   if (!err && reply.retcompositepolicyinfo(0).compositepolicyid() == 0) err = EPROTO;
   if (err) {
     TRACE(Client, ERROR, "GetCompositePolicyIdProc failed for Fid %u.%u.%u with err: %d", fid.cid,
@@ -117,7 +118,7 @@ int CreateCompositePolicy(VexClient& client, const Fid& fid, const CompositePoli
   }
   const CompositePolicyInfo& composite = reply.retcompositepolicyinfo(0);
   Remember(client, composite, IdsOf(composite));
-  // The server may list them in an order of its own.
+  // The server may list the policies in another order.
   const PolicyIds asked = IdsOf(wanted);
   if (!asked.empty() && asked.size() <= kMaxCachedPolicies) {
     client.policies().idsToComposite.Insert(asked, composite.compositepolicyid());
@@ -187,7 +188,7 @@ int FillCompositePolicyIds(VexClient& client, uint32_t compositePolicyId, Policy
   request.set_startcompositepolicyid(compositePolicyId);
   request.set_maxcount(1);
   int err = AskPolicyServer(client, GetCompositePolicyIdListProc, &request, &reply);
-  // The list begins with the next one when there is no such composite.
+  // If the composite doesn't exist, the list begins with the next one.
   const bool isOther =
       !err && (reply.compositepolicyinfo().empty() ||
                reply.compositepolicyinfo(0).compositepolicyid() != compositePolicyId);

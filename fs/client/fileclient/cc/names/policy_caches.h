@@ -1,6 +1,6 @@
 // Security policies by name and by id, and the composite ids that the policy server gives to sets
-// of them. What is learned holds until something else is learned of the same key; entries only go
-// when there are too many. Any thread may call any operation.
+// of them. An entry lasts until its key gets another value; entries are only removed when there are
+// too many. Any thread may call any operation.
 #pragma once
 
 #include <cstdint>

@@ -63,7 +63,7 @@ int ReaddirOp::Finish(VexClient& client, int err) {
   if (!reply.ent().empty()) cookie = reply.ent(reply.ent_size() - 1).cookie();
   if (!eod && cookie == before) return EPROTO;
 
-  // Room that is never used costs nothing, and moving entries does.
+  // Unused memory costs nothing here, but moving entries does.
   const size_t needed = entries.size() + static_cast<size_t>(reply.ent_size());
   if (needed > entries.capacity()) entries.reserve(append ? needed * 2 : needed);
   for (ReaddirEnt& ent : *reply.mutable_ent()) {

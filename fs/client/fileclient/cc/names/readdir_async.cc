@@ -66,7 +66,7 @@ void ClientReaddirWA::Run(int) {
   links_.showVols = showVols;
   links_.entries = &op.entries;
   links_.first = 0;
-  pathsToKeep_ = path.empty() ? 0 : 4096;  // more would only push out what others need
+  pathsToKeep_ = path.empty() ? 0 : 4096;  // more would push out what others need
   Do<&ClientReaddirWA::Listed>(&op);
 }
 
@@ -96,7 +96,7 @@ void ClientReaddirWA::RememberPaths() {
 }
 
 void ClientReaddirWA::LinksResolved(int) {
-  // A page without entries would say that the directory ends.
+  // A page without entries would mean the end of the directory.
   if (op.eod || (isFuseCall && !op.entries.empty())) return Complete(0);
   links_.first = op.entries.size();
   op.AskForMore();

@@ -1,4 +1,4 @@
-// Listings. Each object is an operation, which waits or calls back: steps.h.
+// Lists directories. Each object is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include <string>
@@ -9,14 +9,14 @@
 
 namespace vexa::fs {
 
-// Gives volume links among the entries the attributes of the root behind them; with showVols they
-// stay links. Those that lead nowhere are left out. Never fails.
+// Gives volume links among the entries the attributes of the root that they lead to; with showVols
+// they stay links. Those that lead nowhere are left out. Never fails.
 class ResolveVolumeLinksWA : public AsyncOp<ResolveVolumeLinksWA> {
  public:
   Fid dir;
   bool showVols = false;
   std::vector<VexClntFileAttr>* entries = nullptr;
-  size_t first = 0;  // those before it are done
+  size_t first = 0;  // earlier entries are already done
 
  private:
   friend AsyncOp;
@@ -26,20 +26,20 @@ class ResolveVolumeLinksWA : public AsyncOp<ResolveVolumeLinksWA> {
   void Keep();
 
   size_t next_ = 0;
-  size_t end_ = 0;  // of those that stay
+  size_t end_ = 0;  // end of the entries that stay
   GetVolumeRootFidAndAttrWA volume_;
 };
 
-// A directory, or a page of it.
+// Lists a directory, or a page of it.
 class ClientReaddirWA : public AsyncOp<ClientReaddirWA> {
  public:
-  // The directory, behind which cookie to go on, and how much to ask for at first. Afterwards the
-  // entries, also those that came before a failure, and how to go on.
+  // Before: the directory, the cookie to continue after, and how much to ask for at first.
+  // Afterwards: the entries, even those from before a failure, and where to continue.
   ReaddirOp op;
-  // One page, "." and ".." included, as a mount wants it. Else all that there is, without them.
+  // Return one page with "." and "..", as a mount needs it. Otherwise all entries, without those.
   bool isFuseCall = false;
   bool showVols = false;  // see ResolveVolumeLinksWA
-  // Of the directory: the paths of its entries are remembered. Empty: they aren't.
+  // The directory's, to remember the paths of its entries. Empty: don't.
   std::string path;
 
  private:

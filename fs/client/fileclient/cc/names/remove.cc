@@ -75,7 +75,7 @@ int RmdirsBatched(VexClient& client, const Fid& parent, const char* name) {
   return RemoveTree(client, parent, name, true);
 }
 
-// ---- Names that change
+// ---- Renames
 
 int RenameOp::Prepare(VexClient& client) {
   route = {.procId = RenameProc,
@@ -150,10 +150,10 @@ static int UnlinkHiddenAs(VexClient& client, const HiddenFile& file, const Ident
 void UnlinkHidden(VexClient& client, const HiddenFile& file) {
   FileTurn turn;
   turn.Begin(file.fid, FileTurn::kRemove, true);
-  // Somebody was just opening it.
+  // Somebody has just opened it.
   if (client.itab().MustHide(file.fid)) return client.itab().SetHiddenName(file);
   int err = UnlinkHiddenAs(client, file, file.user);
-  // Where hidden names lie, users can only remove their own files.
+  // In the directory of hidden files, users can only remove their own.
   if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);
   if (err) {
     TRACE_FAILURE(Client, err, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",

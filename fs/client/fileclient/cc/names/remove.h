@@ -1,5 +1,5 @@
-// Names that go, and names that change. The functions wait for servers; they act for the thread's
-// user and return 0 or an errno. The classes are the requests for both roads.
+// Removes and renames. The functions wait for servers, act for the thread's user, and return 0 or
+// an errno. The classes are the requests, blocking and asynchronous.
 #pragma once
 
 #include <string>
@@ -9,8 +9,8 @@
 
 namespace vexa::fs {
 
-// A file, link or empty directory. A file that is still open somewhere in this process has to be
-// hidden instead.
+// Removes a file, link or empty directory. A file that is still open somewhere in this process has
+// to be hidden instead.
 class RemoveOp : public FileServerOp {
  public:
   RemoveOp() = default;
@@ -20,7 +20,8 @@ class RemoveOp : public FileServerOp {
   Fid parent;
   std::string name;
   bool isDirectory = false;
-  // The name was there a moment ago: if it has gone after an answer was lost, this removed it.
+  // The name existed a moment ago. So if it is gone after an answer was lost, this request has
+  // removed it.
   bool isKnown = false;
 
  protected:
@@ -34,8 +35,8 @@ class RenameOp : public FileServerOp {
   Fid dstParent;
   std::string srcName;
   std::string dstName;
-  bool askSource = false;  // the server of the source directory rather than the destination's
-  using FileServerOp::mayBeDone;  // with ENOENT: the name may be where it should be
+  bool askSource = false;  // ask the server of the source directory, not of the destination's
+  using FileServerOp::mayBeDone;  // with ENOENT: the rename may have been done
 
  protected:
   int Prepare(VexClient& client) override;
@@ -45,11 +46,11 @@ class RenameOp : public FileServerOp {
 int Unlink(VexClient& client, const Fid& parent, const std::string& name);
 int Rmdir(VexClient& client, const Fid& parent, const std::string& name);
 
-// A directory with all that is in it; without a name, only what is in `parent`. Links are removed,
-// not followed. Entries go page by page, each directory before what comes next to it.
+// Removes a directory with everything in it; without a name, only what is in `parent`. Links are
+// removed, not followed. Entries go page by page, each directory before the entries after it.
 //
-// The first form stops at the first failure, and also empties the volumes behind volume links. The
-// second goes on with what it can remove.
+// The first form stops at the first failure, and also empties volumes that volume links lead to.
+// The second goes on with what it can remove.
 int Rmdirs(VexClient& client, const Fid& parent, const char* name);
 int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);
 
@@ -59,13 +60,13 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 // Where a mount keeps hidden files, in the root of their volume.
 constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
 
-// Removes the name of a file that is open: the file lives on under a hidden one until its last user
-// has gone (InodeTab::SetHiddenName).
+// Removes the name of an open file. The file lives on under a hidden name until its last user has
+// closed it (InodeTab::SetHiddenName).
 std::string HiddenName(const std::string& name, const Fid& file);
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
-// ... and then this removes the hidden name, as the user who removed the file or else the client's
-// own, if it still leads to that file. For InodeTab, which a client makes with it. Failures are
-// only traced.
+// ... and then this removes the hidden name, if it still leads to that file. It acts for the user
+// who removed the file or, if that fails, for the client's own. For InodeTab, which a client makes
+// with it. Failures are only traced.
 struct HiddenFile;  // inodetab.h
 void UnlinkHidden(VexClient& client, const HiddenFile& file);
 

@@ -75,9 +75,9 @@ int SetAttr(VexClient& client, const Fid& fid, const VexClntFileAttr& attr, bool
   InodeRef inode;
   std::optional<InodeWrites::Cut> cut;
   if (flush || cuts) inode = client.itab().Lookup(fid);
-  if (inode) FlushBuffers(*inode);  // afterwards all has arrived, or has failed for good
+  if (inode) FlushBuffers(*inode);  // afterwards everything has arrived, or has failed for good
   if (inode && attr.mask & (AtimeBit | ServerAtimeBit)) {
-    client.idleFlusher().RunInodeDeferredOp(inode.get(), SETATIME);  // of reads before this
+    client.idleFlusher().RunInodeDeferredOp(inode.get(), SETATIME);  // for earlier reads
   }
   if (cuts && inode) cut.emplace(&inode->writes(), attr.fileSize);
   SetAttrOp op(fid);

@@ -13,7 +13,7 @@
 
 namespace vexa::fs {
 
-// A number that no other create will have.
+// A number that no other create will use.
 static uint64_t NewVerifier() {
   uint32_t sec, husec;
   GetTime(&sec, &husec);
@@ -37,7 +37,7 @@ int createSnapshot(VexClient& client, const SnapshotArgs& args) {
     return err;
   }
 
-  // One that exists counts as somebody else's: what the answer tells of it isn't read.
+  // An existing snapshot counts as somebody else's, so the answer's details aren't read.
   SnapVolumeResponse reply;
   const int err = CallFileServer(client,
                                  {.procId = SnapVolumeV2Proc,

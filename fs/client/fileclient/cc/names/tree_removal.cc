@@ -65,7 +65,7 @@ void TreeRemoval::Remove(const Fid& dir, std::string name, bool isDirectory) {
   request_ = &remove_;
 }
 
-// It is empty, as far as possible.
+// To be called when the last directory is as empty as it can be.
 void TreeRemoval::RemoveLastOfWay() {
   Level& level = *way_.back();
   if (level.name.empty()) return Finish(0);  // the top

@@ -1,4 +1,4 @@
-// Which entry of a tree to remove next, without I/O. RmdirsWA drives it.
+// Decides which entry of a tree to remove next, without I/O. RmdirsWA drives it.
 #pragma once
 
 #include <memory>
@@ -14,8 +14,8 @@ namespace vexa::fs {
 // For one thread at a time. Depth costs memory, not stack.
 class TreeRemoval {
  public:
-  // Empties `dir`, then removes it by its name in `parent` unless that is empty. keepGoing: goes on
-  // after failures with what can be removed, and leaves volumes alone.
+  // Empties `dir`, then removes it by its name in `parent` unless that is empty. `keepGoing`: go on
+  // after failures with what can be removed, and leave volumes alone.
   TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing);
 
   enum class Need { kNothing, kRequest, kVolumeRoot };
@@ -34,8 +34,8 @@ class TreeRemoval {
 
  private:
   struct Level {
-    Fid parent;        // where its name is,
-    std::string name;  // which goes in the end
+    Fid parent;        // has the directory's name,
+    std::string name;  // which is removed at the end
     ReaddirOp page;
     size_t next = 0;  // entry of the page
   };
@@ -45,11 +45,11 @@ class TreeRemoval {
   void Remove(const Fid& dir, std::string name, bool isDirectory);
   void RemoveLastOfWay();
   void Finish(int err);
-  // Volumes can be linked in a circle.
+  // Guards against volumes that are linked in a circle.
   bool IsOnTheWay(const Fid& dir) const;
 
   const bool keepGoing_;
-  std::vector<std::unique_ptr<Level>> way_;  // from the top to where it works
+  std::vector<std::unique_ptr<Level>> way_;  // from the top to the directory that is being emptied
   Need need_ = Need::kNothing;
   FileServerOp* request_ = nullptr;
   RemoveOp remove_;

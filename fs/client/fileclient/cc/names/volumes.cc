@@ -53,7 +53,7 @@ int UnmountVolume(VexClient& client, const VolumeMount& mount) {
       client,
       {.procId = VolUnmountProc, .fid = mount.parent, .isUpdate = true, .name = "VolUnmountProc"},
       request, &reply);
-  // Remembered names lead into the volume, and remembered paths out of it.
+  // The caches have names that lead into the volume, and paths of files in it.
   client.names().ForgetAll();
   client.pathCache().Clear();
   if (!err) {
@@ -141,7 +141,7 @@ int GetVolumeRoot(VexClient& client, uint32_t cid, Fid* root) {
   return err;
 }
 
-// Where a volume is mounted; for the cluster's root volume that says nothing.
+// Finds where a volume is mounted. The cluster's root volume has no such place.
 static int FindMountPoint(VexClient& client, uint32_t volId, bool useCache, VolumeProps* props) {
   VolumeCache& cache = client.volumeCache();
   if (useCache && cache.GetMountPathFromCache(volId, &props->mountDir, &props->isClusterRoot)) {
@@ -152,7 +152,7 @@ static int FindMountPoint(VexClient& client, uint32_t volId, bool useCache, Volu
   return 0;
 }
 
-// From volume to volume, up to the root. Each one makes the path longer: see below.
+// Goes from volume to volume, up to the root. Each of them adds its part to the front of the path.
 static int FindMountPath(VexClient& client, const Fid& fid, GetPathForFidRequest* request,
                          bool useCache, std::string* path) {
   path->clear();
@@ -177,7 +177,7 @@ static int FindMountPath(VexClient& client, const Fid& fid, GetPathForFidRequest
       return ENOENT;  // it isn't mounted
     }
     if (volume.isClusterRoot) break;
-    // A mount entry has a name, or it would be its own mount point.
+    // A mount entry always has a name. Without this check, a volume could be its own mount point.
     if (reply.pathname().size() <= 1 && (at != fid || at == volume.mountDir)) return EPROTO;
     at = volume.mountDir;
     if (at.cid == 0) return ENOENT;
@@ -197,7 +197,7 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
   std::string found;
   int err = FindMountPath(client, fid, &request, useCache, &found);
   if (useCache && (err == ENOENT || err == ESTALE)) {
-    // A volume on the way may be mounted elsewhere now.
+    // A volume on the way may have been mounted elsewhere.
     err = FindMountPath(client, fid, &request, false, &found);
   }
   if (err) return err;

@@ -1,5 +1,5 @@
-// Volumes in the name space, their names and snapshots. The functions wait for servers; they act
-// for the thread's user unless told otherwise and return 0 or an errno.
+// Volumes in the name space, their names and snapshots. The functions wait for servers, act for the
+// thread's user unless told otherwise, and return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -25,15 +25,15 @@ int createVolLink(VexClient& client, const std::string& volName, const Fid& pare
                   const std::string& name, bool writeable, bool hidden);
 int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name);
 
-// The path from the cluster's root, through all volumes on the way. With `useCache` what is
-// remembered of files and volumes will do.
+// Finds the path from the cluster's root, through all volumes on the way. With `useCache`,
+// remembered files and volumes will do.
 int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
                  std::string* path);
 
 // Empty when it is unknown.
 std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache);
 
-// The root directory of the volume that a container belongs to, for those who write there.
+// Finds the root directory of the volume that a container belongs to, for writing there.
 int GetVolumeRoot(VexClient& client, uint32_t cid, Fid* root);
 
 // Size in bytes of the container that holds the names around a file.
@@ -50,11 +50,11 @@ struct SnapshotArgs {
   const uint64_t* clusterOps = nullptr;   // rights to claim
   const CredentialsMsg* creds = nullptr;  // sent as they are
 };
-// EEXIST may also mean the one that this has made, if a reply was lost.
+// EEXIST may also mean that this call has made the snapshot, but a reply was lost.
 int createSnapshot(VexClient& client, const SnapshotArgs& args);
 
-// The last step of making a bucket of the object store. `mayBeDone`: an answer was lost, so that
-// with EEXIST the bucket may be the one that this has made.
+// The last step of making a bucket of the object store. `mayBeDone`: an answer was lost, so with
+// EEXIST this call may have made the bucket.
 int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
                            const S3BucketCreateFinishRequest& request,
                            S3BucketCreateFinishResponse* reply, bool* mayBeDone);

@@ -40,7 +40,7 @@ XAttrType GetXAttrNameType(std::string_view name) {
 
 int XAttrOp::Prepare(VexClient& client) {
   if (kind != kList && GetXAttrNameType(name) == XAttrTypeInvalid) return EINVAL;
-  // What all four messages have.
+  // Fills in what all four messages have.
   const auto fill = [&](auto& request) {
     fid.CopyTo(request.mutable_node());
     return client.AddCredentials(request.mutable_creds());
@@ -86,7 +86,7 @@ int XAttrOp::Finish(VexClient& client, int err) {
     return err;
   }
   if (route.isUpdate && name == "ace") {
-    // Others may walk through a directory now, or nobody.
+    // The change may open or close a directory for other users.
     client.names().ForgetAll();
     client.itab().Invalidate(fid, /*force=*/true);
   }
@@ -101,7 +101,7 @@ int XAttrOp::Finish(VexClient& client, int err) {
   return 0;
 }
 
-// ---- Calls, by which policies look like an attribute -------------------------------------------
+// ---- Calls, for which policies look like an attribute ------------------------------------------
 
 static bool IsAboutPolicies(const XAttrOp& op) {
   return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);

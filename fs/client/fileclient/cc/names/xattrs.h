@@ -1,5 +1,5 @@
-// Extended attributes, permissions and audit. The functions wait for servers; they act for the
-// thread's user and return 0 or an errno. The classes are the requests for both roads.
+// Extended attributes, permissions and audit. The functions wait for servers, act for the thread's
+// user, and return 0 or an errno. The classes are the requests, blocking and asynchronous.
 #pragma once
 
 #include <string>
@@ -19,11 +19,11 @@ enum XAttrType : int {
   XAttrTypeUser = 'U',
   XAttrTypeSecurity = 's',
 };
-// "ace", or a known prefix, a dot and something behind it.
+// Valid names are "ace", or a known prefix, a dot and some text.
 XAttrType GetXAttrNameType(std::string_view name);
 
-// The name of the security policies (policies.h) isn't an attribute to file servers, though it
-// looks like one here.
+// Security policies (policies.h) look like an attribute here, but file servers don't have an
+// attribute of that name.
 class XAttrOp : public FileServerOp {
  public:
   enum Kind { kGet, kSet, kList, kRemove };
@@ -33,9 +33,9 @@ class XAttrOp : public FileServerOp {
   Fid fid;
   std::string name;
   std::string value;               // to set, or found
-  std::vector<std::string> names;  // of kList
+  std::vector<std::string> names;  // for kList
   int replica = -1;                // see CallRoute
-  Fid aceFid;                      // to set: a hint; found: where access control expressions are
+  Fid aceFid;  // for kSet: a hint; afterwards: where access control expressions are
 
   int Wait(VexClient& client) override;
   void Start(VexClient& client, DispatchCallback cb, void* arg) override;
@@ -77,8 +77,8 @@ class PermissionOp : public FileServerOp {
 // EACCES unless all the bits are granted.
 int hasAccess(VexClient& client, const Fid& fid, int accessBits);
 
-// Has the file server write an audit record of something that failed here. The request lacks file
-// and credentials.
+// Asks the file server to write an audit record of something that failed here. This fills in the
+// request's file and credentials.
 int DoExternalAudit(VexClient& client, const Fid& fid, ExternalAuditRequest* request);
 
 }  // namespace vexa::fs

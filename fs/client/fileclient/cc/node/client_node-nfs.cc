@@ -1,5 +1,5 @@
-// Orders of the ZUVE, and what only NFS servers do: the monitor of the node's virtual addresses, a
-// process of its own, and referrals to external servers.
+// Orders of the ZUVE, and what only NFS servers do: talk to the monitor of the node's virtual
+// addresses, which is a process of its own, and take referrals to external servers.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -48,7 +48,7 @@ int ClientNode::HandleFileServerCmds(const Commands& commands, const Key* server
       case FileServerCommand::RELINQUISH_ALL_VIRTUAL_IPS:
         *forMonitor.add_fileservercmds() = command;
         break;
-      default:  // for those who store data
+      default:  // only for nodes that store data
         TRACE(Client, WARN, "Unknown command received from ZUVE %d", command.work());
         break;
     }
@@ -101,7 +101,7 @@ bool ClientNode::HaveDevicesChanged(int* err) {
 
 // ---- External NFS servers
 
-// The file lies where anyone can put one: only a regular one of our helper's counts.
+// Anyone can put a file there, so only accept a regular file that our helper has written.
 static bool ReadOwnFile(const std::string& path, std::string* content) {
   constexpr off_t kMaxSize = 64 << 20;
   const int fd = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);

@@ -58,11 +58,11 @@ int readHostId(const std::string& path, uint64_t* hostId) {
 }
 
 uint64_t FsIdOf(const std::string& mountPath, uint64_t hostId) {
-  // The highest bit belongs to servers.
+  // Numbers with the highest bit belong to servers.
   return MurmurHash64A(mountPath.data(), static_cast<int>(mountPath.size()), hostId) & INT64_MAX;
 }
 
-// The addresses under which the RPC layer can be reached. False without any.
+// Adds the addresses at which the RPC layer can be reached. False without any.
 static bool AddAddresses(const std::string& hostname, zuve::FileServerRegisterRequest* request) {
   constexpr int kMaxIps = 16;
   IpAddr ips[kMaxIps];
@@ -138,7 +138,7 @@ int ClientNode::RegisterPosixClient(const Registration& node, uint64_t* fsId, bo
   devices_ = request.devices();
   HandleFileServerCmds(reply.fileservercmds(), reply.has_serverkey() ? &reply.serverkey() : nullptr,
                        nullptr, node.asNfs);
-  // What follows is the whole group: nothing of an earlier one stays.
+  // The answer lists the whole group, so first remove what is known of an earlier one.
   RemoveGlobalNsClusters();
   if (!reply.ccconfs().empty()) {
     UpdateGlobalNsClusters(reply.ccconfs(), node.asNfs);

@@ -1,6 +1,6 @@
-// A node that mounts the file system, or serves it to others by NFS, makes itself known to the
-// ZUVE: it registers once and then sends heartbeats. Answers bring orders, the clusters of the
-// group that the cluster belongs to, and, for NFS servers, external servers to refer clients to.
+// Registers a node that mounts the file system, or serves it by NFS, with the ZUVE, and then sends
+// heartbeats. The answers bring orders, the clusters of the group that the cluster belongs to and,
+// for NFS servers, external servers to refer clients to.
 #pragma once
 
 #include <google/protobuf/repeated_field.h>
@@ -25,14 +25,14 @@ class FileServerCommand;
 class FileServerHeartbeatRequest;
 }  // namespace zuve
 
-// Of an NFS server that has the library loaded: takes the servers to refer to, and forgets the
-// former ones. Both null or both set, before the first registration. The arrays stay until newer
-// ones have been handed over.
+// Set by an NFS server that has loaded the library. They take the servers to refer to, and forget
+// the former ones. Both are null or both are set, before the first registration. The arrays stay
+// until newer ones have been handed over.
 extern int (*addReferralsCb)(int count, char** names, char** ips);
 extern int (*clearReferralsCb)();
 
-// Part of a client; for the one thread that registers and sends heartbeats. Everything may wait
-// for as long as no ZUVE answers.
+// Part of a client, for the one thread that registers and sends heartbeats. All calls may wait
+// until a ZUVE answers.
 class ClientNode {
  public:
   explicit ClientNode(VexClient* client);
@@ -41,14 +41,14 @@ class ClientNode {
   struct Registration {
     std::string mountPath = {};
     bool asNfs = false;
-    std::string home = {};  // where the files lie that name the host; empty: VexaHome()
+    std::string home = {};  // directory of the files that name the host; empty: VexaHome()
   };
-  // `fsId` names the node: 0 to have it made from host and mount path, and returned. 0 or an errno;
-  // with `shutdown` set when trying again is of no use.
+  // `fsId` identifies the node. If it is 0, it is made from host and mount path, and returned. 0 or
+  // an errno; `shutdown` is set when another try is no use.
   int RegisterPosixClient(const Registration& node, uint64_t* fsId, bool* shutdown);
 
-  // With `reregister` set the node has to register again. `intervalMs` changes when the ZUVE wants
-  // the heartbeats at another pace.
+  // `reregister`: the node has to register again. `intervalMs` changes when the ZUVE wants another
+  // interval between heartbeats.
   int PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister, uint32_t* intervalMs);
 
  private:
@@ -62,8 +62,8 @@ class ClientNode {
   int HandleFileServerCmds(const Commands& commands, const Key* serverKey, bool* reregister,
                            bool asNfs);
   int SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request);
-  // True when the devices have changed: then the virtual addresses are given back, and the node
-  // has to register again. `err` is the monitor's answer.
+  // True when the devices have changed. Then the virtual addresses have been given back, and the
+  // node has to register again. `err` is the monitor's answer.
   bool HaveDevicesChanged(int* err);
   void AddExportsInfo(zuve::FileServerHeartbeatRequest* request);
   void UpdateReferrals(const Referrals& referrals);
@@ -77,13 +77,13 @@ class ClientNode {
   int numHeartBeats_ = 0;    // since the last order to register
 
   std::unique_ptr<nfsmon::VirtualIPMonitorResponse> savedMonResp_;  // not yet reported
-  std::string extnfsInfoPath_;  // where a helper leaves what external servers export
+  std::string extnfsInfoPath_;  // a helper writes the exports of external servers there
 };
 
-// The host's name and number, from files below its home.
+// Read the host's name and number from files below its home.
 int ReadHostName(const std::string& home, std::string* name);
 int readHostId(const std::string& path, uint64_t* hostId);
-// The same for a mount whenever it is registered.
+// Always the same for a mount, whenever it is registered.
 uint64_t FsIdOf(const std::string& mountPath, uint64_t hostId);
 
 }  // namespace vexa::fs

@@ -109,7 +109,7 @@ void StatsReporter::Fill(Stats* stats, zuve::FileServerHeartbeatStats* out) {
 
 // ---- Network devices
 
-// The subnets that count, when the administrator wants that; else all.
+// The administrator may limit the subnets; otherwise all count.
 static SubnetList DeviceSubnets() {
   const char* honour = getenv("NFS_LOOPBACK_HONOUR_SUBNETS");
   const char* subnets = getenv("VEXA_SUBNETS");

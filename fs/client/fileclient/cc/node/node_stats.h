@@ -1,5 +1,5 @@
-// What a node that serves or mounts the file system tells the ZUVE of itself: how busy it is, and
-// by which network devices it can be reached.
+// What a node that serves or mounts the file system reports to the ZUVE: how busy it is, and by
+// which network devices it can be reached.
 #pragma once
 
 #include <google/protobuf/repeated_field.h>
@@ -20,7 +20,7 @@ class FileServerHeartbeatStats;
 // For one thread.
 class StatsReporter {
  public:
-  // Counters as they grew since the last call; the first time since `stats` was made.
+  // Adds what the counters have grown since the last call, or at first since `stats` was made.
   void Fill(Stats* stats, zuve::FileServerHeartbeatStats* out);
 
  private:

@@ -51,7 +51,7 @@ static int RunProgram(std::vector<std::string> words) {
   std::vector<char*> argv;
   for (std::string& word : words) argv.push_back(word.data());
   argv.push_back(nullptr);
-  // This thread blocks signals, which the program shouldn't.
+  // This thread blocks signals, but the program shouldn't.
   sigset_t none;
   sigemptyset(&none);
   posix_spawnattr_t attr;

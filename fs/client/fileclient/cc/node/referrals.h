@@ -1,5 +1,5 @@
 // For NFS gateways: the cluster refers their clients to external NFS servers, and wants to know
-// what those export. A helper program of the platform finds that out.
+// what those export. A helper program of the platform finds this out.
 #pragma once
 
 #include <memory>
@@ -12,11 +12,11 @@ namespace vexa::fs {
 
 struct Referral {
   std::string name;
-  std::string ips;  // between commas
+  std::string ips;  // separated by commas
 };
 
-// A list with its names and addresses as the host is given them. He may keep these arrays until a
-// newer list has taken their place.
+// A list of servers, and their names and addresses as arrays for the host program. It may keep the
+// arrays until it gets a newer list.
 struct ReferralSet {
   explicit ReferralSet(std::vector<Referral> servers);
 
@@ -24,14 +24,14 @@ struct ReferralSet {
   std::vector<char*> names, ips;
 };
 
-// The servers to ask from now on; any thread may call it.
+// Sets the servers to ask from now on. Any thread may call it.
 void SetReferrals(std::unique_ptr<ReferralSet> referrals);
 
-// Runs the helper every ten minutes while there are any, until the client closes. It writes what it
-// learns to the file.
+// Runs the helper every ten minutes while there are any servers, until the client closes. The
+// helper writes its results to the file.
 void StartReferralMonitor(VexClient& client, const std::string& extnfsInfoPath);
 
-// The servers as the helper is told them: the first 16, each with its first address.
+// The list for the helper: the first 16 servers, each with its first address.
 std::string ReferralList(const std::vector<Referral>& referrals);
 
 }  // namespace vexa::fs

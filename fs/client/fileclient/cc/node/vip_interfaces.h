@@ -8,9 +8,9 @@ struct ifaddrs;
 
 namespace vexa::fs {
 
-// Appends the IPv4 aliases: those of the object store, or all others.
+// Appends the IPv4 aliases of the object store, or all others.
 void GetVipInterfaces(ListInterfaceInfo* list, bool ofObjectStore);
-// The same from a list of the system's.
+// The same from a given list of the system's interfaces.
 void AddVipInterfaces(const ifaddrs* addresses, bool ofObjectStore, ListInterfaceInfo* list);
 
 }  // namespace vexa::fs

@@ -21,7 +21,7 @@
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
-#include "fs/client/fileclient/cc/tiers/advise.h"
+#include "fs/client/fileclient/cc/tiers/tieradvise.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -29,7 +29,7 @@
 namespace vexa::fs {
 namespace {
 
-// Where the gateway wants to have attributes.
+// Where the gateway wants the attributes.
 struct StatOut {
   uint64_t* lblocks = nullptr;
   uint64_t* nblocks = nullptr;
@@ -48,7 +48,7 @@ uint32_t TypeWord(const VexClntFileAttr& attr) {
   return static_cast<uint32_t>(attr.fileType) << 16 | static_cast<uint32_t>(attr.filesubType);
 }
 
-// Paths have no queue of their own, so they are spread.
+// Paths don't belong to a queue, so this spreads them over all queues.
 Fid QueueOf(std::string_view path) {
   return {0, static_cast<uint32_t>(std::hash<std::string_view>()(path)), 0};
 }
@@ -142,7 +142,7 @@ struct GetPathFromFidWA : FileCall<GetPathFromFidWA> {
     DoWaiting<&GetPathFromFidWA::Found>([this] { return GetPathFromFid(&client(), fid, &path); });
   }
   void Found(int err) {
-    const std::string found = std::move(path);  // until the callback has returned
+    const std::string found = std::move(path);  // valid until the callback has returned
     result->path = err ? nullptr : found.c_str();
     Complete(err);
   }
@@ -155,7 +155,7 @@ struct PathWalkWA : FileCall<PathWalkWA> {
 
   void Run(int) { Do<&PathWalkWA::Walked>(&lookup); }
   void Walked(int err) {
-    const WalkResult found = std::move(lookup.result);  // until the callback has returned
+    const WalkResult found = std::move(lookup.result);  // valid until the callback has returned
     if (!found.trailPath.empty()) result->trailpath = found.trailPath.c_str();
     if (found.fid.cid != 0) result->fid = HostFidOf(found.fid);
     result->itype = TypeWord(found.attr);
@@ -174,7 +174,7 @@ struct AdviseFidWA : FileCall<AdviseFidWA> {
   void Answered(int err) { Complete(err); }
 };
 
-// As many at a time as a request can ask for.
+// Fetches in batches, as the size of a request is limited.
 struct FetchFidsWA : FileCall<FetchFidsWA> {
   static constexpr char kName[] = "FetchFids";
   FetchFidsOp op;
@@ -248,7 +248,7 @@ void GetHostPathFromFid(uint64_t fs, ::Fid* fid, GniGetPathFromFidWA* result, Ca
   wa->Start(wa->fid);
 }
 
-// What is a table is known without being told.
+// The hint whether the path is a table isn't needed.
 void WalkHostPath(uint64_t fs, const char* path, int resolveLast, int, int skipCache,
                   int abortAtS3Bucket, GniPathWalkResultWA* result, Creds* userCreds,
                   CallbackFunc* cb, void* cbarg) {

@@ -1,5 +1,5 @@
-// The gateway's calls that lead from ids and paths to open files, attributes, chunks and paths, as
-// gateway.h tells of them.
+// The gateway's calls that find open files, attributes, chunks and paths by ids and paths. See
+// gateway.h.
 #pragma once
 
 #include <type_traits>

@@ -1,29 +1,32 @@
 /*
- * The library as the object-store gateway sees it: tables of functions. The gateway loads the
- * library, finds each table by its name, and calls functions by their position. So a position never
- * changes, nor does the type of what stands there.
+ * What the object-store gateway calls: tables of functions. The gateway loads the library, finds
+ * each table by its name, and calls functions by their position in it. So the position and type of
+ * a function never change.
  *
- * - Calls with a completion `cb` return nothing: it gets `cbarg` and 0 or a positive errno, exactly
- *   once; creating and removing accounts and buckets may also give -1 to -3 when a command for a
- *   volume fails. It may run before the call returns, or later on a thread of the library.
- * - Out-pointers have to last until the completion. They are written before it, after a success.
- * - What the library hands out in a result area or to a copy function is gone as soon as the
- *   completion or that function has returned.
- * - Calls that return a number give 0 or a positive errno.
+ * - Calls with a completion `cb` return nothing. The completion runs exactly once, before the call
+ *   returns or later on a thread of the library. It gets `cbarg` and 0 or a positive errno; after
+ *   creating and removing accounts and buckets also -1 to -3, when a command for a volume fails.
+ * - Out-pointers have to stay valid until the completion. They are written before it, and only
+ *   after a success.
+ * - What the library hands out in a result area or to a copy function lasts only until the
+ *   completion or that function returns.
+ * - Calls that return a number return 0 or a positive errno.
  *
  * Handles are numbers: `fs` is the client of a cluster, `fh` an open file.
  *
  * After fork(), only the parent may call: a child has none of the threads that complete a call.
  *
  * What may surprise:
- * - Opening by id with O_CREAT asks for no permission.
- * - A sync that confirms a file which is divided into chunks syncs the file's own id only.
- * - Files that become chunks of another (importFileChunks) are made with chunk size 0. Of others
- *   only the first 64 KiB get there, and zeros follow.
- * - Confirming such an object leaves the numbers of its sync as they were.
- * - Of several buffers for a read or write only the first is used.
- * - Properties of an account that can't be read don't keep it from being created.
- * - What a failed creation has made stays, and the next one of that name takes it over.
+ * - openFid with O_CREAT doesn't check permissions.
+ * - When syncFileAndConfirm confirms a file with several chunks, it syncs only the file's own id.
+ * - Files that are to become chunks of another file (importFileChunks) have to be created with
+ *   chunk size 0. Of other files only the first 64 KiB arrive, followed by zeros.
+ * - Confirming a file that got its chunks this way doesn't write `lblocks`, `nblocks`, `mtime` and
+ *   `size`.
+ * - Reads and writes use only the first of several buffers.
+ * - An account is created even if its properties can't be parsed.
+ * - When creating an account or bucket fails halfway, what was made stays, and the next attempt
+ *   with that name goes on from there.
  */
 #ifndef VEXA_OBJECTSTORE_GATEWAY_H
 #define VEXA_OBJECTSTORE_GATEWAY_H
@@ -43,7 +46,7 @@ extern "C" {
 typedef struct Fid {
   uint32_t cid;   /* container */
   uint32_t cinum; /* inode in the container */
-  uint32_t uniq;  /* tells it from earlier files with that inode */
+  uint32_t uniq;  /* tells the file from earlier ones with the same inode */
 } Fid;
 
 typedef struct Creds {
@@ -63,12 +66,12 @@ typedef struct IpAddr {
 
 /* `err` is 0 or an errno. */
 typedef void CallbackFunc(void* cbarg, int err);
-/* The bytes are to be copied: they last no longer than the call. */
+/* Has to copy the bytes: they last only until it returns. */
 typedef void RespCopyCallbackFunc(int len, uint8_t* data, void* copyArg);
 typedef RespCopyCallbackFunc JavaEnvAllocCallback;
-/* Ends the destruction of a table handle. */
+/* Runs when a table handle has been destroyed. */
 typedef void GniVdbDestroyDB(int32_t err, void* handle, void* extra);
-/* Takes a request that somebody sends to the gateway. `ctx` is for the reply. */
+/* Receives a request that a client sends to the gateway. Pass `ctx` to sendReply. */
 typedef void RpcThrUpCallFunc(uint32_t moduleIdx, uint64_t binding, uint64_t ctx, int progId,
                               int procId, uint8_t* msg, int msgLen);
 
@@ -78,7 +81,7 @@ typedef void RpcThrUpCallFunc(uint32_t moduleIdx, uint64_t binding, uint64_t ctx
 /* `itype` has the type of the file in its upper 16 bits and the subtype in the lower ones. Times
    are milliseconds since 1970. */
 typedef struct GniPathWalkResultWA {
-  const char* trailpath; /* what is left of the path */
+  const char* trailpath; /* the part of the path that wasn't followed */
   Fid fid;
   uint32_t itype;
   uint64_t lblocks;
@@ -109,7 +112,7 @@ typedef struct GniVdbResultsWA {
 
 typedef struct GniMsiPutResultWA {
   void* cbarg;
-  struct iovec version; /* id that the object's new version got; may be empty */
+  struct iovec version; /* id of the object's new version; may be empty */
   uint64_t schemaVn;
 } GniMsiPutResultWA;
 
@@ -127,9 +130,9 @@ typedef struct GniFileClientCalls {
                    CallbackFunc* cb, void* cbarg);
   void (*fileRead)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesRead,
                    CallbackFunc* cb, void* cbarg);
-  /* With `waitForFlush` it ends when the servers have the data. Without, the buffer has to be a
-     page of getSharedMemPages. That is the library's, and goes back by itself, unless the call
-     gives EINVAL; what is lost later is told by the next sync or the close. */
+  /* With `waitForFlush` the call completes when the servers have the data. Without it, the buffer
+     has to be a page from getSharedMemPages. The library takes that page over and frees it, unless
+     the call gives EINVAL. If the data can't be stored later, the next sync or the close tells. */
   void (*fileWrite)(uint64_t fh, struct iovec* iov, int niov, off_t offset, ssize_t* bytesWritten,
                     bool waitForFlush, CallbackFunc* cb, void* cbarg);
   void (*fileClose)(uint64_t fh, CallbackFunc* cb, void* cbarg);
@@ -139,22 +142,22 @@ typedef struct GniFileClientCalls {
                             uint64_t* retSnapId, CallbackFunc* cb, void* cbarg);
   void (*openFid)(uint64_t fs, Fid* fid, int flags, uint64_t* fh, Creds* creds, CallbackFunc* cb,
                   void* cbarg);
-  /* Without `fid` the handle is that of an open file. */
+  /* If `fid` is null, `handle` is an open file, else a cluster's client. */
   void (*statFid)(uint64_t handle, Fid* fid, uint64_t* lblocks, uint64_t* nblocks, uint64_t* mtime,
                   uint64_t* size, CallbackFunc* cb, void* cbarg);
   void (*statFile)(uint64_t fs, const char* path, uint64_t* lblocks, uint64_t* nblocks,
                    uint64_t* mtime, uint64_t* size, uint32_t* itype, Fid* retFid, Creds* creds,
                    CallbackFunc* cb, void* cbarg);
-  /* Without `fid` the handle is that of an open file. */
+  /* If `fid` is null, `handle` is an open file, else a cluster's client. */
   void (*syncFileAndConfirm)(uint64_t handle, Fid* fid, Fid* verifyParent, int64_t verifyBlocks,
                              uint64_t* lblocks, uint64_t* nblocks, uint64_t* mtime, uint64_t* size,
                              CallbackFunc* cb, void* cbarg);
   void (*getPathFromFid)(uint64_t fs, Fid* fid, GniGetPathFromFidWA* result, CallbackFunc* cb,
                          void* cbarg);
   void (*deleteFid)(uint64_t fs, Fid* fid, uint64_t minSnapId, CallbackFunc* cb, void* cbarg);
-  /* The next four set `*errResp` before they return: a text that explains a failure, or is empty.
-     It lasts until the completion returns. Only when the arguments are refused at once, with
-     EINVAL, `*errResp` stays as it was. */
+  /* The next four set `*errResp` before they return, to a string that explains a failure or is
+     empty. It lasts until the completion returns. `*errResp` stays as it was only when the
+     arguments are refused at once, with EINVAL. */
   void (*createBucket)(uint64_t fs, const char* parent, const char* bucketName,
                        const char* domainName, const char* accountName, uint32_t accountId,
                        bool worm, uint64_t ownerUid, bool* isStorageOptimizedEC, char** errResp,
@@ -166,8 +169,9 @@ typedef struct GniFileClientCalls {
                         CallbackFunc* cb, void* cbarg);
   void (*deleteAccount)(uint64_t fs, const char* domainName, const char* accountName,
                         char** errResp, CallbackFunc* cb, void* cbarg);
-  /* Requests that the gateway makes and reads itself. The reply is handed over once, also when its
-     status is the error that the call gives. The request has to last until the completion. */
+  /* Two calls for requests that the gateway encodes itself, and whose replies it decodes. A reply
+     is copied once, even if the call fails with the status in it. `reqBuf` has to last until the
+     completion. */
   void (*sendRequestToBrenn)(uint64_t fs, const Fid* fid, int rpcProg, int rpcProc,
                              const void* reqBuf, int reqLen, RespCopyCallbackFunc* respCopyCb,
                              void* copyArg, CallbackFunc* cb, void* cbarg);
@@ -195,11 +199,11 @@ typedef struct GniFileClientCalls {
 extern GniFileClientCalls gniFileClientCalls;
 
 /* ---- Tables ------------------------------------------------------------------------------------
- * Sends, and the reading of attributes, complete through the first place of their table, which the
- * gateway fills before its first send.
+ * The Send calls, vdbScannerNext and vdbGetObjStoreAttrs complete through `cgoCallback` of their
+ * table, which the gateway sets before its first send.
  *
- * What is sent belongs to the library from then on, also when it is refused; only scanners stay the
- * gateway's. Keys, names and values aren't copied: they have to last until the completion. */
+ * Sending hands a put, get or delete over to the library, even if it is refused; only scanners stay
+ * the gateway's. Keys, names and values aren't copied: they have to last until the completion. */
 
 typedef struct GniVdbCalls {
   CallbackFunc* cgoCallback;
@@ -225,7 +229,7 @@ typedef struct GniVdbCalls {
                             const struct iovec* tableName);
   int32_t (*vdbTableExpire)(uint64_t admin, const struct iovec* nameSpace,
                             const struct iovec* tableName);
-  /* Whether it lists objects: 0, or -10001 for "no". */
+  /* Whether the table is a list of objects: 0 for "yes", -10001 for "no". */
   int32_t (*vdbTableIsOLT)(uint64_t admin, const struct iovec* nameSpace,
                            const struct iovec* tableName);
   int32_t (*vdbTableAddColumnFamily)(uint64_t admin, const struct iovec* nameSpace,
@@ -301,10 +305,10 @@ typedef struct GniVdbCalls {
 } GniVdbCalls;
 extern GniVdbCalls gniVdbCalls;
 
-/* Rows of objects. Columns with a meaning for the object store, such as "size" or "inProgress",
- * tell the server what is to become of the object; a deletion takes values for these only.
+/* Rows that describe objects. Columns with a meaning for the object store, such as "size" or
+ * "inProgress", tell the server what to do with the object; a deletion takes values only for these.
  *
- * The server may refuse a row with numbers of its own:
+ * The server may refuse a row with error numbers of its own:
  * - 33001: there is no such row
  * - 33002: it is marked for purge
  * - 33003: that has been done already
@@ -322,7 +326,7 @@ typedef struct GniVdbMsiCalls {
   int32_t (*vdbMsiPutCreate)(const struct iovec* rowKey, uint64_t* put);
   int32_t (*vdbMsiPutSetGenVersionId)(void* put, bool generate);
   int32_t (*vdbMsiPutSetMinSnapId)(void* put, uint64_t minSnapId);
-  /* The result area comes before the argument here. */
+  /* Here `wa` comes before `cbarg`. */
   int32_t (*vdbMsiPutSend)(uint64_t client, uint64_t put, GniMsiPutResultWA* wa, void* cbarg);
   int32_t (*vdbMsiDeleteCreate)(const struct iovec* rowKey, uint64_t* del);
 } GniVdbMsiCalls;
@@ -352,7 +356,7 @@ typedef struct GniProxyCalls {
   void (*containerAssign)(uint64_t fs, uint32_t volId, bool fetchMetaContainers, IpAddr* clientIp,
                           uint32_t port, uint8_t** respPtr, int* respLen, CallbackFunc* cb,
                           void* cbarg);
-  /* Gives 0 once a ZUVE has answered: its status is in the reply. */
+  /* The error is 0 as soon as a ZUVE has answered; the request's own status is in the reply. */
   void (*sendRequestToZuve)(uint64_t fs, int rpcProg, int rpcProc, const void* reqBuf, int reqLen,
                             RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                             void* cbarg);

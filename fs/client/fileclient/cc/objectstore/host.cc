@@ -53,12 +53,12 @@ VexClient* GetClientFromPath(const char* uri, std::string* rest, int* err) {
 
 namespace {
 
-// Looks once a minute whether the process takes too much memory.
+// Checks once a minute whether the process uses too much memory.
 struct ZelkTimerWA {
   static constexpr uint64_t kPeriodMs = 60'000;
 
   GlobalDispatchWA link;
-  std::atomic<VexClient*> client{nullptr};  // the newest one; its limits count
+  std::atomic<VexClient*> client{nullptr};  // the newest client, whose limits apply
 
   static void Run(void* arg, int) {
     auto* const self = static_cast<ZelkTimerWA*>(arg);
@@ -93,7 +93,7 @@ int Connect(const std::string& cluster, bool isZelk, uint64_t* fs) {
 
 }  // namespace
 
-// Threads for what has to wait start when they are needed.
+// Nothing to do: threads for work that has to wait start when they are needed.
 int fsAsyncInit(int) { return 0; }
 
 void GetFileSystem(const char* clusterName, bool isZelk, uint64_t* fs, CallbackFunc* cb,

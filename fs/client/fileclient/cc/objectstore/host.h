@@ -1,5 +1,5 @@
 // What the calls of the object-store gateway (gateway.h) share: its handles, and how its process
-// becomes one.
+// becomes a gateway.
 #pragma once
 
 #include <bit>
@@ -15,25 +15,25 @@
 
 namespace vexa::fs {
 
-// ---- Handles, as they were given out
+// ---- Handles, as the gateway got them
 
 inline VexClient* ClientOf(uint64_t fs) { return reinterpret_cast<VexClient*>(fs); }
 inline InodePlus* StreamOf(uint64_t fh) { return reinterpret_cast<InodePlus*>(fh); }
 inline uint64_t HandleOf(const void* object) { return reinterpret_cast<uint64_t>(object); }
 
-// ---- Values. The gateway's types stand outside of the namespace
+// ---- Values. The gateway's types are outside of the namespace
 
 inline Fid FidOf(const ::Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 inline IpAddr IpOf(const ::IpAddr& ip) { return std::bit_cast<IpAddr>(ip); }
 inline ::Fid HostFidOf(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 
-// Programs and procedures have 16 bits on their way.
+// Programs and procedures are sent as 16 bits.
 constexpr bool IsRpcNumber(int number) { return number >= 0 && number <= UINT16_MAX; }
 
-// Up to a zero byte, if there is one. Empty for a null pointer, or a length below 0.
+// The text up to a zero byte, if there is one. Empty for a null pointer or a negative length.
 std::string TextOf(const void* bytes, int64_t length);
 
-// For whom a call acts; null: the client itself. False for more groups than there can be.
+// The user for whom a call acts; null: the client itself. False for too many groups.
 bool UserOf(const Creds* creds, IdentityRef* user);
 
 // ---- Calls
@@ -43,7 +43,7 @@ void GetFileSystem(const char* clusterName, bool isZelk, uint64_t* fs, CallbackF
                    void* cbarg);
 
 // Connects to the cluster that a path names, or to the default one. `rest` is the path there. Null
-// with an errno: EINVAL for one that isn't absolute.
+// with an errno; EINVAL when the path isn't absolute.
 VexClient* GetClientFromPath(const char* uri, std::string* rest, int* err);
 
 }  // namespace vexa::fs

@@ -22,10 +22,10 @@ constexpr size_t kMaxParent = 1023;
 
 struct AdminWA : SlabWA {
   AsyncTask task;
-  CWASlab<AdminWA>* slab = nullptr;  // its own
+  CWASlab<AdminWA>* slab = nullptr;  // the slab that it came from
   std::function<int(std::string* why)> operation;
   CallbackFunc* cb = nullptr;
-  char errResp[200] = {};  // the gateway reads it until its completion has returned
+  char errResp[200] = {};  // the gateway may read it until its completion has returned
 
   void Reset() {
     operation = nullptr;
@@ -55,7 +55,7 @@ struct AdminWA : SlabWA {
   }
 };
 
-// Cut, it would be another's name.
+// If a name were cut to size, it would be another name.
 bool IsName(const char* text) { return text && strnlen(text, kMaxName + 1) <= kMaxName; }
 
 }  // namespace
@@ -102,7 +102,7 @@ void CreateS3Account(uint64_t fs, const char* domainName, const char* accountNam
   if (!fs || !IsName(domainName) || !IsName(accountName) || !accountProps || accountPropsLen < 0) {
     return cb(cbarg, EINVAL);
   }
-  // What can't be read is left out.
+  // Properties that can't be read are left out.
   auto props = std::make_shared<S3AccountProperties>();
   props->ParsePartialFromArray(accountProps, accountPropsLen);
   static auto& slab = *new CWASlab<AdminWA>("CreateAccount", 2);

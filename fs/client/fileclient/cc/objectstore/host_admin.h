@@ -1,8 +1,8 @@
-// The gateway's calls for accounts and buckets, as gateway.h tells of them: they start what
-// admin/accounts.h and admin/buckets.h do on a thread that may wait.
+// The gateway's calls for accounts and buckets: see gateway.h. They run the functions of
+// admin/accounts.h and admin/buckets.h on a thread that may wait.
 //
-// EINVAL comes at once, without an error text, for names that are missing or longer than 63
-// characters, or a parent above 1,023.
+// Missing names, names of more than 63 characters and a parent of more than 1,023 give EINVAL at
+// once, without an error text.
 #pragma once
 
 #include <type_traits>

@@ -23,7 +23,7 @@
 namespace vexa::fs {
 namespace {
 
-// Work areas of reads and writes that are kept for the next ones.
+// How many finished work areas of reads and writes are kept for reuse.
 constexpr int kKept = 64;
 
 std::unique_ptr<InodePlus> OpenOrCreate(VexClient* client, const std::string& path, int flags,
@@ -35,7 +35,7 @@ std::unique_ptr<InodePlus> OpenOrCreate(VexClient* client, const std::string& pa
   args.attr.chunkSize = CoreSite().chunkSize();
   if (args.attr.chunkSize) args.attr.mask = ChunkSizeBit;
   std::unique_ptr<InodePlus> stream = create(client, path, args, err);
-  // What is there isn't a file.
+  // Something that isn't a file has the name.
   if (*err == EEXIST && args.append) return open(client, type, path, err);
   return stream;
 }
@@ -49,14 +49,14 @@ int Open(VexClient* client, std::string path, int flags, mode_t mode, uint64_t* 
     if (isOurs) ReleaseClient(client);
     return err ? err : EIO;
   }
-  *fh = HandleOf(stream.release());  // with the client, as nobody tells when the last one is closed
+  *fh = HandleOf(stream.release());  // and the client: nothing tells when its last file closes
   return 0;
 }
 
 struct OpenWA : FileCall<OpenWA> {
   static constexpr char kName[] = "AsyncOpen";
 
-  // As the calling thread's user. Neither the client nor the file is known yet.
+  // Acts for the calling thread's user. At this time, neither client nor file is known.
   static void Start(std::function<int()> open, CallbackFunc* cb, void* cbarg) {
     OpenWA* const wa = New();
     wa->Begin(nullptr, cb, cbarg);
@@ -93,13 +93,13 @@ struct HostReadWA : FileCall<HostReadWA> {
   }
 };
 
-// Until the servers have the data.
+// Completes when the servers have the data.
 struct HostWriteWA : FileCall<HostWriteWA> {
   static constexpr char kName[] = "AsyncWrite";
   static constexpr int kKeep = kKept;
 
   InodePlus* stream = nullptr;
-  InodeRef inode;  // the stream may be closed when we have written
+  InodeRef inode;  // kept, as the stream may be closed by the end of the write
   iovec data = {};
   uint64_t offset = 0;
   ssize_t* bytesWritten = nullptr;
@@ -117,7 +117,7 @@ struct HostWriteWA : FileCall<HostWriteWA> {
   }
 };
 
-// Only the first buffer counts.
+// Only the first buffer is used.
 bool IsValid(uint64_t fh, const iovec* iov, int niov, off_t offset) {
   return fh && iov && niov > 0 && iov->iov_len <= INT_MAX && offset >= 0;
 }

@@ -1,7 +1,7 @@
-// The gateway's calls for open files, as gateway.h tells of them. Those for one file begin in the
-// order in which they were made, so that a close follows on reads and writes that were.
+// The gateway's calls for open files: see gateway.h. Calls for the same file begin in the order in
+// which they were made, so a close comes after earlier reads and writes.
 //
-// The page of a write that isn't waited for stays with the caller only if he gets EINVAL.
+// The page of a write without waiting only stays with the caller if the write returns EINVAL.
 #pragma once
 
 #include <type_traits>

@@ -9,7 +9,7 @@
 namespace vexa::db {
 namespace {
 
-// Tables have errors of either sign, the gateway wants positive ones.
+// Errors of tables may be negative, but the gateway expects positive ones.
 void Tell(CallbackFunc* cgoCallback, void* cbarg, int err) { cgoCallback(cbarg, std::abs(err)); }
 
 VdbResult Lend(hb_result_t result) {
@@ -21,7 +21,7 @@ VdbResult Lend(hb_result_t result) {
   return row;
 }
 
-// Completes a request with its rows, and destroys them. The area may be gone afterwards.
+// Completes a request with its rows, then destroys the rows. `wa` may be gone after the callback.
 void Complete(int err, const hb_result_t* results, size_t count, GniVdbResultsWA* wa) {
   std::vector<VdbResult> rows(count);
   for (size_t i = 0; i < count; ++i) rows[i] = Lend(results[i]);
@@ -34,7 +34,7 @@ void Complete(int err, const hb_result_t* results, size_t count, GniVdbResultsWA
 
 // ---- Puts and deletions
 
-// With which schema the row was put.
+// The schema version with which the row was put.
 uint64_t SchemaOf(hb_mutation_t mutation) { return PutOf(mutation)->schemaVn; }
 
 void Destroy(hb_mutation_t mutation, hb_result_t result) {

@@ -1,6 +1,6 @@
-// The gateway's requests for rows. What it sends belongs to the library from then on, also when it
-// is refused; a scanner stays the gateway's. Each request completes once, through the first place
-// of its table, and rows are lent for the time of that call.
+// The gateway's requests for rows. Whatever the gateway sends belongs to the library from then on,
+// even if the request is refused; only scanners still belong to the gateway. Each request completes
+// once, by the first function in its table. The rows are only valid during that call.
 #pragma once
 
 #include <type_traits>
@@ -9,7 +9,7 @@
 
 namespace vexa::db {
 
-// The gateway has handles as numbers.
+// The gateway holds handles as numbers.
 inline void* Handle(uint64_t number) { return reinterpret_cast<void*>(number); }
 
 std::remove_pointer_t<decltype(GniVdbCalls::vdbPutSend)> VdbMutationSend, VdbGetSend,

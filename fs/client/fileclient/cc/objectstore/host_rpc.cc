@@ -18,7 +18,7 @@
 namespace vexa::fs {
 namespace {
 
-// The default cluster's, once InitSecurity has found it; never freed.
+// The default cluster's name, once InitSecurity has found it. Never freed.
 std::atomic<const std::string*> gni_ClusterName{nullptr};
 
 const char* ClusterName() {
@@ -41,7 +41,7 @@ void CallUp(uint32_t serverIndex, uint64_t binding, uint64_t context, int progra
                                          const_cast<uint8_t*>(msg), msgLen);
 }
 
-// A call or reply of the gateway on its way.
+// A call or reply of the gateway that is on its way.
 struct HostCallWA : SlabWA {
   iovec message = {};
   RespCopyCallbackFunc* copy = nullptr;
@@ -164,7 +164,7 @@ void InitZELKStats(uint64_t* gniZELKStats) {
     const int key = Stats::GetBrennPort();
     Stats* found = Stats::AttachShm(key, kSegment, StatsProcessIdZELK);
     if (!found) found = Stats::CreateShm(key, kSegment, StatsProcessIdZELK, 0644);
-    if (!found) found = new Stats();  // for this process alone
+    if (!found) found = new Stats();  // for this process only
     serverStats.store(found, std::memory_order_release);
     return found;
   }();

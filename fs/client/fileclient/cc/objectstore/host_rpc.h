@@ -1,4 +1,4 @@
-// The gateway's own remote calls, its tickets and its statistics, as gateway.h tells of them.
+// The gateway's own remote calls, its tickets and its statistics: see gateway.h.
 #pragma once
 
 #include <type_traits>

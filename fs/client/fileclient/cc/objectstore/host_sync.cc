@@ -20,7 +20,7 @@ void Tell(const std::optional<uint64_t>& value, uint64_t* out) {
 
 struct SyncConfirmWA : FileCall<SyncConfirmWA> {
   static constexpr char kName[] = "SyncConfirm";
-  ClientOpenWA open;  // of a file that is given by its id
+  ClientOpenWA open;  // for a file that is given by its id
   InodeRef inode;
   SyncFileWA sync;
   Fid parent;

@@ -1,5 +1,5 @@
-// The gateway's calls that keep an object, as gateway.h tells of them: it is written to a file
-// without a name, which goes by itself unless its sync confirms it.
+// The gateway's calls that store an object: see gateway.h. The object is written to a file without
+// a name, which is removed by itself unless a sync confirms it.
 #pragma once
 
 #include <type_traits>
@@ -11,8 +11,8 @@ namespace vexa::fs {
 std::remove_pointer_t<decltype(GniFileClientCalls::createDanglingFid)> CreateDanglingFid;
 std::remove_pointer_t<decltype(GniFileClientCalls::syncFileAndConfirm)> SyncHostFile;
 std::remove_pointer_t<decltype(GniFileClientCalls::deleteFid)> DeleteDanglingFid;
-// Makes files of their own the chunks of an open one, the last one first. What an import that fails
-// has done stays.
+// Turns other files into the chunks of an open one, beginning with the last chunk. If it fails, the
+// chunks imported so far stay.
 std::remove_pointer_t<decltype(GniFileClientCalls::importFileChunks)> ImportFileChunks;
 
 }  // namespace vexa::fs

@@ -1,5 +1,5 @@
-// The gateway's calls for tables, as gateway.h tells of them. Behind most of them stands a function
-// of the C table API that takes the same things in another form.
+// The gateway's calls for tables: see gateway.h. Most of them call a function of the C table API
+// that takes the same arguments in another form.
 
 #include <algorithm>
 #include <atomic>
@@ -20,14 +20,14 @@
 namespace vexa::db {
 namespace {
 
-// Objects' rows don't wait for others: each mutation is sent when the gateway says so.
+// Rows of objects aren't buffered: once the gateway says so, each mutation is sent at once.
 std::atomic<bool> sendsAtOnce{false};
 
 void VdbMsiSetProcAsZelk() { sendsAtOnce = true; }
 
 // ---- Arguments
 
-// What functions take for a text: its beginning, of either type, then its length.
+// How functions take a text: a pointer to its beginning, of either type, then its length.
 struct Beginning {
   const void* data;
   operator const char*() const { return static_cast<const char*>(data); }      // NOLINT
@@ -36,7 +36,7 @@ struct Beginning {
 struct Length {
   size_t length;
   operator size_t() const { return length; }  // NOLINT
-  // For filters; a negative one is refused.
+  // For filters, where a negative length is refused.
   operator int32_t() const { return length > INT32_MAX ? -1 : static_cast<int32_t>(length); }
 };
 
@@ -49,7 +49,7 @@ std::tuple<T> Flat(T number) {
   return {number};
 }
 
-// The function, called with numbers for handles and vectors for texts.
+// Calls the function with handles from numbers, and texts from vectors.
 template <auto function, typename... Args>
 int32_t Call(Args... args) {
   return std::apply(function, std::tuple_cat(Flat(args)...));
@@ -73,7 +73,7 @@ int32_t Create(From from, uint64_t* made) {
   return Give(err, handle, made);
 }
 
-// 0 after a failure.
+// `*made` is 0 after a failure.
 template <auto function>
 int32_t CreateOrClear(uint64_t from, uint64_t* made) {
   *made = 0;
@@ -119,7 +119,7 @@ template <auto function, typename... Args>
 int32_t CallForTable(uint64_t admin, const iovec*, const iovec* tableName, Args... args) {
   const std::string name =
       fs::TextOf(tableName->iov_base, static_cast<int64_t>(tableName->iov_len));
-  constexpr int32_t kNo = -10001;  // an answer; errors have either sign
+  constexpr int32_t kNo = -10001;  // an answer, not an error
   const int32_t err = function(Handle(admin), nullptr, name.c_str(), args...);
   return err == kNo ? kNo : std::abs(err);
 }
@@ -140,7 +140,7 @@ int32_t VdbTableCreate(uint64_t admin, const iovec* nameSpace, const iovec* tabl
                                               families.size());
 }
 
-// ---- What the object store keeps with a table. The gateway hands messages over as bytes.
+// ---- Attributes of tables for the object store. The gateway passes messages as bytes.
 
 template <typename Message>
 bool Parse(const void* bytes, int size, Message* message) {

@@ -41,12 +41,13 @@ class ImportChunkOp : public FileServerOp {
   int Finish(VexClient&, int err) override { return err; }
 };
 
-// One chunk after the other, the last one first. A failure leaves those that are there already.
+// Imports one chunk after the other, beginning with the last. If one fails, those before it stay
+// imported.
 struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
   static constexpr char kName[] = "ImportFileChunk";
   InodeRef inode;
   const ::Fid* fids = nullptr;
-  int left = 0;  // of them
+  int left = 0;  // chunks still to import
   uint64_t chunkSize = 0;
   SetAttrOp attr;
   ImportChunkOp import;
@@ -85,14 +86,15 @@ struct ImportFileChunksWA : FileCall<ImportFileChunksWA> {
       TRACE(Client, ERROR, "ImportFileChunks: Failed for %u.%u.%u chunkSize %lu, %d left, %s(%d)",
             home.cid, home.cinum, home.uniq, chunkSize, left, STRERROR(err), err);
     }
-    // Whatever was imported: the file's data lies elsewhere now, and its size is another.
+    // Even after a failure: the file's data may be elsewhere by now, and its size may have changed.
     result = err;
     client().fidmap().ClearAllEntriesForFid(home);
     client().itab().Invalidate(home, true);
     refresh.fid = home;
     Do<&ImportFileChunksWA::Refreshed>(&refresh);
   }
-  // The import is what it is; but without its size the open file would seem empty.
+  // An error here doesn't change the result. But try again, as the open file would seem empty
+  // without its size.
   void Refreshed(int err) {
     if (err && refreshes++ < 3) return Do<&ImportFileChunksWA::Refreshed>(&refresh);
     inode->incrVersion(0);

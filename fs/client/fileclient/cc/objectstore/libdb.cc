@@ -31,7 +31,7 @@ struct OpenedTable final : InodePlus {
   OpenedTable(InodeRef inode, ClientUse otherCluster)
       : InodePlus(std::move(inode), UNINITIALIZED, nullptr), use(std::move(otherCluster)) {}
 
-  const ClientUse use;  // null when the caller's client has the table
+  const ClientUse use;  // null when the table is in the caller's cluster
 };
 
 Table& Of(InodePlus* table) { return Table::Of(*table->inode()); }
@@ -44,7 +44,7 @@ InodePlus* Opened(InodeRef inode, ClientUse use, int err, int* perr) {
 int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row, bool canWaitForFlush) {
   const size_t keyLength = row.crow->compressedkeylength();
   if (row.niov < 1 || !keyLength || row.iov[0].iov_len < keyLength) return EINVAL;
-  // A wrong one would take the others of its buffer along.
+  // A row of the wrong length would damage the others in its buffer.
   const size_t length =
       std::accumulate(row.iov, row.iov + row.niov, size_t{0},
                       [](size_t sum, const iovec& piece) { return sum + piece.iov_len; });
@@ -54,13 +54,13 @@ int Put(InodePlus* table, uint64_t streamId, const MultiPutOne& row, bool canWai
   put->arow =
       std::make_unique<ARow>(ARow{row.crow, row.iov, row.niov, streamId, row.cb, row.cbarg});
   const int err = Of(table).puts().PutRow(put.get(), put->getRowSize(), nullptr, canWaitForFlush);
-  if (!err) put.release();  // the buffer's
+  if (!err) put.release();  // it belongs to the buffer now
   return err;
 }
 
 }  // namespace
 
-// `use`: held until the table is closed, if that is the cluster where it lies.
+// `use` keeps the client until the table is closed, if the table is in that cluster.
 static InodePlus* OpenPath(VexClient* client, const char* name, ClientUse use, int* perr) {
   TRACE(Client, DEBUG, " -- Enter libdb OpenTable -- %s", name ? name : "(nil)");
   InodeRef inode;

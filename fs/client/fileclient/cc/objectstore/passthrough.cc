@@ -15,7 +15,7 @@
 #include "fs/client/fileclient/cc/node/vip_interfaces.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver_procs.h"
@@ -29,7 +29,7 @@
 namespace vexa::fs {
 namespace {
 
-// What the gateway sends, and where it wants the reply.
+// The gateway's request, and where it wants the reply.
 struct HostRequest {
   int program = 0;
   int procedure = 0;
@@ -44,11 +44,11 @@ struct HostRequest {
     return IsRpcNumber(program) && IsRpcNumber(procedure) && copy && length >= 0 &&
            (request || length == 0);
   }
-  // What a message that isn't known here has in it stays as it is.
+  // Keeps fields that aren't known here.
   int Read(RawRequest* message) const {
     return message->ParseFromArray(request, length) ? 0 : EBADMSG;
   }
-  // EPROTO without a reply.
+  // Hands over the reply. EPROTO when there is none.
   int Tell(const RawReply& reply) const {
     std::string bytes = reply.SerializeAsString();
     if (bytes.empty()) return EPROTO;
@@ -59,7 +59,7 @@ struct HostRequest {
 
 // ---- File servers
 
-// Others are answered by any copy of the container.
+// Requests that need the container's master. All others can be answered by any copy.
 bool IsUpdateOp(int program, int procedure) {
   if (program == DBServerProgramId) return procedure == OLTRefreshStatsProc;
   if (program != FileServerProgramId) return false;
@@ -93,7 +93,7 @@ class RawFileServerOp : public FileServerOp {
   int Finish(VexClient& client, int err) override {
     const int noReply = host.Tell(Reply<RawReply>());
     if (!err) err = noReply;
-    // Paths below a renamed bucket are others now.
+    // Paths below the renamed bucket have changed.
     if (!err && host.program == FileServerProgramId && host.procedure == S3BucketRenameProc) {
       client.pathCache().Clear();
     }
@@ -109,7 +109,7 @@ struct SendRpcToBrennWA : FileCall<SendRpcToBrennWA> {
   void Answered(int err) { Complete(err); }
 };
 
-// ---- Services of this host, which are asked once
+// ---- Services of this host. They are asked only once
 
 struct LocalRequestWA : FileCall<LocalRequestWA> {
   static constexpr char kName[] = "BrennRequest";
@@ -120,7 +120,7 @@ struct LocalRequestWA : FileCall<LocalRequestWA> {
   RpcWorkArea rpcWA;
 
   void Run(int) {
-    // Tickets may have to be read.
+    // May have to read tickets.
     DoWaiting<&LocalRequestWA::Send>([this] {
       int err = EINVAL;
       const std::string& cluster = client().clusterName();
@@ -161,7 +161,7 @@ struct LocalRequestWA : FileCall<LocalRequestWA> {
 
 template <typename Self>
 struct ZuveCall : FileCall<Self> {
-  // Those that only the master answers have a queue of their own.
+  // Requests that only the master can answer have a separate queue.
   void StartFor(uint16_t program, uint16_t procedure) {
     const bool toMaster = program == ZuveProgramId && zuve::NeedsMaster(procedure);
     this->SetQueue(toMaster ? GlobalDispatch::CpuQ_IOMgr : GlobalDispatch::CpuQ_DBMain);
@@ -180,7 +180,7 @@ struct ZuveRequestWA : ZuveCall<ZuveRequestWA> {
     if (const int err = host.Read(&request)) return Complete(err);
     const auto status = [](const MessageLite& r) -> int {
       const int told = static_cast<const RawReply&>(r).status();
-      // Others are the gateway's.
+      // The gateway handles all others.
       return told == ESRCH || told == EROFS ? told : 0;
     };
     client().zuve().CallAsync({.progId = host.progId(),
@@ -205,7 +205,7 @@ struct ContainerAssignWA : ZuveCall<ContainerAssignWA> {
   void Run(int) { Do<&ContainerAssignWA::Answered>(&op); }
   void Answered(int err) {
     const auto& answer = op.Reply<zuve::ContainerAssignResponse>();
-    std::string bytes;  // until the callback has returned
+    std::string bytes;  // valid until the callback has returned
     if (!err) {
       for (const zuve::ContainerInfo& container : answer.containers()) {
         client().cidCache().AddContainerInfo(static_cast<uint32_t>(container.containerid()),
@@ -288,7 +288,7 @@ void ContainerAssign(uint64_t fs, uint32_t volId, bool fetchMetaContainers, ::Ip
   wa->StartFor(ZuveProgramId, zuve::ContainerAssignProc);
 }
 
-// ---- What else it needs
+// ---- Other calls of the gateway
 
 void GetHostInterfaces(uint64_t, RespCopyCallbackFunc* respCopyCb, void* copyArg, CallbackFunc* cb,
                        void* cbarg) {
@@ -312,7 +312,7 @@ void InvalClntCaches(uint64_t fs, const char* name, int nameLen, const void* pat
                      const ::Fid* bucketFid, const ::Fid* parentFid) {
   if (!fs || !bucketFid || !parentFid) return;
   VexClient& client = *ClientOf(fs);
-  // With what lies below it.
+  // Also forgets everything below the bucket.
   if (const std::string bucket = TextOf(path, pathLen); !bucket.empty()) ForgetPath(client, bucket);
   NameCaches& names = client.names();
   names.RemoveEntry(FidOf(*parentFid), TextOf(name, nameLen));

@@ -1,8 +1,9 @@
-// The gateway's requests that it makes and reads itself, and what it needs besides, as gateway.h
-// tells of them. Servers are found, and asked again, by the rules for the library's own requests.
+// Requests whose messages the gateway builds and reads itself, and a few things more: see
+// gateway.h. Servers are found, and requests repeated, by the same rules as for the library's own
+// requests.
 //
-// A file server's status is the result of the call. Of what a ZUVE answers, the result is 0: the
-// gateway finds the status in the reply.
+// A file server's status is the result of the call. For an answer from a ZUVE the result is 0, and
+// the gateway finds the status in the reply.
 #pragma once
 
 #include <type_traits>

@@ -1,10 +1,10 @@
-// Size and use of the volume that holds a file, when it has a quota; else of the cluster. The
-// object is an operation, which waits or calls back: steps.h.
+// Size and use of the volume that holds a file, if it has a quota; else of the cluster. The object
+// is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
 
 namespace vexa::fs {
 

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
 #include "fs/client/fileclient/cc/servers/server_address.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"

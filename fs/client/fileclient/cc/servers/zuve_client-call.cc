@@ -4,7 +4,7 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/hoststats.h"
 #include "fs/client/fileclient/cc/servers/unreachable_zuves.h"
-#include "fs/client/fileclient/cc/servers/zuvecomms.h"
+#include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

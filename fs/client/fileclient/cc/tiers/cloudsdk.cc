@@ -8,7 +8,8 @@
 
 namespace vexa::fs {
 
-// The SDK shall use its own copies of what it shares with its host. Sanitizers can't have that.
+// The SDK shall use its own copies of the libraries that it shares with its host. Sanitizers don't
+// support that.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int kLoadFlags = RTLD_LAZY;
 #else

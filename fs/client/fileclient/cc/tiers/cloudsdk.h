@@ -1,5 +1,5 @@
-// The platform's cloud SDK, a library of its own that knows where the objects of an erasure-coded
-// tier lie.
+// The platform's cloud SDK is a library of its own. It knows where the objects of an erasure-coded
+// tier are.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace vexa::fs {
 
-// What the SDK fills, in its own layout.
+// Filled by the SDK, in its own layout.
 struct VcdLocFrag {
   Fid fid;  // the tier's file
   uint64_t off;
@@ -24,15 +24,15 @@ struct VcdLoc {
 };
 static_assert(sizeof(VcdLocFrag) == 40 && sizeof(VcdLoc) == 88);
 
-// Its functions. Any thread may call them.
+// The SDK's functions. Any thread may call them.
 struct CloudSdk {
-  // For one volume, whose `client` outlives it; null when that fails. Widths are numbers of
-  // columns.
+  // Makes a client for one volume; `client` must outlive it. Null when that fails. Widths are
+  // numbers of columns.
   void* (*createECClient)(uint64_t volId, bool wireSecurity, uint8_t dataWidth, uint8_t parityWidth,
                           uint8_t localParityWidth, uint32_t stripeDepth, uint32_t cgInfoCacheSize,
                           uint32_t cgBindingCacheSize, VexClient* client) = nullptr;
   void (*deleteECClient)(void* ecClient) = nullptr;
-  // `loc` comes zeroed. 0 on success.
+  // `loc` must be zeroed. Returns 0 on success.
   int (*getECObjectLocationInfo)(void* ecClient, const char* objKey, uint32_t offset,
                                  uint32_t length, VcdLoc* loc) = nullptr;
 };
@@ -40,7 +40,7 @@ struct CloudSdk {
 // False when the library or one of its functions is missing. It stays loaded.
 bool LoadCloudSdk(const std::string& path, CloudSdk* sdk);
 
-// The installed one, loaded by the first call; null, from then on, when it can't be had.
+// The installed SDK, loaded by the first call. Null if that fails, and then for good.
 const CloudSdk* InitForVcdReads();
 
 }  // namespace vexa::fs

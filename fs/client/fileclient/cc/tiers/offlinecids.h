@@ -1,4 +1,4 @@
-// Containers whose files in the tier couldn't be reached a short while ago, so that reads go
+// Containers whose files in the tier were out of reach a short while ago, so that reads take
 // another way at once.
 #pragma once
 
@@ -10,8 +10,8 @@
 
 namespace vexa::fs {
 
-// Remembers the last eight. All are forgotten together, five minutes after the first came, so that
-// each gets another chance however often it fails. Any thread.
+// Remembers the last eight. All of them are forgotten together, five minutes after the first one
+// came, so that each gets another chance however often it fails. Any thread may call it.
 class OfflineCidCache {
  public:
   void MarkContainerOffline(uint32_t cid);
@@ -22,7 +22,7 @@ class OfflineCidCache {
 
   Mutex mtx_;
   std::array<uint32_t, 8> cids_ VEXA_GUARDED_BY(mtx_) = {};
-  size_t count_ VEXA_GUARDED_BY(mtx_) = 0;  // that ever came; the newest replaces the oldest
+  size_t count_ VEXA_GUARDED_BY(mtx_) = 0;  // added in all; the newest one replaces the oldest
   int64_t firstMs_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 

@@ -39,7 +39,7 @@ bool RAState::Follows(uint64_t offset, uint32_t length) {
     for (int passed = 0; (raMap_ & kWhole) == kWhole; ++passed) {
       raMap_ >>= kUnitsInWindow;
       ++raWindow_;
-      if (passed == 0) continue;  // its units have been counted
+      if (passed == 0) continue;  // its units were counted above
       raHits_ += kUnitsInWindow;
       raMisses_ = 0;
     }

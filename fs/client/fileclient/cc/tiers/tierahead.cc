@@ -8,8 +8,8 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
-#include "fs/client/fileclient/cc/tiers/advise.h"
-#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tieradvise.h"
+#include "fs/client/fileclient/cc/tiers/tiergatewayread.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -18,8 +18,8 @@
 namespace vexa::fs {
 namespace {
 
-// Windows of one client's files that are being fetched, each on a thread that may have to wait for
-// minutes. The client waits for them before it goes.
+// The windows that are being fetched for one client's files. Each has its own thread, which may
+// have to wait for minutes. The client waits for them before it is destroyed.
 class TierReadAheads : public ClientExtension {
  public:
   static TierReadAheads& Of(VexClient& client) {
@@ -44,7 +44,7 @@ class TierReadAheads : public ClientExtension {
     }
     WorkerPool::Run([this, window = std::move(window)]() mutable {
       window();
-      window = nullptr;  // and what it holds
+      window = nullptr;  // releases what it holds
       MutexLock lock(mtx_);
       if (--running_ == 0) ended_.NotifyAll();
     });
@@ -58,7 +58,7 @@ class TierReadAheads : public ClientExtension {
 
 bool IsWanted(const Inode& file) { return file.isOpen() && !file.client()->closeInProgress(); }
 
-// The bytes of the tier's files that hold a part of a chunk. False: there is no use in going on.
+// Asks the servers to get a part of a chunk ready. False when there is no use in going on.
 bool Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSlice& part,
             uint64_t ecStripeletSize) {
   constexpr uint64_t kMostAtOnce = 4 << 20;
@@ -87,7 +87,7 @@ bool Advise(VexClient& client, const GetStripeletTokenWA& record, const ChunkSli
   return true;
 }
 
-// Failures concern nobody: readers try for themselves.
+// Failures are ignored, as readers fetch the data themselves.
 void TieredDoReadAhead(Inode* file, RAState::Window window, uint64_t ecStripeletSize,
                        bool tokensOnly) {
   constexpr uint64_t kRecord = uint64_t{kClustersInWindow} * kTierCluster;
@@ -133,7 +133,7 @@ void UpdateTierReadAhead(const TieredRead& read, uint64_t ecStripeletSize) {
   Inode* const file = read.inode;
   if (!file->isRegular() || !file->isOpen()) return;
   if (!TierReadAheads::Of(*file->client()).HasRoom()) return;
-  // Into the next chunk only from the last window of this one.
+  // Windows only reach into the next chunk when they begin in this one.
   const uint64_t chunkEnd = read.offset + SliceAt(LayoutOf(*file), read.offset, INT64_MAX).length;
   const RAState::Windows windows = StripeletTokenCache::Of(file).TrackRead(
       read.offset, read.buffers.length, std::min(chunkEnd, file->fileSize()));

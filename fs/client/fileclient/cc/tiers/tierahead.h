@@ -1,5 +1,5 @@
-// Reading ahead in the tier: gets to know where the data lies that a reader will want, and asks
-// the servers that have it to get it ready.
+// Reads ahead in the tier: finds out where the data is that a reader will want, and asks its
+// servers to get it ready.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@
 
 namespace vexa::fs {
 
-// After each read there. Starts what is needed ahead of the reader and doesn't wait; it ends when
-// nobody has the file open any more.
+// To be called after each read in the tier. Starts what is needed ahead of the reader, and doesn't
+// wait. The work ends when the file isn't open any more.
 void UpdateTierReadAhead(const TieredRead& read, uint64_t ecStripeletSize);
 
 }  // namespace vexa::fs

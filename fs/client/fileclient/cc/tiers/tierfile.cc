@@ -19,7 +19,7 @@ void OpenTierFileWA::Run(int) {
       return DoWaitIn<&OpenTierFileWA::Run>(&cache.opened_, cache.mtx_);
     }
   }
-  // Somebody may just have been faster.
+  // Another thread may just have been faster.
   if (files.FillFattrFromInodeCache(fid, false, &attrs_.attr)) return GotAttrs(0);
   attrs_.fid = fid;
   attrs_.forceSoftMount = ecStripeletSize != 0;

@@ -1,4 +1,4 @@
-// The tier's own files, in which offloaded data lies. File servers have them, like any others.
+// The tier's own files, which hold the offloaded data. They are on file servers, like any others.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,12 @@
 
 namespace vexa::fs {
 
-// Finds one and its attributes. Those are asked for once while they are fresh, and whoever needs
-// them meanwhile waits for that answer. ENODEV when its container is out of reach, ENOENT when it
-// is smaller than an erasure-coded tier's files are.
+// Finds such a file and its attributes. Attributes are asked for only when they aren't fresh; other
+// callers that need them wait for the same answer. ENODEV when the file's container is out of
+// reach, ENOENT when the file is smaller than those of an erasure-coded tier are.
 class OpenTierFileWA : public AsyncOp<OpenTierFileWA> {
  public:
-  Inode* inode = nullptr;  // whose data it has; the caller holds it
+  Inode* inode = nullptr;  // the file whose data it has; the caller holds it
   Fid fid;
   uint64_t ecStripeletSize = 0;  // 0: the tier isn't erasure coded
 

@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/tierstatus.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
@@ -20,7 +20,7 @@
 
 namespace vexa::fs {
 
-using namespace sorngateway;  // NOLINT: a file of its own about that service
+using namespace sorngateway;  // this file is about that service
 using zuve::FileTierOpStatus;
 
 namespace {
@@ -101,7 +101,7 @@ class FileTransfer {
   TierOpResult Run();
 
  private:
-  // How the talk with one gateway ended.
+  // How the exchange with one gateway has ended.
   struct Outcome {
     JobStep step;  // kEnded: `err`, or the job's state. kGoesOn: it took too long
     int err = 0;
@@ -210,7 +210,7 @@ int FileTransfer::FindVolume() {
 }
 
 int FileTransfer::FindOtherGateway() {
-  constexpr int64_t kPauseMs = 30'000;  // until the ZUVE has noticed
+  constexpr int64_t kPauseMs = 30'000;  // gives the ZUVE time to notice
   const RpcBinding* const lost = tier_.gateway;
   if (client_.tiers().TryGet(volId_, &tier_) && tier_.gateway != lost) return 0;
   clk::SleepMs(kPauseMs);
@@ -218,7 +218,7 @@ int FileTransfer::FindOtherGateway() {
   return err == 0 && tier_.gateway == lost ? EIO : err;
 }
 
-// EIO when the gateway can't be reached.
+// Asks the gateway. EIO when it can't be reached.
 int FileTransfer::Ask(FidTransferOp op, const TierJobId& job, bool blocking,
                       FileTransferResponse* reply) {
   FileTransferRequest request;
@@ -237,7 +237,7 @@ int FileTransfer::Ask(FidTransferOp op, const TierJobId& job, bool blocking,
                                                       .procedure = FileTransferProc,
                                                       .request = {.msg = &request},
                                                       .reply = reply});
-  // Without a state the job would pass for done.
+  // Without a state, the job would count as done.
   const bool isAnswer = !err && reply->status() == 0 && reply->has_transferstatus();
   const int state = reply->has_transferstatus() ? reply->transferstatus() : 0;
   const JobStep step = isAnswer ? StepAfter(reply->transferstatus()) : JobStep::kEnded;
@@ -273,7 +273,7 @@ FileTransfer::Outcome FileTransfer::AskForJob() {
   result_.completedFids = reply.stats().completedfids();
   result_.failedFids = reply.stats().failedfids();
   result_.totalFids = reply.stats().totalfids();
-  // Only a gateway that is starting is worth waiting for.
+  // Only a gateway that is just starting is worth waiting for.
   if (!args_.blocking || state != FILE_GW_NOT_READY) step = JobStep::kEnded;
   return {step, 0, state};
 }
@@ -296,7 +296,7 @@ FileTransfer::Outcome FileTransfer::AwaitJob(const TierJobId& job) {
     }
     if (step == JobStep::kEnded) return {step, 0, reply.transferstatus()};
     if (polls > kMostSeconds / pollSeconds_) return {JobStep::kGoesOn};
-    // Somebody who sees that it moves will wait.
+    // A person who sees progress will go on waiting.
     if (args_.verbose && (stats.completedfids() != completed || stats.failedfids() != failed)) {
       completed = stats.completedfids();
       failed = stats.failedfids();

@@ -1,4 +1,4 @@
-// Moving the data of one file to the object tier or back, on request, and asking about such a job.
+// Moves the data of one file to the object tier or back, and asks about such a job.
 #pragma once
 
 #include <cstdint>
@@ -20,29 +20,29 @@ struct TierJobId {
 };
 
 struct TierOpArgs {
-  std::string path = {};   // as the gateway is told
+  std::string path = {};   // the path for the gateway
   Inode* inode = nullptr;  // null: the file is found by its path
   zuve::FileTierOp op{};
   bool blocking = false;  // waits until the job has ended, up to an hour
-  bool verbose = false;   // tells a person at the terminal how it goes
+  bool verbose = false;   // prints the progress for a person at the terminal
   TierJobId job = {};     // of an earlier request
 };
 
 struct TierOpResult {
   zuve::FileTierOpStatus status{};
-  std::string message = {};  // what `status` means, in a line
+  std::string message = {};  // explains `status` in a line
   std::string gateway = {};  // "[address]:port" of the one that was asked
-  bool hasJobState = false;  // the status is the gateway's word about the job
-  int opcode = 0;            // of the request, or of the job when the gateway tells
+  bool hasJobState = false;  // `status` is what the gateway says about the job
+  int opcode = 0;            // of the request, or of the job if the gateway names it
 
-  // From the answer to the request itself, unless the job was waited for.
+  // From the answer to the request itself; not set after waiting for the job.
   TierJobId job = {};
   int completedFids = 0;
   int failedFids = 0;
   int totalFids = 0;
 };
 
-// Waits for the gateway; asynchronous callers use AsyncTaskExecutor::Run. Acts for the thread's
+// Waits for the gateway, so asynchronous callers use AsyncTaskExecutor::Run. Acts for the thread's
 // user.
 TierOpResult TierOp(VexClient& client, const TierOpArgs& args);
 

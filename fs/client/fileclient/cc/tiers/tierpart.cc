@@ -23,7 +23,7 @@ void TierPartWA::Run(int) {
   } else if (TieredGatewayReadWA::CanAskForObject(frag)) {
     gateway_.AskForObject(frag);
   } else {
-    return End(EIO);  // the next way doesn't need it
+    return End(EIO);  // the next way doesn't need this
   }
   Do<&TierPartWA::End>(&gateway_);
 }

@@ -1,4 +1,4 @@
-// One request of a read in the tier. Those of one attempt run at the same time.
+// One request of a read in the tier. The requests of an attempt run at the same time.
 #pragma once
 
 #include <cstdint>
@@ -7,31 +7,31 @@
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/tiers/tierfile.h"
-#include "fs/client/fileclient/cc/tiers/tiergateway.h"
+#include "fs/client/fileclient/cc/tiers/tiergatewayread.h"
 #include "fs/client/fileclient/cc/tiers/tierplan.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
 
 namespace vexa::fs {
 
-// Clusters that are still with their own server go to their place at once; stored bytes go to
-// where they are unpacked later.
+// Data that the chunk's own server still has goes straight to its place. Stored bytes go to a
+// buffer where they are unpacked later.
 class TierPartWA : public AsyncOp<TierPartWA> {
  public:
   const TieredRead* read = nullptr;
   TierFragRead frag;
-  const StripeletTokenParam* vcd = nullptr;  // given: its data, wherever it is, and not `frag`
+  const StripeletTokenParam* vcd = nullptr;  // if set, its data is read, wherever it is, not `frag`
   ReadState way = ReadState::Clean;
   uint64_t ecStripeletSize = 0;  // 0: the tier isn't erasure coded
   uint8_t* to = nullptr;
-  const iovec* pages = nullptr;  // instead, for what fits in place
+  const iovec* pages = nullptr;  // used instead of `to` for data that fits in place
 
   bool IsLocal() const { return !vcd && !frag.isOffloaded; }
 
   int error = 0;
-  // Of a local part:
+  // For a local part:
   uint32_t bytesLocal = 0;  // through shared memory
-  uint32_t end = 0;         // up to where there is data now,
-  bool isCut = false;       // because the file has become shorter
+  uint32_t end = 0;         // there is data up to here
+  bool isCut = false;       // the file has become shorter
 
  private:
   friend AsyncOp;

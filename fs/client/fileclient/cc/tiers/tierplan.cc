@@ -21,11 +21,11 @@ TierVerdict JudgeTierRead(int err, bool hard, TierTries* tries) {
   ReadState& state = tries->state;
   const bool asksGateway = state == ReadState::GW || state == ReadState::GWCrc;
   switch (err) {
-    case EACCES:   // the token has been refused,
-    case EMOVED2:  // or the cluster has left its server since
+    case EACCES:   // the token was refused
+    case EMOVED2:  // the cluster has left its server in the meantime
       if (tries->tokenFetches > 0 && --tries->tokenFetches > 0) return StartAgain(tries);
       break;
-    case EFAULT:  // a file of the tier ends too early: ours has changed, perhaps
+    case EFAULT:  // a file of the tier ends too early, so ours may have changed
       if (++tries->faults < kFaults) {
         TierVerdict verdict = StartAgain(tries);
         verdict.newAttrs = true;
@@ -48,7 +48,7 @@ TierVerdict JudgeTierRead(int err, bool hard, TierTries* tries) {
   if (state == ReadState::GW && !tries->isECTier) state = ReadState::GWCrc;
   if (state != ReadState::Error) return {};
   if (tries->isLastRound) return {.error = EIO};
-  // The data may lie elsewhere by now.
+  // The data may have moved, so try everything once more.
   tries->isLastRound = true;
   return StartAgain(tries);
 }

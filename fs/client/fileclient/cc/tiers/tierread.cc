@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/tierahead.h"
 #include "fs/client/fileclient/cc/tiers/tierpart.h"
 #include "fs/client/fileclient/cc/tiers/tiertokens.h"
@@ -20,7 +20,8 @@
 namespace vexa::fs {
 namespace {
 
-// Attributes that one can do without: servers that don't answer aren't waited for as long as usual.
+// Gets attributes that aren't essential, so it doesn't wait as long as usual for servers that don't
+// answer.
 class AskForChangesOp : public GetAttrOp {
  protected:
   int Prepare(VexClient& client) override {
@@ -30,7 +31,7 @@ class AskForChangesOp : public GetAttrOp {
   }
 };
 
-// A part of a chunk.
+// Reads a part of a chunk.
 class TieredReadWA : public AsyncOp<TieredReadWA> {
  public:
   static constexpr char kName[] = "tieredRead";
@@ -68,7 +69,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     FetchFirstTokens();
   }
   void FetchFirstTokens() {
-    // Somebody may have cut the file since the caller looked at its size.
+    // The file may have been cut since the caller looked at its size.
     const uint64_t size = std::max(read->inode->fileSize(), read->offset);
     read->buffers.length =
         static_cast<uint32_t>(std::min<uint64_t>(read->buffers.length, size - read->offset));
@@ -92,7 +93,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     GotTokens(err);
   }
   void FetchTokens(int) { Do<&TieredReadWA::GotTokens>(&fetch_); }
-  // Nothing is known of the last block. That can be a hole, or the file has been cut.
+  // Whether nothing is known of the last block: it is a hole, or the file was cut.
   bool EndInNothing() const {
     const StripeletTokenParam& last = fetch_.tokens.back();
     const size_t known = last.info->clusters.size();
@@ -101,7 +102,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
                            last.cluster().blocks[last.startBlockIdx + last.numBlocks - 1].crc == 0);
   }
   void GotTokens(int err) {
-    // EPROTO: a cluster has fewer blocks than the file would need.
+    // EPROTO: a cluster has fewer blocks than the file's size demands.
     const bool doubtsSize = err ? err == EPROTO : EndInNothing();
     if (doubtsSize && !isSizeKnown_) return AskForChanges();
     if (err) return Complete(err);
@@ -110,7 +111,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     stored_.reset();
     Attempt(0);
   }
-  // Stored bytes that have to be looked at before they go to the buffers.
+  // Where to keep stored bytes that have to be checked before they go to the buffers.
   uint8_t* StoredAt(uint32_t offset) {
     const StripeletTokenParam& last = fetch_.tokens.back();
     if (!stored_) {
@@ -119,7 +120,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     return stored_.get() + offset;
   }
 
-  // ---- One way to all that is left
+  // ---- One attempt for all clusters that are left
 
   void Attempt(int) {
     TRACE(Client, DEBUG, "TieredChunkRead: state %d", static_cast<int>(tries_.state));
@@ -174,11 +175,11 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
         TRACE(Client, DEBUG, "TieredDataRead: failed for fid %u.%u.%u offset %lu length %u err %d",
               fid.cid, fid.cinum, fid.uniq, frag.frag.offset, frag.frag.length, err);
         if (err == EMOVED2 || (!part.IsLocal() && (err == EACCES || err == EFAULT))) {
-          return Judge(err);  // all over again
+          return Judge(err);  // start again
         }
         if (part.IsLocal()) return Complete(err);
         for (size_t i = 0; i < frag.numTokens; ++i) hasFailed[frag.firstToken + i] = true;
-        if (error != kTierRebuildImpossible) error = err;  // that one takes patience
+        if (error != kTierRebuildImpossible) error = err;  // prefer this error: it needs patience
       } else if (part.IsLocal()) {
         read->localBytesRead += part.bytesLocal;
         if (part.isCut) read->count = std::min(read->count, part.end);
@@ -191,7 +192,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     Process(hasFailed, error);
   }
 
-  // ---- What has come of it
+  // ---- The result of an attempt
 
   void Process(const std::vector<bool>& hasFailed, int error) {
     bool isDone = true;
@@ -210,7 +211,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     Judge(error ? error : EIO);
   }
 
-  // All readers of a tier may have to wait.
+  // Traced only now and then, as all readers of a tier may have to wait.
   void TellOfPause() const {
     static Throttle throttle;
     const int times = throttle.Count();
@@ -234,7 +235,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
       if (!verdict.newAttrs) return FetchTokens(0);
       attrs_.fid = read->inode->primaryFid();
       attrs_.forceSoftMount = true;
-      return Do<&TieredReadWA::FetchTokens>(&attrs_);  // which updates the inode
+      return Do<&TieredReadWA::FetchTokens>(&attrs_);  // this updates the inode
     }
     if (verdict.delayMs > 0) TellOfPause();
     DoPause<&TieredReadWA::Attempt>(verdict.delayMs);
@@ -242,10 +243,10 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
 
   VolumeTier tier_;
   AskForChangesOp changes_;
-  bool isSizeKnown_ = false;  // asked for during this read
+  bool isSizeKnown_ = false;  // it was asked for during this read
   TierTries tries_;
   FetchTieredTokensWA fetch_;
-  std::unique_ptr<uint8_t[]> stored_;  // the data of all clusters, as the tier has it
+  std::unique_ptr<uint8_t[]> stored_;  // data of all clusters, as the tier stores it
   Together<TierPartWA> parts_;         // of the present attempt
   GetAttrOp attrs_;
 };

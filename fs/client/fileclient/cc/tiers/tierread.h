@@ -3,7 +3,7 @@
 
 namespace vexa::fs {
 
-// Hands it down; when the library starts.
+// Sets TieredRead's functions, when the library starts.
 void UseTiers();
 
 }  // namespace vexa::fs

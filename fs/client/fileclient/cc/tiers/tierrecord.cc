@@ -31,7 +31,7 @@ int TakeCluster(const ScanFileClustersResponse::Cluster& msg, TierClusterInfo* c
   return 0;
 }
 
-// `numTokens` came with it, behind `firstToken` older ones.
+// `numTokens` tokens came with it. They follow `firstToken` older ones.
 int TakeFragment(const sorngateway::VcdLocationFragment& msg, size_t firstToken, int numTokens,
                  bool needsToken, TierClusterInfo* cluster) {
   if (needsToken && msg.tokenidx() >= static_cast<uint32_t>(numTokens)) return EPROTO;
@@ -162,7 +162,7 @@ int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterA
   return 0;
 }
 
-// ---- What a read needs of it
+// ---- What a read needs from it
 
 const TierClusterInfo& StripeletTokenParam::cluster() const {
   static constexpr TierClusterInfo kNothing;
@@ -170,7 +170,7 @@ const TierClusterInfo& StripeletTokenParam::cluster() const {
   return position < info->clusters.size() ? info->clusters[position] : kNothing;
 }
 
-// Finds out where the wanted blocks lie.
+// Finds out where the wanted blocks are.
 static int FillTokenParamFragInfo(const Fid& chunk, StripeletTokenParam* token) {
   const TierClusterInfo& cluster = token->cluster();
   const uint32_t length = token->numBlocks * kTierBlock;

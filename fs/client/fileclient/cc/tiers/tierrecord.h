@@ -1,8 +1,8 @@
-// Where the data of an offloaded file lies: what its file server and the tiering gateway tell of a
-// window of 4 MiB, and what of that a read needs. Plain functions; no I/O.
+// Where the data of an offloaded file is: what its file server and the tiering gateway say about a
+// window of 4 MiB, and which parts of that a read needs. Plain functions; no I/O.
 //
 // A cluster is 64 KiB of a chunk, in blocks of 8 KiB. The tier keeps the blocks of a cluster one
-// behind the other, each perhaps compressed, in one or two fragments of its own files.
+// after the other, each compressed or not, in one or two fragments of its own files.
 #pragma once
 
 #include <cstdint>
@@ -40,7 +40,7 @@ struct StripeletTokenFrag {
   uint32_t tokenIdx = 0;  // in the record's `accessTokens`
 };
 
-// The name of a cluster's data in the tier.
+// Identifies a cluster's data in the tier.
 struct LocalVcdid {
   uint64_t cycleid = 0;
   uint64_t seqnum = 0;
@@ -63,56 +63,56 @@ struct TierClusterInfo {
   uint8_t ctype = 0;      // FileCompressionType
   uint8_t numBlocks = 0;  // 0: a hole
   uint8_t numFrags = 0;
-  uint32_t scan = 0;  // which one told of it: an index in `vcdTokens`
+  uint32_t scan = 0;  // the scan that found it: an index in `vcdTokens`
   LocalVcdid lvcdid;
   TierBlock blocks[kBlocksInCluster];
   StripeletTokenFrag frags[2];
 };
 
-// What one user may read of a window. Filled by one thread, then never changed.
+// What one user may read of a window. One thread fills it; then it never changes.
 struct ClusterAccessInfo {
   uint64_t firstCluster = 0;              // in the chunk
-  std::vector<TierClusterInfo> clusters;  // those behind the last one are holes
-  std::vector<TierToken> vcdTokens;       // by which the gateway finds the data of each scan
+  std::vector<TierClusterInfo> clusters;  // clusters after the last one are holes
+  std::vector<TierToken> vcdTokens;       // one for each scan; the gateway finds its data with it
   std::vector<TierToken> accessTokens;    // for the tier's files
-  bool isZelkDirectRead = false;          // the places came without access tokens
+  bool isZelkDirectRead = false;          // the locations came without access tokens
 
-  // Until when it can be used if it was filled at this time. Both are seconds since 1970.
+  // Until when it can be used if it was filled at `filledSec`. Both are seconds since 1970.
   int64_t UsableUntil(int64_t filledSec) const;
   uint32_t MemoryUsed() const;
 };
 
-// Takes in a scan, whose clusters follow those that are known already. `numOffloaded` of them need
-// locations. Then the next scan begins behind the last known one, unless `isComplete`.
+// Adds the clusters of a scan after those that are known already. `numOffloaded` of them need
+// locations. Unless `isComplete`, another scan has to follow, from the last known cluster on.
 int AddScan(const ScanFileClustersResponse& scan, ClusterAccessInfo* info, uint32_t* numOffloaded,
             bool* isComplete);
-// What the last scan found offloaded, and its places.
+// The clusters that the last scan found offloaded; AddLocations adds where they are.
 std::vector<LocalVcdid> VcdsToLocate(const ClusterAccessInfo& info);
 int AddLocations(const sorngateway::GetVcdLocationsResponse& locations, ClusterAccessInfo* info);
 
-// What a read needs of one cluster. Lengths and offsets count bytes as they are stored.
+// What a read needs from one cluster. Lengths and offsets count stored bytes.
 struct StripeletTokenParam {
   std::shared_ptr<const ClusterAccessInfo> info;
   uint64_t clusterIdx = 0;  // in the chunk
   uint32_t startBlockIdx = 0;
   uint32_t numBlocks = 0;
 
-  StripeletTokenFrag frags[2] = {};  // the wanted part of them
+  StripeletTokenFrag frags[2] = {};  // their wanted parts
   uint8_t numFrags = 0;
-  uint32_t startOffset = 0;  // of the first block in the cluster's data
+  uint32_t startOffset = 0;  // of the first block, in the cluster's data
   uint32_t totalLength = 0;
-  uint32_t fragLength = 0;  // in the fragments; what follows is a hole,
-  bool isTorn = false;      // unless its checksums say that only the gateway can find all data
-  uint32_t storedAt = 0;    // the place of its data behind that of the clusters before
+  uint32_t fragLength = 0;  // in the fragments; the rest is a hole
+  bool isTorn = false;      // only the gateway can find all data, as the checksums show
+  uint32_t storedAt = 0;    // position of its data, after that of earlier clusters
   bool isOffloaded = false;
-  bool isInPlace = false;  // received where it is wanted: see FitsInPlace
-  bool isDone = false;     // read, and found to be right
+  bool isInPlace = false;  // received at its final place: see FitsInPlace
+  bool isDone = false;     // read, and found correct
 
-  const TierClusterInfo& cluster() const;  // a hole behind the last known one
+  const TierClusterInfo& cluster() const;  // a hole after the last known one
   uint64_t start() const { return clusterIdx * kTierCluster + startBlockIdx * kTierBlock; }
 };
 
-// Appends what a read of whole blocks, from `start` to `end` in `chunk`, needs of each cluster in
+// Appends what a read of whole blocks, from `start` to `end` in `chunk`, needs from each cluster of
 // the record's window. EIO for damaged data, EPROTO when a cluster has fewer blocks.
 int FillTokens(const std::shared_ptr<const ClusterAccessInfo>& info, const Fid& chunk,
                uint64_t start, uint64_t end, std::vector<StripeletTokenParam>* tokens);
@@ -121,12 +121,12 @@ int FillTokens(const std::shared_ptr<const ClusterAccessInfo>& info, const Fid& 
 struct TierFragRead {
   StripeletTokenFrag frag;
   const TierToken* accessToken = nullptr;  // null: needs none
-  bool isOffloaded = false;                // else the chunk has them
+  bool isOffloaded = false;                // else the chunk itself has them
   uint32_t to = 0;                         // see `storedAt`
-  size_t firstToken = 0;                   // whose data it is
+  size_t firstToken = 0;                   // the first cluster whose data it reads
   size_t numTokens = 1;
 };
-// The requests for all clusters that aren't done and not torn. What lies in one piece is asked for
+// Plans the requests for all clusters that aren't done or torn. Data without gaps is requested
 // together, up to `most` bytes.
 std::vector<TierFragRead> PlanFragReads(const std::vector<StripeletTokenParam>& tokens,
                                         uint64_t most);

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -23,7 +23,7 @@
 namespace vexa::fs {
 namespace {
 
-// Appends `run` to the last one, which it follows.
+// Appends `run` to `last`, which ends where it begins.
 void Join(const OwnedBlocks& run, OwnedBlocks* last) {
   const uint32_t length = last->len() + run.len();
   last->mutable_vcdlist()->MergeFrom(run.vcdlist());
@@ -33,7 +33,7 @@ void Join(const OwnedBlocks& run, OwnedBlocks* last) {
   last->set_len(length);
 }
 
-// Of a mirror. `offloaded`: the gateway has none of the pieces that the file server lists.
+// For mirrors. `offloaded`: the gateway has none of the pieces that the file server lists.
 int AskGateway(VexClient& client, const Fid& fid, bool* offloaded) {
   int err = 0;
   const uint64_t volume = client.cidCache().GetVolIdForCid(fid.cid, &err);
@@ -107,7 +107,7 @@ int GetOwnedBlockOffsets(VexClient& client, const OwnedBlocksQuery& query, Owned
     return err;
   }
 
-  uint64_t end = 0;  // of the run before; none ends at 0
+  uint64_t end = 0;  // end of the previous run; 0: none
   for (OwnedBlocks& run : *reply.mutable_ownedblocks()) {
     const bool follows = end != 0 && run.offset() == end;
     end = run.offset() + run.len();
@@ -152,7 +152,7 @@ TierOpResult TierStatus(VexClient& client, const TierOpArgs& args) {
   if (err) return End(zuve::OP_FAIL, "Unable to get volume properties");
 
   if (args.verbose) printf("\tFID\tHas Local Data\n");
-  constexpr int kEnough = -1;  // pieces to know the answer
+  constexpr int kEnough = -1;  // ends the walk when the answer is known
   bool isTiered = true, hasLocalData = false, failed = false;
   const auto look = [&](const Fid& fid) {
     LocalData data;

@@ -72,14 +72,14 @@ bool StripeletTokenCache::MustAskForChanges() {
 
 void StripeletTokenCache::ToldOfChanges(int err) {
   constexpr int64_t kPauseMs = 60'000;
-  if (!err) return;  // the inode has seen to it
+  if (!err) return;  // the inode has dropped the records if necessary
   if (err == EACCES || err == EPERM || err == ENOENT || err == ESTALE) return Drop();
   MutexLock lock(mtx_);
   askAgainMs_ = clk::MonoMs() + kPauseMs;
 }
 
 void StripeletTokenCache::Drop() {
-  std::map<Key, Record> dropped;  // goes after unlocking
+  std::map<Key, Record> dropped;  // released after unlocking
   MutexLock lock(mtx_);
   ++drops_;
   records_.swap(dropped);
@@ -169,7 +169,7 @@ void GetStripeletTokenWA::Locate() {
   request_.set_expirytime(scan_.reply().vcdtokenexpirytime());
   request_.set_vcdlocationtoken(scan_.reply().vcdlocationtoken());
   gatewayTries_ = 0;
-  // All places of a record come the same way.
+  // All locations of a record have to come from the same source.
   if (!UsesVcdMaps() || !fetched_->accessTokens.empty()) return AskGateway(0);
   DoWaiting<&GetStripeletTokenWA::HasLookedUp>([this] {
     const std::shared_ptr<const VcdMap> map = GetVcdMap(client(), chunk);
@@ -243,7 +243,7 @@ void GetStripeletTokenWA::Fetched(int err) {
   Complete(err);
 }
 
-// ---- Those of a range
+// ---- The tokens of a range
 
 void FetchTieredTokensWA::Run(int) {
   tokens.clear();
@@ -270,7 +270,7 @@ void FetchTieredTokensWA::GotRecord(int err) {
   const uint64_t end = reqOff + reqLength;
   if (!err) {
     err = FillTokens(get_.info, chunk, offset_, end, &tokens);
-    // It may be repaired soon: the next reader asks anew.
+    // The data may be repaired soon, so the next reader has to ask again.
     if (err) TieredTokenInvalidate(inode, chunk, offset_, 1);
   }
   if (err) return Complete(err);

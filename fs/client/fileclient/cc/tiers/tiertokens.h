@@ -1,5 +1,5 @@
-// Gets and keeps what is needed to read a file's data in the tier: where each cluster lies, and the
-// tokens that give access. See tierrecord.h.
+// Gets and keeps what is needed to read a file's data in the tier: the location of each cluster,
+// and the tokens that give access. See tierrecord.h.
 #pragma once
 
 #include <compare>
@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
-#include "fs/client/fileclient/cc/servers/gateway.h"
+#include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/tiers/offlinecids.h"
 #include "fs/client/fileclient/cc/tiers/rastate.h"
 #include "fs/client/fileclient/cc/tiers/tierrecord.h"
@@ -21,24 +21,25 @@
 
 namespace vexa::fs {
 
-// The records of one file; part of its inode. Any thread may call it. Whoever needs a window that
-// somebody fetches already waits for that; when it fails, he asks himself.
+// The records of one file; part of its inode. Any thread may call it. When a window is already
+// being fetched, other threads that need it wait for that; if it fails, they ask themselves.
 //
-// A change of the file drops all records. One whose fetch began before that serves nobody but the
-// reader who asked for it, for he began before, too.
+// A change of the file drops all records. A record whose fetch began before the change is only used
+// by the reader that asked for it, as this read began before the change, too.
 class StripeletTokenCache : public InodeExtension {
  public:
-  // Readers and read-ahead need about a hundred; the one used longest ago goes.
+  // Readers and read-ahead need about a hundred. The least recently used ones are dropped.
   static constexpr size_t kMaxRecords = 256;
 
   static StripeletTokenCache& Of(Inode* inode);
   using InodeExtension::InodeExtension;
 
-  // After a server has refused what the record says.
+  // To be called after a server has refused what the record says.
   void InvalidateStripeletToken(const Fid& chunk, uint64_t clusterIdx, uint32_t uid);
 
-  // Others may change the file, which only its attributes tell. One reader asks for them every few
-  // seconds, but goes on without if nobody answers, and then spares others that for a minute.
+  // Others may change the file, and only its attributes tell that. So one reader asks for them
+  // every few seconds. If nobody answers, it goes on without them, and readers don't ask again for
+  // a minute.
   bool MustAskForChanges();
   void ToldOfChanges(int err);
 
@@ -64,7 +65,7 @@ class StripeletTokenCache : public InodeExtension {
   friend class OpenTierFileWA;
 
   struct Key {
-    Fid chunk;  // by its id, for another one can take its place in the file
+    Fid chunk;  // its id, as another chunk may replace it in the file
     uint64_t window = 0;
     uint32_t uid = 0;
     auto operator<=>(const Key&) const = default;
@@ -81,21 +82,21 @@ class StripeletTokenCache : public InodeExtension {
   void Erase(std::map<Key, Record>::iterator record) VEXA_REQUIRES(mtx_);
   void Drop();
 
-  Mutex mtx_;  // for the tables only, never held during a request
+  Mutex mtx_;  // only for the tables, never held during a request
   std::map<Key, Record> records_ VEXA_GUARDED_BY(mtx_);
   std::set<Key> fetching_ VEXA_GUARDED_BY(mtx_);
-  WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // any of them
+  WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // woken when any of them is done
   uint64_t drops_ VEXA_GUARDED_BY(mtx_) = 0;
   uint64_t uses_ VEXA_GUARDED_BY(mtx_) = 0;
-  // For changes; an open does it, too.
+  // When to ask for changes again. Opening the file counts as asking.
   int64_t askAgainMs_ VEXA_GUARDED_BY(mtx_) = clk::MonoMs() + kAskEveryMs;
   RAState raState_ VEXA_GUARDED_BY(mtx_);
 
   std::set<Fid> opening_ VEXA_GUARDED_BY(mtx_);  // files of the tier: see OpenTierFileWA
-  WaitList opened_ VEXA_GUARDED_BY(mtx_);        // any of them
+  WaitList opened_ VEXA_GUARDED_BY(mtx_);        // woken when any of them is done
 };
 
-// Clusters of a chunk, with the token by which the gateway finds the offloaded ones.
+// Describes clusters of a chunk, with the token by which the gateway finds the offloaded ones.
 class GetClusterDescOp : public FileServerOp {
  public:
   Fid fid;
@@ -110,7 +111,7 @@ class GetClusterDescOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// The record of the window that has a cluster: from the cache, or from the servers.
+// Gets the record of the window that has a cluster, from the cache or from the servers.
 class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
  public:
   Inode* inode = nullptr;  // the caller holds it
@@ -125,7 +126,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Fetch();
   void Scan();
   void Scanned(int err);
-  // Finds out where the offloaded clusters of the scan lie.
+  // Finds the locations of the scan's offloaded clusters.
   void Locate();
   void HasLookedUp(int err);
   void AskGateway(int);
@@ -137,7 +138,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   StripeletTokenCache* cache_ = nullptr;
   StripeletTokenCache::Key key_;
   uint64_t dropsBefore_ = 0;
-  std::shared_ptr<ClusterAccessInfo> fetched_;  // so far
+  std::shared_ptr<ClusterAccessInfo> fetched_;  // as far as it is fetched
   bool isComplete_ = false;
   bool hasVcdMap_ = false;
   int staleTries_ = 0;
@@ -148,12 +149,12 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   SendReqToSORNGwWA gateway_;
 };
 
-// What a read of a range needs of each cluster.
+// Gets what a read of a range needs from each cluster.
 class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
  public:
   Inode* inode = nullptr;  // the caller holds it
   Fid chunk;
-  uint64_t reqOff = 0;  // in the chunk; whole blocks, like the length
+  uint64_t reqOff = 0;  // in the chunk; whole blocks, and so is the length
   uint32_t reqLength = 0;
 
   std::vector<StripeletTokenParam> tokens;
@@ -169,13 +170,13 @@ class FetchTieredTokensWA : public AsyncOp<FetchTieredTokensWA> {
   void Next(int);
   void GotRecord(int err);
 
-  uint64_t offset_ = 0;  // up to where there are tokens
+  uint64_t offset_ = 0;  // there are tokens up to here
   int tries_ = 0;
   GetStripeletTokenWA get_;
 };
 
-// After a server has refused the tokens of a range: the next fetch gets new ones. For the thread's
-// user.
+// To be called after a server has refused the tokens of a range, so that the next fetch gets new
+// ones. For the thread's user.
 void TieredTokenInvalidate(Inode* inode, const Fid& chunk, uint64_t reqOff, uint32_t reqLength);
 
 }  // namespace vexa::fs

@@ -132,7 +132,7 @@ int ECDeleteStripe(VexClient& client, RpcBinding* gateway, uint32_t containerGro
                     &reply);
 }
 
-// ---- What is in a container
+// ---- The contents of a container
 
 int GetInodesLight(VexClient& client, uint32_t cid, uint32_t startInum, uint32_t count,
                    ContainerGetInodesResponse* page) {
@@ -201,7 +201,7 @@ int GetSnapshotList(VexClient& client, uint32_t cid, SnapshotList* snapshots) {
     for (const SnapCidInfo& snapshot : reply.snapshotlist().snapshotinfo()) {
       *snapshots->add_snapshotinfo() = snapshot;
     }
-    // Without a new place the same page would come for ever.
+    // Without a new position, the same page would come for ever.
     if (!reply.eod() && (!reply.has_cookie() || reply.cookie().SerializeAsString() ==
                                                     request.cookie().SerializeAsString())) {
       return EPROTO;

@@ -1,5 +1,5 @@
-// The files that a tool moves to the tier or back: it adds their ids in sets, its workers take them
-// in small batches, and a printer tells how far they are.
+// The files that a tool moves to the tier or back. The tool adds their ids in sets, its workers
+// take them in small batches, and a printer shows the progress.
 #pragma once
 
 #include <cstddef>
@@ -12,25 +12,25 @@
 
 namespace vexa::fs {
 
-// For one run, from any number of threads. The tool owns it and joins its threads first.
+// For one run, and any number of threads. The tool owns it, and has to join its threads first.
 class TransferQueue {
  public:
   static constexpr size_t kMaxFidsPerBatch = 4;
 
   struct Stats {
     int64_t completed = 0;
-    int64_t total = 0;    // ever added
-    int64_t pending = 0;  // that nobody has taken
+    int64_t total = 0;    // added in all
+    int64_t pending = 0;  // not taken yet
     bool stopPrinter = false;
   };
 
   void NewPendingFids(const std::vector<Fid>& fids, bool isLastSet, bool stopPrinter);
-  // Waits for the next files, all of one container. Empty: the last set is done.
+  // Waits for the next files, which are all in one container. Empty: the last set is done.
   std::vector<Fid> GetNextBatch();
   void NewCompletedFidCount(int count);
   Stats GetFileTransferStats() const;
 
-  // Tells once a second, on a thread of its own, until the flag is set.
+  // Prints the progress once a second, on a thread of its own, until the flag is set.
   void PrinterThread();
   static void* PrinterThreadStatic(void* queue);
 

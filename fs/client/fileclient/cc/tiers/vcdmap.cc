@@ -107,10 +107,10 @@ static bool ReadEntry(const VexaCResult& row, size_t index, ClVcdMapEntryVal* en
 int VcdMap::BatchGetForLVcdids(const std::vector<LocalVcdid>& vcds,
                                std::vector<ClVcdMapEntryVal>* entries) const {
   struct Key {
-    uint64_t cycleid, seqnum;  // the most significant byte first
+    uint64_t cycleid, seqnum;  // most significant byte first
   };
   std::vector<Key> keys;
-  std::deque<VexaCGet> gets;  // they stay where they are
+  std::deque<VexaCGet> gets;  // a deque, as they must not move
   std::vector<ApiCommonGet*> list;
   keys.reserve(vcds.size());
   for (const LocalVcdid& vcd : vcds) {
@@ -167,7 +167,7 @@ static int BuildVcdLocationInfo(const VcdLoc& location, sorngateway::VcdLocation
 
 int VcdMap::Locate(const std::vector<LocalVcdid>& vcds,
                    sorngateway::GetVcdLocationsResponse* locations) const {
-  const ActAs self(nullptr);  // the map is the platform's: it isn't the reader who has to see it
+  const ActAs self(nullptr);  // the platform's map: the reader needs no right to see it
   clientStats.load()->clientNumVcdLocations += static_cast<uint32_t>(vcds.size());
   std::vector<ClVcdMapEntryVal> entries;
   int err = BatchGetForLVcdids(vcds, &entries);
@@ -179,11 +179,11 @@ int VcdMap::Locate(const std::vector<LocalVcdid>& vcds,
   return err;
 }
 
-// ---- Those of a client
+// ---- The maps of a client
 
 namespace {
 
-// A volume's map is opened once at a time; who needs it meanwhile waits for that.
+// Each volume's map is opened by one thread at a time; others that need it wait for that.
 class VcdMaps : public ClientExtension {
  public:
   explicit VcdMaps(VexClient* client) : client_(*client) {}
@@ -195,19 +195,19 @@ class VcdMaps : public ClientExtension {
   static constexpr int64_t kLifetimeMs = 600'000;
 
   struct Entry {
-    std::shared_ptr<const VcdMap> map;  // null: the volume has none that could be used
+    std::shared_ptr<const VcdMap> map;  // null: the volume has no usable map
     int64_t openedMs = 0;
   };
 
   VexClient& client_;
-  Mutex mtx_;  // for the tables only, never held while a map is opened or given up
+  Mutex mtx_;  // only for the tables, never held while a map is opened or released
   CondVar opened_;
   std::set<uint32_t> opening_ VEXA_GUARDED_BY(mtx_);
   std::map<uint32_t, Entry> maps_ VEXA_GUARDED_BY(mtx_);
 };
 
 std::shared_ptr<const VcdMap> VcdMaps::Get(uint32_t volId) {
-  std::map<uint32_t, Entry>::node_type former, oldest;  // go after unlocking
+  std::map<uint32_t, Entry>::node_type former, oldest;  // released after unlocking
   MutexLock lock(mtx_);
   for (;; opened_.Wait(mtx_)) {
     const auto known = maps_.find(volId);

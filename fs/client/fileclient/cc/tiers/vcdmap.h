@@ -1,9 +1,9 @@
-// Where the tier has a volume's data, found out without the volume's gateway. A table of the
-// platform's, the volume's vcd map, names the object that holds each piece (vcd), and the cloud SDK
-// the files in which the object lies.
+// Finds out where the tier has a volume's data, without the volume's gateway. A table of the
+// platform, the volume's vcd map, names the object that holds each piece (vcd). The cloud SDK knows
+// the files in which the object is.
 //
-// Only the object store's gateway asks that way, and only for erasure-coded tiers. Everybody else,
-// and it as well where a volume lacks something for it, asks the volume's gateway.
+// Only the object store's gateway does this, and only for erasure-coded tiers. All others ask the
+// volume's gateway, and so does the object store's when a volume lacks something for it.
 #pragma once
 
 #include <cstdint>
@@ -17,11 +17,11 @@
 
 namespace vexa::fs {
 
-// The map of one volume, open, with the SDK's client for it. Whoever looks something up shares it,
-// so it stays whole when the volume is forgotten meanwhile. Any thread may call it.
+// The open map of one volume, with the SDK's client for it. Lookups share it, so it stays usable
+// when the volume is forgotten in the meantime. Any thread may call it.
 class VcdMap {
  public:
-  // Null, with a trace, when something is missing. Waits.
+  // Null, after a trace, when something is missing. Waits.
   static std::shared_ptr<const VcdMap> Open(VexClient& client, uint32_t volId);
 
   VcdMap(const CloudSdk* sdk, void* ecClient) : sdk_(*sdk), ecClient_(ecClient) {}
@@ -29,8 +29,8 @@ class VcdMap {
   VcdMap(const VcdMap&) = delete;
   VcdMap& operator=(const VcdMap&) = delete;
 
-  // Appends the places of these pieces, in order and without access tokens. Waits. ENOENT when the
-  // map lacks one.
+  // Appends the locations of these pieces, in order and without access tokens. Waits. ENOENT when
+  // the map lacks one.
   int Locate(const std::vector<LocalVcdid>& vcds,
              sorngateway::GetVcdLocationsResponse* locations) const;
 
@@ -44,10 +44,10 @@ class VcdMap {
   InodeRef table_;
 };
 
-// Whether this process looks up places itself where it can.
+// Whether this process looks up locations itself if it can.
 bool UsesVcdMaps();
-// The map of a file's volume; null when the gateway has to be asked. Waits. The client remembers
-// either answer for ten minutes.
+// Gets the map of a file's volume; null when the gateway has to be asked. Waits. The client
+// remembers either result for ten minutes.
 std::shared_ptr<const VcdMap> GetVcdMap(VexClient& client, const Fid& fid);
 
 }  // namespace vexa::fs

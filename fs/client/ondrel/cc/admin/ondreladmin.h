@@ -1,4 +1,5 @@
-// Creates streams, and administers their topics. Java tools are its only callers: jni_admin.cc.
+// Creates streams, and administers their topics. Java tools are its only callers:
+// jni_OndrelJniAdmin.cc.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 
@@ -18,7 +19,8 @@ class TopicFeedStatInfo;
 class TopicFeedStatResponse;
 
 // Any thread may call it, several at a time; all calls wait for servers and return 0 or an errno
-// value. Streams don't stay open between them. Topics have their full names, as in topicname.h.
+// value. Streams don't stay open between them. Topics are given by their full names, as in
+// topicname.h.
 //
 // The operations on topics act for the object's user, and the calling thread does so from then on.
 class OndrelAdmin final : public OndrelClient {
@@ -28,25 +30,26 @@ class OndrelAdmin final : public OndrelClient {
   static std::unique_ptr<OndrelAdmin> GetAdmin(const OndrelConfig* config,
                                                ApiCommonUserInfo* userInfo);
 
-  // For this user, for whom the thread acts from then on, or for the thread's when it is null. What
-  // was made of a stream when a step fails stays on the cluster, without a name.
+  // Creates it for this user, or for the thread's user when that is null; the thread acts for the
+  // given user from then on. When a step fails, what was already made of the stream stays on the
+  // cluster, without a name.
   int CreateStream(std::string_view streamName, const OndrelStreamDescriptor& descriptor,
                    ApiCommonUserInfo* userInfo);
 
   int CreateTopic(std::string_view fullName, int32_t numFeeds, OndrelTimestampType type);
-  // With as many partitions as the stream's topics have.
+  // The topic gets as many partitions as the stream's default says.
   int CreateTopic(std::string_view fullName, OndrelTimestampType type);
-  // Adds partitions until there are `numFeeds`. 0 and NoTimestampType: as it is.
+  // Adds partitions until there are `numFeeds`. 0 and NoTimestampType change nothing.
   int EditTopic(std::string_view fullName, int32_t numFeeds, OndrelTimestampType type);
   int DeleteTopic(std::string_view fullName);
-  // Now, if the stream's log is compacted at all.
+  // Starts it at once, if the stream's log is compacted at all.
   int CompactTopic(std::string_view fullName);
-  // Also of a deleted topic, and how far its compaction has come.
+  // Also finds deleted topics, and tells how far the topic's compaction has come.
   int GetTopicMetaEntry(std::string_view fullName, OndrelTopicMetaEntry* entry);
-  // `headOnly`: only where the partition ends.
+  // `headOnly`: tells only where the partition ends.
   int StatTopicFeed(std::string_view fullName, int32_t feedId, bool headOnly,
                     TopicFeedStatInfo* info);
-  // Of the partitions in one tablet, for the thread's user.
+  // For the partitions in one tablet. Acts for the thread's user.
   int StatFeedsOnTablet(std::string_view streamName, const Fid& tablet,
                         TopicFeedStatResponse* reply);
 

@@ -43,7 +43,7 @@ std::string MergeAces(const std::string& a, const std::string& b) {
   if (a.empty()) return b;
   if (b.empty() || EqualButForCase(a, b)) return a;
   if (a == kEverybody || b == kEverybody) return kEverybody;
-  return a + " " + b + " |";  // operators stand behind what they join
+  return a + " " + b + " |";  // the operator follows its operands
 }
 
 void AddCfAces(std::string_view family, const StreamRoles& roles, ColumnFamilyAttr* attr) {

@@ -1,5 +1,5 @@
-// Who may do what with a stream. Its table and column families have access expressions for the
-// servers' operations; who creates the stream says it for five roles.
+// Who may do what with a stream. Its creator grants rights to five roles; from these come the
+// access expressions of the stream's table and column families.
 #pragma once
 
 #include <cstdint>
@@ -16,10 +16,10 @@ class TableAces;
 struct StreamRoles {
   std::string produce, consume, topic, copy, admin;
 };
-// A role that the descriptor leaves out is the creator's; one that is empty, nobody's.
+// A role that the descriptor leaves out is for the creator alone; an empty one is for nobody.
 StreamRoles RolesOf(const OndrelStreamDescriptor& descriptor, uint32_t creatorUid);
 
-// Whom one of the two expressions lets in.
+// An expression that lets in everybody whom one of the two lets in.
 std::string MergeAces(const std::string& a, const std::string& b);
 
 // Appends the expressions of the column family with this name.

@@ -1,5 +1,5 @@
-// A stream is a table of documents with four column families. It gets its name when all of it is
-// there.
+// A stream is a table of documents with four column families. It gets its name when everything else
+// is done.
 #include <cerrno>
 #include <cstdlib>
 #include <limits>
@@ -29,7 +29,7 @@ constexpr int64_t kMsPerSec = 1000;
 
 const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
-// ---- What the caller wants
+// ---- What the caller asks for
 
 bool IsValidStreamPath(const std::string& path) {
   const size_t slash = path.rfind('/');
@@ -79,7 +79,7 @@ bool IsValidStreamDesc(const OndrelStreamDescriptor& descriptor) {
 
 // ---- The stream on the cluster
 
-// As he is known there. The thread acts for him from then on.
+// Looks the user up on the cluster. The thread acts for this user from then on.
 int BindUser(VexClient& client, ApiCommonUserInfo* userInfo) {
   int err = apiCommonGetUserInfo(&client, userInfo);
   if (err == 0) err = apiCommonSetThreadUser(&client, userInfo);
@@ -121,7 +121,7 @@ int CreateFamily(VexClient& client, const Fid& table, const std::string& name,
                  const StreamRoles& roles, ColumnFamilyAttr* attr) {
   AddCfAces(name, roles, attr);
   const int err = CreateColumnFamily(client, table, name, *attr, nullptr);
-  // Nobody else knows the table: an earlier try made it, whose answer was lost.
+  // Nobody else knows the table, so an earlier try made the family, and its answer was lost.
   return err == EEXIST ? 0 : err;
 }
 
@@ -165,9 +165,9 @@ int SetTableAces(VexClient& client, const Fid& table, const StreamRoles& roles) 
   return err;
 }
 
-// As the thread's user.
+// Acts for the thread's user.
 int CreateAt(VexClient& client, std::string_view path, const OndrelStreamDescriptor& descriptor) {
-  // What is remembered of the path may lead elsewhere by now.
+  // The cache may be outdated, and lead elsewhere.
   const size_t slash = path.rfind('/');
   const std::string_view parentPath = slash == 0 ? "/" : path.substr(0, slash);
   const std::string name(path.substr(slash + 1));

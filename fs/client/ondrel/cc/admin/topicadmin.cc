@@ -1,4 +1,4 @@
-// The topics of streams, for their administrators.
+// Administration of topics.
 #include <algorithm>
 #include <cerrno>
 #include <string>
@@ -17,7 +17,7 @@ namespace {
 // ---- The rules
 
 bool IsValidType(OndrelTimestampType type) {
-  if (OndrelTimestampType_IsValid(type)) return true;  // Java gives a number
+  if (OndrelTimestampType_IsValid(type)) return true;  // Java passes a number
   TRACE(Ondrel, ERROR, "Invalid timestamp type %d", type);
   return false;
 }

@@ -14,7 +14,7 @@ using namespace vexa::fs;
 
 namespace {
 
-// Other texts than kBadId, in some functions.
+// Some functions print these instead of kBadId.
 constexpr char kWrongId[] = "Invalid topic partition id\n";
 constexpr char kNegativeId[] = "Partition id is negative\n";
 
@@ -35,7 +35,7 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
 
 }  // namespace
 
-// ---- From the opening to the end
+// ---- Opening and closing
 
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer) {
@@ -194,7 +194,7 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
 
 namespace {
 
-// What a call is to commit. `feeds` stays empty when there is nothing.
+// The partitions that a call is to commit. `feeds` stays empty when there are none.
 int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
   if (const int err = RefuseConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
@@ -298,7 +298,7 @@ static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_
   const auto listener = Hold<ListenerImpl>(consumer);
   OndrelTopicFeed* const feed = TakePartition(*listener, tp, kBadId);
   if (!feed) return EINVAL;
-  int64_t found = 0;  // queries write it whether they succeed or not
+  int64_t found = 0;  // queries write it in any case
   const int32_t err = query(*listener, feed, &found);
   if (err == 0) *offset = found;
   return Result(err);

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "fs/client/fileclient/cc/api_support/startup.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/util.h"
@@ -23,7 +23,7 @@ int RefuseStreams(std::initializer_list<StreamsFault> faults) {
 
 const char* TopicOf(streams_topic_partition_t tp) {
   if (!Is(OndrelMagic::kTopicPartition, tp)) return nullptr;
-  return ObjectOf<OndrelTopicFeed>(tp)->originalTopicFullName().data();  // the end of a string
+  return ObjectOf<OndrelTopicFeed>(tp)->originalTopicFullName().data();  // ends with a NUL
 }
 
 static const char* WrongText(OndrelMagic::Tag tag) {
@@ -57,7 +57,7 @@ int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId) {
   constexpr OndrelMagic::Tag kTag = OndrelMagic::kTopicPartition;
-  if (RefuseHandle(kTag, tp, WrongText(kTag))) return nullptr;  // null, too
+  if (RefuseHandle(kTag, tp, WrongText(kTag))) return nullptr;  // for null, too
   auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
   if (RefuseStreams({{feed->topicFeedID() < 0, noId}})) return nullptr;
   feed->Normalize(client.clusterPath());
@@ -141,7 +141,7 @@ int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name) {
   if (RefusePartition(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
-  *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // the end of a string
+  *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // ends with a NUL
   return 0;
 }
 

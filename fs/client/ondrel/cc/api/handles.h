@@ -1,5 +1,5 @@
-// What the functions of streams.h share: how they refuse arguments, and how they get at what a
-// handle stands for.
+// What the functions of streams.h share: how they refuse arguments, and how they get the object
+// behind a handle.
 #pragma once
 
 #include <cstdint>
@@ -19,13 +19,13 @@ namespace vexa::fs {
 
 class OndrelClient;
 
-// ---- The frame of a call, for calls that do more than tell what a handle holds
+// ---- The frame of a call, for calls that do more than read a handle
 //
 //   const CallTrace call(TraceModule::StreamsClient, TopicOf(tp));
 //   ...
 //   return Result(err);
 
-// Null for what is no partition.
+// Null when `tp` isn't a partition.
 const char* TopicOf(streams_topic_partition_t tp);
 inline const char* TopicOf(const streams_topic_partition_t* tps, uint32_t count) {
   return tps && count ? TopicOf(tps[0]) : nullptr;
@@ -41,15 +41,15 @@ struct StreamsFault {
   bool isFault;
   const char* text;
 };
-// Tells the first fault on standard error: then EINVAL, else 0.
+// Prints the first fault to standard error and returns EINVAL; 0 without a fault.
 int RefuseStreams(std::initializer_list<StreamsFault> faults);
 
-// Not for null, and for what was destroyed as far as its memory still tells.
+// False for null and, as far as the memory still shows it, for a destroyed object.
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
   return handle && static_cast<const OndrelMagic*>(handle)->getOndrelMagic() == tag;
 }
-// Null comes before the other faults of a call, and a handle of another kind after them. ESTALE for
-// consumers and producers in a forked child, which has none of their threads.
+// Checks for null before the call's other faults, and for a handle of another kind after them.
+// ESTALE for consumers and producers in a forked child, which has none of their threads.
 int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
                  std::initializer_list<StreamsFault> others = {});
 inline int RefuseConsumer(streams_consumer_t consumer,
@@ -60,22 +60,22 @@ inline int RefuseConsumer(streams_consumer_t consumer,
 // A text that the caller may leave out.
 inline std::string_view TextOf(const char* text) { return text ? text : ""; }
 
-// What `Is` has said to be one.
+// For a handle that `Is` has checked.
 template <typename T>
 T* ObjectOf(OndrelHandle handle) {
   return static_cast<T*>(static_cast<OndrelMagic*>(handle));
 }
-// Another thread may destroy a producer or consumer while this one works for the caller.
+// Shares it, as another thread may destroy a producer or consumer during the call.
 template <typename T>
 std::shared_ptr<T> Hold(OndrelHandle handle) {
   return ObjectOf<T>(handle)->shared_from_this();
 }
 
-// A partition of the caller's, with its names as `client` knows them. Null, and a line on standard
-// error, for another handle or, with the text `noId`, for a whole topic.
+// The caller's partition, with its names as `client` knows them. Null, after a line on standard
+// error, for another kind of handle or, with the text `noId`, for a whole topic.
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId);
-constexpr char kBadId[] = "Invalid topic partition Id\n";  // what most functions say then
+constexpr char kBadId[] = "Invalid topic partition Id\n";  // what most functions print then
 int TakePartitions(const OndrelClient& client, const streams_topic_partition_t* tps, uint32_t count,
                    const char* noId, TopicFeeds* feeds);
 
@@ -86,7 +86,7 @@ inline void HandOut(const StringRef& bytes, const void** data, uint32_t* size) {
   *size = static_cast<uint32_t>(bytes.size());
 }
 
-// The rest is the caller's, who releases it by free().
+// The caller releases these by free().
 
 template <typename T>
 T* NewArray(size_t count) {

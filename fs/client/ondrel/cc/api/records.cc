@@ -122,7 +122,7 @@ int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_inde
 
 namespace {
 
-// How one group shares out one topic. Places in the list outlive their entries.
+// How one group shares out one topic. When an entry is released, its place in the list stays.
 struct Assignment {
   explicit Assignment(AssignInfo from) : info(std::move(from)) {
     for (const AssignInfo::Listener& listener : info.listeners) {
@@ -141,7 +141,7 @@ int RefuseList(streams_assign_list_t list, std::initializer_list<StreamsFault> o
 
 AssignmentList& ListOf(streams_assign_list_t list) { return *static_cast<AssignmentList*>(list); }
 
-// Null, and a line on standard error, when there is none.
+// Null, after a line on standard error, when there is none.
 const Assignment* FindEntry(streams_assign_list_t list, int index) {
   const AssignmentList& entries = ListOf(list);
   const bool isThere = index >= 0 && static_cast<size_t>(index) < entries.size() &&
@@ -283,7 +283,7 @@ std::shared_ptr<OndrelClient> HoldClient(streams_client_t client) {
   return nullptr;
 }
 
-// `times`: null: the first message of each. The other arrays may be null, too.
+// `times`: null for the first message of each partition. The other arrays may be null, too.
 int32_t FindOffsets(const std::shared_ptr<OndrelClient>& client,
                     const streams_topic_partition_t* tps, uint32_t count, int timeoutMs,
                     const int64_t* times, int64_t* offsets, int64_t* outTimes, int* errors) {

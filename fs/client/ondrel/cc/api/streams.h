@@ -19,18 +19,19 @@
  * A topic is named by its stream's path, a colon and its own name of up to 255 letters, digits,
  * '_', '-' and '.'.
  *
- * Calls return 0 or an errno value. EINVAL: a null or wrong handle, or another argument that isn't
- * allowed; mostly a line on standard error tells which. Outputs are written only on success, but
- * for those of which something else is said.
+ * Calls return 0 or an errno value. EINVAL stands for a null or wrong handle, or another argument
+ * that isn't allowed; usually a line on standard error tells which. Outputs are written only on
+ * success, unless a comment says otherwise.
  *
  * Who owns what:
- * - What a function ending in `_create` gives is the caller's, until the matching `_destroy`.
- * - Arrays and texts said to be new are the caller's, who releases them by free(), each text of an
- *   array for itself. Everything else that is handed out lasts as long as the handle it came from.
- * - Texts, arrays and configurations that a call is given are needed only until it returns. Records
- *   refer to their partition, key and value instead of copying them.
+ * - What a function ending in `_create` returns has to be released with the matching `_destroy`.
+ * - Where a comment speaks of a new array or string, the caller releases it with free(), and also
+ *   each string in an array. Everything else that is handed out lasts as long as the handle that it
+ *   came from.
+ * - Strings, arrays and configurations that are passed to a call have to last only until it
+ *   returns. But records don't copy their partition, key and value, which have to outlive them.
  *
- * Producers and consumers act for the user who runs the process, or whom its ticket names.
+ * Producers and consumers act for the user who runs the process, or the one whom its ticket names.
  *
  * Any thread may use partitions, producers and consumers; everything else serves one thread at a
  * time. A call that waits while another thread destroys its producer or consumer returns EINVAL; no
@@ -40,10 +41,11 @@
  * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
  * used, or runs a program of its own.
  *
- * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
- * rebalances also run within the calls that bring them: subscribing, polling, destroying. They may
- * call everything, but flushing or destroying the producer from a producer's callback, and changing
- * what is subscribed or destroying the consumer from a rebalance callback, gives EDEADLK.
+ * Callbacks run on threads of the library or, when a call is refused, before it returns. Rebalance
+ * callbacks also run within the calls that cause a rebalance: subscribing, polling, destroying.
+ * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying the
+ * producer from its own callback, and changing the subscription or destroying the consumer from a
+ * rebalance callback.
  */
 #ifndef VEXA_STREAMS_H
 #define VEXA_STREAMS_H
@@ -60,35 +62,35 @@ typedef void* streams_topic_partition_t;
 typedef void* streams_producer_t;
 typedef void* streams_producer_record_t;
 typedef void* streams_consumer_t;
-typedef void* streams_consumer_record_t; /* what a poll has of one partition */
+typedef void* streams_consumer_record_t; /* what a poll returns from one partition */
 typedef void* streams_client_t;          /* a consumer or a producer */
-typedef void* streams_assign_list_t;     /* how groups share out their topics */
+typedef void* streams_assign_list_t;     /* which consumers of a group read which partitions */
 
 /* ---- Configurations. Where one may be null, that stands for the defaults. Producers and consumers
- * keep a copy of theirs.
+ * copy theirs. These are the parameters with their defaults:
  *
- *   client.id                                ""        the user's name then
- *   streams.rpc.timeout.ms                   300000    the process's first client decides on this
- *   fs.vexa.hardmount                        true      and this: to wait for servers for ever
- *   metadata.max.age.ms                      300000    how long news of topics may take
+ *   client.id                                ""        if empty, the user's name
+ *   streams.rpc.timeout.ms                   300000    set by the process's first client for all
+ *   fs.vexa.hardmount                        true      likewise; true: wait for servers for ever
+ *   metadata.max.age.ms                      300000    how late changes of topics may be noticed
  * Producers:
- *   buffer.memory                            33554432  bytes of records that wait
- *   streams.buffer.max.time.ms               3000      how long they may
+ *   buffer.memory                            33554432  for records that wait to be sent, in bytes
+ *   streams.buffer.max.time.ms               3000      how long records may wait
  *   streams.parallel.flushers.per.partition  true      faster, but records may change their order
- *   message.max.bytes                        1048576   of a value
- *   streams.producer.default.stream          ""        of no effect: topics are named with theirs
+ *   message.max.bytes                        1048576   the longest value that a record may have
+ *   streams.producer.default.stream          ""        ignored: a topic's name has its stream
  * Consumers:
- *   group.id                                 ""        whose committed positions it goes on from
+ *   group.id                                 ""        whose members share topics and positions
  *   enable.auto.commit                       true
  *   auto.commit.interval.ms                  1000
- *   auto.offset.reset                        latest    or earliest, none: without such a position
+ *   auto.offset.reset                        latest    where to start without a committed position:
+ *                                                      latest, earliest or none (an error)
  *   fetch.min.bytes                          1
  *   fetch.max.bytes                          52428800
  *   max.partition.fetch.bytes                1048576
- *   max.poll.records                         -1        no limit, which can't be set; polls of this
- *                                                      API return one
+ *   max.poll.records                         -1        can't be set; polls of this API return one
  *   streams.negativeoffset.record.on.eof     false     a message with offset -1001 marks the end
- *   streams.consumer.default.stream          ""        for listings of topics and groups only
+ *   streams.consumer.default.stream          ""        only for listing topics and groups
  */
 int32_t streams_config_create(streams_config_t* config);
 int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value);
@@ -97,26 +99,26 @@ int32_t streams_config_print(streams_config_t config); /* to standard output */
 
 /* ---- Partitions of topics */
 
-/* -1: the topic as a whole, whose producer chooses a partition for each record by its key. */
+/* With a `partition_id` of -1, the producer chooses a partition for each record, by its key. */
 int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
                                        streams_topic_partition_t* tp);
 int32_t streams_topic_partition_destroy(streams_topic_partition_t tp);
-/* Without the path of the default cluster, once a producer or consumer has seen the partition. */
+/* Once a producer or consumer has used the partition, the name lacks the default cluster's path. */
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name);
 int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id);
 
-/* Whether it names a topic. `isRegex`, which may be null, allows a pattern in the topic's place. */
+/* Whether `fullPath` names a topic. If `isRegex` isn't null, the topic may also be a pattern. */
 bool streams_is_full_path_valid(const char* fullPath, bool* isRegex);
 
-/* A new text, for the next function or free(). */
+/* Gives a new string, which the next function frees, too. */
 int32_t streams_vexa_build_version_get(char** version);
 void streams_vexa_build_version_destroy(char* version);
 
 /* ---- Producers */
 
-/* `offset`: of the message; -1 when there was an error. From here on the record may be destroyed,
- * or sent again. */
+/* `offset` is the message's offset, or -1 after an error. From the beginning of the callback on,
+ * the record may be destroyed or sent again. */
 typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t record, int partition_id,
                                     int64_t offset, void* ctx);
 
@@ -124,11 +126,11 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 /* Sends what is still buffered, and returns when all callbacks have run. */
 int32_t streams_producer_destroy(streams_producer_t producer);
 
-/* A key or value that is missing is null, with size 0. */
+/* For a record without a key or value, pass null and 0. */
 int32_t streams_producer_record_create(streams_topic_partition_t tp, const void* key,
                                        uint32_t key_size, const void* value, uint32_t value_size,
                                        streams_producer_record_t* pr);
-/* `timestamp`: in ms; -1: none. */
+/* `timestamp` is in ms; -1 stands for none. */
 int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const void* key,
                                            uint32_t key_size, const void* value,
                                            uint32_t value_size, int64_t timestamp,
@@ -145,51 +147,57 @@ int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp);
 
 /* Calls back exactly once, unless it returns EINVAL for a wrong handle, for a record that is on its
- * way, or for a null callback. Waits when "buffer.memory" is used up. E2BIG: the value is too long.
- * EINVAL, with a callback: there is no such stream.
+ * way, or for a null callback. Waits when "buffer.memory" is used up. The callback gets E2BIG when
+ * the value is too long, and EINVAL when there is no such stream.
  *
  * When a server's answer is lost, the record is sent again, so the topic may get it twice. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
-/* Without `block`: ENOMEM instead of waiting for memory. */
+/* Without `block`, it gives ENOMEM instead of waiting for memory. */
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
                                   streams_producer_cb cb, void* cb_ctx, bool block);
 /* Returns when the callbacks of all records sent before have run. */
 int32_t streams_producer_flush(streams_producer_t producer);
 
-/* Creates the topic if the stream allows that. 0 partitions when it fails. */
+/* Creates the topic if the stream allows that. `num_partitions` is 0 after a failure. */
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions);
-/* Of one topic, the partitions that have records to send. 0: there is nothing to send at all. */
+/* Gives the number of partitions of one topic that have records to send, or 0 when no record at all
+ * waits to be sent. */
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count);
 
 /* ---- Consumers */
 
-/* The array lasts as long as the call. */
+/* The array lasts until the callback returns. */
 typedef void (*streams_rebalance_cb)(streams_topic_partition_t* topic_partitions, uint32_t count,
                                      void* ctx);
-/* So do both of these. `cursors`: what was committed, as many. */
+/* The arrays last until the callback returns. `cursors` has the committed position of each
+ * partition. */
 typedef void (*streams_commit_cb)(streams_topic_partition_t* topic_partitions,
                                   const int64_t* cursors, uint32_t count, int32_t err, void* ctx);
 
 int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
-/* `commit_cb` hears of the commits that "enable.auto.commit" brings. It may be null. */
+/* `commit_cb`, which may be null, is called for automatic commits ("enable.auto.commit"). */
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer);
-/* Commits what was read, with "enable.auto.commit". Takes "streams.rpc.timeout.ms" at most, besides
- * the rebalance callback: what is left then goes on by itself. */
+/* With "enable.auto.commit", first commits what was read. Apart from the rebalance callback, it
+ * takes "streams.rpc.timeout.ms" at most; what isn't done by then goes on in the background. */
 int32_t streams_consumer_destroy(streams_consumer_t consumer);
 
-/* What to read: topics, a pattern or single partitions, only one of them at a time. Names that
- * aren't valid, as without a stream, are left out, and the call returns 0 all the same. Topics that
- * don't exist yet are looked for later on: those that are named after each tenth of
- * "metadata.max.age.ms" (but after 10 s at least, if it isn't shorter itself), those of a pattern
- * after all of it. Callbacks may be null: `assign_cb` gets all partitions that a topic has now,
- * `revoke_cb` those about to be taken away. */
+/* A consumer reads either a list of topics, or the topics of a pattern, or single partitions.
+ *
+ * Invalid names, such as those without a stream, are skipped, and the call returns 0 all the same.
+ * Topics that don't exist yet are looked for again: those of a pattern every
+ * "metadata.max.age.ms", those of a list ten times as often, but no more than every 10 s, unless
+ * "metadata.max.age.ms" itself is shorter.
+ *
+ * Callbacks may be null. `assign_cb` gets all partitions that the consumer has of a topic now,
+ * `revoke_cb` those that are about to be taken away. */
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx);
-/* "/apps/s1:ord.*"; `topic_blacklist`, which may be null, is a pattern for what to leave out. */
+/* `regex` is a pattern like "/apps/s1:ord.*". `topic_blacklist`, which may be null, is a pattern
+ * for topics to leave out. */
 int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
                                          const char* topic_blacklist,
                                          streams_rebalance_cb assign_cb,
@@ -203,37 +211,39 @@ int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
 int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
                                              const streams_topic_partition_t* tps,
                                              uint32_t tps_size);
-/* A new array of new partitions, each for streams_topic_partition_destroy. Null when empty. */
+/* Gives a new array of partitions, each of which streams_topic_partition_destroy releases; null
+ * when there are none. */
 int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
                                         streams_topic_partition_t** tps, uint32_t* tps_size);
-/* A new array of new names. Null when nothing is subscribed by name or by a pattern. */
+/* Gives a new array of new strings; null when nothing is subscribed by name or by a pattern. */
 int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
                                           uint32_t* topic_size);
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group);
-/* Polls leave these partitions out, until they are resumed. */
+/* Polls skip these partitions until they are resumed. */
 int32_t streams_consumer_pause(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                                uint32_t tps_size);
 int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                                 uint32_t tps_size);
 
-/* The next message, or the error of a partition: an array of one record, which goes with it, or
- * null and 0 after `timeout` ms. EINTR after a wake-up. Outputs are also written after errors.
+/* Gives the next message, or the error of a partition, as an array of one record. Destroying the
+ * record frees the array, too. When nothing comes for `timeout` ms, `rec_array` is null and
+ * `records_size` 0. Returns EINTR after a wake-up. Outputs are also written after errors.
  *
- * With "enable.auto.commit" a message counts as read once a poll has returned it: whoever may still
- * fail to process it commits himself.
+ * With "enable.auto.commit", a message counts as read once a poll has returned it. A program that
+ * may still fail to process it should turn this off and commit by itself.
  *
- * A partition with an error stays where it is until a seek, but for E2BIG: it goes on behind a
- * change of a table whose text would have been too long. */
+ * After an error, a partition stays where it is until a seek. The exception is E2BIG, for a change
+ * of a table that would make too long a text: polls go on after it. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
-/* Ends the poll that another thread waits in, or else the next one. */
+/* Ends the poll in which another thread is waiting, or else the next one. */
 int32_t streams_consumer_wakeup(streams_consumer_t consumer);
 
-/* Positions are the offsets of the next messages to read. Commits of a partition happen in the
- * order of the calls. Each asynchronous one that is accepted calls back once; `commit_cb` may be
- * null only where all is committed. EPERM: a partition has gone to another member of the group,
- * which begins at an earlier commit; those of the other partitions hold. */
+/* `cursors` are the offsets of the next messages to read. Commits of a partition take effect in the
+ * order of the calls. An asynchronous commit that is accepted calls back once; `commit_cb` may be
+ * null only in streams_consumer_commit_all_async. EPERM means that a partition has gone to another
+ * member of the group, which starts at an earlier commit; the other partitions are committed. */
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);
@@ -243,29 +253,29 @@ int32_t streams_consumer_commit_async(streams_consumer_t consumer,
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer);
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx);
-/* ENOENT for a partition that isn't read. */
+/* ENOENT when the consumer doesn't read the partition. */
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
                               int64_t offset);
 int32_t streams_consumer_seek_to_beginning(streams_consumer_t consumer,
                                            const streams_topic_partition_t* tp, uint32_t tp_size);
 int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tp, uint32_t tp_size);
-/* ENOMSG: nothing was committed. */
+/* ENOMSG when nothing was committed. */
 int32_t streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
                                    int64_t* offset);
 int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
                                   int64_t* offset);
 
-/* 0 partitions when it fails. */
+/* `num_partitions` is 0 after a failure. */
 int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
                                             uint32_t* num_partitions);
-/* New arrays with the full names, each new, and the numbers of partitions; null when empty.
- * `stream_name` may have a pattern for topics behind a colon. */
+/* Gives two new arrays: full names, as new strings, and numbers of partitions; null when there are
+ * no topics. After `stream_name`, a colon and a pattern for topics may follow. */
 int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* stream_name,
                                      char*** topic_names, int32_t** num_partitions,
                                      uint32_t* num_topics);
 
-/* ---- Messages. A record has one, with index 0, or the error of its partition. */
+/* ---- Messages. A record has either one message, with index 0, or the error of its partition. */
 
 int32_t streams_consumer_record_destroy(streams_consumer_record_t cr);
 int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
@@ -273,25 +283,25 @@ int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr
 int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr, uint32_t* num_msgs);
 int32_t streams_consumer_record_get_error(streams_consumer_record_t cr, int* error);
 
-/* Null and 0 for a missing key or value. */
+/* These give null and 0 for a message without a key or value. */
 int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, const void** key,
                             uint32_t* key_size);
 int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, const void** value,
                               uint32_t* value_size);
 int32_t streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index, int64_t* offset);
-/* In ms. `ts_type`, which may be null: 1: none, as at a partition's end; 2: the producer's time; 3:
- * the server's. */
+/* `timestamp` is in ms. `ts_type`, which may be null, receives 1 for no time (as at a partition's
+ * end), 2 for the producer's time, 3 for the server's. */
 int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index,
                                   int64_t* timestamp, int* ts_type);
-/* Null: polls of this API don't collect the names of producers. */
+/* Always gives null: polls of this API don't collect the names of producers. */
 int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
                                  const char** producer);
 
 /* ---- Consumer groups of a stream */
 
-/* `group_name` may be null: all groups. `assignmentSize`: the number of entries, one for each group
- * and topic. After `timeout_ms` the list has what was found until then. ETIME: that is nothing, as
- * while servers are away. */
+/* A null `group_name` stands for all groups. The list has an entry for each topic of each group;
+ * `assignmentSize` is their number. When `timeout_ms` runs out, the list has what was found by
+ * then; ETIME when that is nothing, for instance because servers don't answer. */
 int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* stream_name,
                                      const char* group_name, int timeout_ms, uint32_t* num_groups,
                                      uint32_t* assignmentSize, streams_assign_list_t* assignVector);
@@ -301,26 +311,27 @@ int32_t streams_assign_info_get_topic(streams_assign_list_t list, int index, con
                                       uint32_t* topic_size);
 int32_t streams_assign_info_get_groupid(streams_assign_list_t list, int index, const char** group,
                                         uint32_t* group_size);
-/* EIO: who reads the topic isn't known. */
+/* `error` is EIO when it couldn't be found out which consumers read the topic. */
 int32_t streams_assign_info_get_error(streams_assign_list_t list, int index, int* error);
 int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int index,
                                               int* num_consumers);
-/* By their client ids. */
+/* Consumers are listed by their client ids. */
 int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index,
                                            const char* const** consumers, int* num_consumers);
-/* A new array with the ids of a consumer's partitions. Null when empty. */
+/* Gives a new array with the ids of a consumer's partitions; null when there are none. */
 int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index, int consumerIndex,
                                            int** assignments, int* size);
-/* Only this entry: the others keep their indexes. */
+/* Destroys only this entry; the others keep their indexes. */
 int32_t streams_assign_info_destroy(streams_assign_list_t list, int index);
 int32_t streams_assign_info_destroy_all(streams_assign_list_t list);
 
-/* ---- Where partitions begin and end. Arrays have as many places as partitions. Each call asks
- * again until it knows all, or until ETIME. */
+/* ---- Where partitions begin and end. Arrays have one element for each partition. Each call
+ * repeats its requests until it has an answer for every partition; ETIME when the time runs out
+ * first. */
 
-/* The first message that isn't older than `times`, in ms, and its own time, whose array may be
- * null; -1 and -1 where there is none. The result is the first of `out_errors`, which are written
- * like the others whatever it is. */
+/* For each partition, gives the offset and the time of the first message that isn't older than its
+ * element of `times`, in ms; -1 and -1 when there is none. `out_times` may be null. Returns the
+ * first error of `out_errors`. All outputs are written even after errors. */
 int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
                                                const streams_topic_partition_t* tps,
                                                uint32_t tps_size, int timeout_ms,
@@ -329,7 +340,7 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
 int32_t streams_get_begin_offsets(streams_client_t client, const streams_topic_partition_t* tps,
                                   uint32_t tps_size, int64_t* out_offsets, int* out_errors,
                                   int timeout_ms);
-/* The offsets that the next messages will get. */
+/* Gives the offset that the next message of each partition will get. */
 int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_partition_t* tps,
                                 uint32_t tps_size, int64_t* out_offsets, int timeout_ms);
 

@@ -1,9 +1,9 @@
-// How a consumer tells its program what has happened. Java has its own implementations, and calls
-// its objects with the environment of the thread (GetJniEnv); the consumer knows none of them.
+// How a consumer tells its program what has happened. Java has its own implementations, which call
+// its objects with the thread's environment (GetJniEnv); the consumer knows nothing of them.
 //
-// All calls come on threads that may wait, and without a lock of the consumer, so they may call it
-// back. What they are given is lent for the time of the call. The consumer shares its callbacks
-// with the threads that call them: the last one destroys them.
+// All calls come on threads that may wait, and without a lock of the consumer, so they may call the
+// consumer. Their arguments are only valid during the call. The consumer shares its callbacks with
+// the threads that call them: the last one destroys them.
 #pragma once
 
 #include <cstdint>
@@ -20,45 +20,45 @@ class JoinGroupInfo;
 
 using TopicFeeds = std::vector<OndrelTopicFeed*>;
 
-// Of a subscription to topics or to a pattern. Changes of the subscription wait until it returns,
-// and are refused (EDEADLK) when it makes them itself.
+// For a subscription to topics or to a pattern. Other changes of the subscription wait until the
+// callback returns; the callback's own are refused (EDEADLK).
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
-  // After partitions of a topic were added: all that it has now or, in a group, the new ones. They
-  // are paused meanwhile.
+  // Called after partitions of a topic were added, with all that the topic has or, in a group, the
+  // new ones. They are paused until it returns.
   virtual void DoPartitionAssignCallback(const TopicFeeds& feeds) = 0;
-  // Before they are removed; the list may be empty.
+  // Called before partitions are removed; the list may be empty.
   virtual void DoPartitionRevokeCallback(const TopicFeeds& feeds) = 0;
 };
 
 // What a commit was about.
 struct CommittedOffsets {
   TopicFeeds feeds;
-  std::vector<int64_t> offsets;        // as many
-  std::vector<std::string> metadatas;  // as many, or none
+  std::vector<int64_t> offsets;        // one for each partition
+  std::vector<std::string> metadatas;  // one for each partition, or none
   bool isRefused = false;              // nothing was done: the call returns EINVAL, too
 };
 class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
-  // Once for each commit. Those of commits that the program doesn't wait for come one at a time,
-  // and for each partition in the order of the commits.
+  // Called once for each commit. For commits that the program doesn't wait for, calls come one at a
+  // time, and for each partition in the order of the commits.
   virtual void OnCommitCompletion(const CommittedOffsets& committed, int err) = 0;
 };
 
-// Of topics that are watched without a subscription, by their names or by a pattern.
+// For topics that are watched without a subscription, by their names or by a pattern.
 class TopicRefresherCallback {
  public:
   virtual ~TopicRefresherCallback() = default;
   virtual void DoUpdateTopicsCallback(const TopicFeeds& feeds) = 0;
 };
-// Each topic that exists, with the number of its partitions as the id.
+// Gets each topic that exists, with its number of partitions as the partition id.
 using TopicRefresherListCallback = TopicRefresherCallback;
-// Each topic that matches, with partition 0.
+// Gets each topic that matches, with partition 0.
 using TopicRefresherRegexCallback = TopicRefresherCallback;
 
-// Of a group whose members share the partitions out among themselves.
+// For a group whose members share the partitions out among themselves.
 class OndrelJoinCallback {
  public:
   virtual ~OndrelJoinCallback() = default;
@@ -66,7 +66,7 @@ class OndrelJoinCallback {
   virtual void OnRejoin(const JoinGroupInfo& info) = 0;  // the member has to join again
 };
 
-// ---- For C programs. Functions may be null; the context is the program's.
+// ---- For C programs. Functions may be null; the context belongs to the program.
 
 using OndrelListenerRebalanceCallback = void (*)(OndrelHandle* feeds, uint32_t numFeeds, void* ctx);
 using OndrelListenerCommitCallback = void (*)(OndrelHandle* feeds, const int64_t* offsets,
@@ -119,7 +119,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(OndrelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
 
-  // C programs have the result of a call that was refused.
+  // C programs learn from the call's result that it was refused.
   void OnCommitCompletion(const CommittedOffsets& committed, int err) override {
     if (committed.isRefused) return;
     std::vector<OndrelHandle> feeds = ToHandles(committed.feeds);

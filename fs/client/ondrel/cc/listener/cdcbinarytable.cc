@@ -1,4 +1,4 @@
-// Changes of rows of binary tables.
+// Changes to rows of binary tables.
 #include "fs/client/fileclient/cc/tables/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
@@ -13,8 +13,8 @@ namespace {
 
 using namespace std::string_view_literals;
 
-// Writes what happened to the cells of a family. Most differ from the one before only by column and
-// value: the rest is copied.
+// Writes what happened to the cells of a family. Most cells differ from the one before only in
+// column and value, so the rest of the text is copied.
 class CellWriter {
  public:
   CellWriter(const std::string& family, int64_t rowTime, CDCText* text)
@@ -26,8 +26,8 @@ class CellWriter {
   const std::string& family_;
   const int64_t rowTime_;
   CDCText& text_;
-  CDCText::Part path_;     // until the column
-  CDCText::Part version_;  // from there until the value
+  CDCText::Part path_;     // up to the column
+  CDCText::Part version_;  // from there up to the value
   std::string_view op_;
   int64_t time_ = 0;
 };
@@ -45,7 +45,7 @@ void CellWriter::Add(const VexaCResult::Cell& cell) {
     text_.Add('.');
     text_.AddEscaped(cell.qualifier);
   }
-  // A delete without a qualifier is one of the whole family.
+  // A delete without a qualifier deletes the whole family.
   const std::string_view op = cell.isDeleteExact ? "$DELETE_EXACT"sv
                               : cell.isDelete    ? "$DELETE"sv
                                                  : "$PUT"sv;

@@ -1,4 +1,4 @@
-// Changes of rows of documents.
+// Changes to rows of documents.
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
@@ -19,7 +19,7 @@ ChangeOp getOpInfo(const TimeDescriptor& times, bool isWhole) {
 
 namespace {
 
-// A field, and the maps around it.
+// A field, and the map that contains it.
 struct Place {
   const Place* outer;  // null at the top
   StringRef name;
@@ -78,7 +78,7 @@ void ChangeWriter::AddPath(const Place& place) {
   text_.AddEscaped(place.name);
 }
 
-// Each ends with a comma.
+// Adds a comma after each.
 bool ChangeWriter::AddMutation(const DocKeyValue& element, const Place& place, bool isDelete) {
   text_.Add("{\"$fieldPath\":\"");
   AddPath(place);
@@ -124,8 +124,8 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   const Document& doc = *record.getDocument();
   const TimeDescriptor& times = doc.Times();
   const ChangeOp op = row.initialCopy ? COP_SET : getOpInfo(times, false);
-  // A document that takes the place of another one, but has nothing for the default family, only
-  // deletes that.
+  // A document that replaces another one, but has nothing for the default family, only deletes that
+  // family.
   const bool isInsert = op == COP_SET || op == COP_DELETE;
   const uint64_t time = times.GetUpdateTime()->time_;
   AddRowOp(row, isInsert ? "$RECORD_INSERT" : "$RECORD_UPDATE", time ? time : rowTime, text);

@@ -18,7 +18,7 @@ void AddRowOp(const CDCRow& row, const char* type, uint64_t time, CDCText* text)
   text->Add(",\"$opType\":\"");
   text->Add(type);
   text->Add("\",\"$opTime\":");
-  // Whoever doesn't know a row's time writes 1.
+  // 1 stands for an unknown time.
   text->AddNumber(time == 1 ? static_cast<uint64_t>(row.crow.timestamp()) : time);
 }
 
@@ -28,7 +28,7 @@ static bool HasAllBytes(const CDCRow& row) {
   return size <= row.bytes.size();
 }
 
-// Rows of documents name the type of their keys.
+// Keys of document rows begin with their type.
 static bool AddKey(const StringRef& key, bool isJson, CDCText* text) {
   text->Add("\"_id\":");
   if (key.empty()) {
@@ -57,8 +57,8 @@ static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
 }
 
-// What no honest change reaches: whoever may write to a table decides on the memory of all who
-// follow it.
+// More than any honest change needs. Without a limit, a user who may write to the table could
+// exhaust the memory of all programs that read its changes.
 static size_t MostText(size_t rowSize) {
   constexpr size_t kGrowth = 64, kAlways = 4 << 20, kEver = 1 << 30;
   return std::min(kGrowth * rowSize + kAlways, kEver);
@@ -66,7 +66,7 @@ static size_t MostText(size_t rowSize) {
 
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
                           const StringRef& row, int* err) {
-  CDCText text(arena, 3 * row.size() + 256, MostText(row.size()));  // enough for most
+  CDCText text(arena, 3 * row.size() + 256, MostText(row.size()));  // enough for most changes
   text.Add('{');
   const bool isWhole = AddChange({arena, families, change.crow(), row, change.initialcopy()},
                                  change.isjson(), &text);

@@ -3,9 +3,9 @@
 //   {"_id":"k1","$opType":"$RECORD_UPDATE","$opTime":1700000000000,"$mutations":[
 //     {"$fieldPath":"a.b","$fieldOp":"$SET","$fieldValue":{"$numberLong":7}}]}
 //
-// There are no blanks in it. A row of documents that was written as a whole has "$$document" with
-// the document in place of the mutations, a deleted row has neither. Mutations of binary tables
-// name family and qualifier, and the version.
+// It contains no blanks. A document that was written as a whole appears as "$$document" in place of
+// the mutations; a deleted row has neither. Mutations of binary tables name family and qualifier,
+// and the version.
 #pragma once
 
 #include "fs/server/db/stringref.h"
@@ -16,11 +16,11 @@ class Arena;
 class CfIdPathMap;
 class RawChangeData;
 
-// `row` is what the message carries behind `change`: the row's key and its families. `families` has
-// their paths, or names, by the change log's topic. The text lies in the arena and ends with a NUL
-// that its length doesn't count.
+// `row` is what the message carries after `change`: the row's key and its families. `families` has
+// the paths or names of families, from the change log's topic. The text lies in the arena and ends
+// with a NUL that its length doesn't count.
 //
-// Null for what has no text, and then the reason in `err`, which may be null. EIO: the row is
+// Null when there is no text; then `err`, which may be null, gets the reason. EIO: the row is
 // damaged or has a family that isn't known; the log says why. E2BIG: the text would be far longer
 // than the row, as when the fields of a map repeat its long name.
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,

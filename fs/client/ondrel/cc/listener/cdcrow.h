@@ -1,5 +1,5 @@
-// How the parts of a change become text. Functions return false for what can't be told, or once the
-// text is too long.
+// Turns the parts of a change into text. Functions return false for what can't be expressed, or
+// once the text is too long.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ struct CDCRow {
   Arena* arena;
   const CfIdPathMap& families;
   const CompressedRow& crow;
-  StringRef bytes;  // the key, then the families, all of which fit
+  StringRef bytes;  // the key, then the families; checked to be complete
   bool initialCopy;
 
   StringRef key() const;
@@ -31,11 +31,11 @@ enum ChangeOp {
   COP_DELETE,
 };
 
-// By its times. `isWhole`: the change has all of the element's value, as nothing was there before
-// or as it is no map.
+// Derives it from the element's times. `isWhole`: the change has the element's whole value, because
+// nothing was there before or because it isn't a map.
 ChangeOp getOpInfo(const TimeDescriptor& times, bool isWhole);
 
-// These write the members behind the key: the operation with its time, then the document or the
+// These write what follows the key: the operation with its time, then the document or the
 // mutations.
 bool AddDocumentChange(const CDCRow& row, CDCText* text);
 bool AddCellChanges(const CDCRow& row, CDCText* text);

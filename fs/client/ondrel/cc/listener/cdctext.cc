@@ -13,7 +13,7 @@
 
 namespace vexa::fs {
 
-constexpr size_t kMaxNumber = 32;  // characters of one
+constexpr size_t kMaxNumber = 32;  // characters of the longest number
 constexpr int64_t kMsInDay = 86400000;
 
 // ---- The text -----------------------------------------------------------------------------------
@@ -35,14 +35,14 @@ StringRef CDCText::Finish() {
 
 // ---- Strings and bytes --------------------------------------------------------------------------
 
-// What stands behind the backslash; 'u' for characters without a letter.
+// What follows the backslash; 'u' for characters without a short form.
 static char EscapeOf(char c) {
   constexpr char kControls[] = "uuuuuuuubtnufruuuuuuuuuuuuuuuuuu";
   static_assert(sizeof kControls == ' ' + 1);
   return static_cast<unsigned char>(c) < ' ' ? kControls[static_cast<int>(c)] : c;
 }
 
-// Whether one of eight characters needs a backslash; now and then also for others.
+// True when one of eight characters needs a backslash, and sometimes also for others.
 static bool MayNeedEscape(uint64_t eight) {
   constexpr uint64_t kOnes = 0x0101010101010101, kHighBits = 0x80 * kOnes;
   const uint64_t quote = eight ^ '"' * kOnes, backslash = eight ^ '\\' * kOnes;
@@ -50,7 +50,7 @@ static bool MayNeedEscape(uint64_t eight) {
   return (low | ((quote - kOnes) & ~quote) | ((backslash - kOnes) & ~backslash)) & kHighBits;
 }
 
-// One to eight characters, some of them twice if need be.
+// Packs one to eight characters; some of them may come twice.
 static uint64_t Pack(const char* text, size_t size) {
   uint64_t eight;
   if (size == sizeof eight) {
@@ -121,7 +121,7 @@ void CDCText::AddNumber(uint64_t number) {
   size_ += static_cast<size_t>(std::to_chars(begin, begin + kMaxNumber, number).ptr - begin);
 }
 
-// The shortest text that tells the number from all others, in the form of printf's "%g".
+// The shortest text that stands for this number only, in the form of printf's "%g".
 template <typename Real>
 static void AddReal(Real number, CDCText* text) {
   constexpr Real kLeast = Real(1e-4), kMost = std::is_same_v<Real, float> ? 1e6 : 1e15;
@@ -136,15 +136,16 @@ static void AddReal(Real number, CDCText* text) {
 
 // ---- Times --------------------------------------------------------------------------------------
 
-// Writes over two zeros.
+// `zeros` are two characters.
 static void PutTwoDigits(uint32_t number, char* zeros) {
   zeros[0] = static_cast<char>('0' + number / 10);
   zeros[1] = static_cast<char>('0' + number % 10);
 }
 
-// By the number of days since 1970. The library's functions don't reach all years.
+// `days` since 1970. The library's functions don't support all years.
 void CDCText::AddDay(int64_t days) {
-  // Years begin in March here, so that leap days come last, and eras of 400 years in the year 0.
+  // Years begin in March here, so that leap days come last; eras have 400 years and begin in the
+  // year 0.
   constexpr int kEra = 146097, kUntil1970 = 719468;
   int64_t era = days / kEra;
   int day = static_cast<int>(days % kEra) + kUntil1970;
@@ -160,7 +161,7 @@ void CDCText::AddDay(int64_t days) {
   Add({rest, sizeof rest - 1});
 }
 
-// From any day's midnight.
+// Counted from any day's midnight.
 void CDCText::AddTimeOfDay(int64_t ms) {
   ms %= kMsInDay;
   const auto left = static_cast<uint32_t>(ms < 0 ? ms + kMsInDay : ms);
@@ -187,7 +188,7 @@ void CDCText::AddInterval(int64_t ms) {
 
 // ---- Values -------------------------------------------------------------------------------------
 
-// What tells a value's type; nothing for the types of JSON itself.
+// The text that marks a value's type; empty for the types that JSON itself has.
 static std::string_view TagOf(FIELDTYPE type) {
   switch (type) {
     case FIELD_TYPE_INT8:

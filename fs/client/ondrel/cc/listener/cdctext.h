@@ -13,10 +13,10 @@ namespace vexa::fs {
 class Arena;
 class DocValue;
 
-// Grows in the arena. What is added goes to the end.
+// Grows in the arena. New text goes to the end.
 class CDCText {
  public:
-  // `most` is for IsTooLong.
+  // `most`: beyond this size IsTooLong is true.
   CDCText(Arena* arena, size_t expectedSize, size_t most);
 
   void Add(std::string_view text) {
@@ -28,7 +28,7 @@ class CDCText {
   void AddNumber(int64_t number);
   void AddNumber(uint64_t number);
   void AddString(const StringRef& text);
-  // What stands between the quotes of a string.
+  // Adds the text as it stands between the quotes of a string.
   void AddEscaped(const StringRef& text);
   void AddBase64(const StringRef& bytes);
   // {"$binary":"..."}
@@ -36,7 +36,7 @@ class CDCText {
   // Any value but maps and arrays.
   void AddValue(const DocValue& value);
 
-  // What stands at some place already.
+  // A piece of the text that is already there.
   struct Part {
     size_t start = 0, size = 0;
   };
@@ -52,7 +52,7 @@ class CDCText {
   StringRef Finish();
 
  private:
-  // Where the next `n` bytes go. Whoever writes them raises size_.
+  // Where the next `n` bytes go. The caller writes them and raises size_.
   char* Room(size_t n) {
     if (n > limit_ - size_) Grow(n);
     return data_ + size_;

@@ -6,18 +6,18 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
 namespace {
 
-// Where a message has the change's description, and behind it the bytes of the changed row.
+// The parts of a message: a description of the change, then the changed row.
 struct Layout {
   size_t header = 0;
   int32_t description = 0;
-  uint32_t row = 0;  // left out by short messages
+  uint32_t row = 0;  // missing in short messages
 };
 
 bool ReadLayout(const StringRef& message, Layout* layout) {
@@ -35,7 +35,7 @@ bool ReadLayout(const StringRef& message, Layout* layout) {
          message.size() == layout->header + static_cast<size_t>(layout->description) + layout->row;
 }
 
-// 0, EIO for one that can't be read, or E2BIG.
+// Returns 0, EIO when the change can't be read, or E2BIG.
 int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
             const StringRef& message, StringRef* text) {
   const std::string stream(feed.streamName()), topic(feed.topicName());

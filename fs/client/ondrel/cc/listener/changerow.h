@@ -10,8 +10,9 @@ class Arena;
 class OndrelTopicFeed;
 struct TopicCdcInfo;
 
-// Puts the text of each change, see cdcrecord.h, in the place of the message's value, or E2BIG in
-// its `err`. EIO when there is one that can't be read: the row is as it was then.
+// Replaces each message's value by the text of its change (see cdcrecord.h); a text that would be
+// too long gives E2BIG in the message's `err`. Returns EIO when a change can't be read: the row is
+// as it was then.
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
                     MessageRow* row);
 

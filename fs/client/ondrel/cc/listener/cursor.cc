@@ -25,7 +25,7 @@ static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metad
                       int64_t* assignSeqNum) {
   const std::string family = Names().cfcursors() + ".";
   if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < -1) return EINVAL;
-  *offset = std::max<int64_t>(*offset, 0);  // -1 is how other clients say that
+  *offset = std::max<int64_t>(*offset, 0);  // some clients write -1 for it
   const StringValue* const text = row.getString(family + Names().fmetadata());
   if (metadata) *metadata = text ? text->Ref().view() : "";
   if (assignSeqNum && row.getLong(family + Names().fassignseqnum(), assignSeqNum) != 0) {
@@ -76,7 +76,7 @@ static int BuildCondition(const OndrelStreamInfo& stream, const NewCursor& curso
   return 0;
 }
 
-// Refers to the cursor.
+// The row refers to the cursor's strings.
 static Document* MakeRow(Arena* arena, const NewCursor& cursor) {
   Document* const row = Document::Alloc(arena, true, false);
   Document* const doc = Document::Alloc(arena, false, false);

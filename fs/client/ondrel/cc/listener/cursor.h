@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 
@@ -14,19 +14,19 @@ class OndrelTopicFeed;
 // The functions wait, and act for the stream's user.
 
 // 0 or an errno: ENOMSG when nothing was committed, EINVAL for a record that can't be understood.
-// `metadata` may be null, and so may `assignSeqNum`: of the assignment under which it was
-// committed.
+// `metadata` may be null, and so may `assignSeqNum`, which gets the number of the assignment under
+// which the offset was committed.
 int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
                 const std::string& groupId, int64_t* offset, std::string* metadata,
                 int64_t* assignSeqNum = nullptr);
 
 struct NewCursor {
   int64_t offset = 0;     // of the next message that the group is to read
-  int64_t previous = -1;  // what the consumer knows of the row; -1: nothing, so there may be none
-  int64_t timestamp = 0;  // of the row with the last message that was read
+  int64_t previous = -1;  // offset in the row, as far as known; -1: unknown, perhaps no row
+  int64_t timestamp = 0;  // time of the row with the last message that was read
   std::optional<std::string> metadata = {};
-  // Of the assignment by which the consumer has the partition. With `isAssigned`, nothing is
-  // written once somebody has done so under a later one.
+  // The assignment that gave the partition to the consumer. With `isAssigned`, nothing is written
+  // once another member has committed under a later assignment.
   int64_t assignSeqNum = 0;
   bool isAssigned = false;
 };

@@ -32,7 +32,7 @@ StringRef FirstFamilyOf(const FetchedRow& row) {
   return {row.data + row.keyLength, row.families.empty() ? 0 : row.families.front().length()};
 }
 
-// The rows of a partition from the one on that can hold this offset.
+// The partition's rows, from the first one that can hold this offset.
 ScanArgs RowsFrom(const OndrelKeyFormat& keys, const FeedBuffer& feed, int64_t offset) {
   const StringRef topic = feed.feedInfo_->topicName();
   const int32_t feedId = feed.feedInfo_->topicFeedID();
@@ -57,7 +57,7 @@ class FeedBuffer::Follower final : public ScanFollower {
   int Decode(Arena* arena, FetchedRow* row) override;
   std::string NextKey(const StringRef& key) override;
 
-  // Nobody wants the rows any more.
+  // Called when the rows aren't needed any more.
   void Stop() { isStopped_.store(true, std::memory_order_relaxed); }
 
  private:
@@ -88,12 +88,12 @@ int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
   const TopicCdcInfoRef table = topic_->cdc();
   if (table->version <= 0) return 0;
   const int err = DecodeCDCRecord(arena, *feedInfo_, *table, row);
-  // The table may have got a new family.
+  // The table may have a new column family.
   if (err == 0 || !ReadFamilies()) return err;
   return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), row);
 }
 
-// False when there are none any more.
+// Waits until they can be read. False when the topic is gone, or the rows aren't needed any more.
 bool FeedBuffer::Follower::ReadFamilies() {
   constexpr int64_t kLongestMs = 5000;
   for (int64_t pauseMs = 100; !isStopped_.load(std::memory_order_relaxed);
@@ -162,7 +162,7 @@ std::shared_ptr<Scanner> FeedBuffer::ReleaseScanner() {
   return std::move(scanner_);
 }
 
-// ---- Where its messages begin and end
+// ---- The partition's first message and its end
 
 int FindEnd(const FeedBuffer& feed, int64_t* offset) {
   const ActAs user(feed.sinfo_->user_);
@@ -175,8 +175,8 @@ int FindEnd(const FeedBuffer& feed, int64_t* offset) {
 
 int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
   constexpr int64_t kMostRows = 5 * kMaxMsgsPerRow;
-  // This comes first, so that the scan finds what has arrived since. Else whoever commits the
-  // result would skip it.
+  // Find the end first, so that the scan sees what arrives afterwards. Otherwise, a program that
+  // commits the result would skip those messages.
   int64_t end = 0;
   if (const int err = FindEnd(feed, &end)) return err;
   const ActAs user(feed.sinfo_->user_);

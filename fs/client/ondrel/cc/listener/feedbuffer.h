@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
-#include "fs/client/ondrel/cc/client.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/linkedlist.h"
 
 namespace vexa::fs {
@@ -16,15 +16,15 @@ namespace vexa::fs {
 class MessageFetcher;
 
 // In the consumer's table of partitions while it is subscribed. Fetches under way, commits and
-// queries of positions share it, so it may outlast its subscription. Poll results don't: they have
-// copies of the messages, and feedInfo_. A seek makes a new one.
+// queries of positions share it, so it may outlast its subscription. Poll results don't need it:
+// they have copies of the messages, and share feedInfo_. A seek makes a new buffer.
 //
 // Where it stands with the fetcher of its server:
 //   kIdle     its buffers are full, it has an error, it is paused, or its next request waits a bit
 //   kActive   the next request takes it along
-//   kFetching a request has it, which nobody waits for
-//   kQuiet    the server has told that there is nothing, and will tell when there is
-//   kStarting where to begin isn't known yet
+// kFetching a request for its messages is under way; nobody waits for it
+// kQuiet    the server says that there is nothing new, and will tell when there is
+// kStarting the offset to begin at isn't known yet
 //
 // All but what is constant, and the scanner, which has its own lock, is guarded by the consumer's
 // listenerMtx_.
@@ -33,7 +33,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   static constexpr int64_t kInvalidOffset = -1;
   enum State : uint8_t { kIdle, kActive, kFetching, kQuiet, kStarting };
 
-  // `startOff`: null when it has to be found out.
+  // `startOff`: null when it isn't known yet.
   FeedBuffer(const OndrelConfig& config, OndrelStreamRef sinfo, TopicFeedRef feedInfo,
              ListenerTopicRef parentTopic, const int64_t* startOff);
 
@@ -42,14 +42,14 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   const OndrelStreamRef sinfo_;
   const TopicFeedRef feedInfo_;
   const ListenerTopicRef parentTopic_;
-  const int32_t topicUniq_;      // which topic of that name it belongs to
+  const int32_t topicUniq_;      // tells topics of the same name apart
   const bool snapshotFeed_;      // never committed
-  const std::string seqPrefix_;  // with the stream's fid, how servers name it
+  const std::string seqPrefix_;  // how servers name it, together with the stream's fid
 
   // ---- Positions
 
-  // The offset after the last message that the program got, else where it begins. False: neither is
-  // known. Messages there may have expired: see FindFirstMessage.
+  // The offset after the last message that the program got, else the one where it begins. False:
+  // neither is known. Messages there may have expired: see FindFirstMessage.
   bool GetNextSeqNum(int64_t* offset) const;
 
   bool startOffsetValid_;
@@ -64,13 +64,13 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
 
   // Reads from the next offset on.
   void InitNewScanner();
-  // It goes with its last user: after the lock.
+  // The caller releases it after the lock.
   std::shared_ptr<Scanner> ReleaseScanner();
-  // A fetch that goes on while the partition is let go keeps it.
+  // A fetch that is under way keeps it alive when the partition is given up.
   std::shared_ptr<Scanner> scanner_;
-  size_t heldBytes_ = 0;     // in the scanner
-  size_t expectedSize_ = 0;  // of its next reply
-  int error_ = 0;            // for Poll, until a seek: there is no way past it
+  size_t heldBytes_ = 0;     // memory that the scanner uses
+  size_t expectedSize_ = 0;  // of the scanner's next reply
+  int error_ = 0;            // for Poll, until a seek: reading can't go on past it
 
   bool isAtEnd_ = false;  // the last fetch found nothing more
 
@@ -78,27 +78,27 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   bool paused_ = false;          // ... by the program
 
   State state_ = kIdle;
-  MessageFetcher* fetcher_ = nullptr;  // of its server; the consumer's. Null: not known
-  uint64_t activatedAtSeq_ = 0;        // no earlier request of the fetcher may quieten it
+  MessageFetcher* fetcher_ = nullptr;  // of its server; owned by the consumer. Null: not known
+  uint64_t activatedAtSeq_ = 0;        // earlier requests of the fetcher can't make it quiet
   bool waitsForRetry_ = false;         // idle, but will become active by itself
-  uint32_t retry_ = 0;                 // the number of that wait
+  uint32_t retry_ = 0;                 // tells that wait from earlier ones
   ListLink<FeedBuffer> fetcherLink_;   // in the fetcher's list for its state
   ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
 
  private:
-  class Follower;  // decodes its rows, on whatever thread fetches them
+  class Follower;  // decodes its rows, on the thread that fetches them
 
   const bool wantsRawChanges_;
   const uint64_t consumerId_;
-  std::shared_ptr<Follower> follower_;  // of the scanner, which keeps it, too
+  std::shared_ptr<Follower> follower_;  // also kept alive by the scanner
 };
 using FeedBufferRef = std::shared_ptr<FeedBuffer>;
 
-// Where the partition ends. Waits for servers, without a lock. 0 or an errno.
+// Finds where the partition ends. Waits for servers, without a lock. 0 or an errno.
 int FindEnd(const FeedBuffer& feed, int64_t* offset);
 
-// The first message from that offset on that hasn't expired, or where the partition ends. Waits for
-// servers, without a lock. 0 or an errno; EAGAIN when it lies too far.
+// Finds the first message from that offset on that hasn't expired, or where the partition ends.
+// Waits for servers, without a lock. 0 or an errno; EAGAIN when the message is too far away.
 int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset);
 
 }  // namespace vexa::fs

@@ -1,6 +1,6 @@
-// The partitions of a consumer that one file server has. They share requests: each is for the next
-// rows of many partitions, and a few may be under way at a time. Another request is parked by the
-// server until one of the quiet partitions gets messages, so that these cost nothing.
+// The partitions of a consumer that one file server has. They share requests: each one asks for the
+// next rows of many partitions, and a few may be under way at a time. The server parks one more
+// request until a quiet partition gets messages, so quiet partitions cost nothing.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,7 @@
 
 namespace vexa::fs {
 
-// What a server gets as one request: busy partitions have it for themselves, quiet ones share it.
+// Limits how many partitions share a request: busy ones take many slots, quiet ones only one.
 class FetchSlots {
  public:
   bool Take(size_t expectedSize) {
@@ -31,7 +31,7 @@ class FetchSlots {
   size_t taken_ = 0;
 };
 
-// The consumer's, as long as it lives, and guarded by its listenerMtx_.
+// Lives as long as its consumer, and is guarded by the consumer's listenerMtx_.
 class MessageFetcher {
  public:
   static constexpr int kMostFetches = 15;
@@ -44,21 +44,21 @@ class MessageFetcher {
 
   const std::shared_ptr<VexClient> client_;
   const IdentityRef user_;
-  const std::vector<RpcBinding*>& server_;  // requests take them in turn
+  const std::vector<RpcBinding*>& server_;  // requests use them in turn
 
   // ----
 
   using Feeds = LinkedList<FeedBuffer, &FeedBuffer::fetcherLink_>;
   Feeds active_;
   Feeds quiet_;
-  size_t activeBytes_ = 0;   // that the active ones expect
-  int numFetches_ = 0;       // under way
-  bool isKnown_ = false;     // the server has answered one, so that it can tell of partitions
+  size_t activeBytes_ = 0;   // what the active partitions expect
+  int numFetches_ = 0;       // requests under way
+  bool isKnown_ = false;     // the server has answered a request, so it knows the partitions
   bool isNotified_ = false;  // a request is parked
 
   bool isRunning_ = false;  // a thread sends requests, or is about to
-  int64_t pauseMs_ = 0;     // after requests that have failed
-  // Orders what a server tells of partitions against what happens to them here.
+  int64_t pauseMs_ = 0;     // before the next request, after failed ones
+  // Puts the server's news about partitions in order with what happens to them here.
   uint64_t seq_ = 0;
   size_t turn_ = 0;
 };

@@ -1,8 +1,9 @@
 // Topics that a consumer shares with the other members of its group. A stream's meta server deals
-// their partitions out: it is asked for topics, tells in its answers and in those to heartbeats
-// which partitions the consumer has, and wants to hear when it has changed over to them.
+// their partitions out. The consumer asks it for topics; its answers, also those to heartbeats,
+// tell which partitions the consumer has. Once the consumer has changed over to them, it
+// acknowledges that.
 //
-// All this is the consumer's, and guarded by its listenerMtx_.
+// All this belongs to the consumer, and is guarded by its listenerMtx_.
 #pragma once
 
 #include <cstdint>
@@ -15,19 +16,19 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/users/identity.h"
-#include "fs/client/ondrel/cc/client.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 
 namespace vexa::fs {
 
-// A server that gets heartbeats, one for all streams whose meta server it is.
+// A server that gets heartbeats: one for all streams of which it is the meta server.
 struct HeartbeatTarget {
   static constexpr int kMissedHBThreshold = 10;
 
   const MetaServer server;
   const IdentityRef user;
-  int missed = 0;          // heartbeats that failed, one after the other
+  int missed = 0;          // heartbeats that failed in a row
   bool isBeating = false;  // one is under way
 };
 using HeartbeatTargetRef = std::shared_ptr<HeartbeatTarget>;
@@ -37,27 +38,28 @@ struct TopicAssignment {
   TopicAssignment(OndrelStreamRef from, const TopicSubscription& told);
   TopicAssignment(OndrelStreamRef from, int error) : stream(std::move(from)), err(error) {}
 
-  // Which one it is: topics are made anew, and dealt out again and again.
+  // Identifies the assignment: topics are deleted and created again, and dealt out again and again.
   std::pair<int32_t, int64_t> number() const { return {meta.topicuniq(), meta.updateseq()}; }
 
-  OndrelStreamRef stream;  // null: it is gone
-  int err = 0;             // the topic can't be read: nothing else counts then
-  bool isNew = false;      // the topic is: nobody has missed any of its messages
-  // With the consumer's partitions, and the assignment's number as `updateseq`.
+  OndrelStreamRef stream;  // null: the stream is gone
+  int err = 0;             // the topic can't be read: then the rest has no meaning
+  bool isNew = false;      // the topic is new: nobody has missed any of its messages
+  // Has the consumer's partitions, and the assignment's number as `updateseq`.
   OndrelTopicMetaEntry meta;
-  int32_t numFeeds = 0;  // that the whole topic has; 0: it wasn't asked for
-  // The server may have taken the consumer for dead before, and given its partitions to others.
+  int32_t numFeeds = 0;  // partitions of the whole topic; 0: not looked up
+  // The server may have taken the consumer for dead, and given its partitions to others for a
+  // while.
   bool mayHaveLapsed = false;
-  std::set<int32_t> taken = {};  // those that others have read on meanwhile
-  bool isReady = false;          // that is known, and the ends of partitions, where they matter
+  std::set<int32_t> taken = {};  // partitions that others have read in the meantime
+  bool isReady = false;          // `taken` is known, and the partitions' ends if needed
 };
 
 struct GroupTopic {
   ListenerTopicRef topic;
-  bool isAsked = false;                               // the server may know that it is wanted
-  std::shared_ptr<TopicAssignment> next = {};         // waits until the consumer changes over to it
+  bool isAsked = false;                        // the server may know that the topic is wanted
+  std::shared_ptr<TopicAssignment> next = {};  // waits until the consumer changes over to it
   std::pair<int32_t, int64_t> lastNumber = {-1, -1};  // of the last assignment
-  bool owesAck = false;                               // the server hasn't heard that it has
+  bool owesAck = false;  // the server hasn't heard that the consumer has changed over
 
   void Assign(std::shared_ptr<TopicAssignment> assignment);
 };
@@ -66,25 +68,25 @@ struct GroupStream : std::enable_shared_from_this<GroupStream> {
   explicit GroupStream(std::string_view streamName) : name(streamName) {}
 
   const std::string name;
-  std::map<std::string_view, GroupTopic> topics;  // by their own names, which the entries have
-  std::set<std::string> left;  // of which the server doesn't know yet that they aren't wanted
-  bool wantsAll = false;       // to be told of all topics anew
-  // Under way for partitions that the consumer has given back. The server hears of that afterwards.
+  std::map<std::string_view, GroupTopic> topics;  // by the topics' own names, which `topic` owns
+  std::set<std::string> left;  // topics that the server doesn't know yet to be unwanted
+  bool wantsAll = false;       // the server has to tell about all topics again
+  // Commits under way for partitions that the consumer gives back. The server is told after them.
   size_t numLastCommits = 0;
 
-  OndrelStreamRef stream;     // as it was when the server answered last
+  OndrelStreamRef stream;     // as it was at the server's last answer
   HeartbeatTargetRef target;  // null: not known yet
   Fid tablet;                 // how heartbeats name the stream
   bool isMoved = false;       // the target may be another one
-  // Counts up when the server is asked, and when it has answered: heartbeats of before tell nothing
-  // new.
+  // Counts up when the server is asked, and when it has answered: answers to earlier heartbeats
+  // tell nothing new.
   uint64_t asks = 0;
 
-  // One thread at a time settles things with the server.
+  // Only one thread at a time settles things with the server.
   bool isBusy = false;
   bool hasNews = false;   // there is something to settle
-  bool isPaused = false;  // something has failed
-  // The program's subscriptions, and those of them that have been tried.
+  bool isPaused = false;  // a step has failed, and will be tried again
+  // How many subscriptions the program has made, and how many of them have been tried.
   uint32_t numWanted = 0, numTried = 0;
 };
 using GroupStreamRef = std::shared_ptr<GroupStream>;

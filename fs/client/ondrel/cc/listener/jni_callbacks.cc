@@ -50,7 +50,7 @@ ListenerCommitCallbackJNI::ListenerCommitCallbackJNI(JNIEnv* env, jobject callba
       cbID_(callback_.Method(env, "onComplete",
                              "(Lcom/vexa/fs/jni/NativeData;[J[Ljava/lang/String;I)V")) {}
 
-// One for each partition; without metadata all are the same empty text.
+// One text for each partition; without metadata, all are the same empty text.
 static jobjectArray ToJavaTexts(JNIEnv* env, const std::vector<std::string>& texts, size_t count) {
   const jclass stringClass = env->FindClass("java/lang/String");
   const jstring empty = stringClass ? ToJava(env, "") : nullptr;

@@ -1,5 +1,5 @@
-// Commits: where a consumer's group goes on with each partition, or only this consumer when it has
-// no group.
+// Commits store the offset at which a consumer's group goes on with each partition. Without a
+// group, only the consumer remembers it.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -18,14 +18,14 @@ namespace vexa::fs {
 // What a commit does with one partition.
 struct ListenerImpl::CommitPart {
   const Commit* commit;
-  FeedBufferRef feed;  // null: the commit names the partition again, and this doesn't count
+  FeedBufferRef feed;  // null: the same commit names the partition again later, and that counts
   NewCursor cursor;
   int err = 0;
-  CommitRef next = {};  // waits for this one because of the partition
+  CommitRef next = {};  // the next commit of the partition, which waits for this one
 };
 
 // One call. It has copies of all that it needs, and goes on when its partitions are taken away.
-// Before it runs it waits for the earlier commits of its partitions.
+// Before it runs, it waits for earlier commits of the same partitions.
 struct ListenerImpl::Commit {
   Commit(bool s, std::shared_ptr<ListenerCommitCallback> cb) : isSync(s), callback(std::move(cb)) {}
 
@@ -35,14 +35,14 @@ struct ListenerImpl::Commit {
     if (callback) callback->OnCommitCompletion(committed, err);
   }
 
-  const bool isSync;  // the caller runs it; else a job does
+  const bool isSync;  // the calling thread runs it; else a job does
   const std::shared_ptr<ListenerCommitCallback> callback;
   CommittedOffsets committed = {};  // for the callback
   std::vector<TopicFeedRef> feeds = {};
   std::vector<CommitPart> parts = {};
-  size_t numBefore = 0;  // parts that wait; guarded by the consumer's lock
+  size_t numBefore = 0;  // earlier commits it waits for; guarded by the consumer's lock
   bool isAccepted = false;
-  std::shared_ptr<GroupStream> givenBackTo = {};  // whose server hears of it afterwards
+  std::shared_ptr<GroupStream> givenBackTo = {};  // hears from the consumer after this commit
   int err = 0;
 };
 
@@ -51,8 +51,8 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
   TRACE(Ondrel, DEBUG, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
         feed->parentTopic_->streamTopicName().c_str(), feed->parentTopic_->updateSeqNum_,
         feed->lastReadOff_, offset);
-  // Without an assignment the topic's number is that of its changes, which would lock the group
-  // out.
+  // Without an assignment, updateSeqNum_ counts changes of the topic. Such a number would lock the
+  // group out.
   NewCursor cursor{.offset = offset,
                    .previous = feed->commitOff_,
                    .timestamp = feed->lastReadOffTS_,
@@ -62,7 +62,8 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
   parts.push_back({this, feed->shared_from_this(), std::move(cursor)});
 }
 
-// The program's handles may go before the commit ends. It finds its own names in the copies.
+// The program may release its handles before the commit ends. The copies have the names as it gave
+// them.
 void ListenerImpl::Commit::OwnFeeds(std::string_view clusterPath) {
   for (OndrelTopicFeed*& feed : committed.feeds) {
     const std::string_view topic = feed->topicName(), name = feed->originalTopicFullName();
@@ -85,7 +86,7 @@ int32_t ListenerImpl::CommitFeeds(const TopicFeeds& feeds, const std::vector<int
     if (!commit->isSync) commit->OwnFeeds(clusterPath());
   }
   for (OndrelTopicFeed* const feed : feeds) feed->Normalize(clusterPath());
-  // Nobody could read a negative one.
+  // Nobody could read from a negative offset.
   const bool isValid =
       std::all_of(offsets.begin(), offsets.end(), [](int64_t offset) { return offset >= 0; });
   {
@@ -121,7 +122,7 @@ int32_t ListenerImpl::CommitAll(bool sync, std::shared_ptr<ListenerCommitCallbac
   return Finish(commit);
 }
 
-// Every partition that stands elsewhere than where its last commit says.
+// Adds each partition whose position differs from its last commit.
 void ListenerImpl::AddAll(Commit* commit) {
   for (const auto& [info, feed] : subscrToFeedBufferMap_) AddPosition(commit, feed.get());
 }
@@ -142,7 +143,7 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   commit->committed.offsets.push_back(offset);
 }
 
-// ---- One after the other for each partition, and beside those of others
+// ---- Commits of the same partition run one after the other
 
 void ListenerImpl::Accept(const CommitRef& commit) {
   commit->isAccepted = true;
@@ -152,7 +153,7 @@ void ListenerImpl::Accept(const CommitRef& commit) {
     const auto last = lastCommits_.find(key);
     if (last != lastCommits_.end()) {
       CommitPart* const before = last->second;
-      lastCommits_.erase(last);  // its key goes with that commit
+      lastCommits_.erase(last);  // its key is owned by that commit
       if (before->commit == commit.get()) {
         before->feed.reset();
       } else {
@@ -208,10 +209,10 @@ void ListenerImpl::RunCommit(const CommitRef& commit) {
   }
 }
 
-// Of those that nobody waits for.
+// Runs the callbacks of commits that no caller waits for.
 void ListenerImpl::RunCommitCallbacks() {
   MutexLock lock(listenerMtx_);
-  if (commitCallbackOwner_ != std::thread::id()) return;  // that thread goes on with them
+  if (commitCallbackOwner_ != std::thread::id()) return;  // that thread runs the new ones, too
   commitCallbackOwner_ = std::this_thread::get_id();
   while (!endedCommits_.empty()) {
     CommitRef commit = std::move(endedCommits_.front());
@@ -244,7 +245,7 @@ int32_t ListenerImpl::Finish(const CommitRef& commit) {
   return commit->err;
 }
 
-// ---- Without being asked
+// ---- Automatic commits
 
 void ListenerImpl::ScheduleAutoCommit() {
   WorkerPool::RunAfter(std::max<int64_t>(config_.autoCommitIntervalMS_, 1),
@@ -269,18 +270,18 @@ void ListenerImpl::AutoCommit() {
   ScheduleAutoCommit();
 }
 
-// The group has begun to read a partition at its end. Until it has committed anything, whoever gets
-// the partition next would begin at its end then, and skip what has come meanwhile.
+// The group has begun to read a partition at its end. Until something is committed, the partition's
+// next reader would begin at the end of that time, and skip what has arrived since.
 void ListenerImpl::CommitStart(FeedBuffer* feed) {
   if (!config_.autoCommitEnabled_ || refusesCommits_) return;
-  // The program knows better.
+  // The program's own commits count more.
   if (lastCommits_.contains(feed->feedInfo_.get()) || feed->commitOff_ >= 0) return;
   const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
   AddPosition(commit.get(), feed);
   if (!commit->parts.empty()) Accept(commit);
 }
 
-// Partitions of one topic are about to go: whoever gets them next goes on behind what was read
+// Partitions of a topic are about to be taken away: the next reader goes on after what was read
 // here.
 void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
   if (!config_.autoCommitEnabled_) return;
@@ -299,7 +300,7 @@ void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
   Accept(commit);
 }
 
-// Nobody reads any more. Those that were accepted end first, and then what they leave is committed.
+// Called when polls have ended. Waits for the accepted commits, then commits what is left.
 void ListenerImpl::EndCommits() {
   constexpr int kMostTries = 3;
   constexpr int64_t kPauseMs = 1000;

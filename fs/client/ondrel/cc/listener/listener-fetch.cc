@@ -1,4 +1,4 @@
-// Keeps the messages that follow ready for Poll. See fetcher.h.
+// Fetches the next messages, so that polls find them ready. See fetcher.h.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -15,9 +15,9 @@
 
 namespace vexa::fs {
 
-constexpr uint32_t kFeedBytes = 64 << 10;  // of one partition in a reply
+constexpr uint32_t kFeedBytes = 64 << 10;  // for one partition in a reply
 
-// One request for messages, or the one that is parked, which has no parts.
+// One request for messages. The one that the server parks has no parts.
 struct ListenerImpl::FetchCycle {
   struct Part {
     FeedBufferRef feed;
@@ -27,8 +27,8 @@ struct ListenerImpl::FetchCycle {
   };
 
   MessageFetcher* fetcher;
-  uint64_t seq;  // of the fetcher, when the request was made
-  size_t claim;  // memory that is kept for its reply
+  uint64_t seq;  // the fetcher's seq_ when the request was made
+  size_t claim;  // memory reserved for the reply
   std::vector<Part> parts = {};
   std::shared_ptr<MessageFetch> fetch = std::make_shared<MessageFetch>();
 
@@ -80,7 +80,7 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
   WakeFetcher(feed->fetcher_);
 }
 
-// What the server has told of it so far doesn't count any more.
+// Whatever the server has said about the partition so far doesn't count any more.
 void ListenerImpl::ActivateAsNews(FeedBuffer* feed) {
   if (feed->fetcher_) feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
   Activate(feed);
@@ -101,7 +101,7 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     if (!self) return;
     Released released;
     MutexLock lock(self->listenerMtx_);
-    // Something else may have set it going, or let it go.
+    // It may have been activated, or given up, in the meantime.
     if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
     if (isAnew && feed->scanner_) {
       released.push_back(feed->ReleaseScanner());
@@ -114,10 +114,10 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
   WorkerPool::RunAfter(ms, goOn);
 }
 
-// ---- Where it begins
+// ---- Finding the offset to begin at
 
-// Only a partition of which nothing was committed begins by the rule. With "latest", anything else
-// would skip messages.
+// "auto.offset.reset" only applies when nothing was committed for the partition. With "latest", it
+// would skip messages otherwise.
 void ListenerImpl::FindStart(const FeedBufferRef& feed) {
   constexpr int64_t kPauseMs = 1000;
   int64_t offset = 0;
@@ -137,7 +137,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
   }
   const bool isAtEnd = err == ENOMSG && isLatest;
   MutexLock lock(listenerMtx_);
-  if (feed->state_ != FeedBuffer::kStarting) return;  // let go meanwhile
+  if (feed->state_ != FeedBuffer::kStarting) return;  // given up in the meantime
   feed->state_ = FeedBuffer::kIdle;
   if (err == 0) {
     feed->commitOff_ = offset;
@@ -150,7 +150,7 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     return ActivateLater(feed.get(), kPauseMs, false);
   }
   feed->startOff_ = offset;
-  feed->startOffsetValid_ = err == 0;  // else a commit would make one up
+  feed->startOffsetValid_ = err == 0;  // without one, commits mustn't make it up
   feed->error_ = err;
   if (err) {
     AddFeedToHasDataList(feed.get());
@@ -160,11 +160,11 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
   }
 }
 
-// ---- Whose server isn't known yet
+// ---- Partitions whose server isn't known yet
 
 using Servers = std::vector<RpcBinding*>;
 
-// Null when its tablet isn't known. May wait.
+// Null when the partition's tablet isn't known. May wait.
 static const Servers* FindServer(const OndrelStreamInfo& stream, const std::string& key) {
   const TabletRef tablet = Table::Of(*stream.inode_).tablets().Find(key);
   int err = 0;
@@ -172,14 +172,14 @@ static const Servers* FindServer(const OndrelStreamInfo& stream, const std::stri
                 : nullptr;
 }
 
-// By the partition's own scan, which finds the server.
+// Fetches by a scan of the partition alone, which finds the server.
 void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
                                 const std::shared_ptr<Scanner>& scanner) {
   const bool hasRows = scanner->FetchData() > 0;
   const Scanner::Ahead ahead = scanner->LookAhead();
   const Servers* const server =
       ahead.error ? nullptr : FindServer(*feed->sinfo_, ahead.request.startkey());
-  // Whoever opened the stream last finds it gone, too.
+  // The next open has to read the stream again.
   if (ahead.error == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
@@ -194,14 +194,15 @@ void ListenerImpl::SetFetcher(FeedBuffer* feed, const Servers* server) {
     fetcher =
         std::make_unique<MessageFetcher>(feed->sinfo_->vexclient_, feed->sinfo_->user_, server);
   }
-  // What the server has told of an earlier reader, as before a seek, doesn't count any more.
+  // What the server has said to an earlier reader of the partition, as before a seek, doesn't
+  // count.
   feed->fetcher_ = fetcher.get();
   feed->activatedAtSeq_ = ++fetcher->seq_;
 }
 
 void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,
                             bool hasRows) {
-  // Let go meanwhile; perhaps it goes on with another one.
+  // The partition was given up in the meantime, or has another scanner.
   if (feed->scanner_ != scanner) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
   feed->state_ = FeedBuffer::kIdle;
@@ -215,12 +216,12 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
     return;
   }
   if (!feed->hasDataLink_.linked()) AddEndMark(feed);
-  // Until the server calls it quiet.
+  // Looks again after a pause, until the server calls the partition quiet.
   const int numEmpty = std::min(ahead.emptyScans, 10);
   ActivateLater(feed, std::min(kPauseMs << numEmpty, kLongestMs), false);
 }
 
-// ---- By requests for many partitions
+// ---- Requests for many partitions
 
 void ListenerImpl::WakeFetcher(MessageFetcher* fetcher) {
   if (closed_ || std::exchange(fetcher->isRunning_, true)) return;
@@ -252,7 +253,7 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
     cycle->fetch->request.set_listenerid(listenerId_);
     return cycle;
   }
-  // Further requests only for what fills them.
+  // Further requests only go out when there is enough to fill them.
   const bool isWorthIt = fetcher->numFetches_ == 0 || fetcher->activeBytes_ >= kFeedBytes;
   if (fetcher->active_.Empty() || fetcher->numFetches_ == MessageFetcher::kMostFetches ||
       !isWorthIt || IsBufferFull()) {
@@ -318,7 +319,7 @@ void ListenerImpl::FetchCycle::HandOut() {
   MessageFetchResponse& reply = fetch->response;
   int i = 0;
   for (Part& part : parts) {
-    if (part.err) continue;  // it wasn't asked for
+    if (part.err) continue;  // not part of the request
     if (i == reply.responses_size()) {
       part.err = EAGAIN;
       continue;
@@ -355,7 +356,8 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
       EndFetch(feed, part.scanner, part.hasRows);
       continue;
     }
-    // The tablet may have moved, or the server may have trouble: its own scan will find out.
+    // The tablet may have moved, or the server may have trouble: a scan of the partition alone
+    // finds out.
     TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
           err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
           feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
@@ -370,7 +372,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   WakeFetcher(&fetcher);
 }
 
-// Servers may answer at once although there is nothing to tell.
+// Pauses after an answer without news, as servers may send these at once.
 void ListenerImpl::EndNotification(const FetchCycle& cycle) {
   constexpr int64_t kPauseMs = 100;
   const MessageFetchResponse& reply = cycle.fetch->response;
@@ -400,12 +402,13 @@ std::vector<FeedBuffer*> ListenerImpl::FindNotified(const MessageFetchResponse::
 
 void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
   const MessageFetchResponse& reply = cycle.fetch->response;
-  // The server keeps apart what it has told others, as which this consumer may have asked.
+  // The server keeps separate news for each listener id, and the consumer may have got a new one
+  // since.
   const bool isForThis = cycle.fetch->request.listenerid() == listenerId_;
   for (const auto& info : reply.activetoinactivefeeds()) {
     if (!isForThis) break;
     for (FeedBuffer* const feed : FindNotified(info)) {
-      // Later news of it count more.
+      // News that came after this request was sent counts more.
       const bool isActive =
           feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isAtEnd_);
       if (!isActive || feed->fetcher_ != cycle.fetcher || feed->activatedAtSeq_ > cycle.seq) {

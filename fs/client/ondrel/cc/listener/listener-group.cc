@@ -1,8 +1,8 @@
-// A group's topics, whose partitions the meta servers deal out. See groupstream.h.
+// Topics that a group shares: the meta servers deal their partitions out. See groupstream.h.
 //
-// Each stream has a thread at times that settles things with its server, and never waits for the
-// program. Changing over to an assignment calls the program back: the next poll does it or, with
-// asyncSubscriptionCallbackEnabled, that same thread.
+// When there is something to settle with a stream's server, one thread does it, and never waits for
+// the program. Changing over to an assignment runs the program's callbacks: the next poll does that
+// or, with asyncSubscriptionCallbackEnabled, that same thread.
 #include <unistd.h>
 
 #include <algorithm>
@@ -60,7 +60,7 @@ void ListenerImpl::SubscribeInGroup() {
   if (!changesOverInPoll_) AskFirst();
 }
 
-// True when it has to wait for the subscription: see AwaitsGroup.
+// True when the poll has to wait for the subscription: see AwaitsGroup.
 bool ListenerImpl::BeginGroupPoll(uint64_t timeoutMs) {
   if (!std::exchange(firstPollPending_, false)) return false;
   if (changesOverInPoll_) AskFirst();
@@ -82,7 +82,7 @@ void ListenerImpl::AskFirst() {
   }
 }
 
-// There is such a topic now.
+// Called when a topic exists that was missing.
 void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   MutexLock lock(listenerMtx_);
   const auto stream = groupStreams_.find(topic->streamName());
@@ -108,7 +108,7 @@ void ListenerImpl::GiveTopicsBack() {
   }
 }
 
-// Whom the servers don't hear of this way, they take for dead after a while.
+// If a server can't be told in time, it takes the consumer for dead after a while.
 void ListenerImpl::LeaveGroup() {
   constexpr int64_t kLongestMs = 5000;
   const auto isBusy = [](const auto& entry) { return entry.second->isBusy; };
@@ -125,7 +125,7 @@ void ListenerImpl::LeaveGroup() {
   }
 }
 
-// ---- Settling things
+// ---- Settling things with the meta servers
 
 void ListenerImpl::SettleSoon(GroupStream* stream) {
   stream->hasNews = true;
@@ -154,7 +154,7 @@ void ListenerImpl::Settle(const GroupStreamRef& stream) {
   }
   stream->isBusy = false;
   if (stream->topics.empty() && stream->left.empty()) {
-    // A heartbeat may have brought news for one whose name has another one by now.
+    // A heartbeat's news may have brought this here late, when another entry has the name.
     const auto current = groupStreams_.find(stream->name);
     if (current != groupStreams_.end() && current->second == stream) groupStreams_.erase(current);
   } else if (err && !closing_) {
@@ -193,7 +193,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   SubscriptionResponse reply;
   int err = OpenGroupStream(*stream, &open);
   if (err == 0) err = OndrelSubscriptionRequest(*this, open, &request, &reply);
-  // Else the server has nothing to take back.
+  // If the stream is gone or refused, there is nothing to take back.
   if (err && !IsStreamGone(err) && !IsRefused(err)) return err;
   MutexLock lock(listenerMtx_);
   for (const std::string& topic : request.unsubscriptiontopics()) stream->left.erase(topic);
@@ -205,7 +205,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   std::map<std::string_view, ListenerTopicRef> asked;
   {
     MutexLock lock(listenerMtx_);
-    // Whoever doesn't poll would only keep partitions from others.
+    // A consumer that doesn't poll would only keep partitions from others.
     if (closing_ || (firstPollPending_ && changesOverInPoll_)) return 0;
     const bool isAll = std::exchange(stream->wantsAll, false);
     for (auto& [name, topic] : stream->topics) {
@@ -229,17 +229,17 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
 
   MutexLock lock(listenerMtx_);
   ++stream->asks;
-  // The consumer keeps its partitions, whatever else it is.
+  // On other errors the consumer keeps its partitions.
   if (err && !isGone && !IsRefused(err)) {
     TRACE(Ondrel, DEBUG, "Got a %d error from server, calling full rediscovery for  stream %s", err,
           stream->name.c_str());
     stream->wantsAll = true;
     return err;
   }
-  if (!open) stream->target = nullptr;  // heartbeats can't bring anything that is of use
+  if (!open) stream->target = nullptr;  // heartbeats for it would be useless
   stream->stream = open;
   stream->isMoved = err == 0 && (stream->isMoved || request.fulldiscovery() || !stream->target);
-  // What the program has given back meanwhile, and perhaps taken again, isn't meant.
+  // Leaves out topics that the program has given up since, even if it has subscribed to them again.
   const auto assign = [&](const ListenerTopicRef& topic, const auto& told) {
     const auto it = stream->topics.find(topic->topicName());
     if (it != stream->topics.end() && it->second.topic == topic) {
@@ -269,7 +269,7 @@ void ListenerImpl::Introduce(SubscriptionRequest* request) const {
   request->set_clientpid(getpid());
 }
 
-// Where heartbeats go.
+// Finds the server for heartbeats.
 int ListenerImpl::FindTarget(GroupStream* stream) {
   {
     MutexLock lock(listenerMtx_);
@@ -315,11 +315,11 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   ack.set_listenergrpid(config_.groupId_);
   OndrelStreamRef open;
   int err = OpenGroupStream(*stream, &open);
-  if (IsStreamGone(err) || IsRefused(err)) return 0;  // there is nobody to tell it
+  if (IsStreamGone(err) || IsRefused(err)) return 0;  // nobody needs the acknowledgement
   if (err == 0) err = OndrelSubscriptionAck(*this, open, &ack);
   if (err == 0) return 0;
   MutexLock lock(listenerMtx_);
-  stream->wantsAll |= err == ENOENT;  // it doesn't know this consumer
+  stream->wantsAll |= err == ENOENT;  // the server doesn't know this consumer
   for (const TopicSubscription& one : ack.topicacks()) {
     const auto topic = stream->topics.find(one.topic());
     if (topic != stream->topics.end()) topic->second.owesAck = true;
@@ -329,8 +329,8 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
 
 // ---- Changing over to an assignment
 
-// With "latest", partitions of which nothing was committed begin at the end that they have now.
-// Those that the consumer has already go on, unless another member has committed more recently.
+// With "latest", partitions without a commit begin at their present end. Partitions that the
+// consumer already has go on, unless another member has committed more recently.
 int ListenerImpl::FindEnds(GroupStream* stream) {
   struct Topic {
     ListenerTopicRef entry;
@@ -341,7 +341,7 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
   struct Feed {
     size_t topic;
     int index;
-    TopicFeedRef kept = {};  // null: its end is wanted
+    TopicFeedRef kept = {};  // null: look up the partition's end
     int64_t seq = 0;
     bool isTaken = false;
   };
@@ -356,8 +356,8 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       const ListenerTopicEntry& entry = *topic.topic;
       const TopicAssignment& next = *topic.next;
       if (next.err || entry.IsOther(next.meta, next.stream->fid())) continue;
-      // With automatic commits, a partition that anybody has begun has one. Else those that came
-      // long ago may have been read for as long.
+      // With automatic commits, each partition that was ever read has a commit. Otherwise,
+      // partitions that were added long ago may have been read without one.
       topics.back().wantsCount =
           isLatest && (entry.numFeeds_ == 0 || (next.mayHaveLapsed && !config_.autoCommitEnabled_));
       const bool wantsEnds = isLatest && !next.isNew && !entry.wasMissing_;
@@ -367,12 +367,12 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
         const TopicFeedRef known = entry.Find(id);
         const bool isAdded = entry.numFeeds_ > 0 && id >= entry.numFeeds_;
         if (known && wantsCursors) {
-          // Where it stands is its end, should nothing be committed.
+          // Its position takes the place of the end, should nothing be committed.
           int64_t offset = known->maxSeqNumAtCreate();
           if (const FeedBuffer* const feed = FindFeed(*known)) feed->GetNextSeqNum(&offset);
           feeds.push_back({topics.size() - 1, i, known, offset - 1});
         } else if (wantsEnds && !isAdded && (inTurn_ || !known)) {
-          // Whoever changes over at present may be about to drop it.
+          // The thread that is changing over may be about to drop it.
           feeds.push_back({topics.size() - 1, i});
         }
       }
@@ -392,13 +392,13 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       int64_t offset = 0, seqNum = 0;
       const int err = FetchCursor(*topic.next->stream, *feed.kept, meta.topicuniq(),
                                   config_.groupId_, &offset, nullptr, &seqNum);
-      // When that isn't known, the partition begins anew, too, as soon as it is.
+      // If this can't be found out, the partition is read anew from its commit, too.
       feed.isTaken = err == 0 ? seqNum > topic.formerSeqNum : err != ENOMSG && err != EINVAL;
       return;
     }
     const int err = FindLastSeqNum(topic.next->stream->inode_.get(), topic.entry->topicName(),
                                    meta.feedids(feed.index), meta.topicuniq(), &feed.seq);
-    if (err) feed.seq = kUnknownLast;  // the partition looks again, and the others don't wait
+    if (err) feed.seq = kUnknownLast;  // looked up again later, so that the others needn't wait
   });
   for (const Feed& feed : feeds) {
     const Topic& topic = topics[feed.topic];
@@ -420,7 +420,8 @@ int ListenerImpl::ChangeOver(GroupStream* stream) {
   return 0;
 }
 
-// Others who have the turn may take long. A poll looks again when they have ended.
+// Doesn't wait when another thread has the turn, which may take long. Polls try again when it has
+// ended.
 void ListenerImpl::ChangeOverAll() {
   const SubscriptionTurn turn(this, SubscriptionTurn::kToChange, 0);
   if (turn.err()) return;
@@ -477,7 +478,7 @@ void ListenerImpl::ChangeOverTopic(const ListenerTopicRef& topic, const TopicAss
           topic->streamTopicName().c_str(), ids.size() - static_cast<int>(feeds.size()),
           dropped.size(), next.isNew, next.err);
   }
-  // What the program commits now is still under the former assignment.
+  // Commits of the callback still belong to the former assignment.
   if (isChange) UnsubscribePartitions(dropped);
   {
     MutexLock lock(listenerMtx_);
@@ -485,7 +486,7 @@ void ListenerImpl::ChangeOverTopic(const ListenerTopicRef& topic, const TopicAss
     added = topic->UpdateTopic(next.meta, fid, true);
     if (next.numFeeds > 0) topic->numFeeds_ = next.numFeeds;
     topic->isOnUnknownList_ = false;
-    topic->wasMissing_ &= ids.empty();  // others may have to let go of its partitions first
+    topic->wasMissing_ &= ids.empty();  // others may have to give up its partitions first
   }
   if (isChange) SubscribePartitions(topic, next.stream, added);
 }

@@ -1,5 +1,5 @@
-// Whoever is in a group has to show every second that he lives. Heartbeats wait for nothing but
-// their own answers, so that slow callbacks and polls don't cost the membership.
+// Each member of a group has to show every second that it is alive. Heartbeats wait for nothing but
+// their own answers, so slow callbacks and polls don't cost the membership.
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -57,7 +57,7 @@ static bool HasLost(HeartbeatTarget* target, int err) {
   return err == ENOENT || target->missed > HeartbeatTarget::kMissedHBThreshold;
 }
 
-// ---- Of topics that the server deals out
+// ---- For topics that the server deals out
 
 void ListenerImpl::BeatForTopics(const HeartbeatTargetRef& target) {
   constexpr int kTraceEach = 60;
@@ -132,7 +132,7 @@ void ListenerImpl::TakeNews(GroupStream* stream, const SubscriptionResponse& tol
   }
 }
 
-// ---- Of members that share topics out among themselves
+// ---- For members that share topics out among themselves
 
 void ListenerImpl::Join(const JoinGroupDesc& desc, std::shared_ptr<OndrelJoinCallback> callback,
                         JoinGroupResponse* response) {
@@ -145,7 +145,7 @@ void ListenerImpl::Join(const JoinGroupDesc& desc, std::shared_ptr<OndrelJoinCal
     MutexLock lock(listenerMtx_);
     if (closing_) return;
     listenerId_ = response->memberid();
-    joinCallback_.swap(callback);  // the former one goes after the lock
+    joinCallback_.swap(callback);  // the old one is released after the lock
     if (joinerTarget_) return;
   }
   if (FindJoinerTarget() != 0) response->set_joinstatus(STREAM_UNAVAILABLE);
@@ -201,8 +201,8 @@ void ListenerImpl::BeatForJoin(const HeartbeatTargetRef& target) {
   std::shared_ptr<OndrelJoinCallback> callback;
   {
     MutexLock lock(listenerMtx_);
-    joinerTarget_->isBeating = false;  // perhaps another one by now
-    // One call at a time. The server tells the next heartbeat the same.
+    joinerTarget_->isBeating = false;  // it may have been replaced
+    // Only one callback at a time. The server repeats its news at the next heartbeat.
     if (closing_ || isInJoinCallback_ || !(isJoin || HasToRejoin(info.joinstatus()))) return;
     if (isJoin) groupGenerationID_ = info.groupgenerationid();
     callback = joinCallback_;

@@ -1,5 +1,5 @@
-// Hands out what has been fetched, and changes over to what a group's meta servers have assigned.
-// No poll asks a server.
+// Polls return what has been fetched, and change over to what a group's meta servers have assigned.
+// They never ask a server.
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -17,15 +17,15 @@ namespace vexa::fs {
 
 int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   constexpr uint64_t kForEver = uint64_t{1} << 50;
-  const auto self = shared_from_this();  // another thread may close it meanwhile
-  std::vector<ScanBufferRef> retired;    // goes after the lock
+  const auto self = shared_from_this();  // keeps it alive if another thread closes it
+  std::vector<ScanBufferRef> retired;    // released after the lock
   const int64_t startMs = clk::MonoMs();
   const int64_t deadlineMs = startMs + static_cast<int64_t>(std::min(timeoutMs, kForEver));
-  const int64_t enoughMs = startMs + config_.fetchMaxWaitMs_;  // for less than the least
+  const int64_t enoughMs = startMs + config_.fetchMaxWaitMs_;  // then a few bytes are enough
   MutexLock lock(listenerMtx_);
   const bool isFirstInGroup = BeginGroupPoll(timeoutMs);
   for (;;) {
-    // What it has already counts as read. Whatever else has come up is for the next poll.
+    // These messages already count as read, so return them. The rest is for the next poll.
     if (!results->IsEmpty() && (closing_ || wakeup_ || hasAssignments_)) return 0;
     if (closing_) {
       TRACE(Ondrel, ERROR, "Poll failed as ListenerImpl is marked for close");
@@ -46,7 +46,7 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
     PollFeeds(results, &retired);
     const int64_t nowMs = clk::MonoMs();
     if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs)) return 0;
-    // It has just come up, and there may be messages behind it.
+    // An error or end mark has just come up; there may be messages after it.
     if (!results->HasBytes() && !feedWithErrorList_.empty()) continue;
     if (nowMs >= deadlineMs) return 0;
     listenerFetchDataCv_.WaitUntil(listenerMtx_,
@@ -73,7 +73,7 @@ void ListenerImpl::AddFeedWithError(TopicFeedRef feed, int err) {
   listenerFetchDataCv_.NotifyAll();
 }
 
-// One for each message after which there was nothing.
+// Adds one mark for each message after which the partition had nothing more.
 void ListenerImpl::AddEndMark(FeedBuffer* feed) {
   if (!config_.negativeOffsetOnEof_ || feed->lastEOFOff_ >= feed->lastReadOff_) return;
   feed->lastEOFOff_ = feed->lastReadOff_;
@@ -106,14 +106,14 @@ void ListenerImpl::AddFeedToHasDataList(FeedBuffer* feed) {
 
 void ListenerImpl::PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired) {
   bool isFull = false;
-  const FeedBuffer* firstSeen = nullptr;  // of those that went to the end of the list
+  const FeedBuffer* firstSeen = nullptr;  // first one moved to the end of the list
   for (FeedBuffer* feed = hasData_.Front(); feed && feed != firstSeen && !isFull;) {
     if (results->HasExceededFetchMaxMsgs()) return;
     FeedBuffer* const next = hasData_.Next(feed);
     const Rest rest = PollFeed(feed, results, retired, &isFull);
     if (rest != Rest::kMore) hasData_.Remove(feed);
     if (rest == Rest::kError) {
-      // Others come first next time.
+      // Next time, others come first.
       hasData_.PushBack(feed);
       if (!firstSeen) firstSeen = feed;
     }
@@ -121,7 +121,7 @@ void ListenerImpl::PollFeeds(ListenerResultSet* results, std::vector<ScanBufferR
   }
 }
 
-// Where a row begins that can't be decoded.
+// The first offset of a row that can't be decoded.
 static int64_t BeginOf(const FetchedRow& row) {
   int64_t seq = 0;
   OndrelKeyFormat::DecodeMsgKey({row.data, row.keyLength}, nullptr, nullptr, nullptr, nullptr,
@@ -132,7 +132,7 @@ static int64_t BeginOf(const FetchedRow& row) {
 ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* results,
                                           std::vector<ScanBufferRef>* retired, bool* isFull) {
   constexpr int64_t kRetryMs = 500;
-  // Once a poll. One that nobody hears of doesn't end the poll.
+  // Reports the error once in each poll. ESTALE isn't reported, and doesn't end the poll.
   const auto report = [&](int err) {
     if (err == ESTALE) return Rest::kError;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
@@ -143,7 +143,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
 
   ListenerResultSetFeed* result = nullptr;
   for (;;) {
-    // What comes behind the last message that was wanted, also an error, is for the next poll.
+    // Whatever follows the last wanted message, even an error, is for the next poll.
     if (results->HasExceededFetchMaxMsgs()) return Rest::kMore;
     const FetchedRow* row = nullptr;
     const size_t before = retired->size();
@@ -162,7 +162,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
       return Rest::kNothing;
     }
     if (row->err) {
-      // No seek would get past a row that begins before its offset.
+      // Skip rows that begin before the wanted offset: no seek could get past them.
       if (BeginOf(*row) < feed->startOff_) {
         feed->scanner_->Advance();
         continue;
@@ -183,7 +183,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
       }
       feed->lastReadOff_ = message.offset;
       feed->lastReadOffTS_ = messages.timestamp;
-      if (message.err) return Rest::kMore;  // it comes before the messages behind it
+      if (message.err) return Rest::kMore;  // has to be reported before the next messages
     }
     feed->scanner_->Advance();
   }

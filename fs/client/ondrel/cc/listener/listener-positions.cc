@@ -1,4 +1,4 @@
-// Where partitions stand, and where else they are to go on.
+// Positions of partitions: what is committed, where reading goes on, and seeks.
 #include <algorithm>
 #include <cerrno>
 #include <limits>
@@ -13,7 +13,7 @@
 
 namespace vexa::fs {
 
-// ---- Committed
+// ---- Committed offsets
 
 static int FetchTopicUniq(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed,
                           int32_t* topicUniq) {
@@ -60,7 +60,7 @@ int32_t ListenerImpl::QueryCommitted(OndrelTopicFeed* feed, int64_t* offset,
       err = FetchCursor(*stream, *feed, topicUniq, config_.groupId_, offset, metadata);
     }
     CloseStream(stream, err);
-    // That one has gone, but there may be another of its name.
+    // That stream is gone, but there may be a new one of its name.
     if (err != ESTALE || isSecondTry) return err;
   }
 }
@@ -96,7 +96,7 @@ int32_t ListenerImpl::QueryPosition(OndrelTopicFeed* feed, int64_t* offset) {
       return 0;
     }
   }
-  // Messages may have expired since.
+  // Messages there may have expired.
   int64_t first = 0;
   const int err = FindFirstMessage(*buffer, from, &first);
   if (err == 0) *offset = std::max(*offset, first);
@@ -133,13 +133,13 @@ int32_t ListenerImpl::Seek(const TopicFeeds& feeds, std::vector<int64_t>* offset
     CloseStream(end.feed->sinfo_, end.err);
   });
   Released released;
-  std::vector<FeedBufferRef> gone;  // after the lock
+  std::vector<FeedBufferRef> gone;  // released after the lock
   {
     MutexLock lock(listenerMtx_);
     for (size_t i = 0; i < feeds.size(); ++i) {
       const auto it = subscrToFeedBufferMap_.find(feeds[i]);
       if (it == subscrToFeedBufferMap_.end() || (*offsets)[i] == kEnd) continue;
-      // There may be another topic of that name.
+      // It may be another topic of the same name.
       if (it->second->sinfo_ != found[i]->sinfo_ ||
           it->second->topicUniq_ != found[i]->topicUniq_) {
         continue;
@@ -153,8 +153,8 @@ int32_t ListenerImpl::Seek(const TopicFeeds& feeds, std::vector<int64_t>* offset
   return failed == ends.end() ? 0 : failed->err;
 }
 
-// Whatever is under way for the partition doesn't find the new buffer. A pause ends, but one that
-// is about to go doesn't come back.
+// What is under way for the partition doesn't reach the new buffer. A seek ends a pause, but
+// doesn't revive a partition that is about to go.
 FeedBufferRef ListenerImpl::Restart(FeedBuffer* before, int64_t offset, Released* released) {
   const auto feed = std::make_shared<FeedBuffer>(config_, before->sinfo_, before->feedInfo_,
                                                  before->parentTopic_, &offset);

@@ -1,4 +1,5 @@
-// Topics grow, go, and come back. A consumer looks now and then, and when servers say so.
+// Topics grow, disappear and come back. A consumer reads them again now and then, and when servers
+// suggest it.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -12,7 +13,7 @@
 
 namespace vexa::fs {
 
-// ---- When
+// ---- Timing
 
 void ListenerImpl::ScheduleRefresher() {
   constexpr int64_t kLeastMs = 100;
@@ -36,11 +37,11 @@ void ListenerImpl::Refresher() {
   ScheduleRefresher();
 }
 
-// Something couldn't be read, or has changed.
+// Called when something couldn't be read, or has changed.
 void ListenerImpl::RefreshSoon() {
   constexpr int64_t kLongestMs = 10'000;
   if (std::exchange(refreshesSoon_, true)) return;
-  // Servers in trouble aren't asked for everything each time.
+  // Pauses grow, so that servers in trouble aren't asked for everything each time.
   if (clk::MonoMs() - refreshedMs_ >= kLongestMs) refreshPauseMs_ = kRefreshPauseMs;
   const int64_t pauseMs = std::exchange(refreshPauseMs_, std::min(2 * refreshPauseMs_, kLongestMs));
   WorkerPool::RunAfter(pauseMs, [weak = weak_from_this()] {
@@ -97,7 +98,7 @@ void ListenerImpl::RefreshTopicsOf(std::string_view streamName,
     const auto batch = topics.first(std::min(topics.size(), kBatch));
     err = RefreshBatch(stream, batch);
     CloseStream(stream, err);
-    // That one has gone, but there may be another of its name.
+    // That stream is gone, but there may be a new one of its name.
     if (err == ESTALE && !std::exchange(isSecondTry, true)) continue;
     if (err) {
       for (const ListenerTopicRef& topic : batch) TopicFailed(topic, err);
@@ -106,7 +107,7 @@ void ListenerImpl::RefreshTopicsOf(std::string_view streamName,
   }
 }
 
-// An error concerns them all, and nothing was done then.
+// When it returns an error, it has done nothing for any of the topics.
 int ListenerImpl::RefreshBatch(const OndrelStreamRef& stream,
                                std::span<const ListenerTopicRef> topics) {
   const bool wantsEnds = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
@@ -125,7 +126,7 @@ int ListenerImpl::RefreshBatch(const OndrelStreamRef& stream,
   return 0;
 }
 
-// ---- What comes of it
+// ---- Results
 
 void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
   UnsubscribePartitions(topic->feeds_);
@@ -133,7 +134,7 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
   topic->Reset();
 }
 
-// Only a topic that isn't there, or is refused, loses its partitions.
+// Only a missing or refused topic loses its partitions.
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
   const bool isRefused = IsRefused(err);
@@ -165,7 +166,7 @@ void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStream
   std::vector<TopicFeedRef> added;
   {
     MutexLock lock(listenerMtx_);
-    // Nothing has been missed of what wasn't there at the last look.
+    // Partitions that didn't exist at the last look are read from their beginning.
     const bool hasGrown = topic->topicUniq_ != 0 && topic->type() != EXPLICIT_FEED_SUBSCRIPTION;
     added = topic->UpdateTopic(meta, stream->fid(),
                                hasEnds && !isOther && !topic->wasMissing_ && !hasGrown);

@@ -1,4 +1,4 @@
-// What a consumer reads: the topics that the program names, those that match a pattern, or single
+// What a consumer reads: topics that the program names, topics that match a pattern, or single
 // partitions.
 #include <algorithm>
 #include <cerrno>
@@ -44,7 +44,7 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
   if (isToReplace) DropSubscription();
   MutexLock lock(listenerMtx_);
   kind_ = kind;
-  rebalanceCallback_.swap(callback);  // the old one goes after the lock
+  rebalanceCallback_.swap(callback);  // the old one is released after the lock
   return 0;
 }
 
@@ -104,7 +104,7 @@ TopicSubscriptionType ListenerImpl::TypeOfTopics() const {
   return config_.groupId_.empty() ? NONE_LG_TOPIC_SUBSCRIPTION : LG_TOPIC_SUBSCRIPTION;
 }
 
-// The new entry, or the one that there is.
+// Returns the new entry, or the existing one.
 ListenerTopicRef ListenerImpl::AddTopic(std::string_view name, TopicSubscriptionType type) {
   const auto known = topicSubscriptions_.find(name);
   if (known != topicSubscriptions_.end()) return known->second;
@@ -153,7 +153,7 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
   return 0;
 }
 
-// Topics that match no more stay: only deleted ones go.
+// Topics that don't match any more stay, unless they are deleted.
 void ListenerImpl::FindMatchingTopics() {
   std::shared_ptr<const TopicPattern> pattern;
   {
@@ -225,7 +225,7 @@ int32_t ListenerImpl::UnsubscribeFeeds(const TopicFeeds& feeds) {
   return 0;
 }
 
-// ---- What all kinds share
+// ---- For all kinds of subscription
 
 void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                                        const std::vector<TopicFeedRef>& added) {
@@ -257,7 +257,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
     callback->DoPartitionAssignCallback(all);
     lock.Lock();
   }
-  // A seek may have replaced buffers meanwhile.
+  // A seek may have replaced buffers during the callback.
   for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {
     if (FeedBuffer* const buffer = FindFeed(*feed)) EnablePolling(buffer);
   }
@@ -274,7 +274,7 @@ void ListenerImpl::RevokePartitions(const std::vector<TopicFeedRef>& feeds) {
   Released released;
   {
     MutexLock lock(listenerMtx_);
-    // Nothing is handed out any more, so that the callback can commit what was.
+    // Polls get nothing more from them, so that the callback can commit what was read.
     for (const TopicFeedRef& feed : feeds) {
       if (FeedBuffer* const buffer = FindFeed(*feed)) DisablePolling(buffer, &released);
     }
@@ -294,7 +294,7 @@ void ListenerImpl::ForgetPrefix(const FeedBuffer* feed) {
 
 void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
   Released released;
-  std::vector<FeedBufferRef> gone;  // after the lock
+  std::vector<FeedBufferRef> gone;  // released after the lock
   MutexLock lock(listenerMtx_);
   for (const TopicFeedRef& feed : feeds) {
     const auto it = subscrToFeedBufferMap_.find(feed.get());
@@ -325,7 +325,7 @@ void ListenerImpl::DisablePolling(FeedBuffer* feed, Released* released) {
   if (!std::exchange(feed->pollingEnabled_, false)) return;
   LeaveFetcher(feed);
   if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
-  // The next scanner goes on behind what the program has got.
+  // The next scanner goes on after what the program has read.
   if (feed->scanner_) released->push_back(feed->ReleaseScanner());
   CountMemory(feed);
 }
@@ -348,7 +348,7 @@ int32_t ListenerImpl::Resume(const TopicFeeds& feeds) {
   for (OndrelTopicFeed* const feed : feeds) {
     feed->Normalize(clusterPath());
     FeedBuffer* const buffer = FindFeed(*feed);
-    // One that is about to go isn't paused.
+    // Partitions that are about to go aren't paused.
     if (buffer && buffer->paused_) EnablePolling(buffer);
   }
   return 0;

@@ -34,7 +34,7 @@ int32_t ListenerImpl::TopicRefresherRegex(std::string_view pattern, std::string_
 }
 
 int32_t ListenerImpl::Watch(TopicWatchRef* place, TopicWatchRef watch) {
-  TopicWatchRef former;  // goes after the lock
+  TopicWatchRef former;  // released after the lock
   MutexLock lock(listenerMtx_);
   if (closing_) {
     TRACE(Ondrel, ERROR, "Subscribe failed as ListenerImpl is marked for close");
@@ -46,7 +46,7 @@ int32_t ListenerImpl::Watch(TopicWatchRef* place, TopicWatchRef watch) {
 }
 
 void ListenerImpl::LookLater(int64_t ms, const TopicWatchRef& watch) {
-  // The program's callback goes with the consumer, or with the next watch.
+  // The program's callback is released with the consumer, or by the next watch.
   WorkerPool::RunAfter(ms, [weak = weak_from_this(), weakWatch = std::weak_ptr(watch)] {
     const auto listener = weak.lock();
     const TopicWatchRef current = weakWatch.lock();
@@ -54,7 +54,7 @@ void ListenerImpl::LookLater(int64_t ms, const TopicWatchRef& watch) {
   });
 }
 
-// Until another one takes its place, or the consumer is closed.
+// Repeats itself until another watch replaces this one, or the consumer is closed.
 void ListenerImpl::Look(const TopicWatchRef& watch) {
   constexpr int64_t kLeastMs = 100, kRetryMs = 1000;
   if (!IsCurrent(watch)) return;

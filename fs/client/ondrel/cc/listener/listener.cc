@@ -46,19 +46,19 @@ ListenerImpl* ListenerImpl::GetListener(const Args& args) {
   return listener.get();
 }
 
-// ---- The end
+// ---- Closing
 
 int32_t ListenerImpl::Close(int64_t timeoutMs) {
   const int64_t deadlineMs =
       clk::MonoMs() + std::clamp<int64_t>(timeoutMs, 0, SubscriptionTurn::kForEver);
-  std::shared_ptr<ListenerImpl> last;  // goes after the lock
+  std::shared_ptr<ListenerImpl> last;  // released after the lock
   MutexLock lock(listenerMtx_);
   if (inTurn_ && turnOwner_ == std::this_thread::get_id()) return EDEADLK;
   if (std::exchange(closing_, true)) return 0;
   last = std::move(self_);
   listenerFetchDataCv_.NotifyAll();
   turnCv_.NotifyAll();
-  // In the callback of a commit it would wait for itself.
+  // In the callback of a commit, it would wait for itself.
   const bool isToWait = commitCallbackOwner_ != std::this_thread::get_id();
   lock.Unlock();
   const bool isRevoked = isToWait && RevokeToClose(deadlineMs);
@@ -71,8 +71,8 @@ int32_t ListenerImpl::Close(int64_t timeoutMs) {
   return 0;
 }
 
-// On the program's own thread, as other changes of its subscription: callbacks may need locks that
-// this thread has. False when somebody else has the turn for too long.
+// Runs on the program's own thread, like other changes of its subscription, as callbacks may need
+// locks that this thread has. False when another thread has the turn for too long.
 bool ListenerImpl::RevokeToClose(int64_t untilMs) {
   const SubscriptionTurn turn(this, SubscriptionTurn::kToClose, untilMs);
   if (turn.err()) return false;
@@ -87,7 +87,7 @@ void ListenerImpl::Shut(bool isRevoked) {
     EndCommits();
     RemoveSubscription();
     LeaveGroup();
-    std::shared_ptr<ListenerRebalanceCallback> callback;  // these go after the lock
+    std::shared_ptr<ListenerRebalanceCallback> callback;  // these are released after the lock
     TopicWatchRef listWatch, patternWatch;
     std::shared_ptr<OndrelJoinCallback> joinCallback;
     MutexLock lock(listenerMtx_);
@@ -173,7 +173,7 @@ int32_t ListenerImpl::GetSubscriptionList(std::vector<std::string>* topicFullNam
 int32_t ListenerImpl::GetAssignmentList(std::vector<TopicFeedRef>* feeds) {
   feeds->clear();
   MutexLock lock(listenerMtx_);
-  // Callbacks that are told of the end may still ask.
+  // Revoke callbacks during a close may still ask.
   if (closed_ || (closing_ && turnOwner_ != std::this_thread::get_id())) {
     TRACE(Ondrel, ERROR, "GetAssignmentList failed as ListenerImpl is marked for close");
     return EINVAL;

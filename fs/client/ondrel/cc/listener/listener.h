@@ -18,10 +18,10 @@
 #include <unordered_map>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/callbacks.h"
 #include "fs/client/ondrel/cc/listener/feedbuffer.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
@@ -41,7 +41,7 @@ class ListenerResultSet;  // resultset.h
 struct TopicPattern;      // topicpattern.h
 class TopicWatch;         // topicwatch.h
 
-// Partitions by their handles, which the value keeps.
+// For a map from partitions' handles to their buffers, which keep the handles alive.
 struct TopicFeedHash {
   size_t operator()(const OndrelTopicFeed* feed) const { return feed->hash(); }
 };
@@ -55,18 +55,18 @@ using TopicFeedToFeedBuffer =
 
 // One lock, listenerMtx_, guards everything that isn't constant, also in topic entries, feed
 // buffers and fetchers. It is free during requests, callbacks, the opening of streams and the
-// release of scanners. Whoever does one of these looks afterwards whether the consumer was closed,
-// and finds partitions again by their handles. Inner locks: those of scanners, and the client's
+// release of scanners. After one of these, check whether the consumer was closed, and look
+// partitions up again by their handles. Inner locks: those of scanners, and the client's
 // openStreamMutex_.
 //
-// Changes of what is subscribed take turns, also while they wait for servers and callbacks; see
+// Changes of the subscription take turns, also while they wait for servers and callbacks; see
 // SubscriptionTurn. Polls, heartbeats, pauses and seeks don't need a turn.
 //
 // The program holds it until Close. Background threads, jobs and requests share it, check closed_
-// whenever they have the lock, and are woken by Close: the last of them destroys it, and nobody
-// waits for a request that a server has parked.
+// whenever they have the lock, and are woken by Close. The last of them destroys it; nobody waits
+// for a request that a server has parked.
 //
-// Any thread may call it, also callbacks, but for what needs a turn: that gives EDEADLK there.
+// Any thread may call it, also callbacks. But what needs a turn returns EDEADLK in a callback.
 class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<ListenerImpl> {
  public:
   struct Args {
@@ -74,26 +74,26 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
     ApiCommonUserInfo* userInfo = nullptr;  // see OndrelClient::Connect
     const CredentialsMsg* creds = nullptr;
     std::shared_ptr<ListenerCommitCallback> autoCommitCb = {};  // may be null
-    std::shared_ptr<void> owner = {};  // what the face wants to last as long as the consumer
+    std::shared_ptr<void> owner = {};  // something of the face's that has to last as long
   };
   // Null when the cluster can't be reached or the user isn't known.
   static ListenerImpl* GetListener(const Args& args);
   ~ListenerImpl() override;
 
-  // Revokes all partitions, ends accepted commits, commits once more what was read (with
-  // "enable.auto.commit"), and leaves the group. All that within the time, which may be negative
-  // for none, but for what the program's callback takes; what is left then goes on by itself, and
-  // so does all of it in the callback of a commit. The pointer is of no use afterwards.
+  // Revokes all partitions, finishes accepted commits, commits what was read (with
+  // "enable.auto.commit"), and leaves the group. The call takes no longer than the time, which may
+  // be negative for none, except for the program's own callback; what is left then goes on in the
+  // background. In the callback of a commit, all of it does. The pointer can't be used afterwards.
   int32_t Close(int64_t timeoutMs);
 
-  // All int32_t below are 0 or an errno; EINVAL from a closed consumer.
+  // All functions below that return int32_t return 0 or an errno; EINVAL for a closed consumer.
 
-  // ---- What to read. Only one of the three kinds at a time: EINVAL for another one.
+  // ---- What to read. Only one of the three kinds at a time; another one gives EINVAL.
 
   // Names that aren't valid are left out.
   int32_t SubscribeTopics(const std::vector<std::string>& topicFullNames,
                           std::shared_ptr<ListenerRebalanceCallback> callback);
-  // `blacklist`: a pattern of the same form for what to leave out; empty: none.
+  // `blacklist`: a pattern of the same form for topics to leave out; empty: none.
   int32_t SubscribeRegex(std::string_view pattern, std::string_view blacklist,
                          std::shared_ptr<ListenerRebalanceCallback> callback);
   enum AssignMode { REPLACE = 0, INCREMENTAL = 1 };
@@ -116,9 +116,10 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // ---- Positions
 
-  // `metadatas`: as many as feeds, or none. Everything is copied. Without `sync` the result is that
-  // of the scheduling, and the callback gets the commit's. It may be null. Partitions that it
-  // doesn't read are left out; the first error counts, EPERM where a partition has another reader.
+  // `metadatas`: as many as feeds, or none. Everything is copied. Without `sync`, the call returns
+  // once the commit is scheduled, and the callback, which may be null, gets the commit's result.
+  // Partitions that the consumer doesn't read are left out. The first error counts; EPERM means
+  // that a partition has another reader.
   int32_t CommitFeeds(const TopicFeeds& feeds, const std::vector<int64_t>& offsets,
                       const std::vector<std::string>& metadatas, bool sync,
                       std::shared_ptr<ListenerCommitCallback> callback);
@@ -129,7 +130,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // -1: the beginning. INT64_MAX: the end, whose offset takes its place in the list.
   int32_t Seek(const TopicFeeds& feeds, std::vector<int64_t>* offsets);
   int32_t ReadTopicUniq(const OndrelTopicFeed& feed) override;
-  // From how the meta server names a consumer: PREFIX:CLIENTID. False for another text.
+  // Takes the client's id from a consumer's name at the meta server, PREFIX:CLIENTID. False for
+  // another text.
   static bool ExtractClientIdFromListener(std::string_view listener, std::string_view* clientId);
 
   // ---- Groups whose members share the partitions out among themselves
@@ -141,7 +143,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   int32_t TopicRefresherList(const std::vector<std::string>& topicFullNames,
                              std::shared_ptr<TopicRefresherListCallback> callback);
-  // An empty pattern ends it, and the callback is told of no topics.
+  // An empty pattern ends the watch; the callback then gets an empty list.
   int32_t TopicRefresherRegex(std::string_view pattern, std::string_view blacklist,
                               std::shared_ptr<TopicRefresherRegexCallback> callback);
 
@@ -156,17 +158,17 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   bool RevokeToClose(int64_t untilMs) VEXA_EXCLUDES(listenerMtx_);
   void Shut(bool isRevoked) VEXA_EXCLUDES(listenerMtx_);
 
-  // ---- What is subscribed. All this needs a turn, and no lock.
+  // ---- What is subscribed. These calls need a turn, and no lock.
 
   static void TraceOtherKind(Kind wanted, Kind present);
   int Take(Kind kind, bool isToReplace, std::shared_ptr<ListenerRebalanceCallback> callback)
       VEXA_EXCLUDES(listenerMtx_);
   void DropSubscription() VEXA_EXCLUDES(listenerMtx_);
-  // The two halves of that. Partitions in between aren't read any more, but may be committed.
+  // The two halves of DropSubscription. In between, partitions can be committed, but not read.
   void RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
   void RemoveSubscription() VEXA_EXCLUDES(listenerMtx_);
   std::vector<ListenerTopicRef> Topics() VEXA_EXCLUDES(listenerMtx_);
-  // Full names, normalized. Others are left out.
+  // Returns normalized full names. Names that aren't valid are left out.
   std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
@@ -187,7 +189,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
                    const OndrelTopicMetaEntry& meta, bool hasEnds) VEXA_EXCLUDES(listenerMtx_);
   void DropTopic(const ListenerTopicRef& topic) VEXA_EXCLUDES(listenerMtx_);
 
-  // The callbacks run here.
+  // These run the callbacks.
   void SubscribePartitions(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
                            const std::vector<TopicFeedRef>& added) VEXA_EXCLUDES(listenerMtx_);
   void UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
@@ -210,7 +212,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   bool AwaitsGroup() const VEXA_REQUIRES(listenerMtx_);
   void SettleSoon(GroupStream* stream) VEXA_REQUIRES(listenerMtx_);
   void Settle(const GroupStreamRef& stream) VEXA_EXCLUDES(listenerMtx_);
-  // Its steps. They return 0 or an errno; what is left to do then is tried again after a pause.
+  // The steps of Settle. They return 0 or an errno; after an error they are tried again later.
   int TellWhatWasLeft(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int AskForTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int FindTarget(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
@@ -220,7 +222,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   int OpenGroupStream(const GroupStream& stream, OndrelStreamRef* open);
   void Introduce(SubscriptionRequest* request) const VEXA_REQUIRES(listenerMtx_);
   void ChangeOverAll() VEXA_EXCLUDES(listenerMtx_);
-  // These two need a turn. False: there was nothing.
+  // These two need a turn. False: nothing to change.
   bool ChangeOverTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   void ChangeOverTopic(const ListenerTopicRef& topic, const TopicAssignment& next)
       VEXA_EXCLUDES(listenerMtx_);
@@ -237,7 +239,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // ---- Partitions
 
-  // Scanners that nobody needs any more. They go after the lock.
+  // Scanners that aren't needed any more, to be released after the lock.
   using Released = std::vector<std::shared_ptr<Scanner>>;
   FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
   void ForgetPrefix(const FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
@@ -267,7 +269,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void TakeNotifications(const FetchCycle& cycle) VEXA_REQUIRES(listenerMtx_);
   bool IsBufferFull() const VEXA_REQUIRES(listenerMtx_);
   void ReleaseBufferMemClaim(size_t bytes) VEXA_REQUIRES(listenerMtx_);
-  // After the scanner has got or lost rows.
+  // Called when the scanner has got or lost rows.
   void CountMemory(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
 
   // ---- Commits (listener-commit.cc)
@@ -281,7 +283,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
   void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
-  // What the caller of a commit gets.
+  // Returns what the caller of a commit gets.
   int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
   void ScheduleAutoCommit();
   void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
@@ -289,7 +291,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
   void EndCommits() VEXA_EXCLUDES(listenerMtx_);
 
-  // listener-positions.cc: a seek. What takes the place of the partition's buffer.
+  // listener-positions.cc: for a seek. Returns the buffer that replaces the partition's old one.
   FeedBufferRef Restart(FeedBuffer* before, int64_t offset, Released* released)
       VEXA_REQUIRES(listenerMtx_);
 
@@ -306,7 +308,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
   void PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired)
       VEXA_REQUIRES(listenerMtx_);
-  // What a poll leaves of a partition: nothing, what the next poll gets first, or an error.
+  // What a poll leaves of a partition: nothing, messages for the next poll, or an error.
   enum class Rest : uint8_t { kNothing, kMore, kError };
   Rest PollFeed(FeedBuffer* feed, ListenerResultSet* results, std::vector<ScanBufferRef>* retired,
                 bool* isFull) VEXA_REQUIRES(listenerMtx_);
@@ -316,43 +318,44 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   const std::shared_ptr<ListenerCommitCallback> autoCommitCb_;
   const std::shared_ptr<void> owner_;
-  std::shared_ptr<ListenerImpl> self_;  // of whoever opened it, until Close
-  bool changesOverInPoll_ = true;       // to what its group gets; constant, too, once it is open
+  std::shared_ptr<ListenerImpl> self_;  // its opener's share, until Close
+  bool changesOverInPoll_ = true;  // polls change over to new assignments; constant once it is open
 
   Mutex listenerMtx_;
-  CondVar turnCv_;               // a turn has ended, or the consumer was closed
-  CondVar listenerFetchDataCv_;  // for Poll: rows, errors, or a wake-up
+  CondVar turnCv_;               // signalled when a turn has ended, or the consumer was closed
+  CondVar listenerFetchDataCv_;  // signals rows, errors or a wake-up to Poll
   bool closing_ VEXA_GUARDED_BY(listenerMtx_) = false;  // Close has begun: no polls, no changes
   bool closed_ VEXA_GUARDED_BY(listenerMtx_) = false;   // it has no partitions any more
   bool wakeup_ VEXA_GUARDED_BY(listenerMtx_) = false;
   bool inTurn_ VEXA_GUARDED_BY(listenerMtx_) = false;
   std::thread::id turnOwner_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // How servers know it: the id that a group gave it when it joined, until then one of its own.
+  // How servers know it: the id that a group gave it when it joined, until then its own one.
   std::string listenerId_ VEXA_GUARDED_BY(listenerMtx_);
 
   Kind kind_ VEXA_GUARDED_BY(listenerMtx_) = Kind::kNone;
   std::shared_ptr<ListenerRebalanceCallback> rebalanceCallback_ VEXA_GUARDED_BY(listenerMtx_);
   std::shared_ptr<const TopicPattern> pattern_ VEXA_GUARDED_BY(listenerMtx_);
-  bool hasMatched_ VEXA_GUARDED_BY(listenerMtx_) = false;  // all topics that there were then
+  bool hasMatched_ VEXA_GUARDED_BY(listenerMtx_) = false;  // all topics of that time were matched
   std::unordered_map<std::string_view, ListenerTopicRef> topicSubscriptions_
       VEXA_GUARDED_BY(listenerMtx_);
-  int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // all topics
+  int64_t refreshedMs_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // when all topics were last read
   bool refreshesSoon_ VEXA_GUARDED_BY(listenerMtx_) = false;
   static constexpr int64_t kRefreshPauseMs = 1000;
   int64_t refreshPauseMs_ VEXA_GUARDED_BY(listenerMtx_) = kRefreshPauseMs;  // before the next one
 
   TopicFeedToFeedBuffer subscrToFeedBufferMap_ VEXA_GUARDED_BY(listenerMtx_);
-  // The same by what servers call them. Streams may have partitions of the same names.
+  // The same, keyed by the servers' names for partitions. Different streams may have the same ones.
   std::unordered_multimap<std::string_view, FeedBuffer*> feedsByPrefix_
       VEXA_GUARDED_BY(listenerMtx_);
-  // By the server's bindings. They stay until the consumer goes.
+  // Keyed by the server's bindings. They stay as long as the consumer.
   std::unordered_map<const std::vector<RpcBinding*>*, std::unique_ptr<MessageFetcher>>
       msgFetcherMap_ VEXA_GUARDED_BY(listenerMtx_);
-  size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // by messages, or meant for them
+  size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // also reserved for replies
   LinkedList<FeedBuffer, &FeedBuffer::hasDataLink_> hasData_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // What polls are to report besides, oldest first. kEndMark: there is nothing more at present.
+  // Errors and ends of partitions that polls have to report, oldest first. kEndMark: nothing more
+  // for now.
   static constexpr int kEndMark = -1;
   static constexpr size_t kMostFeedsWithError = 100;
   struct FeedWithError {
@@ -366,22 +369,22 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
 
   // Groups.
   std::map<std::string, GroupStreamRef, std::less<>> groupStreams_ VEXA_GUARDED_BY(listenerMtx_);
-  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;    // since the last subscription
-  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;      // for a poll to change over to
-  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;           // heartbeats come every second
+  bool firstPollPending_ VEXA_GUARDED_BY(listenerMtx_) = false;  // subscribed, not yet polled
+  bool hasAssignments_ VEXA_GUARDED_BY(listenerMtx_) = false;  // a poll has to change over to them
+  bool isBeating_ VEXA_GUARDED_BY(listenerMtx_) = false;       // heartbeats come every second
   HeartbeatTargetRef joinerTarget_ VEXA_GUARDED_BY(listenerMtx_);  // null: it hasn't joined
   std::shared_ptr<OndrelJoinCallback> joinCallback_ VEXA_GUARDED_BY(listenerMtx_);
   bool isInJoinCallback_ VEXA_GUARDED_BY(listenerMtx_) = false;
   uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 
   // Commits.
-  CondVar commitCv_;  // one has ended, or may begin
+  CondVar commitCv_;  // signalled when a commit has ended, or may begin
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
-  size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, and not through with callbacks
-  // The latest of each partition that has any.
+  size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, callbacks not finished
+  // The latest commit of each partition that has any.
   std::unordered_map<const OndrelTopicFeed*, CommitPart*, TopicFeedHash, TopicFeedEqual>
       lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
-  std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // to call back
+  std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // their callbacks have to run
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
   std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
 };

@@ -26,7 +26,7 @@ namespace {
 
 const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
-// Empty when there is no such stream.
+// Empty when no stream is named.
 std::string ResolveStream(const OndrelClient& client, std::string_view text) {
   const std::string& defaultStream = client.config().consumerDefaultStreamName_;
   if (text.starts_with('/')) return std::string(text);
@@ -45,7 +45,7 @@ int Open(OndrelClient& client, std::string_view name, OndrelStreamRef* stream) {
 
 // ---- Consumer groups
 
-// From the row that says who reads which partition.
+// Reads the row that says who reads which partition.
 bool ReadListeners(const Document& row, std::vector<AssignInfo::Listener>* listeners) {
   const std::string family = Names().cffeedassigns() + ".";
   int64_t numFeeds;
@@ -122,7 +122,7 @@ int GetTopicsFromStream(OndrelClient& client, std::string_view text,
     std::string topic;
     OndrelTopicMetaEntry entry;
     const int rowErr = DecodeTopicRow(stream->inode_.get(), row, &topic, &entry);
-    if (rowErr == EINVAL) return 0;  // no topic's
+    if (rowErr == EINVAL) return 0;  // not a topic's row
     if (rowErr) {
       TRACE(Ondrel, ERROR, "Scanner operation for stream %s returned an invalid record",
             name.c_str());
@@ -151,7 +151,7 @@ int32_t FeedCount(OndrelClient& client, std::string_view topicFullName) {
 
 namespace {
 
-// Grows while somebody may look at it.
+// The scan adds to it while the caller may already read it.
 class GroupListing {
  public:
   void Add(AssignInfo info) {

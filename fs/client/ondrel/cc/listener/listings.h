@@ -1,7 +1,7 @@
-// What a stream holds, for those who don't read it: its topics, and its consumer groups.
+// Lists a stream's topics and consumer groups, for callers that don't read it.
 //
-// All calls wait, and return 0 or an errno value: EINVAL for a stream that can't be opened. A
-// stream's name may be empty for the default one of the client's consumers.
+// All calls wait, and return 0 or an errno value: EINVAL for a stream that can't be opened. An
+// empty stream name means the default one of the client's consumers.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/assigninfo.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 
 namespace vexa::fs {
 
@@ -19,8 +19,8 @@ struct ListedTopic {
   std::string fullName;
   int32_t numFeeds;
 };
-// `text`: a stream, or one with a pattern for names of its topics, as in /s1:or.*s. A pattern alone
-// is for the default stream. Deleted topics are listed, too.
+// `text`: a stream, or a stream with a pattern for its topics' names, as in /s1:or.*s. A pattern
+// alone is for the default stream. Deleted topics are listed, too.
 int GetTopicsFromStream(OndrelClient& client, std::string_view text,
                         std::vector<ListedTopic>* topics);
 
@@ -28,9 +28,9 @@ struct ConsumerGroupList {
   uint32_t numGroups = 0;
   std::vector<AssignInfo> entries;  // one for each group and topic
 };
-// `groupId`: empty for all groups. Ends after the time with what it has found, or with ETIME when
-// no server has answered; without any time it finds nothing. What was found before an error is
-// there, too.
+// `groupId`: empty for all groups. When the time is up it returns what it has found, or ETIME when
+// no server has answered; without any time it finds nothing. After an error, the list has what was
+// found before.
 int GetConsumerGroupListFromStream(const std::shared_ptr<OndrelClient>& client,
                                    std::string_view streamName, std::string_view groupId,
                                    int32_t timeoutMs, ConsumerGroupList* list);

@@ -1,5 +1,5 @@
-// Results of streams for Java: an object of the class NativeData has an array of numbers, and one
-// of the bytes to which some of them refer by length and offset.
+// Results for Java: an object of the class NativeData has an array of numbers, and an array of
+// bytes to which some of the numbers refer by length and offset.
 #pragma once
 
 #include <jni.h>
@@ -11,12 +11,13 @@
 
 namespace vexa::fs {
 
-// False, and nothing changes, when the JVM has no memory. Without `bytes` those of the object stay.
-// A null object takes nothing.
+// False, without any change, when the JVM has no memory. Without `bytes`, the object keeps those it
+// has. A null object is ignored.
 bool setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> numbers,
                            const std::span<const char>* bytes = nullptr);
 
-// Partitions: each has length and offset of the stream's name and of the topic's, and its id.
+// Stores partitions: for each, length and offset of the stream's name and of the topic's, and its
+// id.
 bool FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds, jobject resultObj);
 // The same in a new object, as callbacks get it. Null when the JVM has no memory.
 jobject FeedToNativeResult(JNIEnv* env, const TopicFeeds& feeds);

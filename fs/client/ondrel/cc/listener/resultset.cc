@@ -7,7 +7,7 @@
 namespace vexa::fs {
 namespace {
 
-// A poll takes no more, unless it has to wait for more.
+// A poll stops here, unless it has to wait for more.
 constexpr uint64_t kUsualBytes = 128 << 10;
 
 uint64_t HeaderBytes(const StreamMessage& message) {
@@ -69,7 +69,7 @@ int ListenerResultSet::AddMessage(ListenerResultSetFeed* feed, const MessageRow&
             (used_ && fetchMinBytes_ <= kUsualBytes && used_ + size > kUsualBytes) ||
             (used_ && used_ + withHeaders > fetchSize_);
   if (*isFull) return ENOSPC;
-  // The first one always fits, of the poll and of its partition.
+  // The first message of a poll, or of a partition, always fits.
   if (feed->numMsgBytes_ && feed->numMsgBytes_ + withHeaders > fetchPartitionSize_) return ENOSPC;
   *isFull = withHeaders > fetchSize_;
 
@@ -93,7 +93,7 @@ int ListenerResultSet::AddMessage(ListenerResultSetFeed* feed, const MessageRow&
   return 0;
 }
 
-// With a NUL behind it. Most messages have the producer of the one before.
+// Stores it with a NUL after it. Most messages have the same producer as the one before.
 void ListenerResultSet::AddProducer(const StringRef& name, MessageInfo* info) {
   if (!BytesOf(curProducer_).equals(name)) {
     curProducer_ = AddBytesToBuffer(name);
@@ -120,7 +120,7 @@ MessageInfo::Part ListenerResultSet::AddBytesToBuffer(const StringRef& bytes) {
   return part;
 }
 
-// ---- Handing them out
+// ---- Results for the program
 
 std::vector<ListenerResultSetFeed*> ListenerResultSet::Reported() {
   std::vector<ListenerResultSetFeed*> reported;

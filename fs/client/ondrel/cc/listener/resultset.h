@@ -1,4 +1,4 @@
-// What one poll has found: copies of the messages, so that it may outlast the consumer.
+// The result of one poll: copies of the messages, so it may outlast the consumer.
 //
 //   ListenerResultSet results(consumer->config());
 //   consumer->Poll(&results, 1000);
@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "fs/client/ondrel/cc/listener/listener.h"
-#include "fs/client/ondrel/cc/listener/topicentry.h"
+#include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/messagerow.h"
 
@@ -38,7 +38,7 @@ struct MessageInfo {
   Part key, value;
   int32_t producerOff = kNoProducer;
   uint32_t producerSz = 0;
-  uint32_t firstHeader = 0;  // among those of the set
+  uint32_t firstHeader = 0;  // its index among all headers of the set
   uint32_t numHeaders = 0;
   int32_t timestampType = 0;
   int32_t enclRowNumMsgs = 0;
@@ -47,7 +47,7 @@ struct MessageInfo {
   int64_t timestamp = 0;
 };
 
-// What a poll has of one partition: messages, an error, or both. Its set owns it.
+// What a poll got from one partition: messages, an error, or both. Its set owns it.
 class ListenerResultSetFeed final : public OndrelMagic {
  public:
   ListenerResultSetFeed(ListenerResultSet* parent, TopicFeedRef feed,
@@ -61,7 +61,7 @@ class ListenerResultSetFeed final : public OndrelMagic {
   int32_t error() const { return error_; }
   void set_error(int32_t err);
 
-  // ---- Messages. What is empty has a null pointer. The index has to be below the count.
+  // ---- Messages. Empty parts have a null pointer. The index has to be below the count.
 
   uint32_t getMessageCount() const { return static_cast<uint32_t>(msgList_.size()); }
   StringRef GetMsgKey(uint32_t index) const;
@@ -74,13 +74,13 @@ class ListenerResultSetFeed final : public OndrelMagic {
   int64_t GetMsgEnclRowOffset(uint32_t index) const { return msgList_[index].enclRowOffset; }
   int32_t GetMsgEnclRowNumMsgs(uint32_t index) const { return msgList_[index].enclRowNumMsgs; }
 
-  // Deletes the set: for C callers, who got one record.
+  // Deletes the whole set. For C callers, which got only one record.
   void Release();
 
  private:
   friend class ListenerResultSet;
 
-  // Programs needn't hear of a stream that is being looked for.
+  // Programs needn't hear of ESTALE: the stream is being looked up again.
   bool IsReported() const { return error_ != ESTALE && (error_ || !msgList_.empty()); }
 
   ListenerResultSet* const parentResultSet_;
@@ -90,7 +90,7 @@ class ListenerResultSetFeed final : public OndrelMagic {
   int32_t error_ = 0;
 };
 
-// For many partitions and messages, within the limits of the consumer's settings.
+// Holds many partitions and messages, within the limits of the consumer's settings.
 class ListenerResultSet {
  public:
   explicit ListenerResultSet(const OndrelConfig& config)
@@ -102,7 +102,7 @@ class ListenerResultSet {
   // ---- For Poll
 
   ListenerResultSetFeed* LookupOrCreateFeed(const TopicFeedRef& feed);
-  // ENOSPC when there is no room for the message; `isFull`: nor for any other partition's.
+  // ENOSPC when there is no room for the message; `isFull`: nor for those of any other partition.
   int AddMessage(ListenerResultSetFeed* feed, const MessageRow& row, const StreamMessage& message,
                  bool* isFull);
   bool IsEmpty() const { return totalMsgCount_ == 0; }
@@ -110,7 +110,7 @@ class ListenerResultSet {
   bool HasExceededFetchMaxMsgs() const {
     return fetchMaxMsgs_ != -1 && totalMsgCount_ >= fetchMaxMsgs_;
   }
-  // `hasWaited`: for as long as the settings allow once there is something.
+  // `hasWaited`: the poll has waited as long as the settings allow when there are few messages.
   bool ShouldWaitForMoreRows(bool hasWaited) const {
     return !HasExceededFetchMaxMsgs() && !(hasWaited && used_) && used_ < fetchMinBytes_;
   }
@@ -119,12 +119,12 @@ class ListenerResultSet {
 
   // Those with messages or an error.
   std::vector<ListenerResultSetFeed*> Reported();
-  // For Java: everything as numbers, with offsets into `bytes`, which has the names, too.
+  // For Java: all as numbers, some of them offsets into `bytes`, which also has the names.
   //   For each partition: size and offset of the stream's name and of the topic's, id, error,
   //   number of messages; for each message: offset, time and its type, size and offset of key,
   //   value and producer, number of headers; for each header: size and offset of key and value.
   void EncodeJniResultSet(std::vector<int64_t>* longs, std::span<const char>* bytes);
-  // Of keys and values.
+  // The size of all keys and values.
   uint64_t ByteSize(uint32_t* numMessages);
 
  protected:
@@ -144,9 +144,9 @@ class ListenerResultSet {
   const uint64_t fetchMinBytes_, fetchPartitionSize_, fetchSize_;
   const int32_t fetchMaxMsgs_;  // -1: no limit
   const bool needsProducers_;
-  int32_t totalMsgCount_ = 0;  // and errors
+  int32_t totalMsgCount_ = 0;  // messages and errors
 
-  // Small results need no memory of their own.
+  // For small results, which need no other memory.
   char firstBuffer_[2048];
   std::unique_ptr<Arena> heap_;
   char* buf_ = firstBuffer_;
@@ -163,14 +163,14 @@ class ListenerResultSet {
   std::pmr::vector<MessageInfo::Header> headers_{&memory_};
 };
 
-// For C programs, which take one message, or one error, at a time. Made by new.
+// For C programs, which take one message, or one error, at a time. Must be made by new.
 class OneMessageListenerResultSet final : public ListenerResultSet {
  public:
   explicit OneMessageListenerResultSet(const OndrelConfig& config)
       : ListenerResultSet(config, 1, false) {}
 
-  // An array of one record, which lasts as long as that: its Release deletes the set. Without
-  // anything to tell it goes at once, for null.
+  // An array of one record. The record's Release deletes the set, and the array with it. Returns
+  // null and deletes the set at once when there is nothing to report.
   OndrelHandle* EncodeCResultSet();
 
  private:

@@ -91,7 +91,7 @@ int ListMatchingTopics(OndrelClient* client, const TopicPattern& pattern,
       return 0;
     });
     client->CloseStream(stream, err);
-    // That one has gone, but there may be another of its name.
+    // That stream is gone, but there may be a new one of its name.
     if (err != ESTALE || isSecondTry) return err;
   }
 }

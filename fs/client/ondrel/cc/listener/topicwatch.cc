@@ -4,14 +4,14 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/ondrel/cc/client.h"
 #include "fs/client/ondrel/cc/listener/topicpattern.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"
 
 namespace vexa::fs {
 
-// There is no such stream or topic, or not for this user. After ESTALE there may be a new one.
+// The stream or topic doesn't exist, or not for this user. After ESTALE there may be a new one.
 static bool IsMissing(int err) { return IsRefused(err) || (err != ESTALE && IsStreamGone(err)); }
 
 bool TopicWatch::ReadTopics(OndrelClient* client, const Names& names, Topics* existing) const {

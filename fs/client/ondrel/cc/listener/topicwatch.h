@@ -1,4 +1,4 @@
-// Which of some topics exist, for programs that want to know without reading them.
+// Finds out which of some topics exist, for programs that want to know it without reading them.
 #pragma once
 
 #include <cstdint>
@@ -16,25 +16,25 @@ namespace vexa::fs {
 class OndrelClient;
 struct TopicPattern;  // topicpattern.h
 
-// One thread at a time.
+// Used by one thread at a time.
 class TopicWatch {
  public:
   using Names = std::set<std::string, std::less<>>;  // full ones, valid
 
   TopicWatch(Names names, std::shared_ptr<TopicRefresherListCallback> callback)
       : names_(std::move(names)), callback_(std::move(callback)) {}
-  // All that match. Null: none.
+  // For all topics that match; null: none.
   TopicWatch(std::shared_ptr<const TopicPattern> pattern,
              std::shared_ptr<TopicRefresherRegexCallback> callback)
       : pattern_(std::move(pattern)), callback_(std::move(callback)) {}
 
-  // Asks the servers. False when some couldn't answer: then what was known of these topics counts.
+  // Asks the servers. False when some couldn't answer: their topics stay as they were known.
   bool Look(OndrelClient* client);
-  // Calls back after the first look, and when the last one has found something else than before.
+  // Calls back after the first look, and when the last look has found something new.
   void Report();
 
  private:
-  // What changes of a topic are told. Of those that match a pattern only that they exist.
+  // A change of these is reported. For topics that match a pattern, only their existence counts.
   struct Topic {
     int32_t uniq = 0;
     int32_t numFeeds = 0;

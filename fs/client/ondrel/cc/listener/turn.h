@@ -8,7 +8,7 @@
 
 namespace vexa::fs {
 
-// Waits until it is the caller's turn. It keeps no lock: who has the turn waits for servers and
+// Waits for the caller's turn. It holds no lock, as the caller may then wait for servers and
 // callbacks.
 class ListenerImpl::SubscriptionTurn {
  public:
@@ -20,14 +20,14 @@ class ListenerImpl::SubscriptionTurn {
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
-  // Without the turn: EDEADLK for a callback of the one who has it, EINVAL when the consumer is
-  // being closed, EBUSY when others had it until that time.
+  // Why there is no turn: EDEADLK in a callback of the thread that has it, EINVAL when the consumer
+  // is being closed, EBUSY when others had it until `untilMs`.
   int err() const { return err_; }
-  // The same for a call of the program's, which the trace names.
+  // The same, traced with the name of the program's call.
   int Refuse(const char* call) const;
 
  private:
-  const std::shared_ptr<ListenerImpl> listener_;  // it may be closed while somebody waits
+  const std::shared_ptr<ListenerImpl> listener_;  // another thread may close it during the wait
   int err_ = 0;
 };
 

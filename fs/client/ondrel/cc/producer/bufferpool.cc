@@ -6,7 +6,7 @@
 
 namespace vexa::fs {
 
-// A record that may have the largest grant always fits beside those that needn't leave yet.
+// The largest grant must fit beside the bytes that may wait without being flushed.
 static uint32_t LargestGrant(uint64_t max, uint64_t threshold) {
   return static_cast<uint32_t>(
       std::min<uint64_t>(max - 1000 - threshold, std::numeric_limits<uint32_t>::max()));
@@ -18,7 +18,7 @@ BufferPool::BufferPool(int64_t bufferMemory)
       maxGrantSz_(LargestGrant(maxSz_, forceFlushThreshSz_)) {}
 
 bool BufferPool::TryGrant(uint64_t claim) {
-  // Threads that come at the same time may exceed the limit by a record each.
+  // Threads that come at the same time may each exceed the limit by a record.
   if (poolSz_.load() + claim > maxSz_) return false;
   poolSz_ += claim;
   return true;
@@ -43,7 +43,7 @@ int BufferPool::GetClaimForRecord(size_t size, WhenFull whenFull, uint32_t* clai
 void BufferPool::WaitForGrant(uint64_t claim) {
   Waiter waiter{.claim = claim};
   MutexLock lock(poolMutex_);
-  ++numWaiters_;  // whoever releases bytes from now on sees it, and what came before counts below
+  ++numWaiters_;  // later releases see it; WakeWaiters takes earlier ones into account
   waiters_.PushBack(&waiter);
   WakeWaiters();
   while (!waiter.isGranted) waiter.cv.Wait(poolMutex_);

@@ -11,8 +11,8 @@
 namespace vexa::fs {
 
 // A producer's budget. A record claims its bytes when it is sent, and they come back after its
-// callback. Those who wait are served in the order in which they came. Any thread may call it; its
-// lock is taken alone.
+// callback. Callers that have to wait get their bytes in the order in which they came. Any thread
+// may call it; its lock is taken alone.
 class BufferPool {
  public:
   explicit BufferPool(int64_t bufferMemory);
@@ -22,16 +22,16 @@ class BufferPool {
     kWait,
     kExceed,  // for callbacks, after which the bytes may have to come back
   };
-  // 0 or ENOMEM. `claim`: what to give back; less than `size` for a record that is too large for
-  // the pool.
+  // 0 or ENOMEM. `claim`: what to release later; less than `size` for a record that is too large
+  // for the pool.
   int GetClaimForRecord(size_t size, WhenFull whenFull, uint32_t* claim);
   void ReleaseClaim(uint64_t claim);
-  // Until all claims have come back. Those who want one meanwhile wait behind the caller.
+  // Waits until all claims have come back. Later claims wait behind the caller.
   void WaitUntilEmpty();
 
   uint64_t BytesUsed() const { return poolSz_.load(); }
   uint64_t MaxPoolSz() const { return maxSz_; }
-  // With so many bytes that haven't left yet, some have to.
+  // Once this many bytes wait to be sent, some must be.
   uint64_t ForceFlushThreshSz() const { return forceFlushThreshSz_; }
 
  private:

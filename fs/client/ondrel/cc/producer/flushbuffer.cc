@@ -29,7 +29,7 @@ namespace vexa::fs {
 
 int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uint32_t>* sent,
                    std::vector<BatchResult>* results, int* againStatus) {
-  // The batch's other records follow it.
+  // The offsets of the batch's other records follow, and must not overflow.
   constexpr int64_t kLastOffset =
       std::numeric_limits<int64_t>::max() - MessageRowWriter::kMaxMessages;
   const int numRows = static_cast<int>(sent->size());
@@ -75,7 +75,7 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
   return 0;
 }
 
-// ---- Its way
+// ---- The way of a flush
 
 OndrelFlushBuffer::OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer,
                                      ProducerRecordBatch* batches, int numBatches, uint64_t size,
@@ -98,12 +98,12 @@ int OndrelFlushBuffer::FlushWrite(JniEnvSlot) {
   return err_;
 }
 
-// The queue has let go of it.
+// Called when the write queue doesn't use it any more.
 void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
 
 void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
   if (pauseMs == 0) {
-    arena_.FreeMem();  // on this thread, which can use it for its next flush
+    arena_.FreeMem();  // on this thread, which can reuse the memory for its next flush
     AsyncTaskExecutor::Run([this] { RunCallbacks(); });
     return;
   }
@@ -120,7 +120,8 @@ void OndrelFlushBuffer::FailRest(int err) {
   unsent_.clear();
 }
 
-// Expiry records are of another class than those of Java programs.
+// Expiry records have another class than the records of Java programs, so they are called
+// separately.
 void OndrelFlushBuffer::DoCallbacks() {
   const std::span<const BatchResult> all(results_);
   size_t first = 0, end = 0;
@@ -159,7 +160,7 @@ int OndrelFlushBuffer::Prepare() {
           target.topicFullName.c_str());
     return err;
   }
-  if (stream_->fid() != target.streamFid) return ESTALE;  // another one has taken its name
+  if (stream_->fid() != target.streamFid) return ESTALE;  // another stream has taken the name
   const ActAs user(stream_->user_);
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
@@ -211,7 +212,7 @@ int OndrelFlushBuffer::Encode(const ProducerRecordBatch& batch, OndrelTimestampT
   return writer.Finish(&row->value);
 }
 
-// Which form servers want may change with every reply.
+// The form of keys that servers want may change with every reply.
 std::string OndrelFlushBuffer::MakeKey() const {
   const SendTarget& target = buffer_->target();
   Arena arena(ArenaDbg::TagOndrel);
@@ -243,7 +244,7 @@ int64_t OndrelFlushBuffer::Send() {
     err = why_.error;
   }
   if (err == 0) return SendRows(key, *tablet);
-  // The stream may have gone, or another one have its name.
+  // The stream may be gone, or another one may have its name.
   if (IsStreamGone(err)) {
     buffer_->producer().CloseStream(stream_, ESTALE);
     buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
@@ -317,7 +318,7 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
   err = JudgeStreamPut(reply, hasServerTime_, &unsent_, &results_, &againStatus);
   if (err) FailRest(err);
   if (unsent_.empty()) return 0;
-  if (unsent_.size() < numSent) tries_ = {};  // pauses grow only while nothing gets on
+  if (unsent_.size() < numSent) tries_ = {};  // pauses grow only without progress
   const TabletVerdict verdict = JudgeRowStatus(againStatus, isHard, clk::MonoMs(), &tries_);
   if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
   FailRest(verdict.error);

@@ -8,7 +8,7 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
-#include "fs/client/ondrel/cc/client.h"
+#include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/producer/recordbatch.h"
 #include "fs/common/arena.h"
 #include "fs/common/linkedlist.h"
@@ -23,20 +23,20 @@ struct TabletEntry;
 
 // ---- A rule without I/O
 
-// What a put's reply means for each of the batches that it had: `sent` are indexes of `results`.
-// Those that have to be sent again stay there, because of `againStatus`. 0, or EINVAL for a reply
-// that doesn't fit, which tells nothing.
+// What a put's reply means for each of the batches in it. `sent` are their indexes in `results`;
+// afterwards it has only those that must be sent again, because of `againStatus`. Returns 0, or
+// EINVAL for a reply that doesn't fit, which tells nothing.
 int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uint32_t>* sent,
                    std::vector<BatchResult>* results, int* againStatus);
 
 // ----
 
 // Made by a send buffer, which lists it until its callbacks have run; then it deletes itself. One
-// thread at a time has it: a flusher, a worker after each pause, in the end a job for the
-// callbacks.
+// thread at a time works on it: a flusher, a worker after each pause, and finally the job that runs
+// the callbacks.
 class OndrelFlushBuffer final : public WriteBuffer {
  public:
-  // Owns the batches. With an error they aren't sent.
+  // Owns the batches. With an error they fail instead of being sent.
   OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer, ProducerRecordBatch* batches,
                     int numBatches, uint64_t size, int err);
   ~OndrelFlushBuffer() override;
@@ -52,10 +52,10 @@ class OndrelFlushBuffer final : public WriteBuffer {
  private:
   struct Row {
     StringRef value;
-    int64_t timestamp = -1;  // if it brings one
+    int64_t timestamp = -1;  // if the row has one
   };
 
-  // Sends what is left. Returns the pause after which it has to be called again; 0: it has ended.
+  // Sends what is left. Returns the pause after which to call it again; 0: everything is done.
   int64_t Send();
   int Prepare();
   int Encode(const ProducerRecordBatch& batch, OndrelTimestampType type, uint32_t compression,
@@ -73,8 +73,8 @@ class OndrelFlushBuffer final : public WriteBuffer {
   ProducerRecordBatch* const batches_;
   const uint64_t size_;
   std::vector<BatchResult> results_;  // one for each batch
-  std::vector<uint32_t> unsent_;      // indexes of them
-  int err_;                           // the first one
+  std::vector<uint32_t> unsent_;      // as indexes of batches
+  int err_;                           // the first error
 
   Arena arena_{ArenaDbg::TagOndrel};
   std::vector<Row> rows_;

@@ -30,7 +30,7 @@ void FlushSchedule::SetPending(OndrelSendBuffer* buffer, size_t pending, size_t 
   const size_t before = buffer->bucketSize;
   buffer->bucketSize = pending;
   const size_t held = total - pending, heldBefore = std::exchange(buffer->heldSize, held);
-  if (held != heldBefore) held_ += held - heldBefore;  // modulo 2^64, as the sum is
+  if (held != heldBefore) held_ += held - heldBefore;  // wraps around, as the sum does
   if (pending < before) buffer->markedForIdleFlush.store(false, std::memory_order_relaxed);
   const int bucket = BucketOf(pending);
   if (before > 0 && pending > 0 && BucketOf(before) == bucket) return;
@@ -48,7 +48,7 @@ std::vector<FlushSchedule::SendBufferRef> FlushSchedule::Largest() const {
     for (OndrelSendBuffer* b = sizeBuckets_[i].Front(); b; b = sizeBuckets_[i].Next(b)) {
       if (chosen > surplus) return largest;
       largest.push_back(b->shared_from_this());
-      chosen += LeastIn(i);  // what it has exactly is guarded by its own lock
+      chosen += LeastIn(i);  // its exact size is guarded by its own lock
     }
   }
   return largest;
@@ -58,7 +58,7 @@ void FlushSchedule::CheckAndForceFlush() {
   while (NeedsForceFlush()) {
     size_t flushed = 0;
     for (const SendBufferRef& buffer : Largest()) flushed += buffer->FlushNonBlocking();
-    // Whatever they wait for goes on with them.
+    // They wait for flushes under way, which call this again when they are done.
     if (flushed == 0) return;
   }
 }

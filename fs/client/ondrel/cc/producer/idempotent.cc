@@ -5,13 +5,13 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
-// Not to be cured by another try.
+// Errors for which another try is no use.
 static bool IsFinalForId(int err) { return err == EACCES || err == ENOSYS || err == EPROTO; }
 
 int OndrelProducer::InitProducerID(const SendTarget& target, int64_t beganMs, ProducerInfo* info,

@@ -43,7 +43,7 @@ bool ProducerJavaData::Read(JNIEnv* env, const Packed& packed) {
 
 bool ProducerJavaData::SetRecords(std::span<const int32_t> numHeaders, int32_t numBytes) {
   records_ = std::make_unique<ProducerRecordJNI[]>(numHeaders.size());
-  size_t first = 0;  // piece of the record
+  size_t first = 0;  // the record's first piece
   for (size_t i = 0; i < numHeaders.size(); ++i) {
     const int32_t headers = numHeaders[i];
     const size_t numPieces = 3 + 2 * static_cast<size_t>(headers);
@@ -76,10 +76,10 @@ bool ProducerRecordJNI::HasEmptyHeaderKey() {
   return false;
 }
 
-// ---- What it hears
+// ---- Results for Java
 
-// Results on their way to a Java producer: as many in a call as are his, of one partition, and have
-// the same error.
+// Collects results for a Java producer. One call takes results of the same producer, partition and
+// error.
 class JavaResults {
  public:
   explicit JavaResults(int partition) : partition_(partition) {}
@@ -94,7 +94,7 @@ class JavaResults {
     offsets_[count_] = offset;
     timestamps_[count_] = timestamp == -1 ? record->timestamp() : timestamp;
     const auto index = static_cast<jsize>(record->index_);
-    told_[count_++] = {std::move(record->data_), index};  // the record may go with it
+    told_[count_++] = {std::move(record->data_), index};  // the record may be gone after this
   }
 
  private:
@@ -102,7 +102,7 @@ class JavaResults {
 
   struct Told {
     std::shared_ptr<ProducerJavaData> data = {};
-    jsize index = 0;  // of the result object
+    jsize index = 0;  // of the result object in its array
   };
   const Told& last() const { return told_[count_ - 1]; }
 

@@ -1,4 +1,4 @@
-// Records of Java programs, which send many at a time and hear of many at a time.
+// Records of Java programs, which send many at a time and get many results at a time.
 #pragma once
 
 #include <jni.h>
@@ -16,13 +16,13 @@ namespace vexa::fs {
 
 class ProducerRecordJNI;
 
-// What one Send of a Java program brings. Its records share it until their results have been told;
-// the last one releases it, with the Java objects, on whatever thread that is.
+// What one Send of a Java program brings. Its records share it until their results have been
+// reported; the last one releases it, with the Java objects, on any thread.
 class ProducerJavaData {
  public:
-  // As Java has packed them. The bytes are those of all topics' full names, keys, values, and keys
-  // and values of headers, record after record. The others say where each of these pieces ends,
-  // and have one number for each record.
+  // As Java packs them. `bytes` has the topic's full name, key, value, and keys and values of
+  // headers, record after record. `ends` says where each of these pieces ends; the other arrays
+  // have one number for each record.
   struct Packed {
     jbyteArray bytes;
     jint numBytes;
@@ -32,15 +32,15 @@ class ProducerJavaData {
     jint numRecords;
   };
 
-  // `results`: an object for each record, by which the Java side knows it.
+  // `results`: an object for each record, by which the Java side recognizes it.
   ProducerJavaData(JNIEnv* env, jobject producer, jlong producerId, jobjectArray results);
 
-  // Once. False when the numbers don't fit together.
+  // To be called once. False when the numbers don't fit together.
   bool Read(JNIEnv* env, const Packed& packed);
 
   std::span<ProducerRecordJNI> records();
 
-  // Several Java producers may share one of ours.
+  // Several Java producers may share one native producer.
   bool HasSameProducer(const ProducerJavaData& o) const;
 
  private:
@@ -55,7 +55,7 @@ class ProducerJavaData {
   const jmethodID tellResults_;
 
   std::unique_ptr<char[]> bytes_;
-  std::vector<int32_t> ends_;  // before them 0, where the first piece begins
+  std::vector<int32_t> ends_;  // preceded by 0, where the first piece begins
   std::vector<int32_t> feedIds_;
   std::vector<int64_t> timestamps_;
   std::unique_ptr<ProducerRecordJNI[]> records_;
@@ -64,7 +64,7 @@ class ProducerJavaData {
 // Refers to the bytes and numbers of its Send.
 class ProducerRecordJNI final : public ProducerRecordCommon {
  public:
-  // Before it is sent: from now on it keeps its Send's data.
+  // Called before the record is sent, so that it keeps its Send's data alive.
   void Keep(std::shared_ptr<ProducerJavaData> data) { data_ = std::move(data); }
   // Rows can't hold headers without a key.
   bool HasEmptyHeaderKey();

@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint32_t kMultiplier = 0x5bd1e995;
 
-// The shifts are those of signed numbers, as in producers that are written in other languages.
+// Shifts like signed numbers do, as producers in other languages calculate the hash that way.
 uint32_t ShiftRight(uint32_t value, int bits) {
   return static_cast<uint32_t>(static_cast<int32_t>(value) >> bits);
 }

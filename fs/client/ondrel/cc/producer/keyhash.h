@@ -1,4 +1,4 @@
-// Which partition the records of a key go to.
+// Chooses the partition for the records of a key.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,8 @@
 
 namespace vexa::fs {
 
-// Below 2^31. All producers of a topic have to agree on it, or a key's records lose their order.
+// Below 2^31. All producers of a topic must calculate the same hash, or a key's records lose their
+// order.
 uint32_t CalculateTopicFeedHashFromKey(const StringRef& key);
 
 }  // namespace vexa::fs

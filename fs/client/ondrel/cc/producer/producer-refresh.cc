@@ -1,10 +1,11 @@
-// Topics grow, go, and come back. A producer looks now and then, and when servers say so.
+// Topics grow, disappear and come back. A producer reads them again now and then, and when servers
+// suggest it.
 #include <algorithm>
 #include <cerrno>
 #include <span>
 
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
@@ -102,7 +103,7 @@ void OndrelProducer::RefreshTopicsOf(std::string_view streamName,
     const auto batch = entries.first(std::min(entries.size(), kBatch));
     const int err = RefreshBatch(*stream, batch);
     CloseStream(stream, err);
-    // That one has gone, but there may be another of its name.
+    // That stream is gone, but there may be a new one of its name.
     if (err == ESTALE && !std::exchange(isSecondTry, true)) continue;
     entries = entries.subspan(batch.size());
   }
@@ -121,7 +122,7 @@ int OndrelProducer::RefreshBatch(const OndrelStreamInfo& stream,
       TRACE(Ondrel, ERROR, "LookupTopicMetaEntries for topic %s hit error %d",
             entry->topicFullName().c_str(), topics[i].err);
     }
-    // Java programs keep no topic of which they can't be told.
+    // Java programs don't keep topics whose changes can't be reported to them.
     if (entry->streamFid() != stream.fid() || (topics[i].err && onTopics_)) {
       DropTopic(entry);
     } else if (topics[i].err == 0) {
@@ -133,7 +134,7 @@ int OndrelProducer::RefreshBatch(const OndrelStreamInfo& stream,
   return err;
 }
 
-// ---- Forgetting
+// ---- Forgetting idle topics
 
 void OndrelProducer::PruneIdleTopics() {
   constexpr size_t kMany = 1000;

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "fs/client/ondrel/cc/producer/producer.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/client/ondrel/cc/topicname.h"
@@ -88,7 +88,7 @@ int OndrelProducer::FetchTopicMetadataAndPossiblyCreateTopic(std::string_view to
   }
   OndrelTopicMetaEntry meta;
   if (const int err = ReadTopic(stream, topic, create, source, &meta)) return err;
-  // The one from which it was read is open.
+  // The stream is still open from reading the topic.
   OndrelStreamRef open;
   if (const int err = OpenStreamAndCache(stream, &open)) {
     TRACE(Ondrel, ERROR, "FetchTopicMetadatAndPossiblyCreateTopic: error opening stream %s (%d)",
@@ -106,7 +106,7 @@ int OndrelProducer::InstallTopic(std::string_view topicFullName, const Fid& stre
     if (isClosed_) return EINVAL;
     const auto it = topicHashMap_.find(topicFullName);
     *entry = it == topicHashMap_.end() ? nullptr : it->second;
-    if (*entry && (*entry)->streamFid() != streamFid) {  // of a stream that had the name before
+    if (*entry && (*entry)->streamFid() != streamFid) {  // of an earlier stream of that name
       former = std::move(*entry);
       topicHashMap_.erase(it);
     }

@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/ondrel/cc/producer/keyhash.h"
-#include "fs/client/ondrel/cc/producer/topicentry.h"
+#include "fs/client/ondrel/cc/producer/producertopicentry.h"
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
@@ -16,7 +16,7 @@
 
 namespace vexa::fs {
 
-// ---- From its opening to its end
+// ---- Opening and closing
 
 static uint64_t NextId() {
   static std::atomic<uint64_t> last{0};
@@ -98,8 +98,8 @@ int OndrelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void
     pool_.ReleaseClaim(claim);
     return err;
   }
-  // The record belongs to others now.
-  if (shuttingDown_) StartFlushes();  // those of Close may have come before it
+  // From here on the record must not be touched: its callback may have run.
+  if (shuttingDown_) StartFlushes();  // Close may have flushed before this record came
   ActivateTimeBasedFlusher();
   if (schedule_.NeedsForceFlush()) schedule_.CheckAndForceFlush();
   if (g_WriteQueue.IsFull() && !RunsCallbacks::Here()) g_WriteQueue.Wait();
@@ -126,7 +126,7 @@ int OndrelProducer::AddToFeed(ProducerRecordCommon* record, uint32_t claim) {
       if (err == 0 && feed) feed->SetCachedSendBufferWithRefCount(id_, buffer);
     }
     if (err == 0) err = buffer->AddRecord(record->cbCtx(), claim);
-    // The topic has changed meanwhile, and is known anew or will be looked up.
+    // ESTALE: the topic has changed. Its new state is known, or will be looked up.
     if (err != ESTALE) {
       if (err) {
         TRACE(Ondrel, ERROR, "AddRecord failed. %d, topic %s", err,
@@ -167,12 +167,13 @@ int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
     TRACE(Ondrel, ERROR, "Send: invalid partition id received. Partition %d, topic %.*s", feedId,
           static_cast<int>(name.size()), name.data());
   }
-  return err == ENOENT ? ESTALE : err;  // deleted just now: it can be created again
+  return err == ENOENT ? ESTALE : err;  // just deleted: it can be created again
 }
 
 // ---- Flushes
 
-// Runs only while there are records. A sender sees that it is about to stop, or it sees the record.
+// Runs only while there are records. Either a sender sees that it is about to stop, or it sees the
+// sender's record.
 void OndrelProducer::ActivateTimeBasedFlusher() {
   if (timeBasedFlusherActivated_.load() || timeBasedFlusherActivated_.exchange(true)) return;
   WorkerPool::RunAfter(std::max<int64_t>(config_.bufferMaxMillis_ / 2, 1),

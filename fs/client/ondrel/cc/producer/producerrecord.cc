@@ -8,7 +8,7 @@ void ProducerRecordC::DoCallbacks(std::span<const BatchResult> batches, int part
     for (const RecordCallbackCtx* next = batch.records; next;) {
       const RecordCallbackCtx ctx = *next;
       next = ctx.next_;
-      // From here on the record may be sent again, or be gone.
+      // From here on the program may send the record again, or destroy it.
       static_cast<ProducerRecordC*>(ctx.record_)->ClearInUse();
       ctx.cb_(batch.err, ToHandle(ctx.record_), partition, offset, ctx.ctx_);
       if (offset >= 0) ++offset;

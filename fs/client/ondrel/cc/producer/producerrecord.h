@@ -20,8 +20,8 @@ class ProducerRecordCommon;
 using ProducerCallback = void (*)(int err, OndrelHandle record, int partition, int64_t offset,
                                   void* ctx);
 
-// Whom to tell what became of a record. Filled by the producer, which also links the records of a
-// batch.
+// Where to report what became of a record. Filled by the producer, which also links the records of
+// a batch.
 struct RecordCallbackCtx {
   ProducerRecordCommon* record_ = nullptr;
   ProducerCallback cb_ = nullptr;
@@ -34,12 +34,13 @@ struct BatchResult {
   RecordCallbackCtx* records = nullptr;  // linked; each may be gone after its callback
   int err = 0;
   int64_t offset = -1;
-  // What all of them have got, from the server or for want of their own; -1: each keeps its own.
+  // The time that the server gave all of them, or that they got as they had none; -1: each keeps
+  // its own.
   int64_t timestamp = -1;
 };
 
-// The caller's until OndrelProducer::Send has taken it, and again from its callback on. In between
-// it doesn't change, and neither do the bytes that it lends.
+// Belongs to the caller until OndrelProducer::Send has taken it, and again from its callback on. In
+// between, neither the record nor the bytes that it refers to may change.
 class ProducerRecordCommon : public OndrelMagic {
  public:
   ProducerRecordCommon() : OndrelMagic(kProducerRecord) {}
@@ -47,17 +48,17 @@ class ProducerRecordCommon : public OndrelMagic {
   virtual OndrelTopicFeed* topicFeed() = 0;      // null: it has only a name
   virtual std::string_view topicFullName() = 0;  // of the handle: normalized
   virtual int32_t topicFeedID() = 0;             // -1: the producer chooses
-  virtual int64_t timestamp() = 0;               // ms; -1: none
-  virtual StringRef key() = 0;                   // empty: none
+  virtual int64_t timestamp() = 0;               // ms; -1: no time
+  virtual StringRef key() = 0;                   // empty: no key
   virtual StringRef value() = 0;
   virtual int numHeaders() { return 0; }
   virtual StringRef headerKey(int i) { return {}; }  // never empty
   virtual StringRef headerVal(int i) { return {}; }
-  // Tells servers that the producer's id isn't used any more. Has a batch of its own.
+  // Tells servers that the producer's id isn't used any more. Gets a batch of its own.
   virtual bool isProducerExpiryMsg() { return false; }
 
-  // Runs the callbacks of all these batches, whose records are of this one's class. Called on a
-  // thread that may wait, without a lock.
+  // Runs the callbacks of all these batches, whose records have the same class as this one. Called
+  // on a thread that may wait, without a lock.
   virtual void DoCallbacks(std::span<const BatchResult> batches, int partition) = 0;
 
   RecordCallbackCtx* cbCtx() { return &cbCtx_; }
@@ -66,7 +67,7 @@ class ProducerRecordCommon : public OndrelMagic {
   RecordCallbackCtx cbCtx_;
 };
 
-// The C API's. Refers to the caller's partition and bytes.
+// A record of the C API. Refers to the caller's partition and bytes.
 class ProducerRecordC final : public ProducerRecordCommon {
  public:
   ProducerRecordC(OndrelTopicFeed* feed, const StringRef& key, const StringRef& value,
@@ -77,7 +78,7 @@ class ProducerRecordC final : public ProducerRecordCommon {
         timestamp_(timestamp),
         isProducerExpiryMsg_(isProducerExpiryMsg) {}
 
-  // Programs make them on one thread, and destroy them in callbacks.
+  // Programs make them on one thread and destroy them in callbacks, so their memory is reused.
   static void* operator new(size_t) { return SpareObjects<ProducerRecordC>::Take(); }
   static void operator delete(void* memory) { SpareObjects<ProducerRecordC>::Keep(memory); }
 
@@ -90,7 +91,7 @@ class ProducerRecordC final : public ProducerRecordCommon {
   bool isProducerExpiryMsg() override { return isProducerExpiryMsg_; }
   void DoCallbacks(std::span<const BatchResult> batches, int partition) override;
 
-  // A record is sent once at a time. False when it is under way already.
+  // False when the record is already on its way: it can be sent only once at a time.
   bool SetInUse() { return !inUse_.exchange(true, std::memory_order_acquire); }
   bool IsInUse() const { return inUse_.load(std::memory_order_acquire); }
   void ClearInUse() { inUse_.store(false, std::memory_order_release); }

@@ -28,7 +28,7 @@ bool ProducerRecordBatch::AddRecordToBatch(RecordCallbackCtx* record, uint32_t c
     return false;
   }
   if (timestamp != kNoTimestamp) {
-    constexpr int64_t kLeast = 2;  // smaller ones mean something else to servers
+    constexpr int64_t kLeast = 2;  // servers give smaller ones another meaning
     maxTimestamp_ = std::max({maxTimestamp_, timestamp, kLeast});
     minTimestamp_ = minTimestamp_ == kNoTimestamp ? timestamp : std::min(minTimestamp_, timestamp);
   }

@@ -1,4 +1,4 @@
-// Records of one partition that will be one row of its stream.
+// Records of one partition that will form one row of its stream.
 #pragma once
 
 #include <cstdint>
@@ -7,16 +7,17 @@
 
 namespace vexa::fs {
 
-// Belongs to its send buffer, and under that one's lock, until it is flushed; then to the flush.
+// Until it is flushed it belongs to its send buffer, whose lock guards it; then it belongs to the
+// flush.
 class ProducerRecordBatch {
  public:
   static constexpr int64_t kNoTimestamp = -1;
 
-  // False: the record doesn't fit, and neither will any later one. `claim`: its bytes of the
+  // False: the record doesn't fit, and no later one will either. `claim`: the record's share of the
   // producer's memory, which the batch gives back.
   //
-  // Records with and without a time never share a batch, nor do those more than 30 s apart, nor an
-  // expiry record and others.
+  // A batch never mixes records with and without a time, records more than 30 s apart, or expiry
+  // records and others.
   bool AddRecordToBatch(RecordCallbackCtx* record, uint32_t claim);
 
   // In the order in which they came.
@@ -28,9 +29,9 @@ class ProducerRecordBatch {
   int64_t maxTimestamp() const { return maxTimestamp_; }
   bool isExpiryMsg() const { return isExpiryMsg_; }
 
-  ProducerRecordBatch* next_ = nullptr;  // the younger one, in whichever chain it is
+  ProducerRecordBatch* next_ = nullptr;  // the next younger one in its chain
   int64_t seqnum_ = 0;                   // counts the batches of its send buffer, from 1
-  // Of an idempotent producer, given when the batch leaves.
+  // For idempotent producers; set when the batch leaves.
   int32_t idempotentProdId_ = 0;
   int64_t idempotentSeqNum_ = -1;
 
@@ -50,8 +51,8 @@ class ProducerRecordBatch {
 // ---- Which batches leave together: a rule without I/O
 
 enum class FlushKind : uint8_t {
-  kReady,   // full ones, once they are worth a request
-  kForced,  // what is there; but an open one may fill up when there are two others
+  kReady,   // full batches, once they are worth a request
+  kForced,  // all there are; an open one may stay if two others leave
   kAll,
 };
 struct FlushPlan {
@@ -59,8 +60,8 @@ struct FlushPlan {
   int numBatches = 0;
   uint64_t bytes = 0;
 };
-// Of the chain that begins with `head`. `readyBytes`: those of its full batches. `most`: how many
-// batches may leave.
+// For the chain that begins with `head`. `readyBytes`: how many bytes its full batches have.
+// `most`: how many batches may leave.
 FlushPlan PlanFlush(ProducerRecordBatch* head, uint64_t readyBytes, FlushKind kind, int64_t most);
 
 }  // namespace vexa::fs

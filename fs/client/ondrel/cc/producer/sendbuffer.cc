@@ -26,7 +26,7 @@ OndrelSendBuffer::OndrelSendBuffer(std::shared_ptr<OndrelProducer> producer, Sen
 
 OndrelSendBuffer::~OndrelSendBuffer() = default;
 
-// ---- Records come
+// ---- Adding records
 
 void OndrelSendBuffer::AddBatch() {
   auto* const batch = new ProducerRecordBatch;
@@ -50,11 +50,11 @@ int OndrelSendBuffer::AddRecord(RecordCallbackCtx* record, uint32_t claim) {
     if (end_ && end_->AddRecordToBatch(record, claim)) break;
     if (totalSize_ < kMostBytes || !mayWait) {
       AddBatch();
-      continue;  // a new one takes any record
+      continue;  // a new batch takes any record
     }
     TRACE(Ondrel, DEBUG, "AddRecord: waiting on flushers, flushPendingSize_ %zu, totalSize_ %zu",
           flushPendingSize_, totalSize_.load());
-    FlushReady();  // the last batch was closed just now
+    FlushReady();  // the last batch has just been closed
     cv_.Wait(mtx_);
   }
   if (!wasActive_.load(std::memory_order_relaxed)) {
@@ -71,7 +71,7 @@ int OndrelSendBuffer::AddRecord(RecordCallbackCtx* record, uint32_t claim) {
   return 0;
 }
 
-// ---- Batches leave
+// ---- Sending batches
 
 void OndrelSendBuffer::UpdateSchedule() {
   const bool isEligible = allowMultipleFlushBuffers_ || inFlight_.Empty();
@@ -91,7 +91,7 @@ size_t OndrelSendBuffer::EnqueueFlush(FlushKind kind) {
   FlushPlan plan = PlanFlush(head_, ready, kind, std::max<int64_t>(most, 1));
   if (!plan.last) return 0;
   if (most <= 0) {
-    if (pInfo_ || initPIdInProgress_) return 0;  // goes on when that has ended
+    if (pInfo_ || initPIdInProgress_) return 0;  // continues when a flush or that request is done
     initPIdInProgress_ = true;
     WorkerPool::RunAfter(0, [self = shared_from_this()] { self->InitPID(clk::MonoMs(), 0); });
     return 0;
@@ -126,7 +126,7 @@ void OndrelSendBuffer::FailAll(int err) {
 }
 
 void OndrelSendBuffer::FlusherDone(OndrelFlushBuffer* flush, int err) {
-  std::shared_ptr<OndrelSendBuffer> last;  // goes after the lock
+  std::shared_ptr<OndrelSendBuffer> last;  // released after the lock
   MutexLock lock(mtx_);
   if (pInfo_) {
     for (const ProducerRecordBatch* b = flush->batches(); b; b = b->next_) {
@@ -173,7 +173,7 @@ void OndrelSendBuffer::Retire(Why why) {
   if (state_ == kTopicDeleted) FailAll(ENOENT);
   flushUpTo_ = numTotalBatches_;
   FlushReady();
-  cv_.NotifyAll();  // senders that wait for room look elsewhere
+  cv_.NotifyAll();  // senders that wait for room have to look elsewhere
 }
 
 // ---- The id of an idempotent producer
@@ -200,7 +200,7 @@ void OndrelSendBuffer::InitPID(int64_t beganMs, int numTries) {
     return;
   }
   pInfo_ = std::move(info);
-  // What should have left meanwhile.
+  // Sends what should have left in the meantime.
   flushUpTo_ = numTotalBatches_;
   FlushReady();
 }

@@ -19,11 +19,11 @@ class OndrelProducer;
 struct ProducerInfo;  // idempotent.h
 enum OndrelTimestampType : int;
 
-// What a send buffer has to know of its topic, whatever becomes of the topic's entry.
+// What a send buffer has to know of its topic. Stays valid when the topic's entry changes or goes.
 struct SendTarget {
   std::string topicFullName;
   size_t streamNameSz = 0;
-  Fid streamFid;  // the stream's table: another one is another stream of that name
+  Fid streamFid;  // the stream's table: another table means another stream of that name
   int32_t topicUniq = 0;
   int32_t feedIndex = 0;  // what callbacks are told
   int32_t feedId = 0;
@@ -42,8 +42,8 @@ struct SendTarget {
 //             server's answer a job runs the callbacks, then gives the memory back
 //
 // Shared by the topic's entry, by handles that cache it, by senders for the time of a call, and by
-// its flushes. While it holds records it also holds itself, so that they leave whatever happens to
-// the entry, and the destructor never has to wait.
+// its flushes. While it holds records it also keeps itself alive, so that they leave whatever
+// happens to the entry, and the destructor never has to wait.
 //
 // mtx_ is free during requests, callbacks and the release of batches. Under it only the lock of the
 // producer's FlushSchedule is taken. Any thread may call it.
@@ -57,7 +57,7 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
 
   const SendTarget& target() const { return target_; }
   OndrelProducer& producer() const { return *producer_; }
-  // Topics change theirs without a new incarnation.
+  // A topic's type can change without a new incarnation.
   OndrelTimestampType timestampType() const {
     return timestampType_.load(std::memory_order_relaxed);
   }
@@ -65,31 +65,31 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
     timestampType_.store(type, std::memory_order_relaxed);
   }
 
-  // 0, and the record is the producer's until its callback. ESTALE: this buffer takes no more
-  // records, so the sender looks the topic up again. ErrTicketExpired (127): the server has
+  // 0, and the record belongs to the producer until its callback. ESTALE: this buffer takes no more
+  // records, and the sender has to look the topic up again. ErrTicketExpired (127): the server has
   // forgotten the id of an idempotent producer.
   //
   // Waits while the partition has too many bytes, unless called by a callback.
   int AddRecord(RecordCallbackCtx* record, uint32_t claim);
 
-  // Starts a flush of what is there; the last batch may stay if it isn't full. Returns its bytes.
+  // Flushes what is there; the last batch may stay if it isn't full. Returns the number of bytes.
   size_t FlushNonBlocking();
-  // From now on all that is there leaves as soon as it can. For `WaitForFlush`.
+  // Lets everything that is there leave as soon as it can. Returns the number for `WaitForFlush`.
   int64_t StartFlush();
-  // Until the callbacks of all records that were there at that time have run.
+  // Waits until the callbacks of all records that were there at that time have run.
   void WaitForFlush(int64_t upTo);
 
-  // The entry has no use for it any more. What it holds is still sent, but for a topic that was
-  // deleted: then it fails with ENOENT.
+  // Called when the entry doesn't need it any more. Its records are still sent, unless the topic
+  // was deleted: then they fail with ENOENT.
   enum class Why : uint8_t { kReplaced, kTopicDeleted };
   void Retire(Why why);
 
-  // Records that haven't had their callbacks.
+  // No records, or all have had their callbacks.
   bool IsEmpty() const { return totalSize_.load(std::memory_order_relaxed) == 0; }
   // Whether records came since the last call, or are there.
   bool TakeActive() { return wasActive_.exchange(false, std::memory_order_relaxed) || !IsEmpty(); }
 
-  // For OndrelFlushBuffer: the callbacks have run. `err`: its first one.
+  // For OndrelFlushBuffer, when the callbacks have run. `err`: the first error of the flush.
   void FlusherDone(OndrelFlushBuffer* flush, int err);
 
   // For FlushSchedule, under its lock.
@@ -102,14 +102,14 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
 
   void AddBatch() VEXA_REQUIRES(mtx_);
   bool IsFlushing() const VEXA_REQUIRES(mtx_) { return head_ && head_->seqnum_ <= flushUpTo_; }
-  // Whatever may and has to leave does. Never waits.
+  // Sends whatever may and must leave. Never waits.
   void FlushReady() VEXA_REQUIRES(mtx_);
   size_t EnqueueFlush(FlushKind kind) VEXA_REQUIRES(mtx_);
-  // These batches, the first of the chain. With an error they aren't sent, but fail with it.
+  // Takes these batches from the front of the chain. With an error they fail instead of being sent.
   void Leave(const FlushPlan& plan, int err) VEXA_REQUIRES(mtx_);
   void FailAll(int err) VEXA_REQUIRES(mtx_);
   void UpdateSchedule() VEXA_REQUIRES(mtx_);
-  // Asks for the id of an idempotent producer, until there is one or no hope.
+  // Asks for the id of an idempotent producer until there is one, or no hope of one.
   void InitPID(int64_t beganMs, int numTries);
 
   const std::shared_ptr<OndrelProducer> producer_;
@@ -120,7 +120,7 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   std::atomic<bool> wasActive_{false};
 
   Mutex mtx_;
-  CondVar cv_;  // a flush is done
+  CondVar cv_;  // signalled when a flush is done
   State state_ VEXA_GUARDED_BY(mtx_) = kOpen;
   ProducerRecordBatch* head_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the oldest
   ProducerRecordBatch* end_ VEXA_GUARDED_BY(mtx_) = nullptr;

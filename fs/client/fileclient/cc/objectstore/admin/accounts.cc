@@ -80,7 +80,7 @@ int createAccountMetaInfrastructure(VexClient& client, const std::string& domain
   options.attr.mask = CompressBit;
   Fid dir;
   if (const int err = TraverseAndCreateDirs(client, meta, "", options, &dir, nullptr)) {
-    // The tables will tell whether it is of use.
+    // If the folder is really missing, creating the tables will fail.
     TRACE(Client, ERROR, "create failed for file %s, mkdir error %d", meta.c_str(), err);
   }
   return createAccountDbTables(client, accountId, meta);
@@ -102,7 +102,7 @@ std::string Explain(const char* step, const S3AccountRemoveInitResponse& begun, 
          ')';
 }
 
-// The volume with the account's own tables goes last: while it is there, a removal that failed can
+// Removes the volume with the account's own tables last: as long as it exists, a failed removal can
 // be repeated.
 int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, std::string* why) {
   const std::string root = RootVolumeOf(begun.accountid());
@@ -152,7 +152,7 @@ int createS3Account(VexClient& client, const std::string& domain, const std::str
     return Fail(why, "s3 account create failed, account:" + name + ", unable to get get ae props",
                 EINVAL);
   }
-  // Without an id it would become the default account's volume.
+  // Without an id, the volume would belong to the default account.
   if (!begun.has_accountid()) {
     return Fail(why, "s3 account create failed, account:" + name + ", no account id", EPROTO);
   }
@@ -184,7 +184,7 @@ int deleteS3Account(VexClient& client, const std::string& domain, const std::str
   if (const int err = client.AddCredentials(request.mutable_creds())) return err;
   S3AccountRemoveInitResponse begun;
   int err = CallS3Server(client, S3AccountRemoveInitProc, request, &begun);
-  // Without an id the default account would lose its volumes.
+  // Without an id, this would remove the volumes of the default account.
   if (!err && !begun.has_accountid()) err = EPROTO;
   if (err) return Fail(why, Explain("Account remove init", begun, err), err);
 
@@ -195,7 +195,7 @@ int deleteS3Account(VexClient& client, const std::string& domain, const std::str
   *confirm.mutable_creds() = request.creds();
   S3AccountRemoveConfirmResponse confirmed;
   err = CallS3Server(client, S3AccountRemoveConfirmProc, confirm, &confirmed);
-  // It was there a moment ago: a request whose answer got lost has removed it.
+  // The account existed a moment ago, so an earlier try has removed it, and its answer was lost.
   if (err && err != ENOENT) return Fail(why, Explain("Account remove confirm", begun, err), err);
   return 0;
 }

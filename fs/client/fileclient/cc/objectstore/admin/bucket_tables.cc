@@ -27,7 +27,7 @@ static int AddFamily(VexClient& client, const std::string& path, const Fid& tabl
 
 int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
                   const std::string& family, Fid* fid) {
-  // Errors of tables have either sign; a negative one would be taken for that of a volume command.
+  // Errors of tables may be negative, which would look like the result of a volume command.
   int err = std::abs(apiCommonCreateTable(
       client, path, {.mode = 0644, .attr = &attr, .aces = &TableAces::default_instance()}, {}, fid,
       nullptr));
@@ -71,7 +71,7 @@ int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountP
   const std::string path =
       volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable();
   const std::string& family = S3ServerDefaults::default_instance().defaultcfname();
-  // Most gateways may use the table, but not make one.
+  // Most gateways may use the table, but not create it.
   WalkResult found;
   int err = LookupFid(client, path, {.skipCache = true}, &found);
   if (err == ENOENT) {
@@ -80,7 +80,7 @@ int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountP
     return createDBTable(client, path, attr, family, &found.fid);
   }
   if (err) return err;
-  // A creation that failed halfway has left it without its family.
+  // A failed creation may have left the table without its family.
   ColumnFamilyScanResponse families;
   err = std::abs(ListColumnFamily(client, found.fid, false, false, &families));
   return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, found.fid, family);

@@ -1,5 +1,5 @@
-// Tables in which the object store keeps what it knows of accounts, buckets and objects. The
-// functions wait and act for the thread's user; they return 0 or an errno.
+// Tables in which the object store keeps its data about accounts, buckets and objects. The
+// functions wait, act for the thread's user, and return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -11,18 +11,18 @@ namespace vexa::fs {
 
 class TableAttr;
 
-// With one column family. What is there already of both will do.
+// Creates a table with one column family. Either may already exist.
 int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
                   const std::string& family, Fid* fid);
 
 struct BucketTables {
   Fid olt;  // lists the objects
-  Fid odt;  // deleted ones
-  Fid f2o;  // leads from files to objects
+  Fid odt;  // lists deleted objects
+  Fid f2o;  // finds objects by their files
 };
 int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTables* tables);
 
-// The list of buckets in a volume that has some.
+// Creates the table that lists a volume's buckets, if it is missing.
 int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountPath);
 
 }  // namespace vexa::fs

@@ -24,13 +24,13 @@
 namespace vexa::fs {
 namespace {
 
-// Of a step of its creation.
+// For a failed step of its creation.
 int Fail(const NewBucket& bucket, const std::string& what, int err, std::string* why) {
   return fs::Fail(why, "createS3Bucket Failed[" + bucket.name + "]: " + what + ' ' + Describe(err),
                   err);
 }
 
-// ENOENT when there is none.
+// ENOENT when the bucket doesn't exist.
 int LookupBucket(VexClient& client, const std::string& domain, const std::string& name,
                  S3LookupBucketResponse* reply) {
   S3LookupBucketRequest request;
@@ -72,8 +72,8 @@ int MakeBucketVolume(VexClient& client, const NewBucket& bucket,
   return err;
 }
 
-// What buckets need in their volume. The list of buckets is made last, so a volume that has one is
-// complete, and one without may be left from a creation that has failed halfway.
+// Creates what buckets need in their volume. The list of buckets comes last, so a volume with a
+// list is complete. A volume without one may be left from a failed creation.
 int FurnishVolume(VexClient& client, const zuve::GetBucketCreateLocationResponse& location) {
   const std::string& path = location.volumepath();
   if (location.isinlineec()) {
@@ -122,7 +122,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
   }
   if ((err = FurnishVolume(client, reply))) return err;
   *parent = reply.volumepath();
-  // The root of an account's own volume has other things in it.
+  // The root of an account's own volume is also used for other things.
   if (reply.volumename().starts_with(
           VexaClusterS3Defaults::default_instance().accountrootvolprefix())) {
     *parent += "/buckets";
@@ -131,7 +131,7 @@ int GetParentLocation(VexClient& client, const NewBucket& bucket, std::string* p
   return 0;
 }
 
-// ---- Its parts
+// ---- Parts of a bucket
 
 int MakeBucketDir(VexClient& client, const std::string& parent, const std::string& name) {
   MkdirsOptions options = {.skipCache = true, .isBucketDir = true};
@@ -139,12 +139,12 @@ int MakeBucketDir(VexClient& client, const std::string& parent, const std::strin
   options.attr.canCompress = true;
   options.attr.chunkSize = 256 << 20;
   options.attr.mask = CompressBit | ChunkSizeBit;
-  Fid ignored;  // where a link of that name leads, perhaps
+  Fid ignored;  // may be where a link of that name leads
   return TraverseAndCreateDirs(client, parent, name, options, &ignored, nullptr);
 }
 
-// One that a failed creation has left will do. A user's directory must not become a bucket, nor
-// another bucket that a link leads to: it would be emptied with this one.
+// A directory from a failed creation will do. A user's directory must not become a bucket, and
+// neither must another bucket that a link leads to: removing one would empty the other.
 int FindBucketDir(VexClient& client, const Fid& parent, const std::string& name, Fid* dir) {
   const LookupOptions options = {
       .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
@@ -275,26 +275,27 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   request.set_bucketname(name);
   S3RemoveBucketResponse reply;
   int err = CallS3Server(client, S3RemoveBucketProc, request, &reply);
-  // It was there a moment ago: a request whose answer got lost has removed it.
+  // The bucket existed a moment ago, so an earlier try has removed it, and its answer was lost.
   if (err && err != ENOENT) return fail(err);
 
   const Fid dir = found.bucketprops().bucketdirfid();
   VexClntFileAttr attr;
   if ((err = GetAttr(client, dir, &attr, true))) return fail(err);
   Fid parent = attr.parentFid;
-  if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // "the same as the directory's"
-  // Somebody may have renamed it, and made a directory of his own in its place.
+  if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // this means "the same as the directory's"
+  // Somebody may have renamed the directory, and created another one in its place.
   const auto find = [&](const std::string& at) {
     Fid named;
     const int error = FindBucketDir(client, parent, at, &named);
     return error || named == dir ? error : ENOENT;
   };
-  // A new bucket of that name would take it over, and be emptied with it.
+  // Rename the directory first. Otherwise a new bucket of that name would take it over, and be
+  // emptied.
   const std::string aside = "_removed." + dir.ToString();
   if (find(name) == 0) Rename(client, parent, name, parent, aside);
   const std::string& present = find(aside) == 0 ? aside : name;
   if ((err = Rmdirs(client, dir, nullptr))) {
-    Rename(client, parent, present, parent, name);  // where a new one finds it
+    Rename(client, parent, present, parent, name);  // so that a new bucket finds it
     return fail(err);
   }
   if ((err = find(present))) return fail(err);

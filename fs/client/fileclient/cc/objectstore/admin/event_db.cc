@@ -56,7 +56,7 @@ int createZelkEventDB(VexClient& client, const std::string& volumeName, std::str
   if (!volume.tierprops().has_tierid()) {
     return Fail(why, "Volume " + volumeName + " has no tierId", EINVAL);
   }
-  // Without its id, volumes would share one.
+  // Without the volume's id in it, several volumes would share one name.
   if (!volume.has_volumeid()) return Fail(why, "Volume " + volumeName + " has no id", EINVAL);
   const std::string tables = getTierMetaMountPath(client, volume.tierprops().tierid(), why);
   if (tables.empty()) return EINVAL;

@@ -1,5 +1,5 @@
-// The database of events that a volume for buckets needs when it has inline erasure coding. It lies
-// in the volume where the tier keeps its tables.
+// The database of events that a volume for buckets needs for inline erasure coding. It is in the
+// volume where the tier keeps its tables.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace vexa::fs {
 
-// What is there already of it will do. 0 or an errno; `why` explains a failure. Waits, and acts for
-// the thread's user.
+// Creates what is missing of it. 0 or an errno; `why` explains a failure. Waits, and acts for the
+// thread's user.
 int createZelkEventDB(VexClient& client, const std::string& volumeName, std::string* why);
 
 }  // namespace vexa::fs

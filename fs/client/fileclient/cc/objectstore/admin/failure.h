@@ -1,4 +1,4 @@
-// How operations on accounts and buckets tell what went wrong: in the trace, and as a text for the
+// Reports failures of operations on accounts and buckets: in the trace, and as a text for the
 // caller's user.
 #pragma once
 
@@ -13,7 +13,7 @@ namespace vexa::fs {
 
 // Returns `err`.
 inline int Fail(std::string* why, std::string text, int err) {
-  // Traces cut each text to 63 characters, and these have names and paths.
+  // Traces cut each argument to 63 characters, but these texts have names and paths in them.
   constexpr int kRoom = 63;
   const auto from = [&](size_t i) { return text.c_str() + std::min(i * kRoom, text.size()); };
   TRACE(Client, ERROR, "%.*s%.*s%.*s%s, err %d", kRoom, from(0), kRoom, from(1), kRoom, from(2),

@@ -16,7 +16,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr size_t kMaxArgs = 5119;
-// The ZUVE knows a new volume before all file servers do.
+// After a volume's creation, the ZUVE knows it earlier than all file servers do.
 constexpr int64_t kSettleMs = 2000;
 
 // Appends options. An empty text would make the next option its value, so it is left out.
@@ -30,14 +30,14 @@ class Options {
   void Add(const char* name, bool value) { Add(name, std::string(value ? "true" : "false")); }
 
   const std::string& text() const { return text_; }
-  bool valid() const { return valid_; }  // every text is one word
+  bool valid() const { return valid_; }  // all texts are single words
 
  private:
   std::string text_;
   bool valid_ = true;
 };
 
-// Whoever creates a volume traces the reason, with what the volume is for.
+// Doesn't trace the reason, as the caller does that, and adds what the volume is for.
 int Tell(std::string* why, std::string text, int err) {
   *why = std::move(text);
   return err;
@@ -104,7 +104,7 @@ int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& 
   client.zuve().hostStats().ExecuteCommand(clustermetrics::VOLUME_CREATE, args, &reply);
   if (reply.status()) return Tell(why, "hoststats failed to create volume", reply.status());
   if (getExecCmdStatus(reply)) {
-    // Perhaps it is there already, from an attempt that ended halfway.
+    // The volume may exist already, from an attempt that failed halfway.
     zuve::VolumeLookupResponse found;
     if (const int err = LookupVolume(client, volume.name, &found)) {
       return Tell(why, "Volume lookup failed in client " + std::to_string(err), err);

@@ -1,9 +1,10 @@
-// Volumes of the object store. They are made and removed by operators' commands, which run on a
-// node of the cluster (servers/hoststats.h).
+// Creates and removes volumes of the object store. This is done by operators' commands, which run
+// on a node of the cluster (servers/hoststats.h).
 //
-// The functions wait, also for a while after a success, until the cluster knows the volume. They
-// return 0, an errno, or what became of a command: -1 nobody could run it or it tells nothing, -2
-// it was done in part, -3 it failed. `why` gets a text for the caller's user.
+// The functions wait, and after a success a little longer, until the cluster knows the volume. They
+// return 0, an errno, or the result of a command: -1 when it couldn't be run or didn't say
+// anything, -2 when it was done in part, -3 when it failed. `why` gets a text for the caller's
+// user.
 #pragma once
 
 #include <string>
@@ -20,9 +21,10 @@ namespace zuve {
 class AeObjectStoreProperties;
 }  // namespace zuve
 
-// A text that a command takes as one word. Others could add options to it.
+// Whether a command takes the text as a single word. Other texts could add options to it.
 bool IsCommandWord(std::string_view text);
-// The domain of an account is a directory in the paths of its volumes. Others would lead elsewhere.
+// Whether the text can be an account's domain. This is a directory in the paths of the account's
+// volumes, and other texts would lead elsewhere.
 bool IsDomain(std::string_view text);
 
 struct NewVolume {
@@ -33,16 +35,16 @@ struct NewVolume {
   bool needsWorm = false;  // write once
   bool isInlineEc = false;
 };
-// The arguments of the command that makes it. EINVAL for texts that aren't words.
+// Makes the arguments of the command that creates the volume. EINVAL for texts that aren't words.
 int FillCreateCommandRequest(const NewVolume& volume, const zuve::AeObjectStoreProperties& props,
                              std::string* args);
 
-// Makes and mounts it with these arguments. One of that name will do, too.
+// Creates and mounts the volume with these arguments. An existing one of that name will do, too.
 int volumeCreate(VexClient& client, const NewVolume& volume, const std::string& args,
                  std::string* why);
 int removeVolume(VexClient& client, const std::string& name, std::string* why);
 
-// 0 or -1 to -3, as above.
+// 0, or -1 to -3 as above.
 int getExecCmdStatus(const clustermetrics::ExecuteCommandResponse& reply);
 
 }  // namespace vexa::fs
