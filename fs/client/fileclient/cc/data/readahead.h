@@ -17,8 +17,9 @@ class ReadAheadWindow {
     uint64_t start = 0;
     uint32_t length = 0;
   };
-  // How far to read ahead: several pieces are on their way while one is read.
-  static constexpr uint32_t kAhead = 2 << 20;
+  // How far to read ahead. A fast network needs many requests on their way, because several
+  // threads have to run before the reader's progress leads to the next one.
+  static constexpr uint32_t kAhead = 4 << 20;
 
   // Whether reading ahead is worth while for the file.
   explicit ReadAheadWindow(bool enabled) : enabled_(enabled) {}

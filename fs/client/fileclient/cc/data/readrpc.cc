@@ -37,6 +37,12 @@ int ReadChunkOp::Prepare(VexClient& client) {
   failedBefore_ = false;
 
   auto& request = Messages<ReadFileRequest, ReadFileResponse>();
+  // The thread that receives all replies parses into memory that is there already.
+  auto& blocks = *Reply<ReadFileResponse>().mutable_blockinfo();
+  blocks.Reserve(buffers.numIov);
+  for (int i = 0; i < buffers.numIov; ++i) blocks.Add();
+  blocks.Clear();
+
   fid.CopyTo(byName ? request.mutable_dirfid() : request.mutable_fid());
   if (byName) request.set_filepath(args->name);
   if (!args->inode) request.set_needrespattrs(true);
