@@ -1,6 +1,7 @@
-// The table of a small cache: entries are forgotten some time after they were last renewed, and
-// the one that was renewed longest ago makes room for a new one. Old entries go when an operation
-// meets them and whenever something is put in, so there is no sweep to run. The owner locks.
+// The table of a small cache. Entries expire some time after they were last renewed, and the one
+// that was renewed longest ago makes room for a new one. Expired entries are removed when an
+// operation finds them and whenever something is put in, so nothing has to sweep the table. The
+// owner locks it.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +16,7 @@
 
 namespace vexa::fs {
 
-// Hash and Equal may be transparent: keys are then found by whatever they take.
+// Hash and Equal may be transparent, to look up keys by other types.
 template <typename K, typename V, typename Hash = std::hash<K>, typename Equal = std::equal_to<>>
 class AgingMap {
  public:
@@ -26,7 +27,7 @@ class AgingMap {
   AgingMap(const AgingMap&) = delete;
   AgingMap& operator=(const AgingMap&) = delete;
 
-  // The value, good until the next change, or null.
+  // The value, valid until the next change, or null.
   template <typename Key>
   V* Find(const Key& key) {
     Node* node = FindNode(key);

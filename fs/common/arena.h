@@ -1,5 +1,5 @@
-// Memory for many small things that go all at once: the parts of a parsed document, the keys of
-// a reply. An arena is used by one thread at a time.
+// Memory for many small things that are freed all at once: the parts of a parsed document, the keys
+// of a reply. An arena is used by one thread at a time.
 //
 //   Arena arena(ArenaDbg::TagSpill);
 //   char* name = arena.Allocate(len);
@@ -66,7 +66,7 @@ class Arena {
   Arena(const Arena&) = delete;
   Arena& operator=(const Arena&) = delete;
 
-  // Null when n is 0; otherwise memory that lasts until FreeMem. Not zeroed, not aligned.
+  // Null when n is 0; otherwise memory that lasts until FreeMem, neither zeroed nor aligned.
   char* Allocate(size_t n) {
     if (n == 0) return nullptr;
     if (n > allocBytesLeft_) return AllocateFallback(n);
@@ -86,17 +86,17 @@ class Arena {
     return new (AllocateAligned(sizeof(T))) T(std::forward<Args>(args)...);
   }
 
-  // Gives all memory back; the arena can be used again.
+  // Frees all memory; the arena can be used again.
   void FreeMem();
-  // What the arena's blocks take, used or not.
+  // The size of the arena's blocks, used or not.
   size_t blocksMemSz() const { return blocksMemSz_; }
 
   // Owners chain arenas that belong to one result. Destroying an arena leaves the others alone.
   void setNext(Arena* next) { next_ = next; }
   Arena* getNext() const { return next_; }
 
-  // For an arena made with new whose contents several results point into: it starts with one
-  // owner, and the last one to leave, on whatever thread, destroys it.
+  // For an arena made with new that several results share. It starts with one owner; the last one
+  // to leave destroys it, on any thread.
   void AddOwner() { owners_.fetch_add(1, std::memory_order_relaxed); }
   void Release() {
     if (owners_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
@@ -104,7 +104,7 @@ class Arena {
 
  private:
   static constexpr size_t kAlign = 8;
-  // Larger requests get a block of their own and leave the current one to small requests.
+  // Larger requests get a block of their own; the current one is for small requests.
   static constexpr size_t kMaxShared = 1024;
 
   struct Block {  // followed by its bytes
@@ -125,7 +125,7 @@ class Arena {
   size_t allocBytesLeft_ = 0;
   Block* blocks_ = nullptr;  // newest first
   size_t blocksMemSz_ = 0;
-  int sharedBlocks_ = 0;  // how many small requests have taken; later ones are larger
+  int sharedBlocks_ = 0;  // blocks for small requests so far; later ones are larger
   Arena* next_ = nullptr;
   const ArenaDbg::Id tag_;
   std::atomic<int> owners_{1};

@@ -5,8 +5,8 @@
 
 namespace vexa::fs {
 
-// Users or groups whose tickets are refused when made before a time, in whatever unit the owner
-// keeps it. One thread at a time.
+// Users or groups whose tickets are refused if they were made before a certain time. The owner
+// chooses the unit. For one thread at a time.
 class AeHashTable {
  public:
   // An earlier time than the one known is ignored.

@@ -1,5 +1,6 @@
 // The frame of a public call: at DEBUG one line tells when a program enters the library, and one
-// when it leaves, with the error and the time that the call took. Off, it costs two comparisons.
+// when it leaves, with the error and the time that the call took. When that is off, it costs two
+// comparisons.
 //
 //   int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
 //     const CallTrace call(TraceModule::LibHdfsApi, path);
@@ -43,8 +44,8 @@ class CallTrace {
   int64_t enteredNs_ = 0;
 };
 
-// The same for a call that ends with a callback, on any thread. Off, it costs one comparison at
-// each end.
+// The same for a call that ends with a callback, on any thread. When tracing is off, it costs one
+// comparison at each end.
 class AsyncCallTrace {
  public:
   AsyncCallTrace();
@@ -64,7 +65,7 @@ class AsyncCallTrace {
   void Begin(TraceModule module, std::string_view subject, const char* name);
   void End(int err);
 
-  std::unique_ptr<Call> call_;  // while somebody follows it
+  std::unique_ptr<Call> call_;  // only while DEBUG is on
 };
 
 }  // namespace vexa::fs

@@ -17,8 +17,9 @@ constexpr uint32_t kAesKeyLen = 32;
 constexpr uint32_t kIvLen = 16;
 constexpr uint32_t kTagLen = 16;
 
-// GCM: the vector, the ciphertext, the tag. Each thread keeps its cipher contexts and the key that
-// it used last, so sealing one message after another with the same key costs no set-up.
+// GCM. The output is the vector, the ciphertext and the tag. Each thread keeps its cipher contexts
+// and the key that it used last, so sealing one message after another with the same key costs no
+// set-up.
 int gcmEncrypt(const uint8_t* plain, uint32_t len, const uint8_t* key, const uint8_t* iv,
                uint8_t* out, uint32_t* outLen);
 int gcmDecrypt(const uint8_t* sealed, uint32_t len, const uint8_t* key, uint8_t* out,
@@ -51,7 +52,7 @@ int XTSEncrypt(const uint8_t* in, uint32_t len, const uint8_t* keyC, const uint8
 int XTSDecrypt(const uint8_t* in, uint32_t len, const uint8_t* keyC, const uint8_t* keyT,
                const uint8_t* tweak, uint8_t* out, uint32_t capacity);
 
-// From the cipher library, or from the kernel when that fails.
+// Random bytes from the cipher library, or from the kernel when that fails.
 int generateRandom(uint8_t* buf, size_t len);
 int sha256(const uint8_t* in, size_t len, uint8_t* digest);
 

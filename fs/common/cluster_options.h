@@ -21,10 +21,9 @@ enum ClusterConfKeyType {
   OpMaxKeyType
 };
 
-// Any thread may call it. Clusters are told apart by upper and lower case here, unlike in the
-// cluster list. A cluster without an option has its default: a cluster is secure unless it says
-// otherwise. But nothing is known before a list has been read: until then queries answer false
-// and -1.
+// Any thread may call it. Upper and lower case matter in cluster names here, unlike in the cluster
+// list. An option that a cluster doesn't set has its default; for instance, clusters are secure
+// unless the list says otherwise. Before a list has been read, queries return false and -1.
 //
 // Functions that return an int give 0 or an errno, and say on standard error what is wrong.
 class VexaClusterOptions {
@@ -54,7 +53,7 @@ class VexaClusterOptions {
       VEXA_GUARDED_BY(mtx_);
 };
 
-// Those of the calling thread's RPC instance.
+// The options of the calling thread's RPC instance.
 VexaClusterOptions& MyClusterOptions();
 
 // For readers of a cluster list: `option` is one of a cluster's items, "name=value".

@@ -1,11 +1,11 @@
-// The cluster list: which clusters this host may reach, one a line. The first one is the default.
+// The cluster list: which clusters this host may reach, one per line. The first one is the default.
 //
 //   # comment
 //   prod secure=true 10.0.0.1:7222 zuve2,10.0.0.2;[fd00::2]:7222
 //
 // After the name come options of the cluster, with "=", and its ZUVE servers. A server has one or
-// several addresses, separated by ";", each with a host name and "," before it and a port after it
-// if need be.
+// several addresses, separated by ";". Each may have a host name and "," before it and a port after
+// it.
 #pragma once
 
 #include <cstddef>
@@ -24,8 +24,8 @@ constexpr uint16_t kZuvePort = 7222;
 struct ZUVEHost {
   static constexpr size_t kMaxIps = 16;
 
-  // From its form in the list. Resolves names, so it can take long. A host without addresses is
-  // of no use.
+  // Parses a server's entry in the list. Resolves names, so it can take long. A host without
+  // addresses can't be used.
   explicit ZUVEHost(std::string_view text);
 
   bool Has(const IpAddr& ip, uint16_t port) const;
@@ -42,33 +42,34 @@ struct ClusterConfEntry {
   std::vector<ZUVEHost> hosts;
 };
 
-// False for a line that names no usable server or has a bad option. Options go to the calling
-// instance's store (cluster_options.h), unless `takeOptions` is false: then they are passed over.
+// False for a line without a usable server or with a bad option. Options are stored for the calling
+// instance (cluster_options.h); if `takeOptions` is false, they are skipped.
 bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
                       ClusterConfEntry* entry);
 
 std::string_view ClusterNameOf(std::string_view line);
 
-// Names of clusters, whatever their case.
+// Compares the names of clusters, ignoring case.
 bool SameCluster(std::string_view a, std::string_view b);
 
 // "10.1.2.3" as 0x0A010203. False, and 0, for anything but four numbers below 256.
 bool ConvertIP(const char* text, uint32_t* ip);
-// The IPv4 addresses of a host, 4 bytes each in network order, as many as there is room for. -1
-// when the name service knows none.
+// Finds the IPv4 addresses of a host: 4 bytes each in network order, as many as fit. -1 when the
+// name service knows none.
 int GetIpv4AddrByName(const char* name, void* buffer, size_t length, int* count);
 
 // Reads a list from its start to its end; for one thread. Results are valid until the next call.
 // A list that can't be read is empty.
 class ClusterConfParser {
  public:
-  // The list of this installation when `path` is null. For `takeOptions` see above.
+  // A null `path` stands for this installation's list. For `takeOptions` see above.
   explicit ClusterConfParser(const char* path, bool takeOptions = true);
   ClusterConfParser(const char* text, size_t size) : text_(text, size) {}
 
   // The next valid line, or null at the end.
   const ClusterConfEntry* GetNextEntry();
-  // These begin anew: GetNextEntry goes on behind what they found.
+  // These search from the start of the list. GetNextEntry then continues after the entry that they
+  // found.
   const char* GetDefaultClusterName();
   const ClusterConfEntry* FindEntry(const char* name);
 

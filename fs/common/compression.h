@@ -1,12 +1,12 @@
-// Work that would hold up a scheduler queue: compressing, sealing, serialising, or any function.
-// Up to five threads do it, which serve queues 15 to 19 of one RPC instance. A host program
-// starts them with Initialize; the library itself never does. Small jobs, and all jobs while
-// there are no threads, run at once on the caller's thread.
+// Runs work that would hold up a scheduler queue: compressing, sealing, serialising, or any
+// function. Up to five threads do it; they serve queues 15 to 19 of one RPC instance. A host
+// program starts them with Initialize; the library itself never does. Small jobs run at once on the
+// caller's thread, and so do all jobs while there are no threads.
 //
-// Each job has a work area, filled by the call, and tells its end through cb(cbarg, err): before
-// the call returns when the job ran at once; otherwise on the queue that asked, or on the thread
-// that did the work when the caller served no queue. Until then work area, buffers and vectors
-// belong to the job. Errors are positive, but for Compress, which passes on what the codec says.
+// Each job has a work area, filled by the call, and ends with cb(cbarg, err). If the job ran at
+// once, that happens before the call returns; otherwise on the caller's queue, or on the thread
+// that did the work if the caller serves no queue. Until then the work area, buffers and vectors
+// belong to the job. Errors are positive, except for Compress, which passes on the codec's result.
 #pragma once
 
 #include <sys/uio.h>
@@ -28,7 +28,7 @@ class Key;
 
 class CompressionWA {
  public:
-  // The work. It may use the scratch memory; what it returns becomes the job's error.
+  // Does the work. It may use the scratch memory; what it returns becomes the job's error.
   using Worker = int (*)(void* arg, CompressorScratchMem* scratch);
 
  private:
@@ -58,7 +58,7 @@ class CompressionWA {
   uint32_t* actualLen = nullptr;
 };
 
-// Of sealing jobs.
+// The work area of sealing jobs.
 class SecurityWA : public CompressionWA {
  private:
   friend class Compression;
@@ -121,7 +121,7 @@ class Compression {
   void SerializeResponse(const google::protobuf::MessageLite* msg, uint8_t* buf, uint32_t bufLen,
                          uint32_t* actualLen, DispatchCallback cb, void* cbarg, CompressionWA* wa);
 
-  // Jobs given to threads whose work isn't done.
+  // Jobs that threads haven't finished yet.
   uint64_t InFlightOps() const { return inflightOps_; }
 
  private:

@@ -25,7 +25,7 @@ struct CompressionType {
     DefaultCompressionType = LZF,
   };
 
-  // They count OLD_LZF as LZF.
+  // These two treat OLD_LZF as LZF.
   static bool Equal(uint8_t a, uint8_t b) { return Order(a) == Order(b); }
   static bool LessThanEqual(uint8_t a, uint8_t b) { return Order(a) <= Order(b); }
   static bool GreaterThanEqual(uint8_t a, uint8_t b) { return Order(a) >= Order(b); }
@@ -47,7 +47,7 @@ struct CompressorScratchMem {
   uint8_t ioBuf[kBlock];             // a compressed block that the caller has in pieces
 };
 
-// The calling thread's own, made on first use.
+// The calling thread's own memory, made on first use.
 CompressorScratchMem* CreateCompressScratchMem();
 
 class Compressor {

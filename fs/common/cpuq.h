@@ -1,4 +1,4 @@
-// Which scheduler queue the calling thread serves, for everything that only needs to ask.
+// Which scheduler queue the calling thread serves, for code that only needs to know that.
 // Threads bind themselves with GlobalDispatch::SetMyCpuQid (fs/rpc/dispatch.h).
 #pragma once
 

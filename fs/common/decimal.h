@@ -9,13 +9,13 @@ namespace vexa::fs {
 
 struct DecimalValue;
 
-// Refers to the bytes of the value that it was made from.
+// Refers to the bytes of the value from which it was made.
 class Decimal {
  public:
   explicit Decimal(const DecimalValue* value);
 
   // Below 0 when this one is smaller; exact for equal scales and for different signs. Otherwise
-  // *err is set, when it isn't null, and the one with the larger scale counts as smaller.
+  // *err is set, when it isn't null, and the one with the larger scale is taken as smaller.
   int CompareTo(const Decimal* other, bool* err) const;
 
   // The unscaled value, such as -0x1f. The text lasts as long as this object.

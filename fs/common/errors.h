@@ -1,4 +1,4 @@
-// Error numbers that the platform's servers and this library use beside the system's own. All are
+// Error numbers that the platform's servers and this library use besides the system's own. All are
 // positive, like every error in the library. STRERROR in trace.h gives their texts.
 #pragma once
 
@@ -32,10 +32,10 @@ enum VexaError : int {
 #undef VEXA_ERROR
 };
 
-// Without a ticket no server will answer: sending again is of no use.
+// Without a valid ticket no server will answer, so it is no use to send the request again.
 constexpr bool FatalError(int err) { return err == ErrTicketExpired || err == ErrNoTicket; }
 
-// This process, or its host, has no room for a connection. No server is to blame, or can help.
+// This process or its host has no room for another connection. Trying another server won't help.
 constexpr bool IsOutOfRoom(int err) { return err == EMFILE || err == ENFILE || err == ENOMEM; }
 
 }  // namespace vexa::fs

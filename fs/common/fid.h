@@ -8,7 +8,7 @@
 namespace vexa::fs {
 
 // A file's id: its container, its inode there, and a number that tells it from earlier files with
-// that inode. The plain value of a FidMsg, for keys and tables.
+// the same inode. The plain value of a FidMsg, for keys and tables.
 struct Fid {
   uint32_t cid = 0;
   uint32_t cinum = 0;

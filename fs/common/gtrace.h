@@ -1,4 +1,4 @@
-// The trace facility: what becomes of the TRACE points of fs/common/tracepoint.h.
+// The trace facility: what happens to the entries of the TRACE points (fs/common/tracepoint.h).
 //
 // A recorded entry goes into a buffer in memory as the format's address and the raw arguments.
 // It turns into text when the buffer is written out: every 60 seconds, when it is full, with a
@@ -20,7 +20,7 @@
 
 namespace vexa::fs {
 
-constexpr int kTraceLevelDefault = 5;  // where a level is asked for: the module's own default
+constexpr int kTraceLevelDefault = 5;  // passed as a level, stands for the module's default
 
 // The buffer, its lock and its output. All threads of the process share one.
 class GTraceSingleThread {
@@ -47,7 +47,7 @@ class GTraceSingleThread {
 
   GTraceSingleThread(uint32_t size, uint32_t stringSize) : stringSize_(stringSize), size_(size) {}
 
-  // Opens the log file; standard error without one. 0 or EINVAL.
+  // Opens the log file, or uses standard error when there is none. 0 or EINVAL.
   int OpenLog(const char* logFile, uint32_t maxLogMb);
   void SetHeader(const Header& header);
 
@@ -60,18 +60,19 @@ class GTraceSingleThread {
   void Dump(bool flush = true);
   void SetMode(uint8_t mode);
   uint8_t mode() const { return mode_.load(std::memory_order_relaxed); }
-  // Entries that don't fit any more are written out first. 0 or an errno value.
+  // First writes out the entries that won't fit any more. 0 or an errno value.
   int Resize(uint32_t size);
   uint32_t size() const { return size_.load(std::memory_order_relaxed); }
   void Reset();  // forgets the entries
-  // The header and the entries as text, the newest first; returns how many characters. Not
-  // terminated when it fills the room.
+  // Gives the header and the entries as text, the newest first, and returns the number of
+  // characters. There is no final NUL when the text fills the room.
   int Print(char* text, int room);
 
-  // Null is ignored. The stream stays the caller's and has to live until another is set.
+  // Null is ignored. The caller keeps the stream, which has to stay open until another one is set.
   void SetFile(FILE* stream, bool changePerms);
   void FlushOutput();
-  // Entries still in memory go to the log file; nothing is printed on streams of the host's.
+  // Writes the entries that are still in memory to the log file, but not to a stream of the host
+  // program.
   void DumpAtExit() VEXA_NO_TSA;
 
   // Whether any module was set to DEBUG at run time.
@@ -148,17 +149,18 @@ class GTrace {
   int shmid_ = -1;
 };
 
-// For host programs that ask all their parts what they trace: this one has nothing to add, and
+// For host programs that ask all their parts what they trace. The library has nothing to add, and
 // completes with 0 at once.
 inline void GetTracingInfo(void*, void (*cb)(void*, int), void* arg) { cb(arg, 0); }
 
 // Null until InitGT. Never destroyed.
 extern std::atomic<GTrace*> GT;
 
-// Calls that take at least so many milliseconds are traced; 0 or less: none.
+// Calls that take at least this many milliseconds are traced; none if it is 0 or less.
 extern std::atomic<int> slowOpsTraceThreshold;
 
-// Starts the facility once; later calls do nothing. A host's own one is used as it is. The log
+// Starts the facility once; later calls do nothing. If the host program passes its own, that is
+// used as it is. The log
 // file is the one that VEXA_GTRACE_DEFAULT_PATH names, else `logFile`, else standard error.
 // Returns 0 or an errno value; after an error a later call tries again.
 int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen);

@@ -1,5 +1,5 @@
 // The program by which operators change the trace of this process while it runs, and read what is
-// in the buffer. It serves those who may change the process (RpcThr::MayChangeThings), on the
+// in the buffer. It serves users who may change the process (RpcThr::MayChangeThings), on the
 // dispatch threads: RpcThr::ExportProgram(new GTraceProgram).
 #pragma once
 

@@ -1,4 +1,4 @@
-// Ids that no other process will draw.
+// Ids that are unique among all processes.
 #pragma once
 
 #include <cstdint>

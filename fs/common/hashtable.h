@@ -1,5 +1,5 @@
-// A hash table of chains with a fixed number of buckets, chosen by its creator. Equal keys may
-// stand in it several times: the latest is found and removed first. One thread at a time.
+// A hash table of chains, with a fixed number of buckets that its creator chooses. It may hold
+// several entries with equal keys: the latest is found and removed first. For one thread at a time.
 #pragma once
 
 #include <cstdint>
@@ -132,7 +132,7 @@ struct compare_uint_t {
   bool operator()(uint32_t a, uint32_t b) const { return a == b; }
 };
 
-// FidMsg, or whatever else names a file by these three numbers.
+// FidMsg, and other types with these three numbers of a file.
 struct hash_fidref_t {
   template <typename Fid>
   uint64_t operator()(const Fid& fid) const {

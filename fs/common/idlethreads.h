@@ -1,5 +1,5 @@
-// The threads of a queue that have nothing to do. Waking a thread can take longer than making the
-// work for it. So whoever queues work wakes one thread at most, and that one wakes the next.
+// The idle threads of a queue. Waking a thread can take longer than creating work for it. So a
+// caller that queues work wakes one thread at most, and that one wakes the next.
 //
 //   { MutexLock lock(mtx_); queue_.Append(work); wake = idle_.WantsWaking(); }
 //   if (wake) idle_.Wake();
@@ -25,7 +25,7 @@ class IdleThreads {
     --count_;
     isWaking_ = false;
   }
-  // There is work. Whether to call Wake, without the lock.
+  // Call it when there is work. If it returns true, release the lock and call Wake.
   bool WantsWaking() { return count_ > 0 && !std::exchange(isWaking_, true); }
   void Wake() { cond_.NotifyOne(); }
 

@@ -7,10 +7,10 @@
 namespace vexa::fs {
 
 // A growing array of I/O vectors. With `allocMem` it owns the buffers (made with new char[]) and
-// frees those that are left when it goes; whoever takes one over calls ResetIov for it.
+// frees them in its destructor; to take over a buffer, call ResetIov for it.
 class IovArray {
  public:
-  static constexpr int kMinIovs = 8;  // as many need no allocation
+  static constexpr int kMinIovs = 8;  // up to this many need no allocation
 
   explicit IovArray(bool allocMem) : allocMem_(allocMem) {}
   ~IovArray();

@@ -30,11 +30,11 @@ enum IpFlag : uint8_t {
 
 constexpr size_t kIpTextSize = 48;  // room for any address as text
 
-// Plain bytes: processes of a node exchange these through files and shared memory, so the layout
-// is fixed. One that comes from there may have any family: test it with valid().
+// Plain bytes: processes of a node exchange these through files and shared memory, so the layout is
+// fixed. An address from there may have any family: test it with valid().
 //
-// The parsers return false when the text gives no address, which leaves the IpAddr empty. Every
-// name that they resolve waits for the name service.
+// The parsers return false when the text has no address, and leave the IpAddr empty. To resolve a
+// name, they wait for the name service.
 class IpAddr {
  public:
   IpAddr() = default;
@@ -49,8 +49,8 @@ class IpAddr {
   uint8_t flags() const { return _ipflags; }
   void setFlags(uint8_t flags) { _ipflags = flags; }
 
-  // From here to the parsers, what stores an address clears the flags, and what finds none leaves
-  // the IpAddr as it was.
+  // The functions from here to the parsers clear the flags when they store an address. When they
+  // find none, they leave the IpAddr as it was.
   void CopyFrom(uint32_t ipv4);
   // Two halves as address messages carry them: the first byte is the least significant one.
   void CopyFrom(uint64_t first, uint64_t second);
@@ -60,7 +60,7 @@ class IpAddr {
   // Prefers the plain address to a virtual one, which gets its flag.
   void CopyFrom(const IPAddress& msg);
 
-  // Empty without one, unlike the others.
+  // If there is no address, the IpAddr becomes empty, unlike with the others.
   void CopyFromAssignForTabletRequest(const zuve::AssignForTabletRequest& msg);
 
   void toIpAddrMsg(IpAddrMsg* msg) const;
@@ -89,8 +89,9 @@ class IpAddr {
   std::string debugString() const;
 
   bool parseString(const char* text, bool skipParseHostName = false);
-  // Takes the first address that other hosts can reach, else the last one. Refuses names of
-  // digits only, which the resolver would read as a number, and asks nobody for what has a colon.
+  // Takes the first address that other hosts can reach, else the last one. Refuses names that have
+  // only digits, which the resolver would read as a number. Doesn't ask the name service about
+  // texts with a colon.
   bool parseHostName(const char* name, IpFamily family);
   // "address/prefix"
   bool parseSubnet(const char* text, unsigned* prefix);
@@ -109,7 +110,7 @@ class IpAddr {
   };
   IpFamily _ipfamily = IPUNSPEC;
   uint8_t _ipflags = IPDEFAULT;
-  uint8_t _unused[3] = {};  // left to padding, they would carry old memory into files
+  uint8_t _unused[3] = {};  // as padding, they would copy old memory into files
 };
 static_assert(sizeof(IpAddr) == 24);
 

@@ -1,5 +1,5 @@
-// Parts of an object that are made at their first use, by code that the object knows nothing of:
-// one of each kind. Any thread may use them.
+// Parts of an object that are created at their first use, by code that the object doesn't know.
+// There is one part of each kind. Any thread may use them.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ class LazyParts {
   // Null unless it was made.
   Part* Get(int kind) const { return At(kind).load(std::memory_order_acquire); }
 
-  // Set once: returns the one in place, which is an older one when another thread was first.
+  // Returns the part that is in place afterwards: another one if another thread was first.
   Part* Set(int kind, std::unique_ptr<Part> part) {
     Part* present = nullptr;
     if (!At(kind).compare_exchange_strong(present, part.get(), std::memory_order_acq_rel)) {
@@ -35,8 +35,8 @@ class LazyParts {
     }
   }
 
-  // The highest kind goes first, whichever was made first: it may use the others until then. Nobody
-  // else uses them any more.
+  // Destroys the highest kind first, because its part may use the others. No other thread may still
+  // use the parts.
   void Clear() {
     for (int kind = kNumKinds; kind-- > 0;) {
       delete Get(kind);

@@ -5,7 +5,7 @@
 
 namespace vexa::fs::utils {
 
-// One "/" between the two, unless either brings its own.
+// Puts a "/" between the two, unless one of them already has it there.
 std::string AppendPath(const std::string& parent, const std::string& child);
 
 // Null, with a line on standard error, when the library can't be loaded.

@@ -16,7 +16,7 @@ struct ListLink {
   bool linked() const { return list != nullptr; }
 };
 
-// Belongs to one thread, or to the lock that stands beside it.
+// A list is used by one thread, or guarded by its owner's lock.
 template <typename T, ListLink<T> T::*kLink>
 class LinkedList {
  public:
@@ -42,7 +42,7 @@ class LinkedList {
     (link.next ? (link.next->*kLink).prev : tail_) = link.prev;
     link = {};
   }
-  // Out of whichever list it is in, if any.
+  // Removes the element from the list that it is in, if any.
   static void Unlink(T* element) {
     if (void* const list = (element->*kLink).list) static_cast<LinkedList*>(list)->Remove(element);
   }

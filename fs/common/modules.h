@@ -1,4 +1,4 @@
-// The tables that name what trace entries hold: levels, modules, source files.
+// The names of levels, modules and source files in trace entries.
 #pragma once
 
 #include <cstddef>
@@ -14,7 +14,7 @@ constexpr int kTraceLevels = 5;
 extern const char* const LevelInfo[kTraceLevels];
 
 struct moduleInfo {
-  // What the id in an entry of this module tells.
+  // What the id in an entry of this module means.
   enum class IdKind : uint8_t {
     kThread,   // kernel id of the recording thread
     kNfsCall,  // caller's address and call number
@@ -27,7 +27,7 @@ struct moduleInfo {
 };
 extern const moduleInfo ModuleInfo[kTraceModules];
 
-// By name, in any case; -1 for an unknown one.
+// Ignores case; -1 for an unknown name.
 int FindTraceModule(const char* name);
 int FindTraceLevel(const char* name);
 

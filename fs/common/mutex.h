@@ -1,5 +1,5 @@
-// Thin locks that clang can check (-Wthread-safety). Every lock of the library is one of
-// these: put it beside what it guards and mark that with VEXA_GUARDED_BY(lock).
+// Thin locks that clang can check (-Wthread-safety). Every lock of the library is one of these.
+// Declare it beside what it guards, and mark that with VEXA_GUARDED_BY(lock).
 //
 // All of them are constant-initialised, so a global lock is usable before main().
 #pragma once
@@ -37,7 +37,7 @@ class VEXA_CAPABILITY("mutex") Mutex {
 #if defined(__SANITIZE_THREAD__)
   ~Mutex() { pthread_mutex_destroy(&m_); }
 #else
-  // Nothing to give back, and so a global lock still works for threads that run during exit.
+  // Frees nothing, so a global lock still works for threads that run during exit.
   ~Mutex() = default;
 #endif
   Mutex(const Mutex&) = delete;
@@ -52,7 +52,7 @@ class VEXA_CAPABILITY("mutex") Mutex {
   pthread_mutex_t m_ = PTHREAD_MUTEX_INITIALIZER;
 };
 
-// Holds a mutex for a scope; Unlock() gives it back early, Lock() takes it again.
+// Holds a mutex for a scope; Unlock() releases it early, Lock() takes it again.
 class VEXA_SCOPED_CAPABILITY MutexLock {
  public:
   explicit MutexLock(Mutex& m) VEXA_ACQUIRE(m) : m_(m) { m_.Lock(); }
@@ -76,8 +76,9 @@ class VEXA_SCOPED_CAPABILITY MutexLock {
   bool held_ = true;
 };
 
-// A program may cancel its threads, and the system would end them wherever they wait: also here,
-// in the middle of what others need. Around calls where it does so.
+// Keeps the thread from being cancelled while an object of this class lives. A program may cancel
+// its threads, and the system would then end them inside the library, for instance with a lock
+// held.
 class NoCancel {
  public:
   NoCancel() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &former_); }

@@ -14,19 +14,19 @@ namespace vexa::fs {
 
 class NewFile {
  public:
-  // Makes a file with a name of its own beside `path`, which only the process's user can read.
+  // Creates a file under a temporary name beside `path`, which only the process's user can read.
   explicit NewFile(std::string path);
-  // Removes it unless it has taken its place.
+  // Removes the temporary file unless it has replaced the old one.
   ~NewFile();
   NewFile(const NewFile&) = delete;
   NewFile& operator=(const NewFile&) = delete;
 
-  // For its owner and mode.
+  // For changing its owner and mode.
   int fd() const { return fd_; }
 
-  // Both return an errno; the first one also that of the making.
+  // Both return 0 or an errno. Write also reports an error of the constructor.
   int Write(std::string_view content);
-  // `rename` is for files that have a lock of their own; it works like the system's.
+  // A caller whose file has a lock of its own passes a `rename` that takes it.
   int Replace(int (*rename)(const char* from, const char* to) = &::rename);
 
  private:
@@ -36,9 +36,10 @@ class NewFile {
   int error_ = 0;
 };
 
-// For those who replace a file by what they read in it: while one has the lock, the others wait,
-// also in other processes. All have to take it, before they read. Whoever may read a file can lock
-// it, so nobody waits longer than a few seconds; then, and without a file, this does nothing.
+// A lock for code that reads a file, changes the content and replaces the file. It also works
+// between processes, if all of them take it before they read. Any user who may read the file can
+// hold the lock, so the wait ends after a few seconds; then, and when there is no file, the caller
+// goes on without it.
 class FileLock {
  public:
   explicit FileLock(const std::string& path);

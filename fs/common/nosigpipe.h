@@ -1,5 +1,5 @@
-// For calls of other libraries that write to connections: the signal of a closed one would end the
-// program, which may not expect it.
+// For calls of other libraries that write to connections. If a connection is closed, SIGPIPE would
+// end a program that doesn't handle it.
 #pragma once
 
 #include <signal.h>
@@ -8,7 +8,8 @@
 
 namespace vexa::fs {
 
-// While one lives, its thread gets no SIGPIPE; what came meanwhile is taken away.
+// Blocks SIGPIPE on its thread while an object of this class lives. Those that came meanwhile are
+// dropped.
 class NoSigPipe {
  public:
   NoSigPipe() {

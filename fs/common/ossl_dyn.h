@@ -1,9 +1,8 @@
-// OpenSSL without linking it: programs that load this library may have any version of it, another
-// than ours, or none.
+// OpenSSL without linking it: programs that load this library may have any version of it, or none.
 //
-// The library's code includes OpenSSL's headers and calls its functions by their names. What it
-// reaches is a function of the same name in ossl_dyn.cc, which loads OpenSSL when it is needed
-// first and passes the call on. A function that isn't in ossl_functions.inc has to be added there.
+// The library's code includes OpenSSL's headers and calls its functions by their names. These calls
+// reach a function of the same name in ossl_dyn.cc, which loads OpenSSL at its first use and passes
+// the call on. A function that isn't in ossl_functions.inc has to be added there.
 //
 // The names are exported with a version of their own (ossl_dyn.map). So the calls of other
 // libraries, and of programs that were linked to OpenSSL, go to their OpenSSL and not here.
@@ -18,7 +17,8 @@ class OsslDyn {
   static OsslDyn* getInstance();
 
   // Loads libssl and libcrypto unless that is done; 0, or -1 when one is missing. `log` gets a
-  // report either way. Any thread may call it; nobody needs to, calls of functions do it too.
+  // report either way. Any thread may call it. That isn't necessary: the first call of a function
+  // does it, too.
   int init(std::string* log);
 
  private:
@@ -27,5 +27,5 @@ class OsslDyn {
 
 }  // namespace vexa::fs
 
-// The same with the report on standard error, if it fails. False then.
+// The same, but if it fails, the report goes to standard error. Returns false then.
 extern "C" bool initOssl();

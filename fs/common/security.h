@@ -1,15 +1,15 @@
 // Keys, tickets and sealing.
 //
 // Sealed data is a fresh 16-byte initialisation vector, the AES-256-GCM ciphertext and a 16-byte
-// tag: n bytes become n + 32, and nothing stays nothing. Requests, tickets, file and table data
+// tag: n bytes become n + 32, but empty data stays empty. Requests, tickets, file and table data
 // all have this form.
 //
 // A ticket is a user's identity, sealed with a key that only the servers have. Its owner keeps it
-// as a TicketAndKey: the sealed ticket beside the user key that is also inside of it. Whoever
-// opens the ticket shares that key with the owner, and so the first request of a connection is
+// as a TicketAndKey: the sealed ticket, and the user key that is also inside it. A server that
+// opens the ticket then shares that key with the owner, so the first request of a connection is
 // sealed with it.
 //
-// Functions return 0 or an errno. Lengths that they report may be asked for with a null pointer.
+// Functions return 0 or an errno. Pointers for lengths that they report may be null.
 #pragma once
 
 #include <sys/types.h>
@@ -39,16 +39,16 @@ class TicketAndKey;
 class TicketAndKeyStore;
 enum ServerKeyType : int;
 
-// What the layer has to say to whoever runs the program, on standard error: always at level 0,
-// more when VEXA_SECURITY_LOGLEVEL is 1 or 2. Never keys.
+// Messages for the user of the program, on standard error. Level 0 is always printed, levels 1 and
+// 2 when VEXA_SECURITY_LOGLEVEL is that high. Never log keys.
 void SecurityLog(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// Refused tickets, for the operators of the server that refuses them: to the log of its RPC server
-// once that has handed it down, else to standard error.
+// Reports refused tickets to the operators of the server that refuses them: to the log of its RPC
+// server once that has set it, else to standard error.
 void TicketLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void SetTicketLog(void (*log)(const char* line));
 
-// Rights and limits of a ticket that is made; see Ticket for their meaning.
+// Rights and limits of a new ticket; see Ticket for their meaning.
 struct TicketOptionalParams {
   bool canUserImpersonate = false;
   bool canUserGenerateTicket = false;  // granted only together with impersonation
@@ -62,9 +62,9 @@ struct TicketOptionalParams {
   std::vector<uint32_t> rids;
 };
 
-// The keys and tickets that one RPC instance of the process knows. Made on first use, lasts as
-// long as the process. Any thread may call everything here, also the threads that serve queues:
-// nothing waits for the network, except SetKeyFile when keys are kept by a key store.
+// The keys and tickets of one RPC instance of the process. Created at first use, and never
+// destroyed. Any thread may call everything here, even the threads that serve queues: nothing waits
+// for the network, except SetKeyFile when a key store holds the keys.
 class Security {
  public:
   static constexpr uint64_t MAX_EXPIRY_TIME = 922337203685477;  // for tickets that don't expire
@@ -72,13 +72,13 @@ class Security {
   static constexpr int kOverhead = 32;
   static constexpr int kMaxSealed = 256 << 20;  // most bytes that one call seals
 
-  // That of the calling thread's instance; never null.
+  // The object of the calling thread's instance; never null.
   static Security* GetSecurityInstance();
 
   // ---- Sealing. No locks, no allocation, no need of an instance ----
 
   static constexpr int GetEncryptedSize(int plain) { return plain == 0 ? 0 : plain + kOverhead; }
-  // Negative for what is too short to be sealed data.
+  // Negative when it is too short to be sealed data.
   static constexpr int GetDecryptedSize(int sealed) { return sealed == 0 ? 0 : sealed - kOverhead; }
 
   // EINVAL: a null pointer, or a key that isn't 32 bytes long; E2BIG: more than kMaxSealed, which
@@ -103,8 +103,8 @@ class Security {
   static int Decrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
                      int* decryptedLength);
 
-  // Without vector and tag in the output, which is as long as the input: changes go unnoticed, and
-  // the caller must never use a vector (16 bytes) twice with one key.
+  // The output has neither vector nor tag, so it is as long as the input. But changes of it go
+  // unnoticed, and the caller must never use a vector (16 bytes) twice with the same key.
   static int LPEncrypt(const Key* key, const uint8_t* in, int inLen, const uint8_t* iv,
                        uint8_t* out, int outCapacity);
   static int LPDecrypt(const Key* key, const uint8_t* in, int inLen, const uint8_t* iv,
@@ -112,18 +112,19 @@ class Security {
 
   // ---- Random numbers and digests ----
 
-  static uint64_t GenerateRandomNumber();  // 0 without any source of random numbers
+  static uint64_t GenerateRandomNumber();  // 0 if there is no source of random numbers
   static int GenerateRandomBlock(uint8_t* buf, int len);
-  // Without any source of random numbers the key is empty, which no sealing accepts.
+  // If there is no source of random numbers, the key is empty, and sealing refuses it.
   static void GenerateRandomKey(Key* key);
   // SHA-256, whatever the type; 32 bytes.
   static int GetHash(int hashType, const uint8_t* in, int inLen, uint8_t* out, int outCapacity);
-  // The key of a token for the tiering services, from a key and the time of its making.
+  // Computes the key of a token for the tiering services from a key and the token's time of
+  // creation.
   static int GetTierTokenKey(const Key* key, uint64_t time, Key* tokenKey);
 
   // ---- Who runs this process ----
 
-  // Real user; groups: the admin group, the effective one, then the others.
+  // The real user; the groups are the admin group, the effective one, then the others.
   void CopyCredentials(CredentialsMsg* creds);
   void SetAdminGid(uint32_t gid);
 
@@ -132,21 +133,23 @@ class Security {
   // EINVAL for an unknown type, ENOENT without a key.
   int GetKey(ServerKeyType type, Key* key);
   int SetKey(ServerKeyType type, const Key& key);
-  // Reads the key from a file, or from the key store when that is in use.
+  // Reads the key from a file, or from the key store if that is in use.
   int SetKeyFile(ServerKeyType type, const char* path);
 
   // ---- Tickets, one for each type and cluster (ticket_store.cc) ----
 
-  // My ticket for this cluster. Reads the user's ticket file first when that has changed, and when
-  // the ticket is missing. A null name asks for the ticket without a cluster. ENOENT without one.
+  // Gives this process's ticket for a cluster. First reads the user's ticket file if that has
+  // changed or the ticket is missing. A null name stands for the ticket without a cluster. ENOENT
+  // when there is no ticket.
   int GetTicketAndKeyForCluster(ServerKeyType type, const char* cluster, TicketAndKey* out);
-  // By position; the newest is 0. ENOENT after the last, E2BIG when the name has no room.
+  // Gives a ticket by its position; the newest has 0. ENOENT after the last one, E2BIG when the
+  // name doesn't fit.
   int GetTicketAndKeyEntry(ServerKeyType type, int index, char* cluster, int clusterCapacity,
                            TicketAndKey* out);
   int SetTicketAndKey(ServerKeyType type, const char* cluster, const TicketAndKey& ticket);
-  // One entry in the form of the ticket files.
+  // Stores a ticket from an entry of a ticket file.
   int SetTicketAndKeyWithEncodedString(const char* cluster, const char* encoded);
-  // Tickets of type ClusterKey become those of type ServerKey too.
+  // Also stores the tickets of type ClusterKey as tickets of type ServerKey.
   void UseClusterTicketAsServerTicket();
 
   // The text form of a message in a key or ticket file, sealed with a key that all programs of a
@@ -156,15 +159,15 @@ class Security {
   static int EncodeDataForWritingToKeyFile(const std::string& data, std::string* text);
   static int DecodeDataFromKeyFile(std::string_view text, std::string* data);
 
-  // What whoever answers an authentication adds to the number in it. Each deployment has a value of
-  // its own: the setting VEXA_HANDSHAKE_ADDEND or VEXA_HOME/conf/handshakeaddend, else 0x5eed.
+  // In an authentication, the server adds this to the client's number. Each deployment has a value
+  // of its own: the setting VEXA_HANDSHAKE_ADDEND or VEXA_HOME/conf/handshakeaddend, else 0x5eed.
   static uint64_t HandshakeAddend();
 
-  // Loads a ticket file, which from now on is watched for changes in place of the user's.
+  // Loads a ticket file, and from now on watches it for changes instead of the user's.
   int SetTicketAndKeyFile(const char* path);
-  // Loads one beside it.
+  // Loads another ticket file without watching it.
   int AddNewVexaServerTicketEntries(const char* path);
-  // The user's ticket file by the environment, whether it exists or not.
+  // The path of the user's ticket file according to the environment, whether it exists or not.
   static std::string GetUserTicketAndKeyFileLocation();
   // When the watched ticket file was changed last, in seconds; -1 when that isn't known.
   time_t GetTicketUpdatedTime();
@@ -173,11 +176,11 @@ class Security {
 
   // ---- Opening and checking tickets (ticket.cc) ----
 
-  // What server key a sealed ticket needs; EINVAL when it isn't one.
+  // Tells which server key opens a sealed ticket; EINVAL when it isn't a ticket.
   static int GetTicketKeyType(const uint8_t* sealed, int len, ServerKeyType* type);
   // Opens a sealed ticket with the server key of its type, and refuses it when it is expired
   // (ETIME), its user is blacklisted (EKEYREVOKED) or it may not be used from `client` (EINVAL;
-  // null: from anywhere). `ticket` is filled in these three cases too.
+  // null: from anywhere). In these three cases `ticket` is filled in, too.
   // ENOENT: no such server key here; EIO: damaged or sealed with another key; EINVAL: no ticket.
   int DecryptTicket(const uint8_t* sealed, int len, Ticket* ticket, const IpAddr* client);
   // ENOENT, EIO, EINVAL and ETIME as above.
@@ -199,17 +202,18 @@ class Security {
     uint32_t uid = 0;
     std::vector<uint32_t> gids;
     uint64_t expiryTime = 0;
-    uint64_t maxRenewalTimeSec = 0;  // after its making it can't be renewed, nor live; 0: no limit
+    uint64_t maxRenewalTimeSec = 0;  // how long after its creation it can live and be renewed; 0:
+                                     // no limit
     TicketOptionalParams params;
   };
-  // With the server key of that type, or with a given one.
+  // Seals the ticket with the server key of that type, or with a given one.
   int GenerateTicketAndKey(ServerKeyType type, const TicketRequest& request, TicketAndKey* out);
   int GenerateTicketAndKeyUsingServerKey(ServerKeyType type, const Key& key,
                                          const TicketRequest& request, TicketAndKey* out);
   // A new ticket for the same user, with limits of its own.
   int CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in, uint64_t expiryTime,
                         uint64_t maxRenewalTimeSec, bool isExternal, TicketAndKey* out);
-  // The same ticket with a later expiry and the user's groups of now. ESTALE when it is too old.
+  // The same ticket with a later expiry and the user's present groups. ESTALE when it is too old.
   int RenewTicketAndKey(ServerKeyType type, const TicketAndKey& in,
                         const std::vector<uint32_t>& gids, uint64_t expiryTime, TicketAndKey* out);
 
@@ -235,8 +239,8 @@ class Security {
   AeHashTable aeHashTable_ VEXA_GUARDED_BY(blacklistMtx_);
 };
 
-// Another place of the user's ticket file than the environment's, for the whole process. Before
-// tickets are looked up first.
+// Sets the path of the user's ticket file for the whole process, instead of the environment's. Call
+// it before the first lookup of a ticket.
 void SetUserTicketPath(const std::string& path);
 
 // Deployments may keep the ZUVE key in a key store instead of a file. `source` gives that key and

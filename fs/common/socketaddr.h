@@ -20,7 +20,7 @@ class SocketAddr {
   void CopyFrom(uint32_t ipv4, uint16_t port) { *this = SocketAddr(IpAddr(ipv4), port); }
   void CopyFrom(const IpAddr& ip, uint16_t port) { *this = SocketAddr(ip, port); }
   void CopyFrom(const sockaddr* addr);
-  // A port above 65535 counts as none: 0.
+  // A port above 65535 becomes 0, which means none.
   void CopyFrom(const IPAddress& msg);
   void CopyFrom(const IPPort& msg);
 
@@ -33,7 +33,7 @@ class SocketAddr {
   bool Equals(const SocketAddr& other) const { return Equals(other.ip_, other.port_); }
   bool Equals(const IpAddr& ip, uint16_t port) const { return port_ == port && ip_.Equals(ip); }
   bool Equals(const IPAddress& msg) const;
-  bool Equals(const IPPort& msg) const;  // with the first address of the message
+  bool Equals(const IPPort& msg) const;  // compares only with the message's first address
 
   // "10.0.0.1:7222", "[::1]:7222", "[null]:7222"
   void toString(char* buf, size_t len) const;

@@ -1,5 +1,5 @@
-// Memory that goes round: one thread takes it and another gives it back, again and again. The heap
-// would return its pages to the system and fetch them anew each time.
+// Memory that one thread allocates and another one frees, again and again. The heap would return
+// its pages to the system and fetch them anew each time.
 #pragma once
 
 #include <atomic>
@@ -12,18 +12,18 @@
 
 namespace vexa::fs {
 
-// Spare blocks of one size. They are on the heap, and come and go in chains of any length, so that
-// those who need many small ones seldom come. What nobody has needed for a while is freed. Never
-// destroyed, for threads may outlive main(). Its lock is innermost. In a forked child it begins
-// anew.
+// Spare blocks of one size, from the heap. They are taken and given back in chains of any length,
+// so that threads that need many small blocks seldom take the lock. Blocks that weren't needed for
+// a while are freed. Never destroyed, because threads may outlive main(). Its lock is innermost. A
+// forked child starts without spare blocks.
 class SpareMemory {
  public:
-  struct Block {  // the first bytes of a spare one
+  struct Block {  // the first bytes of a spare block
     Block* next = nullptr;
-    Block* nextChain = nullptr;  // of the first one
+    Block* nextChain = nullptr;  // only in a chain's first block
   };
 #ifdef __SANITIZE_ADDRESS__
-  static constexpr bool kIsUsed = false;  // it has to see what is used after its end
+  static constexpr bool kIsUsed = false;  // it has to notice uses after the end of an object
 #else
   static constexpr bool kIsUsed = true;
 #endif
@@ -46,12 +46,12 @@ class SpareMemory {
   mutable Mutex mtx_;
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int count_ VEXA_GUARDED_BY(mtx_) = 0;
-  int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // so many were there all the time since the last look
+  int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // how many were always left since the last check
   bool isWatched_ VEXA_GUARDED_BY(mtx_) = false;
   GlobalDispatchWA look_;
 };
 
-// Where a class keeps the memory of objects that some threads make and others destroy:
+// Keeps the memory of a class whose objects some threads create and others destroy:
 //   static void* operator new(size_t) { return SpareObjects<Record>::Take(); }
 //   static void operator delete(void* memory) { SpareObjects<Record>::Keep(memory); }
 // Each thread has two chains of it at most, the rest is shared.
@@ -63,7 +63,7 @@ class SpareObjects {
     if (!mine.first) {
       mine.first = mine.full ? std::exchange(mine.full, nullptr) : TakeChain();
       if (!mine.first) return ::operator new(sizeof(T));
-      mine.count = kChain;  // or less, from a thread that has ended
+      mine.count = kChain;  // or less, if it is from a thread that has ended
     }
     SpareMemory::Block* const block = mine.first;
     mine.first = block->next;
@@ -94,9 +94,12 @@ class SpareObjects {
     int count = 0;  // of the first chain, at most
     bool hasEnded = false;
   };
-  // The thread's other objects may outlast it.
+  // The thread's other objects may be destroyed after this one.
   struct AtThreadEnd {
-    AtThreadEnd() { Shared(); }  // a child that is forked now begins it anew
+    AtThreadEnd() {
+      Shared();
+    }  // so that a child that is forked from now on starts without spare
+       // blocks
     ~AtThreadEnd() {
       Mine& mine = mine_;
       mine.hasEnded = true;
@@ -107,7 +110,7 @@ class SpareObjects {
     }
   };
 
-  // False when the thread is at its end: nobody would give back what it has.
+  // False when the thread is ending: nothing would free what it keeps.
   static bool MayKeep() {
     static thread_local const AtThreadEnd atThreadEnd;
     return !mine_.hasEnded;

@@ -1,6 +1,6 @@
 // Counters that processes publish in System V shared memory, where a monitoring tool reads them
-// without asking the process. Nobody locks: each process writes its own fields, and readers put up
-// with values that don't quite match.
+// without asking the process. There are no locks: each process writes its own fields, and readers
+// accept values that don't quite match.
 #pragma once
 
 #include <sys/types.h>
@@ -40,7 +40,7 @@ struct RpcStats {
   StatCounter callsRecd, bytesRecd, callsMade, bytesSent;
   StatCounter localCallsRecd;
   StatCounter numConnects, numDisconnects;
-  StatCounter err[2];  // connections closed by the peer's reset; by any error
+  StatCounter err[2];  // connections that the peer reset; connections closed by any error
   StatCounter pokes;   // wake-ups of the server thread
   StatCounter splicedBytes;
   struct {
@@ -53,7 +53,7 @@ static_assert(sizeof(RpcStats) == 184);
 
 // What a client of a cluster does.
 struct ClientStats {
-  // Requests on their way and answered: all, then by service and kind.
+  // Requests on their way and answered requests: all of them, then by service and kind.
   StatCounter rpcsinprogress, totalrpcscompleted;
   StatCounter fsrpcsinprogress, fsrpcscompleted;
   StatCounter getattrrpcsinprogress, getattrrpcscompleted;
@@ -85,11 +85,12 @@ struct ClientStats {
   // Tables.
   StatCounter putnumrows, getnumrows, scannumrows, scannumrowsprocessed, incrnumrows, appnumrows,
       multitabletgetnumrows, numtabletentriesfetched;
-  // Work that waits for a thread.
+  // Work that is waiting for a thread.
   StatCounter writequeuesize, thrpoolsize, highprithrpoolsize;
   // Tiered data.
   StatCounter clientNumVcdLocations;
-  // Arenas of replies: those given back, and those taken by gets of one tablet and of several.
+  // Arenas of replies: how many were given back, and how many were taken by gets of one tablet and
+  // of several.
   StatCounter aafree, stgaalloc, mtgaalloc;
   StatCounter unused[6];
 };
@@ -130,19 +131,20 @@ static_assert(sizeof(NodeStats) == 544 && offsetof(NodeStats, cpu) == 488);
 // servers that fill them.
 class Stats {
  public:
-  // All of these return null or an errno after a line on standard output.
+  // When they fail, these return null or an errno, after a line on standard output.
 
-  // The port of this node's file server: its processes share the segment that has it for a key.
+  // The port of this node's file server. It is the key of the segment that the node's processes
+  // share.
   static int GetBrennPort();
   // Creates the segment, or attaches an existing one that is large enough. A smaller one is
   // replaced.
   static Stats* CreateShm(key_t key, size_t size, StatsProcessId id, int mode);
-  // A segment that goes with the last process that has it attached.
+  // Creates a segment that is removed when the last process detaches it.
   static Stats* CreateAnonymousShm(size_t size, int* shmid, StatsProcessId id);
   static Stats* AttachShm(key_t key, size_t size, StatsProcessId id);
-  // StatsProcessIdMonitor may only read and doesn't enter itself into the process table.
+  // StatsProcessIdMonitor may only read and gets no entry in the process table.
   static Stats* AttachShm(int shmid, StatsProcessId id);
-  // A mode of 0 and null names change nothing.
+  // A mode of 0 and null names leave things as they are.
   static int ShmChangePerms(key_t key, size_t size, int mode, const char* user, const char* group);
 
   void FillProcessInfo(StatsProcessId id);

@@ -6,7 +6,7 @@
 
 namespace vexa::fs {
 
-// A block of memory for each thread that asks for one, given back when the thread ends. For what
+// A block of memory for each thread that asks for one, freed when the thread ends. For what
 // a `thread_local` can't do: the size is known at run time, and a thread can drop its blocks
 // early. A store lasts as long as the process.
 class ThreadLocalStore {
@@ -22,11 +22,12 @@ class ThreadLocalStore {
 
   // The calling thread's block, or null when it has none.
   void* getLocalStore() const;
-  // A zeroed block for the calling thread, in place of one that it has; null without memory.
+  // Gives the calling thread a zeroed block, which replaces its former one; null when there is no
+  // memory.
   void* createLocalStore(size_t size);
   void deleteLocalStore();
 
-  // Drops the calling thread's blocks in all stores of the process.
+  // Frees the calling thread's blocks in all stores of the process.
   static void deleteAllLocalStoreForThread();
 
  private:

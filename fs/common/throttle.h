@@ -1,5 +1,5 @@
-// Somebody who keeps doing what is worth a line must not fill the log: after the first line there
-// is one for each pause (a minute, as a rule) or each hundred, which says how many there were.
+// Keeps a repeated event from filling the log. After its first line, there is another one only
+// after a pause (usually a minute) or a hundred events, which tells how many there were.
 #pragma once
 
 #include <atomic>
@@ -9,12 +9,12 @@
 
 namespace vexa::fs {
 
-// One for each kind of line; any thread.
+// Use one object for each kind of line. Any thread may use it.
 class Throttle {
  public:
   explicit Throttle(int64_t pauseMs = 60'000) : pauseMs_(pauseMs) {}
 
-  // How many times the event has happened since the last line, or 0 when nothing is to be said.
+  // How many times the event has happened since the last line, or 0 when there should be no line.
   int Count() {
     const int64_t now = clk::MonoMs();
     const int n = count_.fetch_add(1, std::memory_order_relaxed) + 1;

@@ -37,7 +37,7 @@ class TicketAndKeyStore {
   int GetTicketAndKeyEntry(ServerKeyType type, int index, std::string* cluster, TicketAndKey* out);
   void UseClusterTicketAsServerTicket();
 
-  // Stores the tickets of a file; of one with a bad line, those before it.
+  // Stores the tickets of a file, up to the first bad line.
   int LoadFile(const std::string& path);
   // The same, and watches the file from now on unless that failed.
   int LoadAndWatchFile(const std::string& path);
@@ -50,7 +50,7 @@ class TicketAndKeyStore {
     std::optional<std::string> cluster;
     TicketAndKey ticket;
   };
-  // What tells two versions of a file apart.
+  // Tells two versions of a file apart.
   struct FileVersion {
     ino_t inode = 0;
     off_t size = 0;
@@ -59,9 +59,9 @@ class TicketAndKeyStore {
   };
   struct WatchedFile {
     std::string path;
-    FileVersion loaded;  // as it was before it was read; a version of zeros: not read yet
-    // It was so new when it was read that another one could follow within the same tick of the
-    // file system's clock, and look the same. So it is read again by later lookups.
+    FileVersion loaded;  // the version before it was read; all zeros: not read yet
+    // The file was so new when it was read that another change within the same tick of the file
+    // system's clock would look the same. So later lookups read it again.
     bool fresh = false;
   };
 
@@ -80,7 +80,8 @@ class TicketAndKeyStore {
   std::shared_ptr<const WatchedFile> file_ VEXA_GUARDED_BY(mtx_);  // null until it is chosen
 };
 
-// An entry of a ticket file: EBADF or E2BIG for what isn't one. `type` is where it is to be stored.
+// Parses an entry of a ticket file; EBADF or E2BIG when it isn't one. `type` tells where to store
+// it.
 int ParseTicketEntry(std::string_view encoded, ServerKeyType* type, TicketAndKey* ticket);
 
 }  // namespace vexa::fs

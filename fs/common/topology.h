@@ -1,5 +1,5 @@
-// How near servers are to this node, by their places in the cluster's topology tree, such as
-// "/data/rack7/node12".
+// How near servers are to this node, according to their places in the cluster's topology tree, such
+// as "/data/rack7/node12".
 #pragma once
 
 #include <algorithm>
@@ -14,15 +14,15 @@ class Topology {
  public:
   static constexpr int kUnknown = 1000;
 
-  // The edges between two places; kUnknown unless both begin with "/".
+  // The number of edges between two places; kUnknown unless both begin with "/".
   static int GetDistance(std::string_view from, std::string_view to);
 
-  // The order in which to try servers at these distances: the nearest first. Equally near ones at
-  // the front change places by chance, which spreads the load; all others keep their order.
+  // The order in which to try servers at these distances: the nearest first. Equally near servers
+  // at the front are shuffled, which spreads the load; all others keep their order.
   static std::vector<int> NearestFirst(const std::vector<int>& distances);
 
-  // Puts a container's active servers into the order in which a client at this place tries them.
-  // Those that the ZUVE can't reach stand at the end of the list, and there they stay.
+  // Sorts a container's active servers into the order in which a client at this place tries them.
+  // Those that the ZUVE can't reach are at the end of the list, and stay there.
   template <typename ContainerInfo>
   static void SortActiveServers(ContainerInfo* container, std::string_view client) {
     const auto& active = container->aservers();

@@ -11,7 +11,7 @@ namespace vexa::fs {
 uint64_t GetMyThreadId();
 
 // The text of an errno value or of one of the library's own error numbers, whatever its sign.
-// The caller doesn't free it; it holds until the thread asks for another.
+// Don't free it; it is valid until the thread's next call.
 const char* STRERROR(int err);
 
 // Writes bytes as readable text, such as row keys: what isn't printable, and the backslash, as

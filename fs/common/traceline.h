@@ -1,4 +1,4 @@
-// Trace entries as they lie in memory, and their text.
+// Trace entries as they are stored in memory, and their text.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ struct TraceEntry {
   // Which arguments there are, and how the format mixes them.
   enum Type : uint8_t {
     kNoArgs = 0,       // the format is the text
-    kMaxNumbers = 17,  // up to here: that many numbers
+    kMaxNumbers = 17,  // types up to this one: that many numbers
     kStringNumbers = 24,
     kTwoStringsNumbers = 25,
     kFourStrings = 26,
@@ -45,10 +45,10 @@ static_assert(sizeof(TraceEntry) == 48);
 
 constexpr size_t kMaxTraceLine = 4096;
 
-// How a printf format takes its arguments, as far as trace points need it.
+// A conversion in a printf format, as far as trace points need it.
 struct TraceConversion {
   const char* begin;  // at the percent sign
-  const char* end;    // behind the conversion
+  const char* end;    // right after the conversion
   char flags[6];
   int width;      // -1: none, kFromArg: the next argument
   int precision;  // the same
@@ -62,14 +62,15 @@ TraceConversion NextTraceConversion(const char* fmt);
 size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, uint32_t stringSize,
                          const char* fmt, const uint64_t* words);
 
-// Writes what stands for the id in a line: text with a blank behind it, or nothing.
+// Writes the text for an entry's id, followed by a blank, or nothing.
 size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id);
 
-// Turns entries into lines. Keeps the last time it printed, for neighbours share it; so it
-// belongs to one buffer and is used under its lock.
+// Turns entries into lines. It remembers the last printed time, because neighbouring entries often
+// share it. So it belongs to one buffer and is used under that buffer's lock.
 class TraceLinePrinter {
  public:
-  // Both write a whole line with its end, cut to size, and return its length. `fmt` is the
+  // Both write a whole line, including the line end, cut to size, and return its length. `fmt` is
+  // the
   // entry's own unless it comes from another process. Null for `name` prints the module's.
   size_t Full(char* out, size_t size, const TraceEntry& entry, const char* fmt, uint32_t stringSize,
               const char* name);

@@ -1,4 +1,4 @@
-// Where trace lines go: a log file that is rotated, or a stream of somebody else's.
+// Where trace lines go: a log file that is rotated, or a stream of the host program's.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace vexa::fs {
 
-// Not locked: it belongs to a trace buffer and is used under that one's lock.
+// Not locked: it belongs to a trace buffer and is used under that buffer's lock.
 //
 // A full file P becomes P.1, what was P.1 becomes P.2 and so on, and the oldest is dropped. All
 // files can be read by their owner only. When a log file cannot be opened again, lines go to
@@ -18,7 +18,8 @@ class TraceLog {
   // At most `maxMb` in all files together. Returns 0, or EINVAL when the file cannot be created.
   int OpenFile(const char* path, uint32_t maxMb);
 
-  // Lines go there from now on; the stream stays its owner's, and so does its buffering.
+  // From now on lines go to this stream. It stays the caller's, who also decides how it is
+  // buffered.
   void UseStream(FILE* stream);
 
   // Called when a new file starts, for the first line in it.
@@ -34,9 +35,9 @@ class TraceLog {
   void Rotate();
 
   FILE* out_ = stderr;
-  FILE* own_ = nullptr;  // the log file, to be closed; null when out_ is somebody else's
+  FILE* own_ = nullptr;  // the log file, to be closed; null when out_ is the host program's
   std::string path_;
-  bool isRegular_ = false;  // devices such as /dev/null stay what and where they are
+  bool isRegular_ = false;  // devices such as /dev/null aren't rotated
   int64_t bytes_ = 0;       // in the file
   int64_t maxBytes_ = 0;
   int maxFiles_ = 0;

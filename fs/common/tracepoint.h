@@ -1,17 +1,17 @@
-// Trace points: one line at the place that has something to tell.
+// Trace points: one line of code where there is something to trace.
 //
 //   TRACE(Cidcache, WARN, "no master for container %u, error %d", cid, err);
 //   TRACE(Table, DEBUG, "get of column %.*s", length, bytes);
 //   TRACE_FAILURE(Client, err, "mkdir failed for %s, error %d", name, err);
 //
-// A point that is off costs one comparison; its arguments are not even computed. Arguments are
-// integers, pointers and C strings (null is fine), at most four strings and seventeen others.
-// Strings that are not terminated are given as for printf, with their length. The format has to
+// A trace point that is off costs one comparison; its arguments are not even computed. Arguments
+// are integers, pointers and C strings (null is fine), at most four strings and seventeen others.
+// Pass strings without a final NUL with their length, as for printf. The format has to
 // be a literal: entries keep its address and turn into text later. Strings are copied, up to 63
 // characters of each.
 //
-// Where the lines go is up to the trace facility, fs/common/gtrace.h. Until a client starts it,
-// only FATAL lines come out, on standard error.
+// The trace facility (fs/common/gtrace.h) decides where the lines go. Until a client starts it,
+// only FATAL lines are printed, on standard error.
 #pragma once
 
 #include <atomic>
@@ -146,8 +146,8 @@ enum class TraceModule : uint8_t {
 // Lower is more severe.
 enum class TraceLevel : uint8_t { FATAL, ERROR, WARN, INFO, DEBUG };
 
-// Of an operation that has failed. Programs expect some errors and get them all the time: what they
-// do about them is their affair, and no operator's.
+// The level for a failed operation. Some errors are normal for programs, which handle them;
+// operators needn't see these.
 constexpr TraceLevel FailureLevel(int err) {
   switch (err) {
     case ENOENT:

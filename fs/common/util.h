@@ -1,5 +1,5 @@
-// Facts about this host and process, and small helpers that many parts share. They report
-// failures by their result and, where an operator should know, a line on standard error.
+// Facts about this host and process, and small helpers that many parts share. Failures show in the
+// result and, if an operator should know, in a line on standard error.
 #pragma once
 
 #include <cstddef>
@@ -17,19 +17,19 @@ class NodeProperties;
 // Where the platform is installed on this host: VEXA_HOME, or /opt/vexa.
 std::string VexaHome();
 
-// The first `max` bytes of a file, however small the pieces in which it is read. Returns an errno.
+// Reads the first `max` bytes of a file, even if they come in small pieces. Returns 0 or an errno.
 int ReadFileHead(const std::string& path, size_t max, std::string* content);
 
-// Gives a new descriptor a number that doesn't belong to a standard stream. A program may have
-// closed those and still print to them, which must not get into a connection. -1 with errno, also
-// for -1.
+// Moves a new descriptor to a number that doesn't belong to a standard stream. A program may have
+// closed these and still print to them, and that text must not get into a connection. Returns -1
+// with errno on failure, and when `fd` is -1.
 int KeepOffStandardStreams(int fd);
 
 // The effective group first.
 std::vector<uint32_t> GetProcessGroups();
 
-// Clock ticks between boot and the start of this process, or 0: tells apart two processes that had
-// the same id.
+// Clock ticks between boot and the start of this process, or 0. Tells processes with the same id
+// apart.
 uint64_t GetProcessStartTime();
 
 struct VMInfo {
@@ -42,30 +42,30 @@ int GetVMInfo(VMInfo* info);
 int GetMacAddress(const char* device, char* buf, size_t len);  // aa:bb:cc:dd:ee:ff
 bool IsConnected(const char* device);
 bool IsOperational(const char* device);
-// Of the first connected device with an address that other hosts can reach; -1 when there is none.
+// The address of the first connected device that other hosts can reach; -1 when there is none.
 int GetOneMacAddress(uint8_t mac[6]);
 
-// What the installation recorded about this node; all defaults when that can't be read.
+// What the installation has recorded about this node; defaults when that can't be read.
 NodeProperties GetNodeProperties();
 bool GetNodeIsFips();
 
 // The address of a server as text, and its port when the message has one and `port` isn't null.
 // False, with "Invalid IP", when there is no address.
 bool GetHostIpStringFromProto(const IPAddress& msg, char* text, size_t len, int* port);
-// The first one of a server. False, without a text, when it has none.
+// The same for the first address of a server. False, without a text, when it has none.
 bool GetHostIpStringFromServerProto(const Server& server, char* text, size_t len, int* port);
 
 // Decimal text without allocation or locale. When `len` is too small, the low digits remain.
 // Returns the length written.
 int safe_itoa(int64_t value, char* buf, size_t len);
 
-// Lets a stream go on at the end of another file. It stays as it is when that can't be opened.
-// Returns an errno.
+// Redirects a stream to the end of another file. If that can't be opened, the stream stays as it
+// is. Returns 0 or an errno.
 int RedirectStream(FILE* stream, const std::string& path);
 
 // Once the log file has grown to maxSizeMb, renames it to NAME.1, an older NAME.1 to NAME.2 and so
-// on, so that maxFiles remain, and lets the streams go on in a new file. When that can't be opened
-// they go on in the old one. Not for two threads at once. Returns an errno.
+// on, so that maxFiles remain, and redirects the streams to a new file. If that can't be opened,
+// they go on in the old one. Not for two threads at once. Returns 0 or an errno.
 int CheckLogFileRollOver(const char* name, uint64_t maxSizeMb, int maxFiles, FILE* stream,
                          FILE* stream2);
 

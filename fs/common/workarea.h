@@ -1,12 +1,12 @@
-// What every asynchronous operation carries in its work area: a record for diagnosis, and the
-// link by which the scheduler and the worker pool hold the operation's next step.
+// What every asynchronous operation has in its work area: a record for diagnosis, and a link with
+// which the scheduler and the worker pool queue its next step.
 #pragma once
 
 #include <cstdint>
 
 namespace vexa::fs {
 
-// Where a function was called, as the default of its last argument.
+// The place where a function was called, as the default value of its last parameter.
 struct CodeLine {
   const char* file;
   int line;
@@ -45,15 +45,15 @@ using DispatchCallback = void (*)(void* arg, int err);
 // started; the callback itself may free it or post it anew.
 struct GlobalDispatchWA {
   WADebugInfo dbgInfo;       // where the step was posted
-  WADebugInfo childDbgInfo;  // the same for an operation nested in this one; stays behind dbgInfo
+  WADebugInfo childDbgInfo;  // the same for an operation nested in this one; has to follow dbgInfo
 
   GlobalDispatchWA* next = nullptr;
   DispatchCallback cb = nullptr;
   void* arg = nullptr;
   int err = 0;
-  uint16_t iid = 0;  // instance and queue of the poster, for whoever looks at a stuck operation
+  uint16_t iid = 0;  // instance and queue of the poster, for debugging stuck operations
   uint16_t qid = 0;
-  int64_t dueMs = 0;  // of a timer, by clk::MonoMs
+  int64_t dueMs = 0;  // only for timers: when it is due (clk::MonoMs)
 };
 
 // A list of posted steps.
@@ -79,9 +79,10 @@ struct StepList {
     return step;
   }
 
-  // Keeps a list of timers sorted; equal ones stay in the order of these calls.
+  // Keeps a list of timers sorted; timers that are due at the same time stay in the order of the
+  // calls.
   void InsertByDue(GlobalDispatchWA* step) {
-    // Most delays are alike, so the new one usually comes last.
+    // Most delays are equal, so the new timer usually comes last.
     if (Empty() || tail->dueMs <= step->dueMs) {
       Append(step, step);
       return;
@@ -91,7 +92,7 @@ struct StepList {
     step->next = *link;
     *link = step;
   }
-  // A timer is due once the clock is past it: its full delay has then gone by, however the
+  // A timer is due only when the clock is past its time. So its full delay has passed, however the
   // milliseconds were rounded.
   StepList TakeDue(int64_t nowMs) {
     StepList due;

@@ -1,13 +1,14 @@
-// Threads for work that has to wait: closes, reports of failed nodes, batched gets, whatever must
-// not hold up a scheduler queue or a flusher.
+// Threads for work that has to wait: closes, reports of failed nodes, batched gets, and everything
+// else that must not hold up a scheduler queue or a flusher.
 //
-// A job may block for as long as it likes, also on another job: one is started as soon as it is
-// given, on an idle thread or on a new one. Beyond 64 threads, new ones come only once a job has
-// waited for 100 ms, for a single call can give a thousand jobs at a time, and beyond 256 only
-// while hardly any job comes to an end. Threads without work end after a while.
+// A job may block as long as it likes, even on another job: every job is started at once, on an
+// idle thread or on a new one. A single call may give a thousand jobs at a time, so beyond 64
+// threads, a new one is started only when a job has waited for 100 ms, and beyond 256 only while
+// hardly any job ends. Threads without work end after a while.
 //
-// Jobs run as nobody in particular: one that acts for a user has to bring that user along. The
-// process may exit at any time; jobs still running or waiting then end with it.
+// Jobs don't inherit the user of the thread that gives them: a job that acts for a user has to
+// install that user itself. The process may exit at any time; jobs still running or waiting then
+// end with it.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +22,11 @@ class WorkerPool {
  public:
   static void Run(std::function<void()> job);
 
-  // The same without allocating: the link is part of the caller's work area.
+  // The same without allocating: the step is part of the caller's work area.
   static void Run(GlobalDispatchWA* step);  // its cb, arg and err are filled in
   static void Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* step);
 
-  // Runs it not before `ms` have passed.
+  // Runs the job after `ms` or a little later.
   static void RunAfter(int64_t ms, std::function<void()> job);
   static void RunAfter(int64_t ms, GlobalDispatchWA* step);
 

@@ -12,10 +12,11 @@ namespace vexa::fs {
 
 class XorCrc32 {
  public:
-  // Of `len` bytes at `data`, the first of which is byte `pos` of its block.
+  // The checksum of `len` bytes at `data`; the first one is byte `pos` of its block.
   static uint32_t Compute(const void* data, size_t len, size_t pos = 0);
 
-  // Of `len` bytes at buf + off, `buf` being where the block begins (or would begin).
+  // The checksum of `len` bytes at buf + off, where `buf` is the (possibly imagined) start of the
+  // block.
   static uint32_t ComputeUnalign(const uint8_t* buf, int off, int len) {
     return len > 0 ? Compute(buf + off, static_cast<size_t>(len), static_cast<size_t>(off)) : 0;
   }

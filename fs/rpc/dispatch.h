@@ -1,7 +1,7 @@
 // The scheduler: every asynchronous step of the library is a callback on one of its queues.
 //
-// A step is `void (*)(void* arg, int err)`. Whoever wants it run fills a GlobalDispatchWA that
-// is part of the operation's own work area, so posting never allocates and cannot fail:
+// A step is `void (*)(void* arg, int err)`. To run one, fill a GlobalDispatchWA that is part of the
+// operation's own work area, so posting never allocates and cannot fail:
 //
 //   GlobalDispatch::ExecuteAt(qid, &FileReadWA::Next, wa, 0, &wa->globWA);
 //
@@ -10,11 +10,11 @@
 // run in the order in which they were made.
 //
 // Queues 1 and 24 to 26 belong to the RPC server threads, which wait in epoll rather than here:
-// they call Dispatch once for each turn of their loop and are woken through SetServerPoke.
+// they call Dispatch once in each round of their loop and are woken through SetServerPoke.
 //
-// Queue 0 stands for all threads that serve none, a program's own for instance. An operation
-// that such a thread began goes on there: its steps run on the worker pool, where they may
-// block and keep no order among different operations.
+// Queue 0 stands for all threads that serve no queue, such as the program's own. The steps of an
+// operation that such a thread began run on the worker pool. There they may block, and steps of
+// different operations run in no particular order.
 #pragma once
 
 #include <cstdint>
@@ -61,8 +61,8 @@ class GlobalDispatch {
   };
 
   // Makes the calling thread the one that serves the queue, until it ends or binds itself to
-  // another. False when another thread serves it already: the caller is then not needed and
-  // should end. Any number of threads may be bound to queue 0, which means to none.
+  // another. False when another thread serves it already: then the caller isn't needed and should
+  // end. Any number of threads may be bound to queue 0, which stands for no queue.
   [[nodiscard]] static bool SetMyCpuQid(int qid, int instance = 0);
 
   // Runs cb(arg, err) on a queue of the caller's instance; never at once, not even on the
@@ -72,7 +72,7 @@ class GlobalDispatch {
   static void ExecuteAtInstance(int instance, int qid, DispatchCallback cb, void* arg, int err,
                                 GlobalDispatchWA* wa, CodeLine at = CodeLine::Here());
 
-  // Stores the caller's queue first, so that the callee can answer there.
+  // The same, but first stores the caller's queue, so that the callee can answer there.
   static void SaveCpuQidAndExecuteAt(int qid, uint16_t* srcCpuQid, DispatchCallback cb, void* arg,
                                      int err, GlobalDispatchWA* wa,
                                      CodeLine at = CodeLine::Here()) {
@@ -86,29 +86,30 @@ class GlobalDispatch {
   // Runs the step on the caller's own queue,
   static void Execute(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
                       CodeLine at = CodeLine::Here());
-  // or not before `ms` have passed. Steps due at the same time run in the order of these calls.
-  // A timer cannot be taken back: what it belongs to has to live until it has run.
+  // or on that queue once `ms` have passed. Steps due at the same time run in the order of these
+  // calls. A timer cannot be cancelled: its operation has to live until it has run.
   static void AddTimed(uint64_t ms, DispatchCallback cb, void* arg, int err, GlobalDispatchWA* wa,
                        CodeLine at = CodeLine::Here());
 
   // Runs what is posted to the queue that the caller serves.
-  // A worker thread calls it with `forever` and never comes back. Without, it returns false once
+  // A worker thread calls it with `forever`, and it never returns. Otherwise it returns false once
   // nothing is left to run.
-  // On an RPC server's queue it runs at most 31 steps and returns whether more wait: look at the
-  // sockets without waiting, then call again.
+  // On an RPC server's queue it runs at most 31 steps and returns whether more are waiting: then
+  // check the sockets without waiting, and call it again.
   static bool Dispatch(bool forever);
 
   // Milliseconds until the first timer of the caller's queue is due, at least 1; -1 without one.
   // Pass it through clk::WaitSliceMs before waiting in a system call.
   static int TimeTillFirstEvent();
 
-  // For an RPC server that wants to sleep. After true nothing is left to run and posts poke it, so
-  // it can wait in epoll for as long as TimeTillFirstEvent says; then it calls MarkInDispatch.
+  // For an RPC server that wants to sleep. If it returns true, nothing is left to run and new posts
+  // will wake the server. So it can wait in epoll for as long as TimeTillFirstEvent says; then it
+  // calls MarkInDispatch.
   static bool MarkIdle();
   static void MarkInDispatch();
 
-  // How a sleeping RPC server is woken. Called by any thread that posts; it must make the epoll
-  // wait of that server return, now or when it starts next. Set once, before any server runs.
+  // How a sleeping RPC server is woken. Called by any thread that posts; it must make that server's
+  // present or next wait in epoll return. Set once, before any server runs.
   static void SetServerPoke(void (*poke)(int instance, int serverIndex));
 
   // RPC servers 0 to 3 and their queues. A higher index is a broken invariant and ends the
@@ -116,13 +117,13 @@ class GlobalDispatch {
   static int ServerQid(int serverIndex);
   static int ServerIndex(int qid);
 
-  // The callbacks that were started last on a queue of the caller's instance, oldest first, at
-  // most eight. For diagnosis: the queue goes on meanwhile.
+  // The callbacks that were started last on a queue of the caller's instance, oldest first, at most
+  // eight. For diagnosis only, because the queue goes on meanwhile.
   static int GetDispatchHistory(int qid, DispatchCallback* out, int capacity);
 };
 
-// Kernel ids of the threads that serve queues, in memory that a host program provides and may
-// share with others; part of its interface.
+// Kernel ids of the threads that serve queues, in memory that a host program provides and may share
+// with other processes. The layout is part of its interface.
 struct BrennTidDB {
   int32_t tid[kMaxInstances][kQueuesPerInstance];  // 0 where no thread is bound
   int32_t brennPid;
@@ -130,7 +131,7 @@ struct BrennTidDB {
 };
 static_assert(sizeof(BrennTidDB) == 3976);
 
-// Threads that bind themselves from now on are recorded.
+// From now on, records the threads that bind themselves.
 void ThreadIdDBInit(BrennTidDB* db, int numInstances);
 void ThreadIdDBSetBrennPID(int pid);
 

@@ -10,11 +10,11 @@ namespace vexa::fs {
 
 // Other threads push steps on the inbox without a lock; the one thread that owns the queue
 // takes all of them at once. An owner that has nothing to do marks the empty inbox before it
-// sleeps, and the one poster who finds that mark has to wake it: no wake-up gets lost, and a
-// queue at work costs its posters no system call.
+// sleeps, and the thread whose post replaces that mark has to wake it. So no wake-up gets lost, and
+// posting to a busy queue costs no system call.
 //
-// Objects are made of zero bytes and have no destructor: they work before main() and while the
-// process exits under running threads, and those never used take no memory.
+// Objects start as zero bytes and have no destructor. So they work before main() and while threads
+// still run at the exit of the process, and unused ones take no memory.
 class DispatchThreaded {
  public:
   // Any thread. True when the caller has to wake the owner.
@@ -26,7 +26,7 @@ class DispatchThreaded {
   bool Own(int32_t tid);
   void Disown() { owner_.store(0, std::memory_order_release); }
 
-  // The owner only.
+  // For the owner only.
   void PushOwn(GlobalDispatchWA* first, GlobalDispatchWA* last) { own_.Append(first, last); }
   void AddTimer(GlobalDispatchWA* wa) { timers_.InsertByDue(wa); }
   int MsTillTimer() const;
@@ -34,7 +34,7 @@ class DispatchThreaded {
   void RunUntilIdle();
   // At most kStepsPerPass steps; returns whether more wait.
   bool RunPass();
-  // False when there is something to run. Else posters call for a wake-up, until Awake.
+  // False when there is something to run. Otherwise new posts wake the owner, until it calls Awake.
   bool MarkAsleep();
   void Awake();
 
@@ -48,17 +48,17 @@ class DispatchThreaded {
   void TakeInbox();
   void Sleep();
 
-  // The newest step posted by others, linked to older ones; 0 for none, kAsleep for none while
-  // the owner sleeps.
+  // The newest step posted by other threads, linked to older ones. When there is none, it is 0, or
+  // kAsleep while the owner sleeps.
   alignas(64) std::atomic<uintptr_t> inbox_;
 
   // The rest belongs to the owner.
   alignas(64) StepList ready_;  // taken from the lists below, in the order to run
   StepList own_;                // the owner's posts to itself
   StepList timers_;             // by due time
-  bool pollFirst_ = false;      // the last sleep was over at once
+  bool pollFirst_ = false;      // the last sleep ended at once
   std::atomic<int32_t> owner_;
-  std::atomic<uint32_t> started_;  // steps, ever
+  std::atomic<uint32_t> started_;  // steps since the start
   std::atomic<DispatchCallback> history_[kHistory];
 };
 

@@ -1,16 +1,17 @@
 // Takes apart what arrives on one socket: replies to our calls, and calls to our programs.
 //
-// It reads into a buffer, many small frames with one system call, and handles a frame where it
-// lies. A part too large for the buffer gets memory of its own, and data goes straight to whoever
-// asked for it. The bytes may come in any pieces: it goes on wherever it had to stop.
+// It reads into a buffer, many small frames with one system call, and handles a frame without
+// copying it. A part that is too large for the buffer gets memory of its own, and data goes
+// straight into the buffers of the caller that asked for it. Bytes may arrive in pieces of any
+// size: it continues where it had to stop.
 //
-// Data behind a call stays in the socket until the call's program asks for it or has answered;
-// so long, nothing else is read from this connection.
+// The data after a call stays in the socket until the call's program asks for it or has answered.
+// Until then, nothing else is read from this connection.
 //
-// ONC callers send records instead of frames, which takes the same steps.
+// ONC callers send records instead of frames, which are read in the same steps.
 //
-// Owned by its RpcSocket, on the server thread. A closed socket gives its reader up, so the reader
-// looks after each step whether it is still the one.
+// Owned by its RpcSocket, on the server thread. When the socket is closed, it gives up its reader;
+// so the reader checks after each step whether it is still in use.
 #pragma once
 
 #include <cstddef>
@@ -29,20 +30,22 @@ class FrameReader {
  public:
   explicit FrameReader(RpcSocket& socket) : socket_(socket) {}
 
-  // Handles all that the socket has, or up to data that nobody has asked for yet.
+  // Handles everything that has arrived, or everything before data that no program has asked for
+  // yet.
   void Run();
 
-  // Whether it has stopped before the data of this call. Then one of these goes on.
+  // Whether it has stopped before the data of this call. Then one of the following functions
+  // continues.
   bool HoldsDataOf(const RpcCallContext* context) const { return waiting_ == context; }
   bool IsHeldUp() const { return waiting_ != nullptr; }
-  // Of a call only a part has arrived; what is known of it goes into the report.
+  // Only a part of a call has arrived; reports show what is known about it.
   bool IsInCall() const { return step_ == Body && hdr_.request(); }
   void DescribeCall(RpcContextInfo* info) const;
   void ReadDataInto(RpcWorkArea* wa);  // wa->in has room for it
   void DropData();
 
-  // Whether it is in the middle of a frame that had begun before this call of ours. An answer to
-  // that would be behind it.
+  // Whether it is in the middle of a frame that began before we sent this call. Then the answer can
+  // only come after that frame.
   bool HoldsUp(uint32_t callId) const {
     return step_ != Prefix && !waiting_ && static_cast<int32_t>(callId - lastCall_) > 0;
   }
@@ -63,7 +66,7 @@ class FrameReader {
   void Next(Step step);
   void DropRest(uint64_t len);
 
-  // Each false when it needs more bytes, or the connection is closed.
+  // These return false when more bytes are needed, or the connection is closed.
   bool NextStep();
   bool ReadPrefix();
   bool ReadHeader();
@@ -93,7 +96,8 @@ class FrameReader {
   // is damaged.
   const uint8_t* OpenBody(const uint8_t* bytes, uint8_t* room, int* len);
   bool bodyIsSealed() const { return prefix_.sealed && !(hdr_.flags() & kRpcClearBody); }
-  // Finds out who sent the frame, and whether it is really him. Else the connection is closed.
+  // Finds out which peer sent the frame, and verifies that. If that fails, the connection is
+  // closed.
   bool CheckSender();
   bool IsAuthRequest() const;
   bool KnowsSessionKey(const RpcBinding& binding) const;
@@ -106,26 +110,26 @@ class FrameReader {
   bool drained_ = false;               // the last read took all that the socket had
   bool aheadOfBulk_ = false;           // the last frame had data, so the next one may as well
   size_t bytesInTurn_ = 0;             // read into the buffer by this run
-  int callsInTurn_ = 0;                // of the peer, handed on by it
-  RpcCallContext* waiting_ = nullptr;  // its data is next
+  int callsInTurn_ = 0;                // calls of the peer that this run has handed on
+  RpcCallContext* waiting_ = nullptr;  // its data comes next
   uint64_t left_ = 0;                  // of the data
 
   // The frame at hand.
-  uint32_t lastCall_ = 0;  // of ours to this peer, when it began
+  uint32_t lastCall_ = 0;  // our last call to this peer when the frame began
   bool secure_ = false;    // it has the secure form of a prefix
   FramePrefix prefix_;
   RpcHeader hdr_;
   std::unique_ptr<Ticket> ticket_;
   ServerKeyType keyType_ = ServerKey;
-  bool knowsSessionKey_ = false;  // so does whoever sealed it
-  RpcRejection reject_{};         // once the rest of it has been read past; 0: not
+  bool knowsSessionKey_ = false;  // the frame's sender knows it, too
+  RpcRejection reject_{};         // to be sent once the rest of the frame was skipped; 0: none
   RpcProgram* program_ = nullptr;
 
   // What has arrived and isn't handled yet.
   size_t begin_ = 0;
   size_t end_ = 0;
-  size_t need_ = 0;  // so much has to be there for the next step; 0: doesn't matter
-  std::unique_ptr<uint8_t[]> large_;  // a part that has no room in the buffer
+  size_t need_ = 0;                   // the next step needs this many bytes; 0: any number
+  std::unique_ptr<uint8_t[]> large_;  // a part that doesn't fit into the buffer
   size_t largeLen_ = 0;
   size_t largeFill_ = 0;
   uint8_t buf_[kBufferSize];

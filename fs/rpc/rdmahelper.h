@@ -1,5 +1,5 @@
-// The door from the RPC layer to the RDMA transport, which is optional: a table of functions that
-// are null while there is no RDMA. Callers then go on without, over TCP.
+// The functions through which the RPC layer calls the RDMA transport, which is optional. They are
+// null when there is no RDMA; callers then use TCP.
 #pragma once
 
 #include <sys/uio.h>
@@ -20,7 +20,7 @@ class RdmaServer;
 class RpcBinding;
 class RpcWorkArea;
 
-// Of an RDMA server that accompanies a listen port.
+// Describes an RDMA server that accompanies a listen port.
 struct rpc_rdma_attrs {
   int port_type = 0;  // RpcPortType
   bool use_srq = false;
@@ -37,7 +37,7 @@ struct rpc_rdma_attrs {
 struct RdmaEPInfo {
   uint64_t inBytes = 0;
   uint64_t outBytes = 0;
-  int connected = 0;  // connections that are up
+  int connected = 0;  // connections that are open
 };
 
 struct RdmaHelper {
@@ -53,8 +53,8 @@ struct RdmaHelper {
                            RpcWorkArea* wa);
   void (*RegisterMemoryFunc)(int iid, void* start, uint64_t len);
   void (*GetRdmaMemoryFunc)(int iid, void** start, uint64_t* len);
-  // These four are queued; the slotNumber() of the connection tells them whether it still has the
-  // peer address that the request was made for.
+  // These four are queued. From the connection's slotNumber() they can tell whether it still has
+  // the peer address for which the request was made.
   void (*AddRdmaConnectionFunc)(RpcConnection* conn);
   void (*RemoveRdmaConnectionFunc)(RpcConnection* conn);
   void (*RdmaConnectFunc)(RpcConnection* conn);

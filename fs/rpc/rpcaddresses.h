@@ -1,4 +1,5 @@
-// Which addresses this host has, which of them we may use, and how the world outside sees them.
+// Which addresses this host has, which of them we may use, and under which ones external peers see
+// it.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +11,14 @@
 
 namespace vexa::fs {
 
-// Up to four subnets, from a text such as "10.0.0.0/8, fd00::/16". Without any, or with one of all
-// addresses ("0.0.0.0/0"), it contains every address.
+// Up to four subnets, from a text such as "10.0.0.0/8, fd00::/16". Without any subnet, or with one
+// of all addresses ("0.0.0.0/0"), it contains every address.
 class SubnetList {
  public:
   static constexpr int MaxSubnets = 4;
 
   SubnetList() = default;
-  // Skips what is no subnet. Those after the fourth are left out, with a line in the log.
+  // Skips what isn't a subnet, and everything after the fourth subnet, with a line in the log.
   explicit SubnetList(const char* text);
 
   bool Contains(const IpAddr& ip) const;
@@ -53,11 +54,12 @@ class RpcAddresses {
 
   // Looking up host names may take long.
   explicit RpcAddresses(bool populateHostNames) : RpcAddresses(FindIps(), populateHostNames) {}
-  // With other addresses than this host's.
+  // Uses these addresses instead of this host's.
   RpcAddresses(const std::vector<LocalIp>& found, bool populateHostNames);
 
   bool IsLocalIP(const IpAddr& ip) const;
-  // Those that other hosts can reach: no loopback, no link-local ones. Returns how many.
+  // Gives the addresses that other hosts can reach, so neither loopback nor link-local ones.
+  // Returns their number.
   int GetLocalIpAddresses(IpAddr* out, int capacity, IpFamily family = IPUNSPEC) const;
   // Translated addresses, from the environment.
   int GetExternalIPAddresses(IpAddr* out, int capacity) const;
@@ -67,8 +69,8 @@ class RpcAddresses {
 
   // Whether connections have to leave from an address that the subnets choose.
   bool honourSubnets() const { return honourSubnets_ && subnets_.count() > 0; }
-  // Where a connection to `target` can leave from. Addresses in one subnet with it come first;
-  // otherwise the order is random, which spreads connections over the interfaces.
+  // The addresses from which a connection to `target` can be made. Addresses in one subnet with it
+  // come first; otherwise the order is random, which spreads connections over the interfaces.
   int GetLocalIpSources(IpAddr* out, int capacity, const IpAddr& target) const;
   // False when it is known that the interface of this address is down.
   bool IsIpOperational(const IpAddr& ip) const;

@@ -1,4 +1,4 @@
-// Bindings: whom we talk to.
+// Bindings: the peers that we talk to.
 //
 // A binding stands for one program at one peer: a server that we call, a process that called us,
 // or a program of this very process. It reaches a remote peer through up to 16 addresses with one
@@ -49,14 +49,15 @@ struct RpcSocket;
 
 constexpr int kServersPerInstance = 4;
 
-// Of a binding and of each connection. The numbers appear in reports.
+// The state of a binding or a connection. The numbers appear in reports.
 enum class ConnectState : uint8_t {
   Disconnect = 0,
   Connecting = 1,
   Connected = 2,
   Failed = 3,     // its calls are being failed
   Unusable = 4,   // closed for good
-  BlackList = 5,  // connections: an operator removed the host. Opened again when no other is left
+  BlackList = 5,  // connections: an operator removed the host. Opened again only when no other is
+                  // left
   Authenticating = 6,
   Local = 7,  // a program of this process: nothing goes over a socket
   Program = 8,
@@ -68,54 +69,55 @@ class RpcConnection {
  public:
   // ---- rpcbinding-connect.cc
 
-  // Makes an open socket this connection's.
+  // Gives the connection an open socket.
   void Attach(RpcSocket* socket);
-  // The socket has connected or failed to.
+  // Called when the socket has connected or failed to.
   void NotifyConnected();
-  // The peer proved itself on this connection: what waited for that goes on.
+  // Called when the peer has authenticated itself on this connection: what waited for that goes on.
   void MarkAuthenticated();
 
   // ---- rpcbinding-send.cc
 
-  // The socket takes data again.
+  // Called when the socket takes data again.
   void NotifyReadyToWrite();
-  // Writes frames of its own and the binding's, as many with one system call as fit. False when
-  // there was nothing to write, or no room for it.
+  // Writes frames from its own queue and the binding's, as many as fit into one system call. False
+  // when there was nothing to write, or no room for it.
   bool Write();
-  // Queues a frame that has to go out here. Builds it if need be.
+  // Queues a frame that has to be sent on this connection. Builds it if necessary.
   void Enqueue(RpcWorkArea* wa);
-  // The peer doesn't read the answers to his calls, and there are too many of them.
+  // Whether the peer leaves too many answers to its calls unread, and owes us none.
   bool LeavesAnswers() const;
 
   // ---- rpcbinding-close.cc
 
-  // Closes the socket, if it has one. What it was writing goes out on another connection; calls
-  // that were sent on it end with `err`, and when no connection is left all calls of the binding
-  // do. So does what gets data from it (reading_).
+  // Closes the socket, if it has one. Frames that it was writing are sent on another connection.
+  // Calls that were sent on it end with `err`, and so does the one that gets data from it
+  // (reading_); when no connection is left, all calls of the binding end.
   void CloseConnection(int err);
-  // For each frame that arrives: the peer's capabilities are settled after 17 of them.
+  // Called for each frame that arrives: after 17 frames, the peer's capabilities are final.
   void updateCounters(uint32_t capabilities, bool isRequest);
 
   RpcBinding* binding_ = nullptr;
 
-  // The address. A slot gets another one only while its binding is locked (wkBindingMtx), and
-  // then the slot's number grows: whoever remembers a slot can tell that it isn't the same peer.
+  // The address. A slot gets another one only while its binding is locked (wkBindingMtx), and then
+  // the slot's number grows. So code that remembers a slot can tell that it has another address.
   IpAddr ip_;
   std::atomic<uint32_t> slotNumber_{0};
-  bool wellKnown_ = false;  // given by whoever asked for the binding, so we may connect to it
+  bool wellKnown_ = false;  // given by a caller that asked for the binding, so we may connect to it
   RpcConnection* wkNext_ = nullptr;  // in its chain of well-known connections
 
-  // All of this starts anew when the connection is closed.
+  // All of this is reset when the connection is closed.
   ConnectState connectState_ = ConnectState::Disconnect;
   RpcSocket* socket_ = nullptr;  // null: closed
-  uint32_t myConnId_ = 0;        // what each side calls the connection
+  uint32_t myConnId_ = 0;        // each side's id for the connection
   uint32_t peerConnId_ = 0;
   bool knowPeerId_ = false;        // peerConnId_ is set,
-  bool tookPeerId_ = false;        // and is this connection's alone: it came under the session key
+  bool tookPeerId_ = false;        // and belongs to this connection only, because it came under the
+                                   // session key
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
-  bool peerHasKey_ = false;        // he has used the session key here
+  bool peerHasKey_ = false;        // the peer has used the session key here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
   bool handshake_ = false;                     // peerCapabilities_ won't change any more
@@ -123,8 +125,8 @@ class RpcConnection {
   int seenRequests_ = 0;
   int seenReplies_ = 0;
 
-  RpcWAQueue xmitQ_;                // built frames that it writes; the first may be half out
-  RpcWorkArea* reading_ = nullptr;  // gets the data that arrives now
+  RpcWAQueue xmitQ_;                // built frames to be written; the first may be partly written
+  RpcWorkArea* reading_ = nullptr;  // receives the data that is arriving
 
  private:
   struct Batch;
@@ -138,8 +140,8 @@ class RpcConnection {
   void ReturnFrames(int err);
 };
 
-// The connection ids that a peer has used: the 64 highest. Lower ones count as used. He numbers his
-// connections to others as well, so there may be wide gaps (rpcserver-open.cc).
+// The connection ids that a peer has used: the 64 highest. Lower ones are treated as used. The peer
+// also numbers its connections to others, so there may be wide gaps (rpcserver-open.cc).
 class UsedIds {
  public:
   bool Contains(uint32_t id) const;
@@ -147,7 +149,7 @@ class UsedIds {
 
  private:
   std::vector<uint32_t> ids_;
-  uint32_t dropped_ = 0;  // the highest that isn't kept any more; no connection has the id 0
+  uint32_t dropped_ = 0;  // the highest id that isn't kept any more; no connection has the id 0
 };
 
 class RpcBinding {
@@ -159,18 +161,19 @@ class RpcBinding {
   // Settings for the whole process, made while it starts.
   static std::atomic<int> timeoutSeconds_;  // of calls; 300
   static std::atomic<int>
-      connectTimeoutMillis_;  // of blocking calls not yet connected; 0: as above
+      connectTimeoutMillis_;  // of blocking calls that aren't connected yet; 0: as above
   static std::atomic<uint32_t>
-      inactiveThreshold100Millis_;  // idle longer, a binding reconnects; 0: never
+      inactiveThreshold100Millis_;  // a binding that was idle for longer reconnects; 0: never
 
   // ================ Any thread ================
 
   // ---- rpcbinding-lookup.cc
 
-  // The binding for that peer: the one there is, with the request's addresses added to it, or a new
+  // The binding for that peer: the existing one, to which it adds the request's addresses, or a new
   // one. Never null. The request has at least one address.
   static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
-  // Who looks for a binding: somebody here, or a caller, who may have shown a ticket.
+  // For whom a binding is looked up: code of this process, or a remote caller, which may have shown
+  // a ticket.
   struct Asker {
     bool byName = false;  // with the name of a cluster
     bool isCaller = false;
@@ -188,7 +191,7 @@ class RpcBinding {
 
   // ---- rpcbinding-reply.cc: for programs that were called
 
-  // Each of the first four ends the call; `context` must not be used after it.
+  // Each of the first four ends the call; don't use `context` afterwards.
   void SendReply(RpcCallContext* context, const RpcMessage& reply, DispatchCallback cb, void* arg,
                  RpcWorkArea* wa);
   // Bytes that are a whole record of the caller's protocol, for calls that came by ONC.
@@ -196,23 +199,23 @@ class RpcBinding {
                     void* arg, RpcWorkArea* wa);
   void RejectCall(RpcCallContext* context, RpcRejection why = RejectUnknown,
                   bool encryptMsg = true);
-  // Answers nothing.
+  // Ends the call without an answer.
   void ReleaseResources(RpcCallContext* context);
 
   // Reads the data that came with a call, context->dataLen bytes, before it is answered.
   // EPROTO, and nothing is read, when the buffers are smaller than that. `remoteIov` are the
-  // caller's own buffers, when he registered them for RDMA.
+  // caller's own buffers, if it registered them for RDMA.
   void GetData(RpcCallContext* context, iovec* iov, int iovlen, DispatchCallback cb, void* arg,
                RpcWorkArea* wa, const iovec* remoteIov = nullptr, int remoteIovLen = 0);
 
   // ---- rpcbinding-close.cc
 
-  // Closes its connections; the next call opens them again.
+  // Closes the binding's connections; the next call opens them again.
   void CloseBinding(DispatchCallback cb, void* arg, RpcWorkArea* wa);
-  // Closes the connection that a call came on.
+  // Closes the connection on which a call came.
   void CloseIncomingConnection(RpcCallContext* context, DispatchCallback cb, void* arg,
                                RpcWorkArea* wa);
-  // Closes all connections of a server's bindings to a host, for good. ENOENT without one.
+  // Permanently closes all connections of a server's bindings to a host. ENOENT when there is none.
   static void RemoveConnFromBinding(const IpAddr& host, int serverIndex, DispatchCallback cb,
                                     void* arg, RpcWorkArea* wa);
 
@@ -231,12 +234,12 @@ class RpcBinding {
   // ---- rpcbinding-ticket.cc
 
   // Refuses the tickets that users made up to a time, in milliseconds, and closes the connections
-  // of whoever presented one. The arrays are copied.
+  // of callers that presented one. The arrays are copied.
   static void BlacklistUsersAndCloseConnections(const uint32_t* uids, const uint64_t* times,
                                                 int numUids, bool reinit, int serverIndex);
   static void RemoveFromBlacklist(const uint32_t* uids, int numUids, int serverIndex);
-  // Takes the user's new tickets into all bindings of a server and sends them to their peers. `cb`
-  // runs on the server thread, with the error of a peer that didn't take his.
+  // Gives all bindings of a server the user's new tickets, and sends them to the peers. `cb` runs
+  // on the server thread; if a peer refused its ticket, with that error.
   static void RefreshTicketOnAllBinding(int serverIndex, DispatchCallback cb, void* arg);
 
   // ---- rpcbinding.cc
@@ -254,7 +257,7 @@ class RpcBinding {
   }
   const char* clusterName() const { return clusterName_.load(std::memory_order_relaxed); }
 
-  // The address it was made with, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
+  // The address with which it was made, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
   void GetPeerSockAddr(char* buf, size_t len) const;
   std::string GetPeerSockAddr() const;
   // The smallest IPv4 address; 0 when there is none, or an IPv6 one.
@@ -266,8 +269,8 @@ class RpcBinding {
 
   // ---- rpcbinding-lookup.cc: bindings for those who call us
 
-  // By the addresses that the caller says he has; null when there is no place for him. His ticket
-  // is null when he showed none.
+  // Looks for the addresses that the caller says it has; null when there is no room for it. The
+  // ticket is null if the caller showed none.
   static RpcConnection* FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSocket* socket,
                                                  const Ticket* ticket, ServerKeyType keyType);
   static RpcConnection* CreateAnon(RpcSocket* socket, const IpAddr& ip, bool isONC);
@@ -276,32 +279,32 @@ class RpcBinding {
 
   // ---- rpcbinding-connect.cc
 
-  // Decides by the binding's state what becomes of a call: it goes out, waits for a connection,
-  // runs in this process or fails.
+  // Decides by the binding's state what to do with a call: it is sent, waits for a connection, runs
+  // in this process or fails.
   void ConnectToPeer(RpcWorkArea* wa);
-  // The connection can be used from now on. So can the binding.
+  // From now on, the connection can be used, and so can the binding.
   void SetConnected(RpcConnection* conn);
-  // The peer proved itself: all connections that waited for that can be used.
+  // Called when the peer has authenticated itself: all connections that waited for that can be
+  // used.
   void MarkAuthenticated();
   // Looks for a ticket when there is none or it has expired. 0, ErrNoTicket or ErrTicketExpired.
   int CheckTicket();
-  // Takes the user's ticket of now, if there is one.
+  // Takes the user's present ticket, if there is one.
   void RenewTicket();
-  // Any thread. Only the first port counts.
+  // Any thread. Only the first call has an effect.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
 
   // ---- rpcbinding-send.cc
 
-  // Any thread. Starts what SendRequest, or the like, has filled in.
+  // Any thread. Starts a call that SendRequest, or a similar function, has filled in.
   void PostCall(RpcWorkArea* wa);
-  // Starts a call that SendRequest, or the like, has filled in; its completion runs on
-  // wa->srcCpuQid.
+  // The same on the server thread; the completion runs on wa->srcCpuQid.
   void NewCall(RpcWorkArea* wa);
-  // Queues a call or a built reply, which leaves with the next SendQueued, or when there is a
+  // Queues a call or a built reply, which is sent by the next SendQueued, or when there is a
   // connection for it.
   void XmitOnAnyConnection(RpcWorkArea* wa, bool enqueueAtHead = false);
-  // There is something to send, or a way to send it.
+  // Call it when there is something new to send, or a new way to send it.
   void SendLater();
   bool SendQueued();
 
@@ -312,34 +315,34 @@ class RpcBinding {
     bool doNotTimeout;
     bool withTicket;      // authentication, and the first request of a connection,
     bool withSessionKey;  // which also tells the peer this key
-    const Key* key;       // seals the frame when the work area asks for that
+    const Key* key;       // seals the frame if the work area asks for that
     uint32_t callId;
     uint32_t epoch;
     uint64_t sequence;
     uint32_t connId;
-    uint32_t peerCapabilities;  // replies: what the request said
+    uint32_t peerCapabilities;  // for replies: what the request said
   };
-  // Builds the frame of wa->call. Returns 0 or an errno; after ETIME the peer's ticket is over
-  // and the binding's connections have to be closed.
+  // Builds the frame of wa->call. Returns 0 or an errno. After ETIME, the peer's ticket has
+  // expired, and the binding's connections have to be closed.
   int FormatMsg(RpcWorkArea* wa, const FrameInfo& info);
-  // Builds the frame of a reply, gives the call's context back and sends the reply.
+  // Builds the frame of a reply, releases the call's context and sends the reply.
   void FormatNewMsg(RpcWorkArea* wa);
-  // Large messages, when the host lends threads for them. The first serialises a reply and goes on
-  // with FormatNewMsg. The second parses wa->serializedMsg into wa->call.reply; then `next` runs on
-  // the server's queue with 0 or EPROTO.
+  // For large messages, if the host program has threads for them (Compression). The first
+  // serialises a reply and goes on with FormatNewMsg. The second parses wa->serializedMsg into
+  // wa->call.reply; then `next` runs on the server's queue with 0 or EPROTO.
   void OffloadSerialize(RpcWorkArea* wa);
   void OffloadDeserialize(RpcWorkArea* wa, DispatchCallback next);
-  // The binding's session key has served its time. Makes the next one.
+  // Whether the binding's session key is too old. Then it makes the next one.
   bool NeedsKeyRenewal();
-  // The next session key is in use from now on.
+  // From now on, the next session key is used.
   void RotateSessionKeys();
 
   // ---- rpcbinding-reply.cc
 
   void NewReply(RpcWorkArea* wa);
-  // Seals the reply to a call; null when there is none that the caller would know.
+  // The key that seals the reply to a call; null when there is none that the caller knows.
   const Key* ReplyKey(const RpcCallContext& context) const;
-  // Gives a context back; data that nobody took is read past.
+  // Releases a context. Data that wasn't read is skipped.
   void ConsumeStaleOrFreeContext(RpcCallContext* context);
   void PostReply(RpcCallContext* context, RpcWorkArea* wa);
   void SendBuiltReply(RpcWorkArea* wa);
@@ -351,19 +354,19 @@ class RpcBinding {
   // any other connects again for its next call.
   void CloseBinding(int err);
   void CloseAllConnections(int err);
-  // The peer at this address turned out to be somebody else. The connection is closed already.
+  // Called when another program than the peer has this address. The connection is closed already.
   void RemoveIP(RpcConnection* conn);
-  // A connection is gone.
+  // Called when a connection is gone.
   void ConnectionClosed(int err);
 
   // ---- rpcbinding.cc
 
   RpcBinding();
   ~RpcBinding();
-  // As if new. Slot numbers, the diagnostic ring and the RDMA side stay.
+  // Resets everything except slot numbers, the diagnostic ring and the RDMA side.
   void ReInit();
   // Gives an address the next slot and returns that; null when all are taken. The caller holds
-  // wkBindingMtx, unless nobody else knows the binding yet.
+  // wkBindingMtx, unless no other thread knows the binding yet.
   RpcConnection* AddIp(const IpAddr& ip, bool wellKnown);
 
   RpcBindingInstance& rbi() const;
@@ -377,12 +380,12 @@ class RpcBinding {
   // Set when the binding is made.
   uint8_t iid_ = 0;
   uint8_t moduleIdx_ = 0;
-  uint16_t port_ = 0;           // the peer program's; 0 for callers that told none
-  uint16_t listenPort_ = 0;     // ours, towards this peer
+  uint16_t port_ = 0;           // the peer program's port; 0 for callers that told none
+  uint16_t listenPort_ = 0;     // our port, as this peer sees it
   uint16_t extListenPort_ = 0;  // and as external peers see it
-  IpAddr firstIp_;              // names the binding in logs
+  IpAddr firstIp_;              // identifies the binding in logs
   IpAddr natIp_;                // the peer's translated address, if any
-  uint64_t peerId_ = 0;         // its process; 0: not known
+  uint64_t peerId_ = 0;         // identifies the peer's process; 0: not known
   bool secure_ = false;         // connections authenticate, frames are sealed
   bool peerLocal_ = false;      // the first address is this host's
   bool isONC_ = false;
@@ -394,7 +397,7 @@ class RpcBinding {
 
   // Set by lookups, which hold wkBindingMtx, and read by the server thread as it goes.
   std::atomic<uint32_t> flags_{0};  // RpcFlag
-  std::atomic<bool> anon_{false};   // nobody but the peer itself asked for it
+  std::atomic<bool> anon_{false};   // only the peer itself has asked for it
   std::atomic<ServerKeyType> keyType_{};
   std::atomic<const char*> clusterName_{nullptr};  // never freed
   std::atomic<uint8_t> numIps_{0};
@@ -406,7 +409,8 @@ class RpcBinding {
   std::atomic<int> callers_{0};  // calls from the peer that aren't over: RpcCallContext::SetCaller
 
   // The rest belongs to the server thread.
-  uint32_t epoch_ = 0;  // another one each time the binding connects: tells old replies apart
+  uint32_t epoch_ = 0;  // changes each time the binding connects, so that old replies are
+                        // recognised
   uint32_t nextCallId_ = 0;
   int ipsConnected_ = 0;
   int nextXmitPeer_ = 0;  // where the search for a free connection starts
@@ -414,11 +418,11 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
-  RpcWAQueue xmitQ_;               // until a connection takes them
-  ListLink<RpcBinding> sendLink_;  // in the list of those with something to send
-  ListLink<RpcBinding> freeLink_;  // among the unusable ones or the free ones
+  RpcWAQueue xmitQ_;               // frames that no connection has taken yet
+  ListLink<RpcBinding> sendLink_;  // in the list of bindings with something to send
+  ListLink<RpcBinding> freeLink_;  // in the list of unusable or free bindings
 
-  // Identity and keys. The ticket we present; the one that a caller presented.
+  // Identity and keys. First the ticket that we present, then the one that a caller presented.
   std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
   std::unique_ptr<TicketAndKey> prevTicket_;  // an answer to it may be on its way
   std::unique_ptr<Ticket> ticketObtained_;
@@ -429,15 +433,16 @@ class RpcBinding {
   bool isTenantUser_ = false;
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
-  RpcConnection* gaveKeyOn_ = nullptr;     // open; the peer got the session key from us there
+  RpcConnection* gaveKeyOn_ = nullptr;     // an open connection on which the peer got the session
+                                           // key from us
   std::unique_ptr<Key> prevSessionKey_;    // still accepted
   std::unique_ptr<Key> nextSessionKey_;    // announced
-  std::unique_ptr<Key> unusedSessionKey_;  // lost against one made at the same time
+  std::unique_ptr<Key> unusedSessionKey_;  // made at the same time as the peer's, which won
   uint32_t keyNum_ = 0;
-  UsedIds usedConnIds_;  // under these keys: what was sent there can't be sent again
+  UsedIds usedConnIds_;  // ids used under these keys, so that old frames can't be replayed
   uint64_t renewalEra_ = 0;
 
-  bool handshake_ = false;  // peerCapabilities_ holds for all connections
+  bool handshake_ = false;  // peerCapabilities_ applies to all connections
   uint32_t peerCapabilities_ = 0;
 
   // For reports.
@@ -447,9 +452,9 @@ class RpcBinding {
   int lineIdx_ = 0;
   uint16_t lineDbgInfo_[MaxLines] = {};
 
-  // Also set by clients, for servers that have one.
+  // Also set by clients, for servers with an RDMA port.
   std::atomic<uint16_t> rdmaPort_{0};
-  int sendAccessInfo_ = 0;                            // so many frames still have to offer it
+  int sendAccessInfo_ = 0;                            // this many frames still have to offer it
   std::atomic<RdmaEndPoint*> rdmaEndPoint_{nullptr};  // made by the RDMA thread
   std::string rdmaAccessInfo_;                        // serialised
 
@@ -470,16 +475,16 @@ class RpcBinding {
   void ConnectionAuthenticated(const AuthenticationResp& response, int err);
   void DeInit();
   bool Retire();
-  // One in that state, or null.
+  // A connection in that state, or null.
   RpcConnection* FindConnection(ConnectState state);
-  // A connection that is added can be used at once.
+  // Whether a connection that is added can be used at once.
   bool isProven() const { return !secure_ || (isConnected() && !authenticating_); }
 
-  // The first one who came to us on this binding with a ticket. Guarded by wkBindingMtx.
+  // What kind of caller was the first to use this binding with a ticket. Guarded by wkBindingMtx.
   enum class Caller : uint8_t { None, User, Server } firstCaller_ = Caller::None;
   uint32_t firstCallersUid_ = 0;
 
-  RpcConnection* authenticating_ = nullptr;  // carries the exchange that the others wait for
+  RpcConnection* authenticating_ = nullptr;  // has the authentication for which the others wait
 };
 
 // All bindings and calls of one RPC server. Exists from its first set-up until the process ends.
@@ -487,17 +492,17 @@ class RpcBindingInstance {
  public:
   // Null until the server is set up.
   static RpcBindingInstance* Get(int instance, int serverIndex);
-  // Makes it if need be.
+  // Creates it if necessary.
   static RpcBindingInstance* Init(int instance, int serverIndex);
 
   // ---- rpcbinding.cc, any thread
 
   // A new binding or a recycled one, with iid_ and moduleIdx_ set.
   RpcBinding* AllocRpcBinding();
-  // Nobody uses it any more.
+  // Call it when nothing uses the binding any more.
   void Recycle(RpcBinding* binding);
   uint32_t NextEpoch() { return nextEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
-  // For all bindings: a peer may see several of them as one.
+  // Ids are unique among all bindings, because a peer may see several of them as one.
   uint32_t NextConnId() { return lastConnId_.fetch_add(1, std::memory_order_relaxed) + 1; }
 
   // ---- rpcbinding-lookup.cc, any thread
@@ -518,19 +523,19 @@ class RpcBindingInstance {
   // ---- rpcbinding-calls.cc: the table of calls, the time-out wheel, completion
 
   void SaveCallWA(RpcWorkArea* wa);
-  // For the reader of a reply: takes the call out of the table, so that nobody else ends it. Null
+  // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
-  // Gives the work area until its time is up, unless it has none.
+  // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
-  // The one end of every exchange: takes it out of all queues and tables, frees its frame and
-  // posts the completion; it never runs at once. A call that was answered while its frame is
-  // still being written ends when that is out.
+  // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the
+  // completion, which never runs at once. If a call was answered while its frame is still being
+  // written, it ends when the frame is written.
   void CallAllCBs(RpcWorkArea* wa, int err);
   // Whether a call was sent on that connection, or is being sent, and has no answer yet.
   bool HasCallOn(const RpcConnection* conn) const;
-  // What was lent to the peer with a call that has timed out comes back: with its answer, or when
-  // there can't be any more.
+  // Called at the late answer to a call that has timed out, or when there can't be one any more:
+  // the buffers that the call lent to the peer are free again.
   void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
   void NoMoreAnswers(const RpcConnection* conn);
   // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
@@ -548,15 +553,16 @@ class RpcBindingInstance {
 
   // ---- rpcbinding-close.cc
 
-  // Bindings that have been unusable for 900 seconds, with thousands of them for a second, can be
-  // used for other peers unless a call still refers to them. Called with each tick of the wheel.
+  // Bindings that have been unusable for 900 seconds (when there are thousands of them, for one
+  // second) can be used for other peers, unless a call still refers to them. Called with each tick
+  // of the wheel.
   void RecycleUnusables();
 
   const int iid_;
   const int serverId_;
 
-  // Guards the table of well-known connections, the making and growing of bindings by lookups,
-  // and the moves of their address slots. Nothing is closed or completed under it.
+  // Guards the table of well-known connections, the bindings that lookups create or extend, and
+  // changes of their address slots. Nothing is closed or completed under it.
   Mutex wkBindingMtx;
 
  private:
@@ -590,7 +596,7 @@ class RpcBindingInstance {
   std::atomic<uint32_t> nextEpoch_;
   std::atomic<uint32_t> lastConnId_{0};
 
-  // The server thread's.
+  // Only the server thread uses this.
   RpcWACallChain callsTab_[kCallsTabSize];
   struct Lent {
     const RpcBinding* binding;
@@ -599,7 +605,7 @@ class RpcBindingInstance {
     uint32_t epoch;
     std::shared_ptr<void> memory;
   };
-  std::vector<Lent> lent_;  // with calls that have timed out
+  std::vector<Lent> lent_;  // buffers lent with calls that have timed out
   RpcWAWheelSlot wheel_[kWheelSlots];
   uint64_t nextTick_ = 0;  // of the wheel; 0: it doesn't run
   bool wheelLate_ = false;
@@ -615,12 +621,12 @@ class RpcBindingInstance {
 // Starts a TCP connection, from an address that the server's subnets allow. It may still be
 // connecting afterwards. Returns 0 or an errno.
 int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock);
-// The peer's host may vanish without a word: then the connection breaks after a while.
+// Makes the connection break after a while if the peer's host vanishes without closing it.
 void StartKeepalive(int sock);
 
 // ---- rpcbinding-report.cc, any thread
 
-// A number by which reports tell objects apart. An address would help whoever attacks the process.
+// A number by which reports tell objects apart. Their addresses would help an attacker.
 uint64_t NameOf(const void* object);
 
 // The other end of a socket; false when it has none.

@@ -1,11 +1,11 @@
-// Requests that their sender doesn't wait for, and that may take several attempts.
+// Requests for which the sender doesn't wait, and which may take several attempts.
 //
-// An event ends with its callback. One without a callback is collected: its owner waits until so
-// many events of the queue have ended. After each attempt the client looks at the result and
-// either sends the event again or ends it; that may take its time (a pause before the next
-// attempt), so it never happens on a server thread.
+// An event ends with its callback. Events without a callback are collected: their owner waits until
+// a certain number of them have ended. After each attempt the client looks at the result and
+// either sends the event again or ends it; that may take long (a pause before the next attempt), so
+// it never happens on a server thread.
 //
-// An event and its messages belong to whoever made them, but must not be touched between
+// An event and its messages belong to the code that made them, but must not be touched between
 // SendRequest and the end.
 #pragma once
 
@@ -24,7 +24,7 @@ class RpcEventQueue;
 class VexClient;
 
 struct RpcEvent {
-  // What is asked for.
+  // The request.
   Fid fid;                // its container tells the server
   int64_t gatewayId = 0;  // for requests to the tiering gateway
   RpcBinding* binding = nullptr;
@@ -34,7 +34,7 @@ struct RpcEvent {
   MessageLite* response = nullptr;
   bool isUpdate = false;
   bool forceSoftMount = false;  // gives up early
-  int cbQid = 0;                // where results are looked at; 0: on a thread that may wait
+  int cbQid = 0;                // the queue where results are handled; 0: a thread that may wait
   DispatchCallback cb = nullptr;
   void* cbarg = nullptr;
 
@@ -52,7 +52,7 @@ struct RpcEvent {
 
 class RpcEventQueue {
  public:
-  // Looks at an event whose attempt has ended with event->err, and calls SendRequest or EventDone.
+  // Handles an event whose attempt has ended with event->err, and calls SendRequest or EventDone.
   using AttemptDone = void (*)(VexClient* client, RpcEvent* event);
 
   // By default an event ends with its first attempt.
@@ -63,10 +63,10 @@ class RpcEventQueue {
 
   // Makes an attempt.
   void SendRequest(RpcEvent* event);
-  // There won't be another one.
+  // Ends the event: there won't be another attempt.
   void EventDone(RpcEvent* event);
-  // Waits until `count` events without a callback have ended, and stores them. Looks at results
-  // of such events meanwhile, so somebody has to call it. Any number of threads may.
+  // Waits until `count` events without a callback have ended, and stores them. Meanwhile it handles
+  // the results of such events, so some thread has to call it. Any number of threads may.
   int GetEvents(int count, RpcEvent** events);
 
  private:
@@ -81,7 +81,7 @@ class RpcEventQueue {
 
   Mutex mtx_;
   CondVar cond_;
-  EventList ready_ VEXA_GUARDED_BY(mtx_);     // results to look at,
+  EventList ready_ VEXA_GUARDED_BY(mtx_);     // results to handle,
   EventList complete_ VEXA_GUARDED_BY(mtx_);  // and events to collect
 };
 

@@ -2,8 +2,8 @@
 // body (the request or reply message) and data.
 //
 // The ticket comes with the first request of a connection and with authentication. Header and body
-// are sealed, each by itself, or clear with a one-byte check. Data is never touched. Its length
-// isn't written anywhere: it is what the frame has left.
+// are sealed separately, or sent in clear with a one-byte check. Data is never changed. Its length
+// isn't stored: it is the rest of the frame.
 #pragma once
 
 #include <cstddef>
@@ -32,7 +32,8 @@ enum RpcFlag : uint32_t {
   kRpcClient = 0x8,
   kRpcMirror = 0x10,
   kRpcAnonDontGrow = 0x20,  // requests: an anonymous one adds no addresses to a binding
-  kRpcClearBody = 0x40,     // headers: the body of this sealed frame is clear. Never stored
+  kRpcClearBody = 0x40,     // headers: the body of this sealed frame is clear. Bindings never have
+                            // it
   kRpcMatchPeerId = 0x80,   // requests: the peer's id has to agree
   kRpcGateway = 0x100,      // the peer is a tiering gateway
   kRpcNotLocal = 0x200,     // requests: never answer with this process's own binding
@@ -46,8 +47,8 @@ constexpr uint32_t MaxHdrLen = 512, MinHdrLen = 10;
 constexpr uint32_t MaxMsgLenExtended = 16777215;  // bodies are shorter
 constexpr uint32_t MaxTotalLen = 2181103623;
 
-// The start of a frame. Between secure peers it has a flag and a ticket length more, in every
-// frame, sealed or not. Big- and little-endian numbers stand side by side; that is the format.
+// The start of a frame. Between secure peers, it also has a flag and a ticket length, in every
+// frame, sealed or not. The format mixes big- and little-endian numbers.
 struct FramePrefix {
   static constexpr int kPlainSize = 11;
   static constexpr int kSecureSize = 15;
@@ -61,14 +62,14 @@ struct FramePrefix {
   uint8_t hdrXor = 0;
   uint8_t msgXor = 0;
 
-  // Stores or takes Size(secure) bytes.
+  // These write or read Size(secure) bytes.
   void Write(uint8_t* out, bool secure) const;
   // E2BIG when the lengths cannot be true.
   int Read(const uint8_t* in, bool secure);
 
-  // Bytes behind the prefix,
+  // The number of bytes after the prefix,
   uint32_t restLen(bool secure) const { return totalLen - static_cast<uint32_t>(Size(secure) - 4); }
-  // and what of them is data.
+  // and how many of them are data.
   uint32_t dataLen(bool secure) const { return restLen(secure) - ticketLen - hdrLen - msgLen; }
 };
 

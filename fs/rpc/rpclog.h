@@ -1,5 +1,5 @@
-// The log of the RPC layer, for operators who look at connections and frames: lines of text on a
-// stream, apart from the trace. Off except for errors, until the environment variable
+// The log of the RPC layer, for operators who examine connections and frames: lines of text on a
+// stream, separate from the trace. Off except for errors, until the environment variable
 // VEXA_RPCTRACE or the admin program raises the verbosity.
 //
 //   RPCLOG(0, "totalLen bad, %u\n", len);       // always
@@ -17,7 +17,7 @@ namespace vexa::fs {
 
 extern std::atomic<int> rpcLogLevel;
 
-// By default standard error. A stream stays in use until the process ends.
+// The default is standard error. A stream stays in use until the process ends.
 void SetRpcLogStream(FILE* stream);
 FILE* GetRpcLogStream();
 void RpcLogLine(int line, const char* format, ...) __attribute__((format(printf, 2, 3), cold));
@@ -30,7 +30,7 @@ void RpcLogLine(int line, const char* format, ...) __attribute__((format(printf,
       ::vexa::fs::RpcLogLine(__LINE__, __VA_ARGS__);                        \
   } while (false)
 
-// For lines that strangers can cause as often as they like. It ends with how many there were.
+// For lines that any peer can cause as often as it likes. Each line ends with how many there were.
 #define RPCLOG_RARELY(format, ...)                                                          \
   do {                                                                                      \
     static ::vexa::fs::Throttle vexaThrottle;                                               \

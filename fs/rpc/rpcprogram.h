@@ -1,4 +1,4 @@
-// For those who serve remote calls: a program, and a call that has arrived.
+// For code that serves remote calls: a program, and a call that has arrived.
 //
 // A program is exported once (RpcServer::ExportProgram, or RpcThr::ExportProgram to serve it on
 // threads of its own) and stays for the life of the process. Each call must end in exactly one of
@@ -47,7 +47,7 @@ class RpcProgram {
 
   uint32_t programId() const { return programId_; }
   Dispatcher dispatcher() const { return dispatchFunc_; }
-  // Both before the program is exported.
+  // Call both before the program is exported.
   void SetDispatcher(Dispatcher dispatcher) { dispatchFunc_ = dispatcher; }
   void SetCpuQ(int qid) { cpuQ_ = qid; }
 
@@ -57,18 +57,18 @@ class RpcProgram {
   Dispatcher dispatchFunc_ = nullptr;
 };
 
-// What is known of a call that has arrived.
+// What is known about a call that has arrived.
 struct RpcCallInfo {
   // ---- The caller
 
   IpAddr peerIp_;
   IpAddr natIp_;
   uint16_t peerPort_ = 0;
-  ServerKeyType keyType{};           // of his ticket
-  bool isSecure = false;             // he authenticated, and the call came sealed
-  bool validCreds = false;           // RpcCallContext::creds says who he is
-  bool allowImpersonation = false;   // he may act for others,
-  bool impersonationScoped = false;  // but only for those that his ticket names
+  ServerKeyType keyType{};           // of the caller's ticket
+  bool isSecure = false;             // the caller authenticated itself, and the call came sealed
+  bool validCreds = false;           // RpcCallContext::creds is the caller's identity
+  bool allowImpersonation = false;   // the caller may act for other users,
+  bool impersonationScoped = false;  // but only for those that its ticket names
   bool isTenantUser = false;
 
   // ---- The call
@@ -78,12 +78,12 @@ struct RpcCallInfo {
   const uint8_t* decryptedMsg = nullptr;
   uint32_t decryptedMsgLen = 0;
   int64_t arrTime_ = 0;  // clk::MonoMs
-  uint32_t dataLen = 0;  // bytes of data behind the message
+  uint32_t dataLen = 0;  // bytes of data after the message
 
   // ---- The rest is for the RPC layer
 
-  RpcConnection* conn = nullptr;  // that the call came on; its binding is the caller's
-  uint32_t myConnId = 0;          // differs from the connection's once that was closed
+  RpcConnection* conn = nullptr;  // on which the call came; its binding is the caller's
+  uint32_t myConnId = 0;          // differs from the connection's id if that was closed meanwhile
   uint32_t bindingEpoch = 0;      // the same for the binding
 
   // What the reply repeats.
@@ -106,17 +106,17 @@ struct RpcCallInfo {
   uint32_t rdmaHeaderSize = 0;
 };
 
-// A call from a peer, from the arrival of its message until it is answered. First it belongs to the
-// program; from the answer on to the server thread.
+// A call from a peer, from the arrival of its message until it is answered. It belongs to the
+// program at first, and to the server thread from the answer on.
 class RpcCallContext : public RpcCallInfo {
  public:
   // Numbers as reports show them.
   enum States : uint8_t {
     ReadingRequest = 9,  // only in reports: the message is still arriving
     HaveRequest = 10,
-    WaitingForDataRead = 12,  // the data behind the message is still in the socket
+    WaitingForDataRead = 12,  // the data after the message is still in the socket
     InitiatedDataRead = 13,
-    ConsumeStale = 22,            // nobody wants the data: it is being dropped
+    ConsumeStale = 22,            // the data isn't needed and is being skipped
     CallFailed = 24,              // the connection broke; the program still has the call
     WaitingForRdmaDataRead = 28,  // the data waits in the caller's registered memory
   };
@@ -125,7 +125,7 @@ class RpcCallContext : public RpcCallInfo {
   // From the pool of (instance, server index), with everything cleared; any thread.
   static RpcCallContext* Alloc(int instance, int serverIndex);
   void Free();
-  // Says who is calling. His binding isn't given to anybody else before the call is over.
+  // Sets the caller. Its binding isn't recycled before the call is over.
   void SetCaller(RpcConnection* connection);
   // Frees the idle contexts of all pools.
   static void ShrinkSlab();
@@ -141,7 +141,7 @@ class RpcCallContext : public RpcCallInfo {
   uint8_t* MakeRoom(uint32_t len);
 
   const std::unique_ptr<CredentialsMsg> creds;
-  std::unique_ptr<Ticket> ticket;  // that came with the call
+  std::unique_ptr<Ticket> ticket;  // the ticket that came with the call
 
   WADebugInfo dbgInfo;  // the last step, for reports
   std::atomic<States> state{HaveRequest};

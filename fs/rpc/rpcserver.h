@@ -30,8 +30,8 @@ struct FrameReaderDeleter {
 };
 using FrameReaderPtr = std::unique_ptr<FrameReader, FrameReaderDeleter>;
 
-// A file descriptor as the event loop knows it. The server thread's. Once made it stays, and serves
-// the next socket that gets the same number.
+// A file descriptor of the event loop. Only the server thread uses it. It is never destroyed, but
+// serves the next socket that gets the same number.
 struct RpcSocket {
   RpcSocket(RpcServer& owner, int number) : server(owner), fd(number) {}
 
@@ -39,16 +39,17 @@ struct RpcSocket {
   const int fd;
   bool open = false;
   bool hungUp = false;            // the peer has ended the connection, or it broke
-  uint32_t generation = 0;        // grows with each close: tells events of an earlier socket apart
-  uint16_t port = 0;              // our listen port that it belongs to
-  RpcConnection* conn = nullptr;  // null until the first frame of a caller says who he is
+  uint32_t generation = 0;        // grows with each close, so that events of an earlier socket are
+                                  // recognised
+  uint16_t port = 0;              // the listen port to which it belongs
+  RpcConnection* conn = nullptr;  // null until a caller's first frame tells which peer it is
   FrameReaderPtr reader;          // null until something arrives
-  bool readsLater = false;        // readWA is posted, and reads on
+  bool readsLater = false;        // readWA is posted and will go on reading
   bool heldBack = false;          // the peer has to read answers before we read on
   GlobalDispatchWA readWA;
-  ListLink<RpcSocket> silentLink;  // among those who have connected and said nothing yet
+  ListLink<RpcSocket> silentLink;  // among the sockets that have connected and sent nothing yet
   size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
-  ListLink<RpcSocket> partLink;    // among those who have such memory
+  ListLink<RpcSocket> partLink;    // among the sockets with such memory
 };
 
 using SilentSockets = LinkedList<RpcSocket, &RpcSocket::silentLink>;
@@ -63,15 +64,16 @@ struct RpcServerOptions {
   bool populateHostNames = false;
   bool isBrenn = false;                   // this process is a file server
   uint64_t hostId = 0;                    // 0: a random one
-  void* ipStatsMem = nullptr;             // where a monitoring tool reads traffic by peer
+  void* ipStatsMem = nullptr;             // where a monitoring tool reads the traffic of each peer
   uint32_t ipStatsMemSize = 0;            // in bytes
-  Compression* compression = nullptr;     // the host's threads: they serialise and parse messages
+  Compression* compression = nullptr;     // the host program's threads, which serialise and parse
+                                          // messages
   uint32_t minLenForDeserialization = 0;  // of at least this size
 };
 
 // Traffic of one peer. Other processes read this.
 struct IPStat {
-  uint32_t in;   // calls from it; of a free entry the next free one, or 0
+  uint32_t in;   // calls from it; in a free entry, the next free one, or 0
   uint32_t out;  // calls to it
   IpAddr ip;
   uint16_t port;
@@ -83,7 +85,8 @@ static_assert(sizeof(IPStat) == 36);
 std::unique_ptr<RpcProgram> NewRpcAdminServer(RpcServer& server);
 std::unique_ptr<RpcProgram> NewSecureServer(RpcServer& server);
 
-// A host program can set it: calls to all clusters are sealed then, whatever their options say.
+// A host program can set it. Then calls to all clusters are sealed, even if their options say
+// otherwise.
 extern std::atomic<bool> isSecurityEnabled;
 
 class RpcServer {
@@ -93,36 +96,37 @@ class RpcServer {
   // Null when there is none.
   static RpcServer* Get(int instance, int serverIndex);
 
-  // Any thread may make it, and has to open its ports before it runs.
+  // Any thread may create it, and has to open its ports before Run.
   explicit RpcServer(const RpcServerOptions& options);
-  // Only of a server that never ran.
+  // Only for a server that never ran.
   ~RpcServer();
   RpcServer(const RpcServer&) = delete;
   RpcServer& operator=(const RpcServer&) = delete;
 
   // ---- rpcserver.cc: set-up
 
-  // Takes calls on one more port, of its choice for 0. Returns the port or a negative errno.
+  // Takes calls on one more port; 0 stands for any free port. Returns the port or a negative errno.
   int ListenOn(uint16_t port, uint16_t rdmaPort = 0);
-  // The same for ONC calls; once.
+  // The same for ONC calls. Call it at most once.
   int ListenONC(uint16_t port, uint16_t rdmaPort = 0);
-  // Reserves a port that this process makes its connections from: its peers tell it by that.
-  // Returns an errno.
+  // Reserves a port from which this process makes its connections: its peers recognise it by that.
+  // Returns 0 or an errno.
   int BindToEphemeralPort();
 
-  // Calls to the program run on queue `qid`. Any thread, any time. A later program takes the place
-  // of an earlier one with the same id.
+  // Calls to the program run on queue `qid`. Any thread, any time. A later program replaces an
+  // earlier one with the same id.
   void ExportProgram(RpcProgram* program, int qid);
   RpcProgram* LookupProgram(uint32_t programId) const;
 
-  // Who may connect: to the regular ports this host and those in the list (before Run), by ONC only
-  // those in the list, null for this host (any time). EINVAL when a list is no list.
+  // Set which hosts may connect. For the regular ports (before Run), that is this host and those in
+  // the list. For ONC (at any time), it is only those in the list, or only this host if it is null.
+  // EINVAL for a malformed list.
   int InitWhiteList(const char* subnets);
   int AcceptONCRequestsOnlyFrom(const char* subnets);
   bool AcceptsONCFrom(const IpAddr& peer);
 
-  // The name of this process, for threads and the admin program. Null: the calling thread's, unless
-  // there is one already.
+  // Sets the name of this process, for threads and the admin program. Null stands for the calling
+  // thread's name, unless there is a name already.
   static void SetProcessName(const char* name);
   static std::string GetProcessName();
 
@@ -133,19 +137,22 @@ class RpcServer {
   int moduleIdx() const { return moduleIdx_; }
   bool isBrenn() const { return brenn_; }
   uint64_t hostId() const { return hostId_; }
-  uint64_t exchangeId() const { return exchangeId_; }  // of two peers, the greater makes the keys
+  uint64_t exchangeId() const {
+    return exchangeId_;
+  }  // of two peers, the one with the greater id
+     // makes the keys
   uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   uint16_t extListenPort() const { return extListenPort_; }
   uint16_t portONC() const { return portONC_; }
   uint16_t clientBindPort() const { return clientBindPort_; }  // 0: none
-  // Peers' announced translated addresses don't count.
+  // Whether to ignore the translated addresses that peers announce.
   bool ignoreNatIp() const { return ignoreNatIp_; }
   const RpcAddresses& addresses() const { return addresses_; }
   Compression* compression() const { return compression_; }
   uint32_t minLenForDeserialization() const { return minLenForDeserialization_; }
   RpcBindingInstance& rbi() const { return rbi_; }
 
-  // For calls to programs of this server; made by the first lookup that needs it.
+  // For calls to programs of this server; created by the first lookup that needs it.
   std::atomic<RpcBinding*> localBinding{nullptr};
 
   // Traffic by peer. The entry is AnyIpIndex when none is free.
@@ -156,18 +163,19 @@ class RpcServer {
 
   // ---- rpcserver-epoll.cc: the server thread
 
-  // Serves sockets and queue as long as the process lives. Returns only when another thread does.
+  // Serves the sockets and the queue as long as the process lives. Returns only when another thread
+  // already does that.
   void Run();
-  // Ends the server's wait. Any thread.
+  // Wakes the server. Any thread.
   void Poke();
 
-  // Takes over a connected or connecting socket. From now on the loop reports whatever happens to
-  // it, once: reading and writing go on until the socket has nothing more or takes nothing more.
-  // Null, and the socket is closed, when the system refuses.
+  // Takes over a connected or connecting socket. From now on the loop reports each change of its
+  // state once; so always read or write until the socket has or takes nothing more. When the system
+  // refuses, returns null and closes the socket.
   RpcSocket* AddSocket(int fd, uint16_t port, RpcConnection* conn);
-  // Null for what is no open socket of this server.
+  // Null when it isn't an open socket of this server.
   RpcSocket* LookupSocket(int fd) const;
-  // Closes the socket, nothing more: neither the connection nor its calls learn of it.
+  // Only closes the socket: neither the connection nor its calls are told.
   void RemoveSocket(RpcSocket* socket);
   template <typename F>
   void ForEachSocket(F f) const {
@@ -184,34 +192,36 @@ class RpcServer {
 
   // ---- rpcserver-intake.cc
 
-  // Reads and handles all that the socket has, or up to data for somebody who hasn't asked for it
-  // yet. A peer that closed shows here as well. Afterwards the socket may be closed.
+  // Reads and handles everything that has arrived, or everything before data that no program has
+  // asked for yet. Also notices when the peer has closed the connection. Afterwards the socket may
+  // be closed.
   void DataArrived(RpcSocket* socket);
-  // Goes on with that after what is posted already.
+  // Continues with that after the steps that are already posted.
   void ReadLater(RpcSocket* socket);
-  // So much of a caller's frame is kept until it is whole. When there is too much of that, those
-  // who began first lose their connections.
+  // Records how much of a caller's unfinished frame is kept in memory. When all of them together
+  // take too much, the oldest ones lose their connections.
   void KeepPart(RpcSocket* socket, size_t bytes);
 
   // ---- rpcserver-local.cc
 
-  // A call to a program of this process, and its answer. Nothing is framed or sealed. Any thread.
+  // Handle a call to a program of this process, and its answer. Nothing is framed or sealed. Any
+  // thread.
   void LocalRequest(RpcWorkArea* wa);
   void LocalReply(RpcCallContext* context, RpcWorkArea* replyWA);
 
-  // Gives a call to its program; `context->conn` is the caller.
+  // Hands a call over to its program; `context->conn` is the caller.
   void DispatchNewCall(RpcCallContext* context);
 
   // ---- rpcadminserver.cc: what a caller may do to this process; on the server thread
 
   bool IsOnThisHost(const RpcCallContext& context) const;
-  // Root and the process's own user; without security, callers on this host.
+  // True for root and the process's own user; without security, for callers on this host.
   bool MayChangeThings(const RpcCallContext& context) const;
 
   // ---- rpcserver-onc.cc
 
   // Takes a call that the RDMA transport received on a connection from CreateAnonRdmaOnc. False
-  // when nobody serves it; then work area and buffers stay the transport's. Any thread.
+  // when no program serves it; then the transport keeps the work area and buffers. Any thread.
   static bool HandleDataArrivedOnRdmaOnc(RpcConnection* conn, const uint8_t* recvBuf,
                                          uint32_t recvBufLen, uint8_t* replyBuf,
                                          uint32_t replyBufSize, uint32_t rdmaHeaderSize,
@@ -238,11 +248,11 @@ class RpcServer {
 
   void HandleEvent(uint64_t word, uint32_t events);
   void AcceptConnections(const Listener& listener);
-  // After its socket hung up.
+  // Called after its socket hung up.
   void ListenAgain(size_t index);
   bool MayConnect(const Listener& listener, const IpAddr& peer);
   bool LeaveDescriptors(int64_t used);
-  // New connections wait with the system for a moment, when there are no descriptors for them.
+  // When there are no descriptors for new connections, leaves them to the system for a moment.
   void PauseAccepting(int err);
   static void AcceptAgain(void* server, int err);
   void WatchListeners(uint32_t events);
@@ -283,10 +293,10 @@ class RpcServer {
   const int epollFd_;
   const int wakeFd_;
 
-  // The server thread's, once it runs.
+  // Only for the server thread, once it runs.
   std::vector<Listener> listeners_;
   std::vector<std::unique_ptr<RpcSocket>> sockets_;  // by file descriptor
-  std::vector<FrameReaderPtr> closedReaders_;        // may still be on the stack
+  std::vector<FrameReaderPtr> closedReaders_;        // may still be in use further up the stack
   SilentSockets silent_;                             // the oldest first
   PartialSockets parts_;                             // likewise
   size_t partBytes_ = 0;

@@ -1,11 +1,11 @@
-// The way into the RPC layer for threads that serve no scheduler queue: those of the host program,
-// of Java, of FUSE. They can wait for a call, and serve programs.
+// The RPC layer for threads that serve no scheduler queue: those of the host program, of Java and
+// of FUSE. They can wait for a call, and serve programs.
 //
 //   int err = RpcThr::SendRequest(binding, {.program = 28, .procedure = 6, .request = {&request},
 //                                           .reply = &reply});
 //
 // None of the functions that wait may be called on an RPC server's thread, which would wait for
-// itself: they return EDEADLK there.
+// itself: there they return EDEADLK.
 #pragma once
 
 #include <atomic>
@@ -23,23 +23,23 @@ class RpcThr {
  public:
   struct Options {
     const char* processName = nullptr;  // null: the calling thread's name
-    uint16_t port = 0;                  // of server 0 to be called on; 0: any
+    uint16_t port = 0;                  // on which server 0 takes calls; 0: any
     const char* clusterName = nullptr;
-    int numThreads = 0;   // that serve exported programs, for each server
-    void* jvm = nullptr;  // they are attached to it
+    int numThreads = 0;   // for exported programs, for each server
+    void* jvm = nullptr;  // if not null, these threads are attached to it
     bool populateHostNames = false;
     bool isClient = true;
     uint64_t hostId = 0;
     void* ipStatsMem = nullptr;  // see RpcServerOptions
     uint32_t ipStatsMemSize = 0;
-    // Served from the first call on, by whoever fetches their calls.
+    // These are exported at once, for threads that use FetchNewCall.
     std::vector<uint32_t> programs = {};
   };
 
   // Starts RPC servers 0 to numServers - 1 (four at most) and returns the port of server 0, or a
-  // negative errno. Those that run already stay as they are.
+  // negative errno. Servers that already run stay as they are.
   static int Initialize(const Options& options, int numServers);
-  // One server, for hosts that spread their programs.
+  // Starts one server, for host programs that spread their programs over several.
   static int InitializeServer(const Options& options, int serverIndex);
   static int numRpcThrServers() { return numRpcThrServers_.load(std::memory_order_acquire); }
 
@@ -49,14 +49,15 @@ class RpcThr {
   // The completion runs on the server thread of the binding, so it must not wait.
   static void SendRequest(RpcBinding* binding, const RpcCall& call, DispatchCallback cb, void* arg);
   static int CloseBinding(RpcBinding* binding);
-  // What the peer of a binding has shown to prove who he is; serialised, empty for none. Waits.
+  // The ticket by which a binding's peer has proved its identity, serialised; empty when there is
+  // none. Waits.
   static std::string TicketOf(RpcBinding* binding);
 
   // ---- Programs that are served outside the server thread
 
-  // Its calls run on the server's dispatch threads.
+  // The program's calls run on the server's dispatch threads.
   static void ExportProgram(RpcProgram* program, int serverIndex = 0);
-  // One whose calls the host fetches.
+  // Exports a program whose calls the host program fetches (FetchNewCall).
   static void ExportProgram(uint32_t programId, int serverIndex);
   // For programs, from any thread that may wait.
   static int GetData(RpcCallContext* context, iovec* iov, int iovlen);
@@ -65,26 +66,26 @@ class RpcThr {
                         void* arg);
   // Whether the caller may look into this process and change it: RpcServer::MayChangeThings. Waits.
   static bool MayChangeThings(const RpcCallContext* context);
-  // Before a reply that only says that the host is busy.
+  // Call it before a reply that only says that the host is busy.
   static void CountBusy(const RpcCallContext* context);
   static void RejectCall(RpcCallContext* context);
-  // The context of a call tells its binding, too.
+  // The binding of a call's context.
   static RpcBinding* BindingOf(const RpcCallContext* context);
 
   // Waits for the next call of an exported program, for hosts with threads of their own.
   static RpcCallContext* FetchNewCall(int serverIndex);
-  // Or such a host gets each call at once, on the server thread. Binding and context come as
-  // numbers. Before the first program is exported.
+  // Instead, such a host program can get each call at once, on the server thread. Binding and
+  // context are passed as numbers. Set it before the first program is exported.
   using UpCall = void (*)(uint32_t serverIndex, uint64_t binding, uint64_t context, int program,
                           int procedure, const uint8_t* msg, int msgLen);
   static void SetUpCall(UpCall upCall);
 
-  // Counts these calls in ZUVERpcStats, which are a part of that segment, from now on.
+  // From now on, counts these calls in the ZUVERpcStats in that segment.
   static void InitZUVERpcStats(void* segment);
-  // Brings the figures about memory in there up to date.
+  // Updates the figures about memory there.
   static void CopyRpcSlabInfo();
 
-  // ---- Addresses of this host, as RpcAddresses has them
+  // ---- Addresses of this host, as in RpcAddresses
 
   static int GetLocalIpAddresses(IpAddr* out, int capacity);
   static int GetExternalIPAddresses(IpAddr* out, int capacity);

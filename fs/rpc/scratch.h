@@ -1,4 +1,4 @@
-// Memory for bytes that are needed within one function: from the stack, unless they are many.
+// Memory for bytes that are needed within one function: from the stack, unless there are many.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,5 @@
-// Counters of the calls that a host program serves through RpcThr, by procedure. The host lends
-// the memory, and a monitoring tool reads it; so the layout is fixed.
+// Counters of the calls that a host program serves through RpcThr, by procedure. The host program
+// provides the memory, and a monitoring tool reads it; so the layout is fixed.
 #pragma once
 
 #include <cstddef>

@@ -1,7 +1,7 @@
-// Dynamic data masks: what readers see of a field that they may not see in the clear.
+// Dynamic data masks: what users see of a field's value that they may not read in full.
 //
-// Table columns and document fields name their mask by id. Whoever applies masks calls the
-// functions, directly or through the table. Everything here is fixed and may be used by any thread.
+// Table columns and document fields refer to their mask by its id. The masks never change, so any
+// thread may use them.
 #pragma once
 
 #include <cstddef>
@@ -31,8 +31,8 @@ struct MaskText {
   uint32_t length;
 };
 
-// Texts and binaries are MaskTexts, other values stand at `in` and `out` themselves. For arrays
-// they take one element. They return 0; -1 for a type that the mask isn't for; EINVAL without a
+// `in` and `out` point to MaskTexts for texts and binaries, else to the value itself. An array is
+// masked element by element. Returns 0; -1 when the mask isn't for this type; EINVAL without a
 // value; ENOSPC when the output has no room.
 using DataMaskFunction = int (*)(FIELDTYPE type, const void* in, void* out);
 

@@ -1,4 +1,4 @@
-// What the natives of com.vexa.security.JNISecurity keep of Java.
+// The Java class that the natives of com.vexa.security.JNISecurity keep.
 #pragma once
 
 #include <jni.h>
@@ -8,10 +8,10 @@ namespace vexa::fs {
 // Keeps the class of the objects by which these natives report errors. A Java client calls it when
 // it opens, on a thread of its own. 0, also when the class is kept already, or 1 after a trace.
 int SecurityCacheAndRefClasses(JNIEnv* env);
-// Lets the class go. No such native may be running.
+// Releases the class. None of these natives may be running.
 void SecurityUnRefClasses(JNIEnv* env);
 
-// Reports an error to the caller of a native, who may have passed null.
+// Reports an error to the caller of a native. The object may be null.
 void SetMutableInt(JNIEnv* env, jobject mutableIntObj, int value);
 
 }  // namespace vexa::fs

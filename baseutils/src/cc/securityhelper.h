@@ -5,7 +5,7 @@
 // it may present to the ZUVE. With that it fetches the server key and makes a server ticket for
 // itself. All of it ends up in the Security object of the calling RPC instance.
 //
-// Functions return 0 or an errno, where nothing else is said.
+// Functions return 0 or an errno, unless a comment says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -33,20 +33,21 @@ struct ZuveServers {
                     google::protobuf::MessageLite* reply)>
       call;
   // Refuses the tickets that users made up to a time, in milliseconds, and closes the connections
-  // that they came with. Without it the tickets are refused from now on, no more.
+  // that were opened with them. Without this function, the tickets are refused but connections stay
+  // open.
   std::function<void(const std::vector<uint32_t>& uids, const std::vector<uint64_t>& times)>
       blacklist;
   std::function<std::string(int zuve)> addressOf = nullptr;  // for traces
 };
-// Over their bindings.
+// Sends requests over these bindings.
 ZuveServers ZuvesBehind(std::vector<RpcBinding*> bindings);
 
 class SecurityHelper {
  public:
   static std::string GetServerTicketFileLocation();
-  // Loads the server ticket file, which is watched for changes from then on.
+  // Loads the server ticket file and watches it for changes.
   static int LoadVexaServerTicketEntries();
-  // Loads it beside the file that is watched.
+  // Adds the entries of the server ticket file to those of the watched file.
   static int AddNewVexaServerTicketEntries();
 
   static int CheckTicketPresence(const char* clusterName, ServerKeyType type);
@@ -57,7 +58,7 @@ class SecurityHelper {
   // answers. Not on a scheduler queue.
   static int PopulateVexaServerKeyAwait(const ZuveServers& zuves, const std::string& clusterName);
   // The same without waiting, on a worker thread. The completion runs on the caller's queue. With
-  // `checkKeyPresence` it is the key that makes fetching needless, not the ticket.
+  // `checkKeyPresence`, nothing is fetched when there is a key, rather than a ticket.
   static void PopulateVexaServerKey(ZuveServers zuves, std::string clusterName,
                                     bool checkKeyPresence, DispatchCallback cb, void* arg);
   // Fetches a ticket for another cluster from the ZUVEs of the current one, likewise.

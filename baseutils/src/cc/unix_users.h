@@ -1,9 +1,10 @@
 // Users and groups by name and number.
 //
 // This machine's database comes first. Clusters can have users of an external identity provider,
-// which it lacks; for those the client layer hands down a way to ask the cluster.
+// which this database lacks; for those the client layer hands down a way to ask the cluster.
 //
-// Any thread may call these. What fails is an errno, ENOENT for an unknown user or group.
+// Any thread may call these functions. They return 0 or an errno, ENOENT for an unknown user or
+// group.
 #pragma once
 
 #include <cstdint>
@@ -41,17 +42,18 @@ int getUsernameInternal(uint32_t uid, std::string* username);
 int getGroupIdInternal(const char* groupname, uint32_t* gid);
 int getGroupnameInternal(uint32_t gid, std::string* groupname);
 
-// Who answers for the cluster. A null name asks by number. What the cluster doesn't say stays
-// as it was.
+// Functions that ask the cluster. If the name is null, they search by number. What the cluster
+// doesn't say stays as it was.
 struct ClusterUsers {
   int (*findUser)(const char* name, uint32_t uid, UnixUser* user);
   int (*findGroup)(const char* name, uint32_t gid, UnixGroup* group);
 };
-// `users` is used for as long as the process lives.
+// `users` has to last as long as the process.
 void SetClusterUsers(const ClusterUsers* users);
 
-// While one lives, its thread doesn't ask the cluster. Whoever starts the library or creates a
-// client holds one, for the cluster is asked through a client; so do threads that must not wait.
+// While an object of this class lives, its thread doesn't ask the cluster. This is needed where the
+// library starts or a client is created, because the cluster is asked through a client, and on
+// threads that must not wait.
 class MachineUsersOnly {
  public:
   MachineUsersOnly() { ++depth_; }

@@ -28,13 +28,13 @@ struct AceToken {
 
   TokenType tokenType;
   uint64_t id = 0;        // what the term compares with
-  std::string_view role;  // instead of id, of a role that is given by name
+  std::string_view role;  // instead of id, for a role that is given by name
 };
 
 // Operands before their operators; the last token is the root. Empty: an expression without terms.
 using AceTokenList = std::vector<AceToken>;
 
-// Nothing when the text is not a valid expression. Role names point into `ace`.
+// Returns nothing when the text is not a valid expression. Role names point into `ace`.
 std::optional<AceTokenList> ParseAceExpr(std::string_view ace);
 inline bool IsAceExprValid(std::string_view ace) { return ParseAceExpr(ace).has_value(); }
 

@@ -21,8 +21,8 @@ class AceUtils {
   //   s:10k                    the size, in b, k, m or g
   //   p                        everybody; only by itself
   // Returns 0, EINVAL for a malformed expression or ENOENT for an unknown user or group, after a
-  // line on standard error that says what is wrong. `findId` finds them where this machine isn't
-  // the one that knows.
+  // line on standard error that says what is wrong. `findId` finds users and groups elsewhere than
+  // on this machine.
   static int ToPostFix(std::string_view inFix, std::string* postFix,
                        const FindId& findId = &FindUnixId);
 

@@ -1,6 +1,6 @@
-// Asks the platform's roles library, loaded for as long as the resolver lives, which roles exist
-// and who holds them. Without a library no role exists; what went wrong is on standard error.
-// For one thread: whether the roles library can serve several is up to that library.
+// Asks the platform's roles library which roles exist and which users have them. The library stays
+// loaded as long as the resolver lives. If it can't be loaded, a line on standard error says why,
+// and no role exists. For one thread: the roles library may not support several.
 #pragma once
 
 #include <sys/types.h>

@@ -3,17 +3,17 @@
 //
 //   \3p005tNAME:00000001000000000000002a   a message: partition 5 of topic NAME, whose uniq is 1,
 //                                          from sequence number 42 on
-//   \3TNAME                                what is known of a topic
+//   \3TNAME what describes a topic
 //   \3LtNAME:00000001                      its log compaction
-//   \3atNAME:00000001GGROUP                who reads which partitions in a consumer group
+//   \3atNAME:00000001GGROUP which consumers of a group read which partitions
 //   \3ctNAME:00000001p005GGROUP            what the group has committed for a partition
 //   \3p005tNAME:00000001KEY:000000000000002a0
 //                                          in the index by message key: at offset 42, no deletion
 //   \3ip                                   producer ids
 //
-// A feed is a partition. The uniq tells topics apart that had the name one after the other; all
-// rows of a partition share what stands up to it, the sequence prefix. Topic names contain no
-// colon.
+// A feed is a partition. The uniq tells a topic from earlier ones with its name. All rows of a
+// partition begin with the same bytes, up to and including the uniq: the sequence prefix. Topic
+// names contain no colon.
 #pragma once
 
 #include <cstddef>
@@ -33,9 +33,9 @@ enum OndrelMsgKeyType {
   ONDREL_MSG_KEY_INVALID = 2,
 };
 
-// Keys come from the arena; without one, and from static functions that take none, the caller frees
-// them with delete[]. Decoded names are views into the key. Decoders take any bytes, answer false
-// for keys of another kind, and accept null for what the caller doesn't need.
+// Keys are allocated in the arena. Without one, and from static functions that take none, the
+// caller frees them with delete[]. Decoded names are views into the key. Decoders take any bytes,
+// return false for keys of another kind, and accept null for what the caller doesn't need.
 class OndrelKeyFormat {
  public:
   OndrelKeyFormat() = default;
@@ -48,7 +48,8 @@ class OndrelKeyFormat {
   StringRef EncodeMsgKey(StringRef topic, int32_t feedId, int32_t topicUniq,
                          bool countPlaceholder = false) const;                  // the infinity key
   StringRef EncodeMsgKey(StringRef, int32_t, int32_t, int64_t) const = delete;  // no flag
-  // The key n sequence numbers on, at most the infinity key; empty if `msgKey` is none.
+  // The key whose sequence number is higher by n, at most the infinity key; empty if `msgKey` isn't
+  // a message key.
   StringRef GetNextMsgKey(StringRef msgKey, int64_t n) const;
   StringRef GetInfinityKeyFromSeqPrefix(StringRef seqPrefix) const;
   static bool DecodeSeqPrefix(StringRef key, StringRef* topic, int32_t* feedId, int32_t* topicUniq,
@@ -56,9 +57,9 @@ class OndrelKeyFormat {
   static OndrelMsgKeyType DecodeMsgKey(StringRef key, StringRef* topic, int32_t* feedId,
                                        int32_t* topicUniq, StringRef* seqPrefix, int64_t* seq);
 
-  // The number of messages, which ends the keys of stored rows; 0 where there is none.
+  // The number of messages, at the end of a stored row's key; 0 when the key has none.
   static int64_t DecodeMsgCount(StringRef key);
-  // False also without a place for the prefix or the count.
+  // Also returns false when the pointer for the prefix or the count is null.
   static bool DecodeSeqPrefixAndMsgCount(StringRef key, StringRef* topic, int32_t* feedId,
                                          int32_t* topicUniq, StringRef* seqPrefix, int64_t* count);
   // Seven bits to a byte, the lowest first, and each byte as two characters from '0' to '?', its
@@ -67,22 +68,22 @@ class OndrelKeyFormat {
   static size_t EncodeMsgCount(uint64_t count, char* out);
   static int64_t DecodeCount(const char* chars, size_t len);
   // Ends the process if a key for a put has no room for its count: the server would store the rows
-  // where nobody finds them.
+  // where no consumer finds them.
   static void VerifyBytesForMsgCountKey(StringRef key, uint32_t numRecords);
 
-  // What the keys of a partition begin with, whatever the topic.
+  // The beginning of a partition's keys, the same for all topics.
   static StringRef EncodeFeedId(int32_t feedId);
   static bool DecodeFeedId(StringRef key, int32_t* feedId);
 
-  // Topics. With `regex` the name is a pattern for servers to match. Boundaries hold all rows of a
-  // kind; the end doesn't count.
+  // Topics. With `regex` the name is a pattern for servers to match. Boundaries enclose all rows of
+  // a kind; the end is excluded.
   StringRef EncodeTopicMetaKey(StringRef topic, bool regex) const;
   void EncodeTopicMetaBoundaries(StringRef* start, StringRef* end) const;
   static bool DecodeTopicMetaKey(StringRef key, StringRef* topic);
   StringRef EncodeTopicLcKey(StringRef topic, int32_t topicUniq) const;
   void EncodeTopicLcBoundaries(StringRef* start, StringRef* end) const;
   static bool DecodeTopicLcKey(StringRef key, StringRef* topic, StringRef* uniqText);
-  // NAME:1a, as programs keep topics apart; no row has it.
+  // NAME:1a, by which programs tell topics apart; no row has such a key.
   static StringRef EncodeTopicKeyFromTopicNameAndUniq(StringRef topic, int32_t topicUniq);
 
   // Consumer groups. A decoded group id is a copy, owned like a key.

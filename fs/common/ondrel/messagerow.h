@@ -1,9 +1,9 @@
 // The rows that hold the messages of a partition. A producer writes up to 64 messages into one row
-// under the partition's infinity key (keyformat.h); the server gives the row its place and, where
-// the topic wants that, its time.
+// under the partition's infinity key (keyformat.h); the server gives the row its place and, if the
+// topic is set up so, its time.
 //
-// The value of a row is a document: the messages with their keys, values and headers, how many they
-// are, who wrote them, and how to tell their times from that of the row.
+// The value of a row is a document: the messages with their keys, values and headers, their number,
+// the producer, and how to work out their times from that of the row.
 #pragma once
 
 #include <array>
@@ -25,12 +25,12 @@ enum OndrelTimestampType : int;
 
 struct MessageRowArgs {
   OndrelTimestampType timestampType{};  // the topic's
-  int64_t maxTimestamp = -1;            // the latest of the messages; -1: they have none
+  int64_t maxTimestamp = -1;            // the latest time of the messages; -1: they have none
   StringRef producer = {};              // its client id
   bool isIdempotent = false;            // the two below count
   int64_t producerId = 0;
   int64_t seqNum = 0;
-  bool expiresProducerId = false;   // the row only tells that the id isn't used any more
+  bool expiresProducerId = false;   // the row only says that the id isn't used any more
   uint32_t clientCompression = 31;  // of the stream's messages; 31: none
 };
 
@@ -43,7 +43,7 @@ class MessageRowWriter {
 
   // An empty key isn't stored, an empty value is.
   void AddMessage(const StringRef& key, const StringRef& value, int64_t timestamp);
-  // Of the message that was added last. A header without a key makes Finish fail: rows can't hold
+  // Adds a header to the last message. A header without a key makes Finish fail: rows can't hold
   // one.
   void AddHeader(const StringRef& key, const StringRef& value);
 
@@ -62,8 +62,7 @@ class MessageRowWriter {
   bool isValid_ = true;
 };
 
-// The time that goes with the row: `now` for messages without one. False: none, the server gives
-// its own.
+// The row's time; `now` if its messages have none. Returns false when the server sets the time.
 bool MessageRowTimestamp(OndrelTimestampType type, int64_t maxTimestamp, int64_t now,
                          int64_t* timestamp);
 
@@ -77,24 +76,24 @@ struct StreamMessage {
   int64_t offset = 0;
   int64_t timestamp = 0;
   BinaryValue key = {};    // null: none
-  BinaryValue value = {};  // of a topic with changes: still the raw change
+  BinaryValue value = {};  // in a topic with table changes: the raw change
   std::span<const StreamsRecordHeader> headers = {};
-  int32_t err = 0;  // there is nothing else to hand out
+  int32_t err = 0;  // if not 0, there is no message
 };
 struct MessageRow {
   StringRef topic = {};
   int32_t feedId = 0;
   int32_t topicUniq = 0;
-  int64_t seq = 0;           // offset of what was its first message
-  int32_t numMsgsInKey = 0;  // how many it had then; 0: the key doesn't say
+  int64_t seq = 0;           // offset of the row's first message when it was written
+  int32_t numMsgsInKey = 0;  // number of messages then; 0: the key doesn't say
   int64_t timestamp = 0;
   int8_t timestampType = 0;
   StringRef producer = {};  // null: not known
   std::span<StreamMessage> messages = {};
 };
 
-// `value`: that of the row's first column family. The row refers to key and value, and to the arena
-// for the rest. EINVAL for what isn't such a row.
+// `value` is that of the row's first column family. The result refers to key, value and arena.
+// EINVAL when the row doesn't hold messages.
 int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value, MessageRow* row);
 
 }  // namespace vexa::fs

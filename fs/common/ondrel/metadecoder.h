@@ -1,4 +1,4 @@
-// What a stream's table says of its topics. Each has a row, whose document holds the topic below
+// What a stream's table says about its topics. Each has a row, whose document holds the topic below
 // "topicMeta", and one for the compaction of its log.
 #pragma once
 
@@ -12,15 +12,15 @@ class OndrelTopicMetaEntryTag;
 
 // The row's document, in the arena. Refers to the entry's texts.
 Document* TopicMetaEntryToJsonRec(const OndrelTopicMetaEntry& entry, Arena* arena);
-// False for a row that isn't a topic's, or has partitions that can't be. Scalar fields that are
-// missing, or of another type, are absent in the entry, and so is a tag that doesn't make sense.
+// False for a row that isn't a topic's, or has impossible partitions. Scalar fields that are
+// missing, or of another type, are absent in the entry, and so is an invalid tag.
 bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry);
 
-// `topicMeta`: what the row has below that name. False without a tag that makes sense.
+// `topicMeta` is what the row has below that name. False without a valid tag.
 bool ExtractOndrelTopicMetaEntryTag(const Document& topicMeta, OndrelTopicMetaEntryTag* tag);
 
-// Fills the statuses of the partitions that are there, as far as the row makes sense. False when it
-// doesn't.
+// Fills in the statuses of the partitions that the row has, up to the first invalid one. False when
+// there is one.
 bool JsonRecToLcStats(const Document& row, LogCompactionProgress* progress);
 
 }  // namespace vexa::fs

@@ -1,8 +1,9 @@
 // Merges the versions of a binary row, of one column family, into one row in the same format.
-// Versions of cells are kept as the family's settings say, and deletes remove what is older.
+// How many versions of a cell are kept depends on the family's settings. Deletes remove what is
+// older.
 //
-// In each row that is merged, columns are sorted by name. Those of a column come as they do from
-// here: first its deletes, then its values, the newest versions first.
+// In each row that is merged, and in the result, columns are sorted by name. A column has first its
+// deletes, then its values, the newest versions first.
 #pragma once
 
 #include <cstdint>
@@ -18,19 +19,19 @@
 namespace vexa::fs {
 
 struct BinaryReduceOptions {
-  // The columns that are wanted, sorted; their bytes have to last as long as the reducer. None:
+  // The wanted columns, sorted; their bytes have to last as long as the reducer. None stands for
   // all.
   std::vector<StringRef> columns;
 
-  // Of each column stay the newest maxNumValues versions: those from minCellTS on, and at least
-  // minNumValues.
+  // Of each column, the newest maxNumValues versions are kept, if they are from minCellTS on; but
+  // at least minNumValues.
   int64_t minCellTS = 0;
   int minNumValues = 0;
   int maxNumValues = INT32_MAX;
-  int64_t maxCellTS = INT64_MAX;     // versions from there on don't count; INT64_MAX: all do
-  int64_t reqMinCellTS = INT64_MIN;  // older versions count, but stay out
+  int64_t maxCellTS = INT64_MAX;     // versions from there on are ignored; INT64_MAX: none
+  int64_t reqMinCellTS = INT64_MIN;  // older versions are counted, but left out of the result
 
-  // The result will be merged again, so it has to tell what was deleted since minDelEntryTS.
+  // The result will be merged again, so it has to keep the deletes since minDelEntryTS.
   bool keepDeletes = false;
   int64_t minDelEntryTS = 0;
   bool compressTime = false;  // store the times of writes, too
@@ -40,14 +41,14 @@ struct BinaryReduceOptions {
   RowColEntryTime* maxEntryTm = nullptr;  // is raised to the newest write that was seen
 };
 
-// Belongs to one thread and serves row after row.
+// For one thread; can merge any number of rows.
 class BinaryRowColReducerV2 {
  public:
   explicit BinaryRowColReducerV2(BinaryReduceOptions options) : options_(std::move(options)) {}
 
-  // Of writes whose time isn't known, those of an earlier row are newer. defTS, which may be null,
-  // tells the time of each row. `meta` may be null. -1 when a row is damaged: then forget what was
-  // printed.
+  // Among writes whose time isn't known, those of an earlier row are newer. defTS, which may be
+  // null, tells the time of each row. `meta` may be null. -1 when a row is damaged; then discard
+  // what was printed.
   int Reduce(std::span<const StringRef> rows, const RowColTime* defTS, RowMeta* meta, PrinterCB cb,
              void* cbarg);
 
@@ -72,7 +73,7 @@ class BinaryRowColReducerV2 {
   std::vector<RowColParseCtx> rows_;
   std::vector<RowColParseCtx*> matched_;  // those that have the column that is merged
   RowColDeleteList rowDeletes_, columnDeletes_;
-  RowColDeleteList keptRowDeletes_, keptColumnDeletes_;  // those that the result has to tell
+  RowColDeleteList keptRowDeletes_, keptColumnDeletes_;  // those that the result has to keep
 };
 
 }  // namespace vexa::fs

@@ -1,7 +1,8 @@
-// What the byte forms of documents, rows and their indexes are read and written with. Their
-// numbers are little-endian, of as many bytes as each format says, and nothing is aligned.
+// Readers and writers for the byte forms of documents, rows and their indexes. Numbers are
+// little-endian, with as many bytes as each format says, and nothing is aligned.
 //
-// Every reading function returns 0 or one of the two errors below, and then leaves its place.
+// Every reading function returns 0 or one of the two errors below; after an error, its position
+// stays the same.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +18,8 @@ static_assert(std::endian::native == std::endian::little);
 constexpr uint32_t kMalformed = 22;       // EINVAL
 constexpr uint32_t kNeedMoreBytes = 999;  // a partial buffer ended too early
 
-// When something was written: milliseconds, and a number that orders the writes of the same one.
+// When something was written: milliseconds, and a number that orders the writes of the same
+// millisecond.
 struct TimeAndUniq {
   uint64_t time_ = 0;
   uint32_t uniq_ = 0;
@@ -32,8 +34,8 @@ struct TimeAndUniq {
   uint32_t Uniq() const { return uniq_; }
 
   bool IsValid() const { return time_ || uniq_; }
-  // Whoever builds a document doesn't know its row's time yet and leaves this placeholder, which
-  // stands for it. It is never stored.
+  // While a document is built, its row's time isn't known yet; this placeholder stands for it. It
+  // is never stored.
   bool IsPlaceholder() const { return time_ == 1 && uniq_ == 0; }
   bool IsValidWithRefTime() const { return IsValid() && !IsPlaceholder(); }
 
@@ -61,7 +63,8 @@ constexpr TimeAndUniq kPlaceholderTime{1, 0};
 class ByteReader {
  public:
   ByteReader() = default;
-  // A partial buffer is the beginning of something longer: where it ends, kNeedMoreBytes tells so.
+  // A partial buffer is the beginning of something longer: at its end, functions return
+  // kNeedMoreBytes.
   ByteReader(const void* buf, uint32_t size, bool isPartial = false) { Init(buf, size, isPartial); }
   void Init(const void* buf, uint32_t size, bool isPartial) {
     buf_ = static_cast<const uint8_t*>(buf);
@@ -73,7 +76,7 @@ class ByteReader {
   uint32_t CurrentOffset() const { return i_; }
   const uint8_t* curLoc() const { return buf_ + i_; }
   uint32_t BytesLeft() const { return size_ - i_; }
-  // What it means that there are too few bytes.
+  // The error for too few bytes.
   uint32_t Shortage() const { return isPartial_ ? kNeedMoreBytes : kMalformed; }
 
   uint32_t PeekBytes(void* out, uint32_t n) const {
@@ -120,12 +123,12 @@ struct WriterContext {
   uint32_t i;  // bytes written
   uint32_t len;
 };
-// The callback for it. Whoever writes has computed the size before: a write beyond the end is a
-// fault of the program and ends it.
+// The callback for it. The size has to be computed before: a write beyond the end is a programming
+// error and ends the process.
 void WriterContextPrinter(void* writerContext, const uint8_t* bytes, size_t len);
 
-// Writes into memory whose size was computed before, or hands the bytes to a callback, in pieces
-// of its own choosing, the last at Flush or in the destructor.
+// Writes into memory whose size was computed before, or hands the bytes to a callback, in pieces of
+// any size, the last one at Flush or in the destructor.
 class ByteWriter {
  public:
   ByteWriter(void* buf, size_t len)

@@ -1,5 +1,5 @@
-// Values of documents as keys of secondary indexes. A key has one type; documents have no schema,
-// so what stands at the indexed path may have any.
+// Values of documents as keys of secondary indexes. All keys of an index have the same type;
+// documents have no schema, so the value at the indexed path may have any type.
 #pragma once
 
 #include <cstdint>
@@ -24,9 +24,9 @@ enum SIndexInfo_CastType {
   SIndexInfo_CastType_INTERVAL,
 };
 
-// The value itself when it has the type already, else a new one from the arena; NULL stays NULL.
-// Null when the value has no form of that type. There are no casts to SHORT, BINARY and INTERVAL.
-// Texts are cut to castStringLength - 1 bytes.
+// Returns the value itself when it already has the type, else a new one from the arena; a NULL
+// value stays NULL. Returns null when the value can't be converted. There are no casts to SHORT,
+// BINARY and INTERVAL. Texts are cut to castStringLength - 1 bytes.
 DocValue* CastTo(DocValue* value, SIndexInfo_CastType castType, uint32_t castStringLength,
                  Arena* arena);
 

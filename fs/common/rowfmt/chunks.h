@@ -5,8 +5,8 @@
 //   uint16_t number of chunks, uint16_t plain length of the last one
 //   uint16_t stored length of each chunk
 //
-// All chunks but the last have the chunk size. One whose stored and plain length are equal is
-// plain.
+// All chunks but the last have the chunk size. A chunk whose stored and plain lengths are equal
+// isn't compressed.
 #pragma once
 
 #include <cstddef>
@@ -36,7 +36,7 @@ class RowColCompressionDesc {
     return nChunks_ ? (nChunks_ - 1) * chunkSize_ + lastChunkSize_ : 0;
   }
 
-  // Of the descriptor for that many bytes.
+  // The size of the descriptor for that many bytes.
   static size_t ComputeSerializedSize(size_t inputLen) {
     return 6 + 2 * ((inputLen + kChunkSize - 1) / kChunkSize);
   }
@@ -62,10 +62,10 @@ class RowColCompressor {
   // Returns the length of descriptor and chunks.
   static size_t Compress(const StringRef& input, uint32_t type, uint8_t* out);
 
-  // The reader stands behind the descriptor. `out` has room for TotalUncompressedSize. Returns the
+  // The reader is right after the descriptor. `out` has room for TotalUncompressedSize. Returns the
   // codec's error for a damaged chunk.
   static uint32_t Decompress(const RowColCompressionDesc& desc, ByteReader* r, uint8_t* out);
-  // Reads descriptor and chunks. What they hold is put into the arena.
+  // Reads descriptor and chunks. The decompressed bytes are put into the arena.
   static uint32_t Decompress(ByteReader* r, Arena* arena, ByteReader* out);
 };
 

@@ -1,5 +1,5 @@
-// Serialized documents whose body is compressed (chunks.h). Their header stays as it is, but for
-// the mark that tells so.
+// Serialized documents whose body is compressed (chunks.h). Their header stays the same, except for
+// a mark that says so.
 #pragma once
 
 #include <cstdint>

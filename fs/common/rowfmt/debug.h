@@ -1,5 +1,5 @@
-// Switches for people who debug a host program with this library inside: it sets them by name, and
-// nothing here does. What they show goes to standard output, or to the trace.
+// Switches for debugging a host program that contains this library. The host program sets them by
+// name; nothing here does. Their output goes to standard output or to the trace.
 #pragma once
 
 #include <atomic>
@@ -7,8 +7,9 @@
 namespace vexa::fs {
 
 extern std::atomic<bool> traceRowIndex;   // indexes of large documents, written and read
-extern std::atomic<bool> printJsonDocs;   // what merges of documents get and give
-extern std::atomic<bool> enableCrcDebug;  // documents that others wrote down are read before a put
+extern std::atomic<bool> printJsonDocs;   // the inputs and results of document merges
+extern std::atomic<bool> enableCrcDebug;  // documents that came in serialized are parsed before a
+                                          // put
 extern std::atomic<bool> enableReducerTracesV2;  // the times of each merged row
 
 }  // namespace vexa::fs

@@ -19,12 +19,12 @@ class RowColDeleteList {
 
   // Is a value of that time deleted?
   bool Matches(const RowColTime& value) const;
-  // Does a delete remove nothing that these don't?
+  // Do these already remove everything that this delete would?
   bool SubsumesDelete(const RowColTime& time, DeleteType type) const;
 
-  // The deletes that a merged row has to keep: those of versions above minCellTS, written after
-  // minEntryTS (0: at any time), which neither `exclude` nor another one covers. Without
-  // supportsMultiDelAll one that removes all versions is enough.
+  // Gives the deletes that a merged row has to keep: those of versions above minCellTS, written
+  // after minEntryTS (0: at any time), unless `exclude` or another delete covers them. Without
+  // supportsMultiDelAll, only one delete of all versions is kept.
   void Fold(const RowColDeleteList* exclude, int64_t minCellTS, int64_t minEntryTS,
             bool supportsMultiDelAll, RowColDeleteList* folded) const;
 

@@ -1,6 +1,6 @@
-// Splits a document into the parts that a table keeps in its column families. Each family but the
-// default one has a field path and holds what stands there, without what belongs to families
-// further down.
+// Splits a document into the parts that a table keeps in its column families. Each family except
+// the default one has a field path. It holds the value at that path, without the parts that belong
+// to families further down.
 #pragma once
 
 #include <cstdint>
@@ -27,18 +27,18 @@ struct SerFamInfo {
   DocKeyValue* cfRootKeyValue = nullptr;  // the element at the path, during the split
 };
 
-// The buffer of a family other than the default one is a document whose single element has this
-// name and holds the value at the family's path. Without that element, it deletes the family.
+// Except for the default family, a buffer is a document with a single element of this name, which
+// holds the value at the family's path. A document without that element deletes the family.
 constexpr char kdummyKeyName[] = "v";
 
 inline bool isDefaultPath(const StringRef& path) { return path.empty(); }
 
-// Fills in the shares; buffers are taken from the arena. The document stays as it is, but for being
-// sorted, so that a put can be tried again. EINVAL for a malformed path and for a document that
+// Fills in the shares; buffers are taken from the arena. The document is sorted but otherwise stays
+// the same, so that a put can be tried again. EINVAL for a malformed path and for a document that
 // can't be written.
 uint32_t getPerFamilySerBuffers(Arena* arena, Document* doc, std::vector<SerFamInfo>* families);
 
-// The buffer that deletes a family, for those who bring buffers of their own. Lasts as long as the
+// The buffer that deletes a family, for callers with buffers of their own. It lasts as long as the
 // process.
 StringRef jsondeleteCFBuf();
 

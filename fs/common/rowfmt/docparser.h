@@ -13,12 +13,12 @@
 
 namespace vexa::fs {
 
-// Maps and arrays inside each other. Deeper documents are neither read nor written: each level
-// takes some of the thread's stack.
+// How deep maps and arrays may be nested. Deeper documents are neither read nor written, because
+// each level takes some of the thread's stack.
 constexpr uint32_t kMaxDocumentDepth = 1024;
 
-// Told about a document while it is parsed. A result other than 0 ends that and is returned. All
-// but KvStartNode may be null.
+// Called while a document is parsed. A result other than 0 ends the parsing and is returned. All
+// except KvStartNode may be null.
 struct JsonParserCallbacks {
   void* ctx;
   void (*DocStartNode)(void* ctx, Document* doc);
@@ -27,27 +27,27 @@ struct JsonParserCallbacks {
   void (*DocEndNode)(void* ctx, Document* doc);
 };
 
-// Parses `buf` into a new root map, which it gives out also after an error. A document that was
+// Parses `buf` into a new root map, which the caller gets even after an error. A document that was
 // stored without its row's time gets `rowTs`, when that isn't null.
 uint32_t DecodeJsonDocFromBuffer(Arena* arena, const void* buf, uint32_t len, bool fullDecode,
                                  const TimeAndUniq* rowTs,
                                  const JsonParserCallbacks* const* callbacks, uint32_t numCallbacks,
                                  Document** out);
 
-// The steps, for those who read less than a whole document.
+// The single steps, for callers that read only parts of a document.
 class DocumentParser {
  public:
   explicit DocumentParser(ByteReader* r, const JsonParserCallbacks* const* callbacks = nullptr,
                           uint32_t numCallbacks = 0)
       : r_(r), callbacks_(callbacks), numCallbacks_(numCallbacks) {}
-  // Whoever reads a slice of a document expects it to end within an element.
+  // For reading a slice of a document, which may end within an element: that isn't reported.
   void SetQuiet() { quiet_ = true; }
 
   // Reads the header and times of a root. The body follows.
   uint32_t ParseDocHeader(Document* root);
-  // Appends elements up to the next 0 byte, and passes that. The reader stands at the elements,
-  // whose times are relative to `parentTs`. After an error, elements that were cut short are
-  // missing, but maps and arrays hold what was read of them.
+  // Appends the elements from the reader's position up to the next 0 byte, and skips that. Their
+  // times are relative to `parentTs`. After an error, elements that were cut short are missing, but
+  // maps and arrays keep the elements that were read.
   uint32_t ParseDocBody(Document* doc, const TimeAndUniq& rowTs, const TimeAndUniq& parentTs);
 
  private:
@@ -64,7 +64,7 @@ class DocumentParser {
   const uint32_t numCallbacks_;
   TimeAndUniq rowTs_;
   uint32_t depth_ = 0;
-  bool hasDeletes_ = false;  // delete markers in what was read so far
+  bool hasDeletes_ = false;  // there were delete markers so far
   bool quiet_ = false;
 };
 

@@ -6,8 +6,8 @@
 //   doc->set("address.city", StringRef("Ulm"));
 //   const StringValue* const city = doc->getString("address.city");
 //
-// A tree lives in one arena and nothing of it is freed one by one. Names, strings and binaries are
-// not copied: they point to the paths and values that were given, or to the buffer that was
+// A tree lives in one arena; its parts aren't freed one by one. Names, strings and binaries are not
+// copied: they point to the paths and values that were given, or to the buffer that was
 // parsed, which have to last as long as the document, or until CopyToArena. One thread at a time.
 #pragma once
 
@@ -32,8 +32,8 @@ enum ArrayIndexType : uint8_t {
 // The key of an array's element.
 struct ArrayIndexDescriptor {
   ArrayIndexType type_ = ArrayIndexTypeAbsolute;
-  // An element of an array that was given whole: index_ is its position, which becomes an identity
-  // when the array is written.
+  // The element belongs to an array that was set as a whole: index_ is its position, which becomes
+  // an identity when the array is written.
   bool assocIndexAsAbsIndex_ = false;
   uint8_t uniqSize_ = 0;  // valid bytes of uniq_
   uint8_t uniq_[4] = {};
@@ -42,7 +42,8 @@ struct ArrayIndexDescriptor {
   ArrayIndexType GetIndexType() const { return type_; }
   int Compare(const ArrayIndexDescriptor& o) const;
 
-  // `numElements` is that of the array. Associative indexes are stored relative to the row's time.
+  // `numElements` is the length of the array. Associative indexes are stored relative to the row's
+  // time.
   uint32_t GetRowColSerializedSize(const TimeAndUniq& rowTs, uint32_t numElements) const;
   void RowColSerialize(const TimeAndUniq& rowTs, uint32_t numElements, ByteWriter* w) const;
   uint32_t ParseFromRowCol(const TimeAndUniq& rowTs, ByteReader* r);
@@ -66,7 +67,7 @@ class DocKeyValue {
     keySize_ = static_cast<uint32_t>(name.size());
   }
   bool IsArrayElement() const { return isArrayElement_; }
-  // Of array elements.
+  // Only for array elements.
   const ArrayIndexDescriptor* GetArrayIndexDescriptor() const { return index_; }
   // The place among the map's fields in the order in which they were inserted.
   uint32_t getOrderOfField() const { return orderOfField_; }
@@ -79,7 +80,7 @@ class DocKeyValue {
     return value_ && value_->IsDocument() ? value_->value.v_doc : nullptr;
   }
   void SetValue(DocValue* value) { value_ = value; }
-  // An array's element takes its position from the digits of the name.
+  // For an array's element, the digits of the name are its position.
   void SetKeyValue(const StringRef& name, DocValue* value);
   void SetArrayAbsIndexAndValue(uint32_t index, DocValue* value);
   void SetAssocIndexWithAbsIndex(uint32_t index, DocValue* value);
@@ -89,7 +90,7 @@ class DocKeyValue {
 
   TimeDescriptor& Times() { return times_; }
   const TimeDescriptor& Times() const { return times_; }
-  // It only tells that the field was deleted.
+  // The element only says that the field was deleted.
   bool IsDeleteMarker() const {
     return GetType() == FIELD_TYPE_NULL && times_.GetDeleteTime()->IsValid() &&
            !times_.GetCreateTime()->IsValid();
@@ -140,7 +141,7 @@ class Document {
   // A value that holds this document.
   DocValue* AsDocValue() { return &asDocValue_; }
 
-  // Of the document as a whole, and the row's time and marks of a root.
+  // The times of the document as a whole; a root also has the row's time and some marks.
   TimeDescriptor& Times() { return times_; }
   const TimeDescriptor& Times() const { return times_; }
   RootTimeDescriptor& RootTimes() { return rootTimes_; }
@@ -162,10 +163,10 @@ class Document {
   void appendArray(const StringRef& field, DocValue* const* values, int count);
   // Leaves a marker, so that merging deletes the field from the stored row.
   void setDelete(const StringRef& field);
-  // Takes the field out of this document only. EINVAL for a malformed path.
+  // Removes the field from this document only. EINVAL for a malformed path.
   int deleteField(const StringRef& field);
 
-  // Null when there is none, or, for the typed ones, one of another type.
+  // Null when there is no value; typed functions also return null for another type.
   DocValue* getValue(const StringRef& field) const;
   const BinaryValue* getBytes(const StringRef& field) const;
   const StringValue* getString(const StringRef& field) const;
@@ -178,7 +179,7 @@ class Document {
   // The element that holds the value; never a whole array (a[]).
   DocKeyValue* GetKeyValueAtPath(const StringRef& field) const;
 
-  // Adds without looking whether the field is there: for whoever adds each once.
+  // Adds a field without checking whether it exists, for callers that add each field once.
   uint32_t AddElement(const StringRef& field, DocValue* value);
 
   // --- by slot ---
@@ -196,19 +197,20 @@ class Document {
   // The slot, or -1.
   int FindElement(const StringRef& name) const;
   int FindElement(uint32_t arrayIndex) const;
-  // By a path's segment: a name or, in an array, an index.
+  // Finds a path's segment: a name or, in an array, an index.
   int FindSegment(const StringRef& segment) const;
   DocKeyValue* GetKeyValueAtOrderIndex(uint32_t order) const;
 
-  // Elements of maps by name; arrays keep their order.
+  // Sorts the elements of maps by name; arrays keep their order.
   void SortChildren();
   void SortRecursive();
   bool IsSorted() const { return sorted_; }
   void SetIsSorted(bool sorted) { sorted_ = sorted; }
 
-  // The same elements with equal values, in the same order: sort maps first. Times don't count.
+  // Whether both have the same elements with equal values in the same order (so sort maps first).
+  // Times are ignored.
   bool Equals(const Document* other) const;
-  // With the same types at the top level, too.
+  // Also compares the types at the top level.
   bool StronglyEquals(const Document* other) const;
   Document* CopyToArena(Arena* newArena) const;
 
@@ -218,7 +220,7 @@ class Document {
 
   // --- bytes (docparser.h, docwriter.h) ---
 
-  // A partly decoded root has read its header and keeps its body as bytes.
+  // If a root is only partly decoded, its header was read, and its body is kept as bytes.
   bool IsFullyDecoded() const { return isFullyDecoded_; }
   uint32_t EnsureFullyDecoded();
   // Reads a whole serialized document into this empty root. Without `fullDecode` only its header.
@@ -229,7 +231,7 @@ class Document {
   size_t GetRowColSerializedSize(bool storeFullTs);
   uint32_t RowColSerialize(ByteWriter* w, bool storeFullTs, RowIndexBuilder* index = nullptr);
 
-  // A record that wraps this document can be found from it.
+  // Refers to the record that wraps this document.
   void setJsonCtx(void* ctx) { jsonCtx_ = ctx; }
   void* getJsonCtx() const { return jsonCtx_; }
 
@@ -261,7 +263,7 @@ class Document {
   bool isRoot_;
   bool sorted_ = false;
   bool isFullyDecoded_ = true;
-  // Of a partly decoded root: the whole document, and where its body begins.
+  // For a partly decoded root: the whole document, and where its body begins.
   uint32_t bufLen_ = 0;
   uint32_t bodyOffset_ = 0;
   const uint8_t* buf_ = nullptr;

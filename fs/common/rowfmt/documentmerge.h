@@ -12,14 +12,14 @@ namespace vexa::fs {
 
 class FieldMerge;
 
-// The versions of one map or array. Their elements are gone through side by side.
+// Goes through the elements of all versions of a map or array, side by side.
 class VersionCursor {
  public:
   VersionCursor(Arena* arena, size_t maxVersions);
   void Add(Document* version);
   size_t size() const { return numVersions_; }
 
-  // The elements with the next key, of all versions that have it. None: that's all.
+  // The elements with the next key, from all versions that have it. Empty at the end.
   std::span<DocKeyValue*> Next();
   std::span<DocKeyValue*> Find(const StringRef& name);
   // Which version the i-th of these elements is from.
@@ -48,7 +48,7 @@ class DocumentMerge {
   // A map or array that is being merged.
   struct Level {
     VersionCursor versions;
-    TimeAndUniq deleteTime;  // elements from before are deleted
+    TimeAndUniq deleteTime;  // older elements are deleted
     Document* merged;        // empty at first
     std::vector<PerElemInfo> fieldOrder;
   };
@@ -57,7 +57,7 @@ class DocumentMerge {
                 Arena* arena)
       : options_(options), callbacks_(callbacks), arena_(arena) {}
 
-  // False: nothing of it is wanted.
+  // False when none of it is wanted.
   bool MergeLevel(Level* level, FPNodes wanted);
   // Were elements of arrays picked by their position?
   bool hasPickedElements() const { return hasPickedElements_; }

@@ -93,11 +93,11 @@ class DocValue {
   bool IsNumber() const { return type >= FIELD_TYPE_INT8 && type <= FIELD_TYPE_DOUBLE; }
   bool IsDecimal() const { return type == FIELD_TYPE_DECIMAL; }
 
-  // Getters are only for values of their types, which callers check first: anything else is a
-  // fault of the program and ends it.
+  // Getters are only for values of their types, which callers check first. Calling another one is a
+  // programming error and ends the process.
   bool BoolValue() const;
   int64_t INT64Value() const;  // all integers
-  double DoubleValue() const;  // all numbers but decimals
+  double DoubleValue() const;  // all numbers except decimals
   int64_t DateValue() const;
   int64_t TimeValue() const;
   int64_t TimestampValue() const;
@@ -148,7 +148,7 @@ class DocValue {
   }
 };
 
-// Records and clients know values by this name.
+// The name that records and clients use for values.
 using JsonValue = DocValue;
 JsonValue* JsonValueAlloc(Arena* arena);
 

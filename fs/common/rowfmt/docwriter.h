@@ -1,5 +1,5 @@
 // Writes the byte form of documents, which docparser.h describes. A document is sized and then
-// written in one go: the sizes that are kept in between are worthless once it changes.
+// written in one go: the sizes that are kept in between become invalid when it changes.
 #pragma once
 
 #include "fs/common/rowfmt/document.h"
@@ -7,7 +7,7 @@
 namespace vexa::fs {
 
 // Follows a document while it is written, to build an index of where its fields begin. Fields
-// inside arrays are passed over.
+// inside arrays are skipped.
 class RowIndexBuilder {
  public:
   virtual void StartRoot(const Document& root) = 0;

@@ -7,7 +7,8 @@
 
 namespace vexa::fs {
 
-// How a single time is stored relative to its base: the codes stand elsewhere, the bytes follow.
+// How a single time is stored relative to its base. The codes are stored in another place than the
+// bytes.
 struct TimeCodes {
   uint8_t time = 0;  // 3 bits
   uint8_t uniq = 0;  // 2 bits
@@ -29,7 +30,8 @@ enum TimeStampType {
   TimeStampTypeMax,
 };
 
-// When an element was created, last updated, and when it or what it held before was deleted.
+// When an element was created, when it was last updated, and when it or its former value was
+// deleted.
 // A time that isn't set is (0, 0).
 class TimeDescriptor {
  public:
@@ -42,12 +44,12 @@ class TimeDescriptor {
   void ResetCreateTime() { times_[TimeStampTypeCreateTime] = {}; }
   void ResetUpdateTime() { times_[TimeStampTypeUpdateTime] = {}; }
   void ResetDeleteTime() { times_[TimeStampTypeDeleteTime] = {}; }
-  // By TimeStampType, for what is done to all three.
+  // All three times, indexed by TimeStampType.
   TimeAndUniq* Times() { return times_; }
   const TimeAndUniq* Times() const { return times_; }
 
-  // Without `storeFullTs` only which times are set is written: they read back as the base. That is
-  // right for a new write, whose time the server decides.
+  // Without `storeFullTs`, only which times are set is written; when read back, they are equal to
+  // the base. That is right for a new write, whose time the server decides.
   uint32_t GetRowColSerializedSize(const TimeAndUniq& base, bool storeFullTs) const {
     return storeFullTs ? FullSize(base) : 1;
   }
@@ -75,7 +77,7 @@ class TimeDescriptor {
 class RootTimeDescriptor {
  public:
   TimeAndUniq timeStamp_;          // the row's time
-  bool hasDeletes_ = false;        // somewhere in the document stands a delete marker
+  bool hasDeletes_ = false;        // the document has a delete marker somewhere
   bool hasOndrelDeletes_ = false;  // the same for rows of streams; not stored
   bool hasCompression_ = false;    // the body is compressed
   uint8_t version_ = 0;            // 3 bits

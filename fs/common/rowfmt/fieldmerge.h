@@ -1,5 +1,5 @@
-// Decides what becomes of a field that several versions of a document hold. Every element knows
-// when it was created, updated and deleted, so the order of the versions doesn't matter.
+// Decides how a field is merged that several versions of a document have. Every element knows when
+// it was created, updated and deleted, so the order of the versions doesn't matter.
 #pragma once
 
 #include <cstdint>
@@ -11,12 +11,12 @@ namespace vexa::fs {
 
 class FieldMerge {
  public:
-  // The elements have the same key; the array that holds them is used to choose among them. What
-  // encloses the field was last deleted at `outerDeleteTime`.
+  // The elements have the same key; their array is reordered. The document around the field was
+  // last deleted at `outerDeleteTime`.
   FieldMerge(std::span<DocKeyValue*> versions, const TimeAndUniq& outerDeleteTime);
 
-  // What the field's value is made of: maps or arrays, to be merged, or one scalar. Empty when all
-  // is deleted.
+  // The elements that make up the field's value: maps or arrays, to be merged, or one scalar. Empty
+  // when all of them are deleted.
   std::span<DocKeyValue* const> chosen() const { return chosen_; }
   bool IsCreated() const { return createTime_.IsValid(); }
 
@@ -25,8 +25,8 @@ class FieldMerge {
   // Older elements inside the value are deleted.
   const TimeAndUniq& deleteTime() const { return deleteTime_; }
 
-  // The element that was created first, and which one of `versions` it was. Without any it is the
-  // first one, whose key is that of the others, too.
+  // The element that was created first, and which one of `versions` it was. If none has a time of
+  // creation, it is the first of `versions`.
   const DocKeyValue* origin() const { return origin_; }
   size_t originIndex() const { return originIndex_; }
 

@@ -19,11 +19,11 @@ struct PerElemInfo {
   TimeAndUniq createTime;
 };
 
-// Numbers the fields anew: those of one version keep their order, and among those of different
-// versions the one created first comes first.
+// Numbers the fields anew. Fields from the same version keep their order; between versions, the
+// field that was created first comes first.
 void UpdateAndMergeOrderOfField(std::vector<PerElemInfo> fields);
 
-// Do two fields of the same map have the same place, anywhere in the document?
+// Whether two fields of the same map, anywhere in the document, have the same place.
 bool ValidateOrderOfField(const Document* doc);
 
 }  // namespace vexa::fs

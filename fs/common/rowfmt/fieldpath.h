@@ -12,14 +12,15 @@ namespace vexa::fs {
 class Arena;
 class DocKeyValue;
 
-// What follows a segment of a path, and so what the element has to be for the path to go on.
+// What follows a segment of a path. It tells which type the element must have for the path to go
+// on.
 enum JsonFieldNameParserFieldType : uint32_t {
   JsonFieldTypeScalar,  // the end
   JsonFieldTypeDoc,     // '.'
   JsonFieldTypeArray,   // '['
 };
 
-// Takes a path apart. It refers to the path's bytes.
+// Splits a path into segments. It refers to the path's bytes.
 class JsonFieldNameParser {
  public:
   JsonFieldNameParser() = default;
@@ -46,7 +47,7 @@ class JsonFieldNameParser {
 // The number of an index segment: its low 32 bits; 0 for text that doesn't begin with a digit.
 uint32_t ArrayIndexOf(const StringRef& segment);
 
-// Orders paths so that each stands right before the paths inside it.
+// Orders paths so that each comes right before the paths inside it.
 class JsonFieldNameComparator {
  public:
   // *compareResult is below 0 when path a sorts first. EINVAL when either is malformed.
@@ -56,9 +57,9 @@ class JsonFieldNameComparator {
                                   int* compareResult);
 };
 
-// The full path of an element as a key that compares bytewise: the names of its ancestors, from
-// the outermost, and its own, separated by NULs. Empty for an element without a name and for one
-// that holds an array.
+// The full path of an element, as a key that can be compared byte by byte: the names of its
+// ancestors, beginning with the outermost, and its own, separated by NULs. Empty for an element
+// without a name or with an array.
 StringRef getStackKey(Arena* arena, const std::vector<const DocKeyValue*>& ancestors,
                       const DocKeyValue* element);
 

@@ -1,6 +1,6 @@
-// Merges the versions of a JSON row. Each write leaves a document, whose elements know when they
-// were written and deleted; reading or compacting the row makes one document of them. The newest
-// write of each field wins, wherever it stands among the versions.
+// Merges the versions of a JSON row. Each write stores a document, whose elements have the times
+// when they were written and deleted; reading or compacting the row merges them into one document.
+// The newest write of each field wins, whatever the order of the versions.
 //
 //   JsonReduceOptions options;
 //   options.isFinalReduce = true;
@@ -9,7 +9,7 @@
 //   Document* row;
 //   int err = reducer.Reduce(&arena, versions, &meta, &row);
 //
-// A reducer belongs to one thread and serves row after row.
+// A reducer is for one thread and can merge any number of rows.
 #pragma once
 
 #include <cstdint>
@@ -25,24 +25,25 @@ namespace vexa::fs {
 class RowColTime;
 
 struct JsonReduceOptions {
-  // The paths that are wanted, whose bytes have to last as long as the reducer. None: everything.
+  // The wanted paths; their bytes have to last as long as the reducer. None stands for everything.
   std::vector<StringRef> fields;
 
-  // Versions that were updated before have expired, unless one that hasn't was created less than
-  // `ttl` milliseconds after them. 0: nothing expires.
+  // Versions that were updated before this time have expired, unless a valid version was created
+  // less than `ttl` milliseconds after them. 0: nothing expires.
   int64_t minCellTS = 0;
   int64_t reqMinCellTS = 0;  // the same, for a single request
   int64_t ttl = 0;
 
-  // The result will be merged again, so it has to tell what was deleted, at least since
+  // The result will be merged again, so it has to keep the deletes, at least those since
   // minDelEntryTS.
   bool keepDeletes = false;
   int64_t minDelEntryTS = 0;
 
-  // The result is for a reader, who gets single elements of arrays. Else arrays stay whole.
+  // The result goes to a reader and may have single elements of arrays. If false, arrays stay
+  // whole.
   bool isFinalReduce = false;
   bool insOrder = false;               // the table keeps the order in which fields were inserted
-  bool readAllCFs = false;             // maps stay in the result when nothing in them is wanted
+  bool readAllCFs = false;             // the result has maps even if nothing in them is wanted
   bool isOndrel = false;               // the row belongs to a stream
   DBTimeRange* cellTSRange = nullptr;  // is widened by the times of each row
 };
@@ -52,9 +53,10 @@ struct JsonRCRV2Callbacks {
   void* ctx_ = nullptr;
   void (*docStartCB_)(void* ctx, const TimeAndUniq* createTime, const TimeAndUniq* updateTime,
                       const TimeAndUniq* deleteTime) = nullptr;
-  // Before a field is merged, with one of its versions. Leaves it out when the result isn't 0.
+  // Called before a field is merged, with one of its versions. The field is left out unless it
+  // returns 0.
   int (*kvStartCB_)(void* ctx, const DocKeyValue* field) = nullptr;
-  void (*kvEndCB_)(void* ctx, const DocKeyValue* merged) = nullptr;  // null: it is gone
+  void (*kvEndCB_)(void* ctx, const DocKeyValue* merged) = nullptr;  // null: nothing is left
   void (*docEndCB_)(void* ctx, const Document* merged) = nullptr;
 };
 
@@ -68,8 +70,8 @@ class JsonRCRV2 {
   // refer to parts of them. `meta` may be null. The errors are those of reading the versions, and
   // EINVAL for a malformed path.
   int Reduce(Arena* arena, std::span<Document* const> versions, RowMeta* meta, Document** merged);
-  // The same for serialized documents. `times` may be null; otherwise it gives each version the
-  // time for a row that was stored without.
+  // The same for serialized documents. `times` may be null; otherwise it has the row's time for
+  // each version that was stored without one.
   int ReduceJson(Arena* arena, std::span<const StringRef> versions, const RowColTime* times,
                  RowMeta* meta, Document** merged);
 

@@ -2,7 +2,7 @@
 //
 // A row of a binary table is a run of tokens: the row marker 0x84, then for each column its name
 // and its values, newest first. A value is a type, a time and what the type needs; bit 7 of the
-// type marks a column's last value. Deletes of the whole row stand before the marker. For a JSON
+// type marks a column's last value. Deletes of the whole row come before the marker. For a JSON
 // table the bytes are one document.
 //
 //   RowColEncoder encoder;
@@ -17,7 +17,7 @@
 //   decoder.Init(&RowColToParsedRow, false);
 //   if (decoder.Decode(buf, len, &row) != 0) ...
 //
-// Nothing here copies a name or a value, and each object belongs to one thread.
+// Nothing here copies names or values. Each object is for one thread.
 #pragma once
 
 #include <cstddef>
@@ -34,7 +34,7 @@ class Document;
 class RowIndexInfo;
 
 enum RowColValType : uint8_t {
-  kRowColDeleteAll = 1,  // the versions up to its own; of the row when it stands before all columns
+  kRowColDeleteAll = 1,  // the versions up to its own; before all columns, it deletes the row
   kRowColMap = 4,        // the row marker: columns follow
   kRowColExternalFile = 8,
   kRowColBinary8 = 16,  // bytes, after their length in 8, 16 or 32 bits
@@ -45,20 +45,20 @@ enum RowColValType : uint8_t {
 };
 constexpr uint8_t kRowColLastValue = 0x80;
 
-// Writes one row after another. It keeps nothing: every byte goes to the callback at once. Calls
-// return 0, or -1 when the row can't go on like that; then nothing was written.
+// Writes one row after another. Every byte goes to the callback at once. Calls return 0, or -1
+// without writing anything when they aren't allowed at this point of the row.
 class RowColEncoder {
  public:
   // With compressTime, the caller writes the token of baseTS itself, ahead of the first value.
   // Nothing is taken from the arena, which may be null.
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
             bool storeFullTs, Arena* arena);
-  // Begins the next row, with plain times.
+  // Begins the next row, with uncompressed times.
   void Reset();
 
   // Deletes the row up to a version. Such a row has no columns.
   int BuildRowDelete(int64_t version);
-  // A name that is too long still leaves the row marker behind.
+  // If the name is too long, the row marker may have been written all the same.
   int PutColumn(const char* name, size_t len);
   // Each value takes two calls: PutValue with its time, then what it is.
   int PutValue(int64_t version, bool isLast);
@@ -68,7 +68,7 @@ class RowColEncoder {
   int PutExtFile(uint32_t cid, uint32_t cinum, uint32_t uniq);
   int PutBinary(const char* buf, size_t len);
 
-  // Bytes that are encoded already, at any time.
+  // Copies bytes that are already encoded. Allowed at any point.
   int CopyEncodedBuffer(const char* encBuf, uint32_t encBufLen);
 
   // Rows of JSON tables: the size of the document, 0 when it can't be written, and its bytes. The
@@ -92,17 +92,17 @@ class RowColEncoder {
   bool storeFullTs_ = false;
   Document* jsonDoc_ = nullptr;
   State state_ = kInit;
-  RowColTime rctime_;  // initialized while a value is begun
+  RowColTime rctime_;  // set while a value is begun
   int64_t baseTS_ = 0;
   bool compressTime_ = false;
   bool isLastValue_ = false;
 };
 
-// Where a reader stands in a row. Names and values point into the buffer.
+// The position of a reader in a row. Names and values point into the buffer.
 struct RowColParseCtx {
   enum State { kInit, kFoundBaseTS, kFoundField, kFoundValue, kFinished };
 
-  // defTS gives the values what they don't say themselves.
+  // defTS is used for what the values don't say themselves.
   void Init(const char* bytes, size_t len, const RowColTime& defTS) {
     state = kInit;
     buf = bytes;
@@ -127,13 +127,14 @@ struct RowColParseCtx {
       bool isLast;
       RowColValType type;
       const char* data;   // a binary value begins with its length,
-      uint8_t binOffset;  // which takes so many bytes
+      uint8_t binOffset;  // which takes this many bytes
       size_t dataLen;     // both
     } value;
   };
 };
 
-// Goes on to the next item, which ctx->state names. -1: the bytes are damaged, or the row is over.
+// Goes on to the next item; ctx->state says what it is. Returns -1 at the end of the row, or when
+// the bytes are damaged.
 int RowColParseNext(RowColParseCtx* ctx);
 
 // Reads a row through callbacks; those that the caller doesn't need are null.
@@ -153,7 +154,7 @@ class RowColDecoder {
     cbs_ = cbs;
     isJson_ = isJson;
   }
-  // 0, or -1 for damaged bytes: then forget what the callbacks have told.
+  // Returns 0, or -1 for damaged bytes; then discard what the callbacks got.
   int Decode(const char* buf, size_t bufLen, void* cbarg) const;
 
  private:
@@ -165,12 +166,14 @@ class RowColDecoder {
 
 }  // namespace vexa::fs
 
-// The columns and values of decoded rows, as offsets from baseAddr. One can serve row after row.
+// The columns and values of a decoded row, as offsets from baseAddr. An object can be used for one
+// row after another.
 struct ParsedRow {
   struct Colinfo {
     uint32_t coff;  // name
     uint32_t clen;
-    int versions;  // so many of vvalinfo's next entries; a delete of the whole row has no name
+    int versions;  // the column has this many of vvalinfo's next entries; a delete of the whole row
+                   // has no name
   };
   struct Valinfo {
     uint32_t valoff;
@@ -184,7 +187,7 @@ struct ParsedRow {
     vcolinfo.reserve(10);
     vvalinfo.reserve(10);
   }
-  // Keeps the memory.
+  // Keeps the memory for the next row.
   void Clear();
 
   const char* baseAddr = nullptr;  // set before decoding

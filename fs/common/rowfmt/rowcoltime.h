@@ -34,12 +34,12 @@ class RowColTime {
   int CmpCellTS(const RowColTime& o) const {
     return cellTS_ < o.cellTS_ ? -1 : cellTS_ > o.cellTS_ ? 1 : 0;
   }
-  // The same for the writes that made the values. Where one doesn't know its time, the place of
-  // its buffer among those that are merged decides.
+  // The same for the times of the writes. If one isn't known, the order of the merged buffers
+  // decides.
   int CmpEntryTS(const RowColTime& o) const;
 
-  // The compressed form says how far the times lie before a base time that the row names once.
-  // Writes up to kMaxBufSz bytes and returns their number.
+  // The compressed form stores how long the times are before a base time, which the row has only
+  // once. Writes up to kMaxBufSz bytes and returns their number.
   int Encode(int64_t base, char* out) const;
   // The number of bytes that follow a descriptor.
   static uint32_t ByteSize(uint8_t descriptor);
@@ -48,7 +48,7 @@ class RowColTime {
  private:
   int64_t entryTS_ = 0;   // 0: not known
   int64_t cellTS_ = 0;    // the version
-  uint32_t msUniq_ = 0;   // tells writes of one millisecond apart
+  uint32_t msUniq_ = 0;   // tells writes of the same millisecond apart
   int32_t mergeSeq_ = 0;  // never stored
   bool isInitialized_ = false;
 };

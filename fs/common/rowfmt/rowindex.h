@@ -1,5 +1,5 @@
-// The index of a large document: where in its bytes some of its fields begin, and the times of all
-// that encloses them. With it a reader gets single fields without reading the whole row.
+// The index of a large document: where some of its fields begin, and the times of everything around
+// them. With it, single fields can be read without the whole row.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +12,12 @@
 
 namespace vexa::fs {
 
-// An entry is made where more than this many bytes were written since the last one.
+// A new entry is made when more than this many bytes were written since the last one.
 constexpr uint32_t kRowIndexInterval = 0x10000;
 
 void SetRowIndexHeader(const Document& root, RowIndexHeader* header);
 
-// Is filled while a document is written. One for each document.
+// Filled while a document is written; each document needs its own.
 class RowIndexInfo : public RowIndexBuilder {
  public:
   void StartRoot(const Document& root) override { SetRowIndexHeader(root, &rowIdxHeader); }
@@ -48,14 +48,15 @@ Document* DecodeJsonDocFromRowIndexHeader(Arena* arena, const RowIndexHeader& he
 // A piece of a serialized document that was read for some fields. It can end anywhere.
 struct PartialReadInfo {
   StringRef buf;
-  uint32_t readOffset = 0;  // in the document. The other two tell about the entry that it is from,
-  StringRef startKey;       // unless it is 0.
+  uint32_t readOffset = 0;  // in the document
+  // The index entry where the piece begins, unless the offset is 0.
+  StringRef startKey;
   const RowIndexEntry* startRIE = nullptr;
 };
 
-// Builds a document of the wanted fields, given by their paths, as far as the pieces have them. It
-// refers to the pieces and their keys. Null when there are none. rowTs, which may be null, becomes
-// its row's time. EINVAL when anything is damaged.
+// Builds a document from the wanted fields, which are given by their paths, as far as the pieces
+// have them; null when they have none. The document refers to the pieces and their keys. rowTs,
+// which may be null, becomes its row's time. EINVAL when anything is damaged.
 uint32_t DecodePartialJsonDocFromBuffer(Arena* arena, const RowIndexHeader& header,
                                         std::span<const PartialReadInfo> pieces,
                                         const std::vector<StringRef>& fields,

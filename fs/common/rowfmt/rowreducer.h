@@ -8,11 +8,11 @@
 
 namespace vexa::fs {
 
-// What a merge found out about its row.
+// What a merge tells about its row.
 struct RowMeta {
   bool hasCompressedTimes_ = false;
-  bool isDelete_ = false;    // nothing is left but that it was deleted
-  bool hasDeletes_ = false;  // something in it tells that other things were deleted
+  bool isDelete_ = false;    // only deletes are left
+  bool hasDeletes_ = false;  // the row has deletes
   bool isReplicatedPutFlagValid_ = false;
   bool isReplicatedPut_ = false;
 };

@@ -1,5 +1,5 @@
 // How the lengths inside serialized documents are stored: small ones in a few bits of one byte,
-// others in 1 to 4 bytes behind it.
+// others in 1 to 4 bytes after it.
 #pragma once
 
 #include "fs/common/rowfmt/bytes.h"
@@ -7,14 +7,14 @@
 
 namespace vexa::fs {
 
-// The bytes that hold `n` where 1, 2, 4 and, for the second, 8 are possible.
+// How many bytes hold `n`: 1, 2 or 4; in the second function also 8.
 inline uint32_t BytesFor32(uint32_t n) { return n < 1u << 8 ? 1 : n < 1u << 16 ? 2 : 4; }
 inline uint32_t BytesFor64(uint64_t n) {
   return n > UINT32_MAX ? 8 : BytesFor32(static_cast<uint32_t>(n));
 }
 
-// The length of an element's name, and that of its value where the type doesn't tell. Their first
-// byte has the value's in its high bits and the name's in the others.
+// The length of an element's name, and that of its value if the type doesn't determine it. The
+// first byte has the value's length in its high bits and the name's in the others.
 class KeyValueSizeDescriptor {
  public:
   // `valueBits`: how many bits belong to the value.
@@ -57,7 +57,8 @@ class KeyValueSizeDescriptor {
   }
 
  private:
-  // The largest size that `bits` bits hold. The four above it count the bytes behind.
+  // The largest size that fits into `bits` bits. The four numbers above it tell how many bytes
+  // follow.
   static constexpr uint32_t Limit(uint32_t bits) { return (1u << bits) - 5; }
 
   struct Field {

@@ -1,5 +1,5 @@
 // Memory for the messages of one ONC client: 512 buffers of 4 KiB in one piece, which its device
-// can register at once. Queue 28's.
+// can register as a whole. Only queue 28 uses it.
 #pragma once
 
 #include <cstdint>
@@ -27,14 +27,14 @@ class RdmaBufferPool {
   RdmaBufferPool(const RdmaBufferPool&) = delete;
   RdmaBufferPool& operator=(const RdmaBufferPool&) = delete;
 
-  // Null when all are taken.
+  // Null when all are in use.
   RdmaBuffer* Take();
   void Return(RdmaBuffer* buffer);
 
   uint8_t* poolData() const { return buffers_[0].data; }
   uint32_t availBufs() const { return availBufs_; }
 
-  RdmaBufferPool* next = nullptr;  // among those that nobody uses
+  RdmaBufferPool* next = nullptr;  // in the list of unused pools
 
  private:
   explicit RdmaBufferPool(uint8_t* memory);

@@ -1,4 +1,4 @@
-// The RDMA devices of an RDMA server: a slot for each local address that one of them carries.
+// The RDMA devices of an RDMA server: a slot for each local address that belongs to one of them.
 #pragma once
 
 #include <atomic>
@@ -17,20 +17,20 @@ struct RdmaDevice {
   // For the server's memory. Any thread.
   void RegisterMemory(void* start, uint64_t len, int access);
 
-  // Wakes the poll when the next completion is there. False when the device refuses.
+  // Wakes the polling thread at the next completion. False when the device refuses.
   bool Arm();
-  // Keeps room for so many completions, until it is given back to `cqRoom`. Enough is left for the
-  // sends of a queue pair. False when the device has no more.
+  // Reserves room for this many completions, until it is added to `cqRoom` again. Leaves enough for
+  // the sends of a queue pair. False when there isn't enough room.
   bool Reserve(int completions);
 
   bool usable() const { return pd != nullptr; }
-  // Of the memory region; null until there is one.
+  // The memory region; null until there is one.
   ibv_mr* memory() const { return mr.load(std::memory_order_acquire); }
 
   RdmaServer* rdmaServer = nullptr;
   uint32_t ip = 0;  // in host order
   uint32_t devId = 0;
-  rdma_cm_id* id = nullptr;  // stays bound for good: it holds the device open
+  rdma_cm_id* id = nullptr;  // stays bound for ever, which keeps the device open
   ibv_context* ctx = nullptr;
   ibv_pd* pd = nullptr;
   ibv_comp_channel* ch = nullptr;
@@ -38,8 +38,8 @@ struct RdmaDevice {
   ibv_qp_init_attr qp_init_attr = {};
   std::atomic<ibv_mr*> mr{nullptr};
 
-  // Queue 28's.
-  int cqRoom = 0;  // completions that still fit, should everything posted have one
+  // Only queue 28 uses this.
+  int cqRoom = 0;  // room for completions, beyond those of everything that is posted
   bool armed = false;
   GlobalDispatchWA eventWA;  // tells that a completion is there
 };

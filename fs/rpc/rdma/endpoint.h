@@ -1,11 +1,11 @@
 // The RDMA connections of a binding.
 //
 // Each address of the binding has two. Over the outgoing one, which we open, the peer reads and
-// writes our memory: once it is there, our frames tell him the key to that. Over the incoming one
-// we read and write his. So file data moves over the outgoing connections of a client, which are
-// the incoming ones of his server.
+// writes our memory; once it is open, our frames tell the peer the key to that memory. Over the
+// incoming one we read and write the peer's. So file data moves over a client's outgoing
+// connections, which are its server's incoming ones.
 //
-// All of this is queue 28's, but for the members that say otherwise.
+// Only queue 28 uses all this, except for the members that say otherwise.
 #pragma once
 
 #include <atomic>
@@ -26,13 +26,13 @@ struct RdmaQpContext;
 enum class RdmaConnState : uint8_t {
   Disconnect = 0,
   Connecting = 2,
-  Authenticating = 3,  // accepted; the peer hasn't told us the key to his memory yet
+  Authenticating = 3,  // accepted; the peer hasn't told us the key to its memory yet
   Connected = 4,
   Unusable = 5,  // not tried again before the RPC connection is closed
 };
 
-// An address of a binding as it was when somebody asked for something: by now the slot may have
-// another one, and another number.
+// An address of a binding at the time of a request. By now the slot may have another address and
+// another number.
 struct RdmaDestination {
   RpcConnection* conn;
   uint32_t slotNumber;
@@ -53,7 +53,7 @@ class RdmaConn {
 
   // Closes the connection, or ends the attempt to open it.
   void RdmaDisconnect();
-  // The peer is gone. Of an ONC client this is the end of the object.
+  // Called when the peer is gone. For an ONC client, this destroys the object.
   void Lost();
 
   // ---- connect.cc: opening it, in up to three attempts of several steps
@@ -78,10 +78,11 @@ class RdmaConn {
 
   RdmaConnectInfo myInfo;
   RdmaConnectInfo peerInfo;
-  RdmaSegmentInfo peerMemInfo;        // incoming: his memory
-  uint32_t peerSessionIdFromRpc = 0;  // incoming: the newest that he has told for the device
-  bool enableSessionIdCheck = false;  // incoming: what he told may be about an earlier connection
-  bool peerHasRkey = false;           // outgoing: he has accepted it
+  RdmaSegmentInfo peerMemInfo;        // incoming: the peer's memory
+  uint32_t peerSessionIdFromRpc = 0;  // incoming: the newest that the peer has told for the device
+  bool enableSessionIdCheck = false;  // incoming: what the peer told may be about an earlier
+                                      // connection
+  bool peerHasRkey = false;           // outgoing: the peer has accepted it
   uint64_t totalSubmits = 0;
 
  private:
@@ -91,11 +92,11 @@ class RdmaConn {
   int nfailed_ = 0;
 };
 
-// Belongs to its binding and stays when that is used for another peer.
+// Belongs to its binding, and stays when the binding is used for another peer.
 class RdmaEndPoint {
  public:
   explicit RdmaEndPoint(RpcBinding* binding) : binding(binding) {}
-  // The binding's; made if need be.
+  // The binding's object, which is created if necessary.
   static RdmaEndPoint* Of(RpcBinding* binding);
 
   void AddDestination(RdmaServer* server, const RdmaDestination& to);
@@ -106,17 +107,18 @@ class RdmaEndPoint {
 
   // ---- accessinfo.cc
 
-  // What the peer has told.
+  // Takes over what the peer has told.
   void SetRdmaAccessInfo(const RdmaAccessInfo& info);
-  // The peer may learn that we have accepted his connection. It is in use from now on.
+  // Tells the peer with the next frames that we have accepted its connection, which is used from
+  // now on.
   void SetRdmaConnectInfo(RdmaConn* conn);
-  // Over this connection the peer can use our memory.
+  // Tells the peer that it can use our memory over this connection.
   void Announce(const RdmaConn& conn, const RdmaDevice& device);
-  // Any thread. For the next frame to the peer; empty when there is nothing to tell.
+  // Any thread. Gives what the next frame to the peer has to tell; empty when there is nothing.
   void TakeRdmaAccessInfo(RdmaAccessInfo* info, int* frames);
   bool HasNews() const { return sendAccessInfo_.load(std::memory_order_relaxed) > 0; }
 
-  // After each change of a connection.
+  // Call it after each change of a connection.
   void CountConnected();
 
   // ---- transfer.cc
@@ -128,7 +130,7 @@ class RdmaEndPoint {
   std::unique_ptr<RdmaConn> outBoundConn[RpcBinding::MaxIps];
   std::unique_ptr<RdmaConn> inBoundConn[RpcBinding::MaxIps];
   int waiters = 0;           // transfers in the server's list
-  uint64_t blockedPass = 0;  // of that, in which there was no room
+  uint64_t blockedPass = 0;  // the pass through that list in which there was no room
 
   // Any thread reads these.
   std::atomic<int> connected{0};  // outgoing connections that the peer uses
@@ -140,7 +142,7 @@ class RdmaEndPoint {
 
   Mutex rdmaAccessLock_;
   RdmaAccessInfo rdmaAccessInfo_ VEXA_GUARDED_BY(rdmaAccessLock_);  // not told yet
-  std::atomic<int> sendAccessInfo_{0};  // so many more frames will carry it
+  std::atomic<int> sendAccessInfo_{0};  // this many more frames will carry it
 };
 
 }  // namespace vexa::fs

@@ -1,5 +1,6 @@
 // The thread that waits for the RDMA libraries: for events of connections, and for completions
-// while nobody polls. It takes no time while nothing happens, and hands all work to queue 28.
+// while they aren't polled. It uses no processor time while nothing happens, and hands all work to
+// queue 28.
 #pragma once
 
 namespace vexa::fs {
@@ -7,10 +8,10 @@ namespace vexa::fs {
 class RdmaServer;
 struct RdmaDevice;
 
-// One for each instance. False when the system refuses.
+// Starts it, once for each instance. False when the system refuses.
 bool StartRdmaListener(int iid);
 
-// From now on it looks after them.
+// From now on, the thread also waits for this server's events.
 bool WatchRdmaEvents(RdmaServer* server);
 bool WatchRdmaCompletions(RdmaDevice* device);
 

@@ -7,7 +7,7 @@
 namespace vexa::fs {
 
 // Binds the transport when the environment asks for it (VEXA_RDMA_SUPPORT) and the libraries are
-// there. Before the first RPC server starts; again is fine.
+// there. Call it before the first RPC server starts; further calls do no harm.
 void InitRdmaHelper(bool useStdErrForTrace);
 
 class RdmaServerHelper {

@@ -1,8 +1,8 @@
 // Calls by ONC RPC over RDMA, which the RPC server serves like those over TCP.
 //
 // A client's message can only land in a buffer that waits for it. So 128 receives are posted for
-// each client, and he may have as many calls under way. A call keeps its buffer, and a second one
-// for the head of its reply, until the reply is out. All of this is queue 28's.
+// each client, which may have as many calls under way. A call keeps its buffer, and a second one
+// for the head of its reply, until the reply is sent. Only queue 28 uses all this.
 #pragma once
 
 #include <sys/uio.h>
@@ -24,20 +24,20 @@ constexpr int kOncCredits = 128;
 
 // Posts receives. False when there is no buffer for one, or the device refuses it.
 bool OncRdmaPublishCreditsN(RdmaQpContext* qp, int n);
-// A receive is done, or has failed.
+// Called when a receive is done or has failed.
 void OncRdmaDataArrived(RdmaBuffer* buffer, const ibv_wc& completion);
 
-// One call. The RPC server holds it from its arrival on, and lends it to the transport twice at
-// most: to get the data of the call, and to answer.
+// One call. The RPC server owns it from its arrival on, and lends it to the transport at most
+// twice: to get the data of the call, and to answer.
 //
-// The chunks of a client are read or written by as many requests as it takes, one after the other
-// when the queue is full. The step is over when all that were posted are done.
+// A client's chunks are read or written by as many requests as necessary, one after the other when
+// the queue is full. The step ends when all posted requests are done.
 struct OncRdmaCall : RdmaWrId {
   enum Step : uint8_t { kRead, kWrite, kSend };
 
-  // Null when there is no second buffer. The call keeps the first until it ends.
+  // Null when there is no second buffer. The call keeps `recvRdmaBuf` until it ends.
   static OncRdmaCall* New(RdmaQpContext* qp, RdmaBuffer* recvRdmaBuf);
-  // Gives everything back.
+  // Gives back the buffers and the call.
   void Free();
 
   // ---- onc_reply.cc
@@ -55,10 +55,10 @@ struct OncRdmaCall : RdmaWrId {
   Step step = kRead;
   const iovec* inIov = nullptr;  // for the data of the call; or the reply
   int iovLen = 0;
-  DispatchCallback doneCb = nullptr;  // null: nobody wants to know
+  DispatchCallback doneCb = nullptr;  // may be null
   void* doneCbarg = nullptr;
   OncReplyPlan plan;  // of the reply
-  int refusal = 0;    // what to answer instead, an rpcrdma_errcode
+  int refusal = 0;    // if not 0, the rpcrdma_errcode to answer instead
   GlobalDispatchWA globalWA;
   OncRdmaCall* next = nullptr;  // in the pool
 
@@ -73,9 +73,9 @@ struct OncRdmaCall : RdmaWrId {
   void End(int err);
 
   OncChunk chunk_;
-  int segment_ = 0;             // that comes next,
+  int segment_ = 0;             // the next one,
   uint64_t segmentOffset_ = 0;  // and how much of it is posted
-  int iov_ = 0;                 // the same of the buffers
+  int iov_ = 0;                 // the same for the buffers
   uint64_t iovOffset_ = 0;
   uint64_t left_ = 0;  // bytes to post
   uint64_t numBytes_ = 0;

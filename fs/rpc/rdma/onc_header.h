@@ -18,7 +18,7 @@ enum rpcrdma_errcode : uint32_t { RDMA_ERR_VERS = 1, RDMA_ERR_BADHEADER = 2 };
 struct OncSegment {
   uint32_t handle;  // the client's key
   uint32_t length;
-  uint64_t offset;  // his address
+  uint64_t offset;  // the client's address
 };
 
 // A run of segments in a received header.
@@ -31,7 +31,7 @@ struct OncChunk {
   uint64_t length() const;  // of all segments
 };
 
-// Of a call. The chunks point into the received bytes.
+// The header of a call. The chunks point into the received bytes.
 struct OncRdmaHeader {
   uint32_t xid = 0;
   uint32_t vers = 0;
@@ -43,8 +43,8 @@ struct OncRdmaHeader {
 };
 
 // 0, or what to answer (rpcrdma_errcode); xid, vers and type are set when there are that many
-// bytes. Headers that leave no room for a reply are refused, too: it begins as far into its buffer
-// as the call does.
+// bytes. Headers that leave no room for a reply are refused, too: a reply begins at the same offset
+// in its buffer as the call.
 int OncParseRdmaHeader(const uint8_t* msg, uint32_t len, OncRdmaHeader* header);
 
 struct OncReplyPlan {
@@ -52,13 +52,13 @@ struct OncReplyPlan {
     kInline,      // header and reply in one message
     kWriteChunk,  // the data goes to the write chunk, the rest follows the header
     kReplyChunk,  // all goes to the reply chunk
-    kError,       // it has no place
+    kError,       // there is no room for it
   };
-  static constexpr uint32_t kMaxInline = 4096;  // that a client can receive
+  static constexpr uint32_t kMaxInline = 4096;  // most bytes that a client can receive
 
   Form form = kError;
-  int segments = 0;         // of the chunk, that are needed
-  uint64_t chunkBytes = 0;  // that go there
+  int segments = 0;         // the chunk's segments that are needed
+  uint64_t chunkBytes = 0;  // that go to the chunk
   uint32_t size = 28;       // of the header
 };
 

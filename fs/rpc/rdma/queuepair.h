@@ -24,12 +24,12 @@ struct RdmaWrId {
   RdmaQpContext* qp = nullptr;
 };
 
-// Queue 28's. Made for an id, it is the context of that as long as a connection uses it; events of
-// ids without context count no more.
+// Only queue 28 uses it. It is made for an id and is that id's context as long as a connection uses
+// it; events of ids without a context are ignored.
 //
-// A connection that is over lets go of it at once. It stays until all its work has been reported
-// and nobody holds its buffers, and is then destroyed, which blocks, by another thread. So whoever
-// has to know that his buffers are free waits for no more than that.
+// A connection that ends gives it up at once. It lives on until all its work has been reported and
+// its buffers are free. Then another thread destroys it, because that blocks. So code that needs
+// its buffers back doesn't have to wait for the destruction.
 struct RdmaQpContext {
   RdmaQpContext(RdmaServer* server, rdma_cm_id* id);
 
@@ -38,16 +38,16 @@ struct RdmaQpContext {
   // Breaks the connection.
   void Disconnect();
 
-  // Somebody depends on it: a request whose completion is to come, a call that is being served.
+  // Keeps it alive, for a request whose completion is still to come or a call that is being served.
   void Hold() { ++users; }
   void Release();
 
-  // Whether so many requests can be posted.
+  // Whether this many requests can be posted.
   bool HasRoom(int count) const;
-  // Posts a request, or a chain whose last one is signaled. After an error `*started` tells whether
-  // some of them are under way all the same.
+  // Posts a request, or a chain of requests whose last one is signaled. After an error, `*started`
+  // tells whether some of them are under way all the same.
   int PostSend(ibv_send_wr* first, int count, bool* started);
-  // Its completion is there.
+  // Called at its completion.
   void SendDone(int count);
 
   RdmaServer* const rdmaServer;
@@ -58,9 +58,9 @@ struct RdmaQpContext {
   int sendRoom = 0;  // places in the send queue
   int reserved = 0;  // places in the device's completion queue, until the end
   bool isDisconnected = false;
-  RdmaWA* unreported = nullptr;  // transfers that no completion will tell of
+  RdmaWA* unreported = nullptr;  // transfers that no completion will report
 
-  // Of ONC clients.
+  // Only for ONC clients.
   RpcBinding* binding = nullptr;  // ends with the connection
   RdmaBufferPool* rdmaBufferPool = nullptr;
   ibv_mr* mr = nullptr;  // of the pool

@@ -2,8 +2,8 @@
 //
 // An RPC server has one for its regular ports, whose peers also talk to it over TCP, and one for
 // its ONC port, whose clients know nothing of this system. All their work runs on queue 28 of the
-// instance. Two more threads wait for the libraries: one for events, one while things are
-// destroyed. Once made, a server stays until the process ends.
+// instance. Two more threads wait for the libraries: one for events, and one while things are
+// destroyed. Once created, a server lives until the process ends.
 #pragma once
 
 #include <atomic>
@@ -28,7 +28,7 @@ class RdmaConnectInfo;
 class RdmaEndPoint;
 struct RdmaQpContext;
 
-// By what both sides know a connection.
+// Identifies a connection on both sides.
 struct RdmaConnKey {
   uint32_t ipaddr;
   uint32_t rdmaport;
@@ -59,7 +59,8 @@ class RdmaServer {
   // Starts one, unless it runs; a failure only leaves a trace. Any thread.
   static void Start(int iid, int serverId, uint64_t hostId, const uint32_t* ips, int numIps,
                     const rpc_rdma_attrs& attrs);
-  // The one memory region of an instance that devices may read and write. The first call counts.
+  // Sets the one memory region of an instance that devices may read and write. Only the first call
+  // has an effect.
   static void RegisterMemory(int iid, void* start, uint64_t len);
   static void GetMemory(int iid, void** start, uint64_t* len);
 
@@ -70,17 +71,19 @@ class RdmaServer {
   const bool onc;
   rdma_event_channel* ech = nullptr;
   rdma_cm_id* listenId = nullptr;
-  std::atomic<uint16_t> rdmaPort{0};  // that peers connect to, or that names a client
+  std::atomic<uint16_t> rdmaPort{0};  // the port to which peers connect, or that identifies a
+                                      // client
   std::atomic<bool> isServer{false};  // it listens
   RdmaDevice dev[MaxDevices];
-  int numIps = 0;  // slots in use, even when their device didn't open
+  int numIps = 0;  // slots in use, even if their device couldn't be opened
   const SubnetList subnets;
 
   // ================ Queue 28
 
   // The slot with this address, or null.
   RdmaDevice* FindDevice(uint32_t ip);
-  // The same, else one of the device that the id is bound to, whose interface is a parent of that.
+  // The same for the id's address; if there is none, finds a slot of the id's device whose
+  // interface is the parent of the address's interface.
   RdmaDevice* FindDevice(const rdma_cm_id& id);
 
   // ---- events.cc
@@ -89,7 +92,7 @@ class RdmaServer {
 
   // ---- completions.cc
 
-  // After each post: sees to it that somebody polls until all sends are done.
+  // Call it after each post: it makes sure that completions are polled until all sends are done.
   void SchedulePollDataEventCb();
   void CountBytes(RdmaEndPoint* ep, bool in, uint64_t bytes);
 
@@ -115,7 +118,7 @@ class RdmaServer {
   // Connections that peers open to us; those with the same key share it: only one is used.
   HashTableBase<RdmaConnKey, RdmaConn*, RdmaConnKeyHash, std::equal_to<RdmaConnKey>>
       rdmaConnHashTable{1031};
-  std::unordered_set<RdmaConn*> conns;  // all, in both directions
+  std::unordered_set<RdmaConn*> conns;  // all connections, in both directions
 
   // Work that has been posted and isn't done.
   int64_t ouSends = 0;
@@ -138,7 +141,7 @@ class RdmaServer {
   bool canSchedulePollDataEventCb = true;
   GlobalDispatchWA rdmaEventThrWA;
   LinkedList<RdmaWA, &RdmaWA::link> waiters_;
-  uint64_t pass_ = 0;  // through that list
+  uint64_t pass_ = 0;  // the present pass through that list
   RdmaBufferPool* freeRdmaBufferPoolHead = nullptr;
   int numPools = 0;
 };

@@ -1,5 +1,5 @@
-// Trace points of the RDMA transport. They go to the trace facility, or to standard error when a
-// host asked InitRdmaHelper for that.
+// Trace points of the RDMA transport. They go to the trace facility, or to standard error if the
+// host program asked InitRdmaHelper for that.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 namespace vexa::fs {
 
 extern bool g_UseStdErrForTrace;
-extern int g_TraceLevel;  // of standard error: 1 ERROR to 4 DEBUG
+extern int g_TraceLevel;  // for standard error: 1 (ERROR) to 4 (DEBUG)
 
 // Starts a line on standard error; false when the level is off.
 bool StartRdmaTraceLine(TraceLevel level, int line);

@@ -14,11 +14,11 @@ namespace vexa::fs {
 class RdmaEndPoint;
 class RpcBinding;
 
-// One read or write. From a pool; owned by queue 28 until End.
+// One read or write. It comes from a pool and belongs to queue 28 until End.
 struct RdmaWA : RdmaWrId {
   static constexpr int kMaxPairs = 81;
 
-  // Ends it: the caller learns of that on his own queue.
+  // Ends it, and calls back on the caller's own queue.
   void End(int err);
 
   RdmaWA* next = nullptr;  // in the pool, or among those that wait for a queue pair's end

@@ -1,6 +1,6 @@
 // The functions of the two libraries that drive RDMA devices. The library isn't linked with them:
-// they are looked up when the process asks for RDMA, and null until then. What the header has
-// inline (posting and polling) goes through the device itself and needs no look-up.
+// they are looked up when the process asks for RDMA, and null until then. The header's inline
+// functions, for posting and polling, go through the device itself and need no look-up.
 #pragma once
 
 #include <infiniband/verbs.h>
@@ -41,8 +41,8 @@ namespace vexa::fs {
 VEXA_RDMA_FUNCTIONS(VEXA_RDMA_DECLARE)
 #undef VEXA_RDMA_DECLARE
 
-// Loads the libraries. False when one is missing, or lacks a function: that is then told on
-// standard error.
+// Loads the libraries. False, after a line on standard error, when one is missing or lacks a
+// function.
 bool BindRdmaLibraries();
 
 }  // namespace vexa::fs

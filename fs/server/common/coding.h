@@ -1,4 +1,4 @@
-// Integers as spill files and their blocks have them, and the pages that these are built in.
+// The integers in spill files and their blocks, and the pages in which these are built.
 #pragma once
 
 #include <sys/uio.h>
@@ -13,8 +13,8 @@
 
 namespace vexa::fs {
 
-// Pages for much data that comes and goes: fresh memory takes longer to get than to fill. So they
-// are taken many at a time and used again, and go together. Any thread may use it.
+// Reusable pages for much short-lived data, because getting fresh memory takes longer than filling
+// it. Pages are allocated many at a time and freed all together. Any thread may use it.
 class PageStock {
  public:
   PageStock() = default;
@@ -30,11 +30,11 @@ class PageStock {
  private:
   Mutex mtx_;  // innermost
   std::vector<char*> free_ VEXA_GUARDED_BY(mtx_);
-  std::vector<void*> slabs_ VEXA_GUARDED_BY(mtx_);  // of many pages
+  std::vector<void*> slabs_ VEXA_GUARDED_BY(mtx_);  // each has many pages
 };
 
-// A growing row of bytes, in pages that stay where they are, so that it can be written to a file
-// without being copied together. One thread at a time.
+// A growing row of bytes, in pages that never move, so that it can be written to a file without
+// copying it into one buffer. For one thread at a time.
 class FixedIOVWriter {
  public:
   explicit FixedIOVWriter(size_t pageSize) : allocSz_(pageSize) {}

@@ -1,5 +1,5 @@
-// Bytes that lie in several buffers, read and written as if they lay in one. The place behind the
-// last access is remembered, so that going through them in order never searches.
+// Reads and writes bytes in several buffers as if they were in one. It remembers the position after
+// the last access, so accesses in order never have to search.
 #pragma once
 
 #include <sys/uio.h>
@@ -18,7 +18,7 @@ class IOVHandler {
 
   // The first `byteCount` bytes of the caller's buffers, which have to last as long.
   void Init(iovec* iov, int niov, int byteCount);
-  // New buffers of 8 KiB, for so many bytes. They go with ReleaseMem.
+  // Allocates buffers of 8 KiB for this many bytes. ReleaseMem frees them.
   void AllocInit(int byteCount);
   void ReleaseMem();
 
@@ -28,9 +28,9 @@ class IOVHandler {
   int SeekToOffset(int offset);
   int CopyIn(const char* src, int byteCount, int offset);
   int CopyOut(char* dst, int byteCount, int offset);
-  // As much as both sides have; returns how much that is.
+  // Copies as much as there is and fits, and returns how much that is.
   int CopyOutIovec(const iovec* dst_iov, int dst_niov, int offset, int byteCount);
-  // Where the range lies, as up to `in_niov` buffers. E2BIG when that isn't enough.
+  // The places of the range, as up to `in_niov` buffers. E2BIG when that isn't enough.
   int Map(int offset, int byteCount, iovec* in_iov, int in_niov, int* retniov);
 
  private:

@@ -1,9 +1,9 @@
-// Pools of work areas: objects that operations need all the time and for a short while.
+// Pools of work areas: objects that operations need often and for a short time.
 //
 // A pool keeps returned objects, up to a budget of memory, and hands them out again as they were:
-// no constructor runs and nothing is cleared, so whoever takes one sets what he needs.
+// no constructor runs and nothing is cleared, so the code that takes one has to set what it needs.
 //
-// Nothing is locked: a pool belongs to one thread, or stands beside the lock that guards it.
+// There are no locks: a pool is used by one thread, or guarded by its owner's lock.
 #pragma once
 
 #include <cstddef>
@@ -37,15 +37,15 @@ class BaseSlab {
 
   // Frees the idle objects.
   virtual void Shrink() = 0;
-  // Adds an entry for each operation in progress that says where it stands.
+  // Adds an entry about each operation in progress.
   virtual void FillThreadInfos(ThreadInfos*) const {}
 
   const std::string& objName() const { return objName_; }
   size_t objSize() const { return objSize_; }
-  int activeCount() const { return activeCount_; }  // objects that are out
-  int availCount() const { return availCount_; }    // idle ones
+  int activeCount() const { return activeCount_; }  // objects in use
+  int availCount() const { return availCount_; }    // idle objects
   int maxFreeCount() const { return maxFreeCount_; }
-  // Doesn't free what is over the new limit already.
+  // Doesn't free idle objects that already exceed the new limit.
   void set_maxFreeCount(int count) { maxFreeCount_ = count; }
 
  protected:
@@ -104,8 +104,8 @@ class Slab : public BaseSlab {
   Obj* availp_ = nullptr;
 };
 
-// Knows the objects that are out, in the order in which they were taken. Objects also have an
-// `activeLink` and a WADebugInfo `dbgInfo`; a member `cbarg` is reported when they have one.
+// Also lists the objects in use, in the order in which they were taken. Objects also need an
+// `activeLink` and a WADebugInfo `dbgInfo`; if they have a member `cbarg`, it is reported.
 template <typename Obj>
 class WASlab : public Slab<Obj> {
  public:

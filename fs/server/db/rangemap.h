@@ -20,7 +20,7 @@ class RangeMap {
  public:
   size_t Count() const { return tree_.size(); }
 
-  // False, and nothing changes, when a range that is there overlaps the new one.
+  // Returns false, and changes nothing, when the new range overlaps an existing one.
   bool Insert(const StringRef& startKey, const StringRef& endKey, const T& value) {
     if (FindFirstInRange(startKey, endKey)) return false;
     return tree_.Put(startKey, Range{std::string(endKey.view()), value});
@@ -38,16 +38,16 @@ class RangeMap {
     Range& range = it->second;
     return range.endKey.empty() || key.lt(range.endKey) ? &range.value : nullptr;
   }
-  // The first range that shares a key with [startKey, endKey), or null. Two equal keys ask for
-  // the range that holds them, but two empty ones mean all keys.
+  // The first range that shares a key with [startKey, endKey), or null. Two equal keys stand for
+  // that single key, but two empty ones for all keys.
   T* FindFirstInRange(const StringRef& startKey, const StringRef& endKey) {
     if (T* value = Find(startKey)) return value;
     const typename Tree::Iterator it = tree_.NSeek(startKey);
     if (it == tree_.end()) return nullptr;
     return endKey.empty() || it->first.lt(endKey) ? &it->second.value : nullptr;
   }
-  // The first range that starts above the key, or null: a walk over ranges that may come and go
-  // meanwhile goes on from the start key of the one before.
+  // The first range that starts above the key, or null. With it, a loop over ranges can go on from
+  // the last one's start key, even if ranges were added or removed meanwhile.
   T* FindNext(const StringRef& startKey) {
     typename Tree::Iterator it = tree_.NSeek(startKey);
     if (it != tree_.end() && it->first.equals(startKey)) ++it;

@@ -1,6 +1,6 @@
 // An ordered dictionary from byte strings to V. It copies its keys; nodes and copies are on the
-// heap or in an arena, where they stay until the arena's memory goes: destroy the tree first.
-// Addresses of values stay good until the key is removed. One thread at a time.
+// heap or in an arena, which keeps them until it is freed; destroy the tree before that. Addresses
+// of values stay valid until the key is removed. One thread at a time.
 #pragma once
 
 #include <map>
@@ -31,7 +31,8 @@ class RBTree {
     const Iterator it = map_.find(key);
     return it == end() ? nullptr : &it->second;
   }
-  // The value of the smallest key not below `*key`, which becomes that key; null when none is.
+  // The value of the smallest key not below `*key`, which becomes that key; null when there is
+  // none.
   V* NGet(StringRef* key) { return Found(NSeek(*key), key); }
   // The same with the greatest key not above it.
   V* PGet(StringRef* key) { return Found(PSeek(*key), key); }
@@ -45,7 +46,7 @@ class RBTree {
     }
     return it->second;
   }
-  // False when the key is there already: it keeps its value.
+  // False when the key already exists; then its value stays the same.
   bool Put(const StringRef& key, const V& value) {
     const size_t before = map_.size();
     V& slot = GetOrInsert(key);
@@ -59,7 +60,7 @@ class RBTree {
     Remove(it);
     return true;
   }
-  // Gives the next one.
+  // Returns the next one.
   Iterator Remove(Iterator it) {
     StringRef key = it->first;
     it = map_.erase(it);
@@ -70,7 +71,7 @@ class RBTree {
   size_t size() const { return map_.size(); }
   Iterator begin() { return map_.begin(); }
   Iterator end() { return map_.end(); }
-  // The places that NGet and PGet look at; end() when there is none.
+  // The positions of the entries that NGet and PGet find; end() when there is none.
   Iterator NSeek(const StringRef& key) { return map_.lower_bound(key); }
   Iterator PSeek(const StringRef& key) {
     const Iterator above = map_.upper_bound(key);

@@ -1,5 +1,5 @@
-// A byte string by pointer and length: row keys, field names, cell values. It refers to bytes
-// that somebody else keeps, unless CopyMem filled it.
+// A byte string by pointer and length: row keys, field names, cell values. It refers to bytes that
+// it doesn't own, unless CopyMem filled it.
 #pragma once
 
 #include <cstddef>
@@ -26,8 +26,8 @@ struct StringRef {
   bool empty() const { return size_ == 0; }
   std::string_view view() const { return data_ ? std::string_view(data_, size_) : ""; }
 
-  // Bytewise, a prefix before what it begins: -1, 0 or 1. A string without data counts by its
-  // length only.
+  // Compares byte by byte, with a prefix before longer strings: -1, 0 or 1. If a string has no
+  // data, only the lengths are compared.
   int cmp(const StringRef& o) const {
     if (data_ && o.data_) {
       const int d = memcmp(data_, o.data_, size_ < o.size_ ? size_ : o.size_);
@@ -41,8 +41,8 @@ struct StringRef {
   bool gt(const StringRef& o) const { return cmp(o) > 0; }
   bool ge(const StringRef& o) const { return cmp(o) >= 0; }
 
-  // Becomes a copy of `src`, followed by a NUL that size_ does not count. The copy belongs to the
-  // arena; without one it is on the heap until ReleaseMem. What was held before is not released.
+  // Becomes a copy of `src`, followed by a NUL that isn't included in size_. The copy belongs to
+  // the arena; without one it is on the heap until ReleaseMem. A former copy is not released.
   void CopyMem(const StringRef& src, Arena* arena);
   // Only for copies made without an arena.
   void ReleaseMem();

@@ -1,16 +1,17 @@
-// The client of one cluster. Everything that the library does there starts from this object.
+// The client of one cluster. Everything that the library does with the cluster starts from this
+// object.
 //
-// It owns the parts below and holds what they share; operations on files are functions that take
-// it, in the headers named after their task (open.h, create.h, readrpc.h).
+// It owns the parts below and what they share; operations on files are functions that take it, in
+// the headers named after their task (open.h, create.h, readrpc.h).
 //
-// Locks of the client layer. Each class says how its own are ordered. Across classes these are the
-// only ones that may be held together, outer first:
+// Locks of the client layer. Each class says how its own are ordered. Of different classes, only
+// these may be held together, the outer one first:
 //   InodePlus::streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_
 //   InodeWrites::mtx_, IdleFlusherList::idleListLock_
 //   a shard of InodeTab, Inode::sizeLock_
 //   TablePutsImpl::mtx_, PutFlusher::mtx_ or WriteQueue::qMtx_
 //   any of them, locks of the page pools (pagepool.h)
-// None is held during a request, a sleep, a callback, or the release of somebody else's object.
+// None is held during a request, a sleep, a callback, or the release of an object of another owner.
 #pragma once
 
 #include <atomic>
@@ -38,19 +39,19 @@ class VolCache;       // volcache.h
 class PathCache;      // lru_caches.h
 class VolumeCache;
 
-// Whom the credentials of a request name.
+// The user in the credentials of a request.
 struct CredsFor {
-  IdentityRef user = {};                 // null: the thread's
+  IdentityRef user = {};                 // null: the thread's user
   const char* username = nullptr;        // instead of `user`
-  SetattrMsg* owner = nullptr;           // receives uid and gid: the owner of what is created
-  const uint64_t* clusterOps = nullptr;  // rights to claim beside the user's own
+  SetattrMsg* owner = nullptr;           // receives uid and gid, for the owner of a new file
+  const uint64_t* clusterOps = nullptr;  // rights to claim besides the user's own
 };
 
-// What a higher layer keeps with a client, such as the flusher of buffered rows. The client owns it
-// and knows nothing else about it.
+// An object that a higher layer keeps with a client, such as the flusher of buffered rows. The
+// client owns it and knows nothing else about it.
 //
-// The destructor ends what still runs for it, and waits for that. The client's own parts, and those
-// of lower layers, are there until then; its periodic threads have ended.
+// The destructor ends everything that still runs for it, and waits for that. The client's own parts
+// and the extensions of lower layers still exist then, but its periodic threads have ended.
 class ClientExtension {
  public:
   ClientExtension() = default;
@@ -59,29 +60,30 @@ class ClientExtension {
   ClientExtension& operator=(const ClientExtension&) = delete;
 };
 
-// Created and kept by the registry (api_support/connect.h), and shared by all who connect to the
-// cluster. Any thread may use it. It must not be destroyed before its users are done; what runs in
-// the background for it ends with it.
+// Created and kept by the registry (api_support/connect.h), and shared by all connections to the
+// cluster. Any thread may use it. It must not be destroyed before its users are done; its own
+// background work ends with it.
 class VexClient {
  public:
   struct Options {
     std::string clusterName = {};
     std::vector<ZuveAddress> zuves = {};
-    std::string tokenPath = {};  // of a single-sign-on token; may be empty
+    std::string tokenPath = {};  // the file with a single-sign-on token; may be empty
     bool dontCache = false;
     bool disableDirentCache = false;
     bool useSingleBrennPort = false;
     bool setSeperateAuditPath = false;
-    // A client of the key-value store brings its root container and the server that has it.
+    // A client of the key-value store gives its root container and the server that has it.
     bool isKvStoreClient = false;
     uint32_t rootCid = 0;
     const Server* rootCidServer = nullptr;
   };
 
-  // Reaches the cluster and learns its root. Null, with an errno in `err`.
+  // Connects to the cluster and finds its root. After a failure, returns null, with an errno in
+  // `err`.
   static std::unique_ptr<VexClient> GetClient(const Options& options, int* err);
-  // One that knows its user, but not the cluster: it fills credentials. Of its parts there are only
-  // uidCache and threads. GetClient starts from it.
+  // A client that isn't connected. It knows its user and can fill in credentials; its only parts
+  // are uidCache and threads. GetClient starts from it.
   explicit VexClient(const Options& options);
   ~VexClient();
 
@@ -106,7 +108,7 @@ class VexClient {
   ClientTicket* ticket() { return ticket_.get(); }  // null on clusters without security
   MountMode& mountMode() { return mountMode_; }
 
-  // Those of higher layers, lower ones first. Null until somebody has needed it:
+  // Extensions of higher layers, in the order of the layers. Each is null until it is first needed:
   //   Tiers& Tiers::Of(VexClient& client) {
   //     ClientExtension* e = client.extension(VexClient::kTiers);
   //     if (!e) e = client.SetExtension(VexClient::kTiers, std::make_unique<Tiers>(client));
@@ -114,7 +116,7 @@ class VexClient {
   //   }
   enum ExtensionKind { kTables, kIndexSync, kVcdMaps, kTiers, kNumExtensions };
   ClientExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
-  // Set once: returns the one in place, which is an older one when another thread was first.
+  // Returns the extension that is in place afterwards: another one if another thread was first.
   ClientExtension* SetExtension(ExtensionKind kind, std::unique_ptr<ClientExtension> extension) {
     return extensions_.Set(kind, std::move(extension));
   }
@@ -122,13 +124,13 @@ class VexClient {
   // ---- The cluster
 
   const std::string& clusterName() const { return options_.clusterName; }
-  uint64_t clusterId() const { return clusterId_; }  // hash of the name
+  uint64_t clusterId() const { return clusterId_; }  // hash of the cluster's name
   // "/vexa/NAME": the cluster's root among all clusters.
   const std::string& clusterPath() const { return clusterPath_; }
   bool securityEnabled() const { return securityEnabled_; }
   const Options& options() const { return options_; }
 
-  // Asks the ZUVE again when it is old. Directory 16.2 of the root container.
+  // Directory 16.2 of the root container. Asks the ZUVE again when the answer is old.
   Fid GetRootFid();
   // False when GetRootFid would have to ask. For threads that mustn't wait.
   bool TryGetRootFid(Fid* root);
@@ -136,57 +138,63 @@ class VexClient {
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }
-  // How to reach the coordination service, and when (clk::MonoMs) the cluster said so. Empty until
-  // it has.
+  // The address of the coordination service, and when (clk::MonoMs) the cluster told it. Empty
+  // until then.
   std::string zkConnectString(int64_t* toldMs = nullptr);
   void SetZkConnectString(std::string text);
 
   // ---- For whom it acts
 
-  // Fills `creds`. 0; EINVAL for a user who can't be resolved; ENOENT when the ticket doesn't
-  // cover the user. The request must not be sent then. Waits for what isn't known of the user:
+  // Fills in `creds`. Returns 0; EINVAL for a user who can't be resolved; ENOENT when the ticket
+  // doesn't cover the user. After an error, the request must not be sent. May wait for a look-up of
+  // the user.
   int AddCredentials(CredentialsMsg* creds, const CredsFor& who = {});
-  // ... true when it will, for one who isn't named. For threads that must not wait.
+  // Whether AddCredentials would wait for such a look-up, if the user isn't given by name. For
+  // threads that must not wait.
   bool MustAskForUser(const Identity* user);
-  // The uid that these credentials will carry: caches keep entries by it.
+  // The uid that these credentials will have; it is the key of some caches.
   int GetCallerUid(uint32_t* uid, const CredsFor& who = {});
 
   ClientIdentityRef identity();
-  // Takes user and rights from the cluster's ticket. 0 or an errno; the old ones stay then.
+  // Takes user and rights from the cluster's ticket. 0 or an errno; after an error, the old ones
+  // stay.
   int UpdateCredentials();
-  // What requests to the ZUVE are sealed with.
+  // The type of key that seals requests to the ZUVE.
   ServerKeyType keyForZuve() const { return keyForZuve_; }
-  // On clusters without security the administrator says who may act for others.
+  // On clusters without security, the machine's administrator decides which users may act for
+  // others.
   bool UserValidForOperation(uint32_t uid, const std::string& userName);
   bool resolveUserAtZUVE();
   int GetUserCreds(const char* username, const char* groupname, uint32_t* uid, uint32_t* gid);
 
-  // ---- What its servers understand. Cleared by the engines when a server doesn't know a
-  // procedure; hints, so a lost update is harmless.
+  // ---- What the cluster's servers support. The engines clear these flags when a server doesn't
+  // know a procedure. They are only hints, so a lost update is harmless.
 
   std::atomic<bool> useSUProc{true};  // 124, 125 rather than 12, 2
   std::atomic<bool> supportRdmaTransport{true};
-  // Newer features of streams. Told with the attributes of each table.
+  // Newer features of streams. The attributes of each table tell whether they are supported.
   std::atomic<bool> dbStreamsV6SupportEnabled{false};
   std::atomic<bool> dbStreamsV6dot1SupportEnabled{false};
   bool UseMCProc();  // 122, 123 rather than 22, 23; tried again after 8192 calls without
   void ClearUseMCProc();
 
-  // ---- What it serves
+  // ---- Settings by the programs that use it
 
-  // Each open from Java sets these two anew.
+  // Each open from Java sets these two again.
   std::atomic<bool> setSeperateAuditPath{false};  // see Options
   std::atomic<bool> asyncSubscriptionCallbackEnabled{false};
-  // The server part of the URIs that Java makes for its files. The first text stays.
+  // The server part of the URIs that Java makes for its files. Only the first text that was set is
+  // kept.
   std::string authority();
   void SetAuthority(std::string text);
 
   std::atomic<bool> isFuseClient{false};
   std::atomic<bool> isSornGateway{false};
-  std::atomic<bool> isHostStats{false};           // this machine's host-statistics service itself
+  std::atomic<bool> isHostStats{false};           // the process is this machine's host-statistics
+                                                  // service
   std::atomic<bool> forceLocalResolution{false};  // of users
 
-  // Its threads stop at their next look at it. Set by the destructor.
+  // Set by the destructor; the client's threads check it and stop.
   bool closeInProgress() const { return closeInProgress_.load(std::memory_order_acquire); }
 
  private:
@@ -195,7 +203,7 @@ class VexClient {
   int PopulateServerTicketAndKey();
 
   void SetIdentity(ClientIdentityRef self);
-  // AddCredentials, by whom they name.
+  // AddCredentials for different kinds of users.
   int AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner);
   int AddOtherUser(CredentialsMsg* creds, const Identity& user, bool scoped, SetattrMsg* owner);
   int FindUser(const char* name, Identity* user);
@@ -212,7 +220,7 @@ class VexClient {
   std::atomic<bool> useMCProc_{true};
   std::atomic<int> numOldRWProc_{0};
 
-  // All threads look at these for every path.
+  // All threads read these for every path.
   std::atomic<uint32_t> ownUid_{0};  // of identity_
   std::atomic<uint32_t> rootCid_{0};
   std::atomic<int64_t> rootCidRefreshedMs_{0};
@@ -224,7 +232,8 @@ class VexClient {
   int64_t zkToldMs_ VEXA_GUARDED_BY(mtx_) = 0;
   std::string authority_ VEXA_GUARDED_BY(mtx_);
 
-  // Each uses those above it, so they go in reverse order. The threads are joined first.
+  // Each part uses those above it, so they are destroyed in reverse order. The threads are joined
+  // first.
   std::unique_ptr<ZuveClient> zuve_;
   std::unique_ptr<CidCache> cidCache_;
   std::unique_ptr<VolumeLookup> volumes_;

@@ -1,5 +1,5 @@
-// What runs in the background for one client: the monitor, which looks after the ticket and sweeps
-// the caches, and threads that higher layers attach, such as the table client's flusher.
+// The background threads of a client: the monitor, which renews the ticket and sweeps the caches,
+// and threads that higher layers add, such as the table client's flusher.
 #pragma once
 
 #include <functional>
@@ -19,12 +19,12 @@ class ClientThreads {
 
   void StartMonitorThread();
 
-  // Runs `pass` at once and then every `periodSec` seconds until the client closes. A name that
-  // runs already is left alone. 0 or an errno.
+  // Runs `pass` at once and then every `periodSec` seconds until the client closes. Does nothing if
+  // a thread with that name already runs. 0 or an errno.
   int StartPeriodic(const std::string& name, int periodSec, std::function<void()> pass);
 
-  // Wakes all and waits for them; none starts any more. The client calls it before it takes
-  // anything apart.
+  // Ends all threads and waits for them; none can be started afterwards. The client calls it before
+  // it destroys anything.
   void StopAll();
 
  private:
@@ -32,7 +32,7 @@ class ClientThreads {
   void Monitor(int periodSec);
 
   VexClient* const client_;
-  int64_t noRdmaSinceMs_ = 0;  // the monitor's
+  int64_t noRdmaSinceMs_ = 0;  // only for the monitor
 
   Mutex mtx_;
   CondVar stop_;

@@ -10,14 +10,14 @@
 
 namespace vexa::fs {
 
-// Where a volume link leads.
+// The target of a volume link.
 struct VexClntVolAttr {
   std::string volName;
   VolLinkAttributeType volLinkAttrType{};
   Fid link;  // the link itself, while the attributes are those of the volume's root
 };
 
-// What a call changes, creates or asks for, in `mask`.
+// Bits for `mask`: the attributes that a call sets.
 enum BitMask : uint32_t {
   UserBit = 0x1,
   GroupBit = 0x2,
@@ -29,21 +29,21 @@ enum BitMask : uint32_t {
   ChunkSizeBit = 0x80,
   TruncateBit = 0x100,
   CompressorTypeBit = 0x200,
-  ServerMtimeBit = 0x400,  // the server's clock; without MtimeBit only
+  ServerMtimeBit = 0x400,  // uses the server's clock; only without MtimeBit
   ServerCtimeBit = 0x800,
   WireSecureBit = 0x1000,
   AuditBit = 0x2000,
   DiskFlushBit = 0x4000,
-  ServerAtimeBit = 0x8000,  // as ServerMtimeBit
+  ServerAtimeBit = 0x8000,  // like ServerMtimeBit
   CompositePolicyIdBit = 0x10000,
 };
 
-// The first 64 KiB of a file are a piece of their own: most files keep them with their own id.
+// The first 64 KiB of a file are stored separately: for most files, under the file's own id.
 constexpr uint64_t kFirstPiece = 65536;
 
 struct VexClntFileAttr {
-  bool valid = false;  // filled from a server's reply,
-  int64_t asOfNs = 0;  // to a request that began then (clk::MonoNs)
+  bool valid = false;  // filled in from a server's reply
+  int64_t asOfNs = 0;  // when the request for it began (clk::MonoNs)
   FileType fileType{};
   FileSubType filesubType{};  // its meaning depends on fileType
   Fid fid;
@@ -53,31 +53,31 @@ struct VexClntFileAttr {
   uint32_t gid = 0;
   int32_t nlink = 0;
   uint64_t fileSize = 0;
-  uint64_t chunkSize = 0;  // 0: the data isn't divided
+  uint64_t chunkSize = 0;  // 0: the data isn't divided into chunks
   uint64_t ctime = 0;      // ms since 1970, like the other two
   uint64_t mtime = 0;
   uint64_t atime = 0;
   uint64_t nblocks = 0;
   uint64_t lblocks = 0;
   int32_t replication = 0;
-  int32_t keytype = 0;  // of a key-value store
-  uint32_t major = 0;   // of a device
+  int32_t keytype = 0;  // for a key-value store
+  uint32_t major = 0;   // for a device
   uint32_t minor = 0;
   uint32_t compositePolicyId = 0;  // 0: no security policy
   uint8_t compressorType = 0;
   bool canCompress = true;
   bool hasAce = false;
-  bool wireSecurityEnabled = false;  // data must be encrypted on its way
+  bool wireSecurityEnabled = false;  // data must be encrypted on the network
   bool diskFlushEnabled = false;
-  bool dataInPrimaryFid = true;    // the first piece lies with the file's own id
+  bool dataInPrimaryFid = true;    // the first piece is stored under the file's own id
   bool atimeUpdateNeeded = false;  // the server's access time is out of date
   bool audit = false;
 
-  std::shared_ptr<const VexClntVolAttr> volAttr;  // of a volume link; null otherwise
+  std::shared_ptr<const VexClntVolAttr> volAttr;  // for a volume link; otherwise null
 
-  // Of an entry of a listing.
+  // Only for an entry of a listing.
   std::string name;
-  uint64_t offset = 0;  // to go on behind it
+  uint64_t offset = 0;  // where a listing that goes on after it starts
 
   uint32_t mask = 0;  // BitMask, in calls that set attributes
 
@@ -92,21 +92,21 @@ struct VexClntFileAttr {
   bool isS3Object() const;  // or a part of one
 };
 
-// Milliseconds since 1970 and back. Messages count in units of 100 us, more than records keep.
+// Milliseconds since 1970 and back. Messages have units of 100 us, which are rounded.
 uint64_t FileTimeMsgTo64(const FileTimeMsg& time);
 void SetFileTimeMsg(uint64_t ms, FileTimeMsg* time);
 
-// Takes over what the message has; everything else stays. Never touches `fid`, `name`, `offset`,
-// `mask` and `volAttr`. `asOfNs`: when the request began that it answers.
+// Takes over the fields that the message has; all others stay the same. Never touches `fid`,
+// `name`, `offset`, `mask` and `volAttr`. `asOfNs` is when the request began that the message
+// answers.
 void GetAttrFromMsg(const AttrMsg& msg, int64_t asOfNs, VexClntFileAttr* attr);
-// The same for what an entry of a directory leads to: also sets `fid`, and `volAttr` of a volume
-// link.
+// The same for the target of a directory entry: also sets `fid`, and for a volume link `volAttr`.
 void GetEntryFromMsg(const AttrMsg& msg, int64_t asOfNs, const Fid& fid, VexClntFileAttr* attr);
 
 constexpr uint64_t kLatestTime = UINT32_MAX * 1000ull + 999;  // in milliseconds
 
-// Puts what `attr.mask` selects into a request. EINVAL for a selected id or mode of all ones, and
-// for times that messages have no room for. ReplBit sends nothing.
+// Puts the attributes that `attr.mask` selects into a request. EINVAL for a selected id or mode
+// with all bits set, and for times that don't fit into messages. ReplBit has no effect.
 int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg);
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// A file or table that the client has open or remembers: what all its users share.
+// A file or table that the client has open or in its cache: everything that its users share.
 #pragma once
 
 #include <atomic>
@@ -17,11 +17,11 @@ namespace vexa::fs {
 struct HiddenFile;  // inodetab.h
 class InodeWrites;  // inodewrite.h
 
-// What a higher layer keeps with a file, such as its written data, the schema and tablets of a
-// table, or the tokens for data in a tier. The inode owns it and knows nothing else about it.
+// An object that a higher layer keeps with a file, such as its written data, the schema and tablets
+// of a table, or the tokens for data in a tier. The inode owns it and knows nothing else about it.
 //
-// Whatever goes on in the background for a file holds an InodeRef, so nothing does any more once
-// the last user has gone, and the destructor need not wait.
+// All background work for a file holds an InodeRef. So there is none left once the last user has
+// gone, and the destructor needn't wait.
 class InodeExtension {
  public:
   explicit InodeExtension(Inode* inode) : inode_(inode) {}
@@ -29,16 +29,16 @@ class InodeExtension {
   InodeExtension(const InodeExtension&) = delete;
   InodeExtension& operator=(const InodeExtension&) = delete;
 
-  // Memory is short, and nobody had the file open just now: gives back what can be fetched again.
+  // Called when memory is short and the file wasn't open: frees what can be fetched again.
   virtual void DropCaches() {}
-  // What servers told of the file may be wrong.
+  // Called when cached answers about the file may be wrong.
   virtual void Forget() {}
 
   uint32_t cachedBytes() const { return cachedBytes_.load(std::memory_order_relaxed); }
 
  protected:
-  // What DropCaches can give back at present. Then InodeTab::CheckAndReleaseCacheMemory, if it
-  // has grown.
+  // Sets how much DropCaches could free at present. If that has grown, call
+  // InodeTab::CheckAndReleaseCacheMemory afterwards.
   void SetCachedBytes(uint32_t bytes);
 
   Inode* const inode_;
@@ -54,7 +54,7 @@ class Inode {
   const Fid& primaryFid() const { return primaryFid_; }
   VexClient* client() const;
 
-  // ---- Attributes, as servers reported them and as writes of this client have changed them since
+  // ---- Attributes, as servers reported them, with the changes by this client's writes since then
 
   VexClntFileAttr fattr() const;
   uint64_t fileSize() const;
@@ -62,49 +62,50 @@ class Inode {
   bool isTable() const;
   bool isRegular() const;
   bool isS3Object() const;
-  // The data has to be encrypted on its way.
+  // Whether the data has to be encrypted on the network.
   bool NeedsWireEncryption() const;
 
-  // Both from a server's reply; the second takes only what the message has. While written data is
-  // still on its way, the size never shrinks; and it stays as it is when the request was made
-  // before data of ours arrived there, or before we cut the file.
+  // Both take attributes from a server's reply; the second takes only the fields that the message
+  // has. While written data is still on its way, the size never shrinks. It also stays the same if
+  // the request was made before our data arrived there, or before we truncated the file.
   void SetAttrs(const VexClntFileAttr& attr);
   void SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs);
-  // Times only move forward. Nothing else is taken but whether the server wants an access time.
+  // Takes only times, if they are later, and whether the server wants an access time.
   void UpdateTimesFromMsg(const AttrMsg& msg);
-  // At least this size; returns the resulting one.
+  // Makes the size at least this large; returns the resulting one.
   uint64_t set_filesize(uint64_t size);
-  // After servers have changed other attributes for us, and these have been set: answers that are
-  // on their way may not know.
+  // Call it after servers have changed other attributes for us, and these have been set here:
+  // answers that are still on their way may have the old ones.
   void AttrsChanged();
-  // After a truncation has succeeded.
+  // Call it after a successful truncation.
   void set_truncatedSize(uint64_t size);
 
-  // ---- Changes of the data, by which streams know that their cached pages are old
+  // ---- Changes of the data, by which streams notice that their cached pages are old
 
   struct DataVersion {
     uint64_t version = 0;
-    uint64_t minSeen = ~0ull;  // nothing below this offset has ever changed
+    uint64_t minSeen = ~0ull;  // data below this offset has never changed
   };
   DataVersion dataVersion() const;
-  // Before set_filesize: what lay between the end of the file and a later offset changes as well.
+  // Call it before set_filesize: the bytes between the end of the file and a later offset change,
+  // too.
   void incrVersion(uint64_t fromOffset);
 
-  // Chunks that a range touches. EINVAL for one that begins behind the end of the file.
+  // The number of chunks in a range. EINVAL if it begins beyond the end of the file.
   int NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t* count) const;
 
-  // ---- Who has it open: streams, and Java by its handles. Others hold it for moments only, data
-  // on its way for instance.
+  // ---- Which users have it open: streams, and Java by its handles. Other references, such as
+  // those of data on its way, are short-lived.
 
   void Opened(bool toWrite);
-  // The last writer takes the file's write error along. Defined with InodeWrites.
+  // The last writer's close also clears the file's write error. Defined with InodeWrites.
   void Closed(bool toWrite);
   bool isOpen() const { return opens_.load(std::memory_order_relaxed) != 0; }
   bool hasWriters() const { return writers_.load(std::memory_order_relaxed) != 0; }
 
   // ---- Names
 
-  // The one by which it was opened last; for traces and listings. Never null.
+  // The name by which it was opened last, for traces and listings. Never null.
   std::shared_ptr<const std::string> name() const;
   void SetName(std::string name);
 
@@ -112,21 +113,21 @@ class Inode {
 
   enum ExtensionKind { kWrites, kTable, kTier, kNumExtensions };
   InodeExtension* extension(ExtensionKind kind) const { return extensions_.Get(kind); }
-  // Set once, by the layer that owns the type: returns the one in place, which is an older one
-  // when another thread was first.
+  // Called by the layer that owns the type. Returns the extension that is in place afterwards:
+  // another one if another thread was first.
   InodeExtension* SetExtension(ExtensionKind kind, std::unique_ptr<InodeExtension> extension) {
     return extensions_.Set(kind, std::move(extension));
   }
 
-  // Data on its way to the servers. Made when somebody writes. Defined with InodeWrites.
+  // Data on its way to the servers. Created at the first write. Defined with InodeWrites.
   InodeWrites& writes();
   InodeWrites* writesIfAny() const;
   // Buffers with data that the servers don't have yet. InodeWrites counts them.
   std::atomic<uint32_t> wbufCount{0};
-  // One of them has arrived.
+  // Called when one of them has arrived.
   void BufferArrived();
 
-  // ---- Flags, each set by the layer that knows
+  // ---- Flags, each set by the layer that it concerns
 
   std::atomic<bool> encryptOnWire{false};
   std::atomic<bool> wireEncryptionFromPolicies{false};
@@ -150,18 +151,18 @@ class Inode {
   void SizeGiven(uint64_t former) VEXA_REQUIRES(sizeLock_);
   struct SentSize {
     uint64_t size = 0;
-    int64_t ns = 0;  // when servers last learned one from us; 0: never
+    int64_t ns = 0;  // when servers last got a size from us; 0: never
   };
   SentSize sentSize() const;
   void SetSentSize(const SentSize& sent);
-  // The servers have to be asked again.
+  // Makes the next reader of attributes ask the server.
   void ForgetAttrs();
   void ForgetParts();
-  // `trustOld`: also when servers gave them long ago.
+  // With `trustOld`, attributes are usable even if they are old.
   bool UsableAttrs(bool trustOld, VexClntFileAttr* attr) const;
-  // Worth keeping while nobody has it open.
+  // Whether it is worth keeping while it isn't open.
   bool ShouldKeep() const;
-  // Of all extensions.
+  // The sum of all extensions.
   int64_t cachedBytes() const;
   void DropCaches();
 
@@ -172,25 +173,26 @@ class Inode {
   mutable Mutex sizeLock_;  // innermost
   VexClntFileAttr fattr_ VEXA_GUARDED_BY(sizeLock_);
   DataVersion data_ VEXA_GUARDED_BY(sizeLock_);
-  int64_t sizeSentNs_ VEXA_GUARDED_BY(sizeLock_) = 0;  // when servers last learned one from us
-  int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = kNever;  // when a server gave attributes
+  int64_t sizeSentNs_ VEXA_GUARDED_BY(sizeLock_) = 0;  // when servers last got a size from us
+  int64_t lastTouchedMs_ VEXA_GUARDED_BY(sizeLock_) = kNever;  // when a server last sent attributes
   int64_t attrsChangedNs_ VEXA_GUARDED_BY(sizeLock_) = 0;
   bool attrsForgotten_ VEXA_GUARDED_BY(sizeLock_) = false;
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);
 
   std::atomic<uint32_t> opens_{0};
-  std::atomic<uint32_t> writers_{0};  // of them
+  std::atomic<uint32_t> writers_{0};  // how many of them write
 
-  // Users. Goes from and to 0 only under the lock of the inode's shard in the table.
+  // The number of references. It changes from and to 0 only under the lock of the inode's shard in
+  // the table.
   std::atomic<uint32_t> ref_{0};
 
   // Guarded by that lock, too.
-  int64_t closedMs_ = 0;                // when the last user went
-  bool removed_ = false;                // its name has gone
+  int64_t closedMs_ = 0;                // when the last reference was released
+  bool removed_ = false;                // its name was removed
   std::unique_ptr<HiddenFile> hidden_;  // the name under which it lives on, until ref_ is 0
 };
 
-// A user's hold on an inode. Letting it go may be the last release: see InodeTab.
+// A reference to an inode. What happens at the last release: see InodeTab.
 class InodeRef {
  public:
   InodeRef() = default;
@@ -205,14 +207,14 @@ class InodeRef {
     return *this;
   }
   ~InodeRef() { reset(); }
-  // One more, for an inode that somebody holds.
+  // Adds a reference to an inode that already has one.
   static InodeRef Share(Inode* held) {
     held->ref_.fetch_add(1, std::memory_order_relaxed);
     return InodeRef(held);
   }
 
   void reset();
-  // Hands the reference to somebody who counts by himself.
+  // Gives up the reference without releasing it, for callers that count references themselves.
   Inode* release() { return std::exchange(inode_, nullptr); }
 
   Inode* get() const { return inode_; }

@@ -15,81 +15,82 @@
 
 namespace vexa::fs {
 
-// A removed file that was open, and now isn't any more.
+// A removed file that was open and has been closed.
 struct HiddenFile {
   Fid fid;
   Fid dir;
   std::string name;
-  IdentityRef user;  // who removed it
+  IdentityRef user;  // the user who removed it
 };
 
-// One for each client, which owns it. Any thread may call it, scheduler threads too: nothing here
-// waits for a server.
+// One for each client, which owns it. Any thread may call it, even scheduler threads, because
+// nothing here waits for a server.
 //
-// A file has one inode, for as long as somebody holds a reference; those of tables and stripelets
-// stay afterwards, until there are too many. Written data on its way to the servers holds
-// references, so the last release comes after it. For a removed file, the hidden name is unlinked
-// then, on a worker.
+// A file has one inode as long as there are references to it; inodes of tables and stripelets are
+// kept afterwards, until there are too many. Written data on its way to the servers holds
+// references, so the last release comes after it. At the last release of a removed file, a worker
+// unlinks the hidden name.
 class InodeTab {
  public:
-  // Unlinks the hidden name, as the user who removed the file, and only if it still leads there.
-  // Waits for servers.
+  // Unlinks the hidden name for the user who removed the file, but only if the name still leads to
+  // that file. Waits for servers.
   using UnlinkHidden = std::function<void(const HiddenFile& file)>;
 
   InodeTab(VexClient* client, UnlinkHidden unlinkHidden);
-  // After the last user has gone.
+  // There must be no references left.
   ~InodeTab();
 
   // ---- Open files
 
-  // Finds the file's inode or makes it, and gives it these attributes. Null (ENFILE) when it was
+  // Finds or creates the file's inode, and gives it these attributes. Null (ENFILE) when it was
   // opened too often. `asOfNs`: see GetAttrFromMsg.
   InodeRef CreateOrUpdate(const Fid& fid, const VexClntFileAttr& attr);
   InodeRef CreateOrUpdate(const Fid& fid, const AttrMsg& attr, int64_t asOfNs);
-  // The same, but a file that is known keeps its attributes.
+  // The same, but a known file keeps its attributes.
   InodeRef CreateOrKeep(const Fid& fid, const VexClntFileAttr& attr);
 
   InodeRef Lookup(const Fid& fid);  // null unless it is known
   bool IsOpen(const Fid& fid);      // see Inode::isOpen
-  // Corrects the size that a server has said: data may still be on its way there, or may have
-  // arrived since it was asked.
+  // Corrects a size from a server: our data may still be on its way there, or may have arrived
+  // since the request.
   void FileSizeFromCache(VexClntFileAttr* attr);
 
   // ---- Attributes
 
-  // Refreshes them if the file is known. Every reply that has some is offered here.
+  // Refreshes them if the file is known. Called for every reply with attributes.
   void Update(const Fid& fid, const VexClntFileAttr& attr);
   void Update(const Fid& fid, const AttrMsg& attr, int64_t asOfNs);
-  // False when the server has to be asked. A mount wants attributes that are at most 2 s old.
+  // False when the server has to be asked. A mount needs attributes that are at most 2 s old.
   bool FillFattrFromInodeCache(const Fid& fid, bool isFuse, VexClntFileAttr* attr);
 
-  // What is known of the file may be wrong. Leaves an open one alone unless `force` is set; its
-  // users then keep their inode, but the next one who wants attributes asks the server.
+  // Call it when what is known about the file may be wrong. Changes nothing for an open file unless
+  // `force` is set; its users then keep their inode, but the next reader of attributes asks the
+  // server.
   void Invalidate(const Fid& fid, bool force = false);
 
   // ---- Files that are removed while they are open
 
-  // Whether the file would be lost to those who have it open. One that had several names may live
-  // on under a hidden one already: the others can go.
+  // Whether the file is open and would lose its last name. If it had several names, it may already
+  // have a hidden one; then the others can be removed.
   bool MustHide(const Fid& fid);
-  // Such a file is renamed to a hidden name rather than unlinked. Once that is done, this
-  // leaves the name to the last release. It goes at once when there is no user any more, or when
-  // the file has another hidden name already (it had two names).
+  // Such a file is renamed to a hidden name instead of unlinked. Call this afterwards, so that the
+  // last release unlinks the hidden name. That happens at once if the file isn't in use any more,
+  // or already has another hidden name (because it had two names).
   void SetHiddenName(HiddenFile file);
-  // The name went in another way: a directory's, or one that another client removed.
+  // Call it when the name was removed in another way: for a directory, or by another client.
   void MarkDelete(const Fid& fid);
   bool IsMarkedForDelete(const Fid& fid);
 
-  // Until no worker unlinks hidden names any more. Before the parts of the client that they need
-  // go.
+  // Waits until no worker unlinks hidden names any more. Call it before the parts of the client
+  // that they need are destroyed.
   void WaitForUnlinks();
 
   // ---- Memory of extensions (InodeExtension::cachedBytes)
 
-  // After caches have grown. If all of them are over their limit, those of files that nobody has
-  // open go, the ones closed longest ago first.
+  // Call it after caches have grown. If all together exceed their limit, it frees those of files
+  // that aren't open, beginning with the ones closed longest ago.
   void CheckAndReleaseCacheMemory();
-  // True when they are over the hard limit: don't cache more. Makes a little room.
+  // True when they exceed the hard limit: then don't cache more. Also frees a little.
   bool TableCacheCheckMax();
   static std::atomic<uint32_t> TABLE_CACHE_MAX_SIZE;  // bytes
   static std::atomic<uint32_t> TABLE_CACHE_MAX_LRU_SIZE;
@@ -101,15 +102,15 @@ class InodeTab {
   friend class InodeExtension;
   friend class InodeRef;
 
-  // So many that threads which open or look up different files rarely meet.
+  // Enough for threads that open or look up different files to rarely wait for each other.
   static constexpr size_t kShards = 64;
-  static constexpr size_t kMaxInodes = 12288;  // beyond it, those that nobody uses are freed
+  static constexpr size_t kMaxInodes = 12288;  // above this, unused ones are freed
 
   struct alignas(64) Shard {
-    Mutex mutex;  // then Inode::sizeLock_
+    Mutex mutex;  // taken before Inode::sizeLock_
     std::unordered_map<Fid, std::unique_ptr<Inode>, Fid::Hash> inodes VEXA_GUARDED_BY(mutex);
     size_t numUnused VEXA_GUARDED_BY(mutex) = 0;
-    // Of files that were written and closed lately: servers' answers on their way may be older.
+    // For files that were written and closed lately: servers' answers on their way may be older.
     AgingMap<Fid, Inode::SentSize, Fid::Hash> closed VEXA_GUARDED_BY(mutex){128};
 
     std::unique_ptr<Inode>* Find(const Fid& fid) VEXA_REQUIRES(mutex) {
@@ -118,7 +119,7 @@ class InodeTab {
     }
     void Take(Inode* inode) VEXA_REQUIRES(mutex);
     std::unique_ptr<Inode> Remove(Inode* inode) VEXA_REQUIRES(mutex);
-    // The one that was closed longest ago, if there are too many. The caller frees it.
+    // Removes the one that was closed longest ago, if there are too many. The caller frees it.
     std::unique_ptr<Inode> MakeRoom() VEXA_REQUIRES(mutex);
   };
 
@@ -137,7 +138,7 @@ class InodeTab {
   std::array<Shard, kShards> shards_;
   std::atomic<int64_t> cachedBytes_{0};
 
-  Mutex unlinkMtx_;  // alone
+  Mutex unlinkMtx_;  // never held with another lock
   CondVar unlinksDone_;
   int numUnlinks_ VEXA_GUARDED_BY(unlinkMtx_) = 0;  // on workers
 };

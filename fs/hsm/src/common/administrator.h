@@ -1,12 +1,13 @@
-// The account that runs the cluster's services. Files that the key store makes are given to it.
+// The account that runs the cluster's services. It becomes the owner of files that the key store
+// creates.
 #pragma once
 
 #include <cstdint>
 
 namespace vexa::fs::hsm {
 
-// Of the account that VEXA_HOME/conf/daemon.conf names. ENOENT without a name or such an account;
-// EINVAL for a line that isn't a setting, before the name.
+// Gives the ids of the account that VEXA_HOME/conf/daemon.conf names. ENOENT when there is no name
+// or no such account; EINVAL when a line before the name isn't a setting.
 int get_vexa_uid_and_gid(uint32_t* pUID, uint32_t* pGID);
 
 }  // namespace vexa::fs::hsm

@@ -1,5 +1,5 @@
-// The files that hold the master keys of a cluster without a key store. Its set-up takes the keys
-// over. Functions return 0 or an errno, and log why they fail.
+// The files that hold the master keys of a cluster without a key store. The key store's set-up
+// imports these keys. Functions return 0 or an errno, and log why they fail.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ namespace vexa::fs::hsm {
 // 32 bytes.
 int getExistingZUVEKey(std::string* key);
 int getExistingDAREKey(std::string* key);  // ENOENT without one
-// Whether there is a file that can be read; `path` may be null.
+// Whether there is such a file that can be read; `path` may be null.
 bool hasExistingDAREKey(std::string* path);
 
 // The first name in the cluster list.

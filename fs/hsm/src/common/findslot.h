@@ -8,14 +8,14 @@
 
 namespace vexa::fs::hsm {
 
-// The token's serial number and label; null for any. `slot`, a decimal number, is taken as it is.
-// With `freeToken`, the first slot whose token isn't initialised. CKR_GENERAL_ERROR when there is
-// no such token, or more than one.
+// Finds a token by serial number and label, each of which may be null. `slot`, a decimal number, is
+// used as it is. With `freeToken`, finds the first slot whose token isn't initialised.
+// CKR_GENERAL_ERROR when there is no such token, or more than one.
 CK_RV findSlot(CK_FUNCTION_LIST* p11, const char* slot, const char* serial, const char* token,
                bool freeToken, CK_SLOT_ID& slotID);
 CK_RV findSlot(CK_FUNCTION_LIST* p11, const char* slot, const char* serial, const char* token,
                CK_SLOT_ID& slotID);
-// With the label and the serial number of this one.
+// Finds the token with the label and the serial number of this one.
 CK_RV findSlot(CK_FUNCTION_LIST* p11, const CK_TOKEN_INFO& tokenInfo, CK_SLOT_ID& slotID);
 
 // All slots, or those with a token.

@@ -1,4 +1,4 @@
-// The configuration for keys that KMIP servers hold: also which servers, and how to reach them.
+// The configuration for keys on KMIP servers; it also tells which servers, and how to reach them.
 #pragma once
 
 #include "fs/hsm/src/common/store_configuration.h"
@@ -12,7 +12,7 @@ enum kmip_version : uint32_t { KMIP_1_0, KMIP_1_1, KMIP_1_2, KMIP_1_3, KMIP_1_4,
 std::string getKMIPVersionString(kmip_version v);
 // EINVAL for other names.
 int getKMIPVersionEnum(const char* v, kmip_version* version);
-bool isValidKMIPVersionString(const char* kmipVersion);  // true for null: the version isn't given
+bool isValidKMIPVersionString(const char* kmipVersion);  // also true for null: no version is set
 
 class KMIPConfiguration : public StoreConfiguration {
  public:
@@ -22,14 +22,14 @@ class KMIPConfiguration : public StoreConfiguration {
   void setIp(const std::string& ips) { _ipStr = ips; }
   void removeIp() { _ipStr.clear(); }
   std::vector<std::string> ipList() const;
-  std::string getIp(size_t index) const;  // empty behind the last
+  std::string getIp(size_t index) const;  // empty after the last
 
-  // From files; 0 or -1.
+  // These read files. 0 or -1.
   int setCaCertFromFile(const char* path);
   int setClientCertFromFile(const char* path);
   int setClientKeyFromFile(const char* path);
-  // To new files. ENOENT when there is none, -1 when the file can't be made, EIO when it can't be
-  // written.
+  // These write new files. ENOENT when there is nothing to write, -1 when the file can't be
+  // created, EIO when it can't be written.
   int writeCaCertToFile(const char* path) const;
   int writeClientCertToFile(const char* path) const;
 

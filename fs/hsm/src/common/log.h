@@ -2,7 +2,7 @@
 //
 //   HSM_LOG(kHsmError, "Slot %lu failed to open a session (error:%lx)", slot, rv);
 //
-// Logging never fails towards its caller. Any thread may log. Never keys or PINs.
+// Callers never see an error from logging. Any thread may log. Never log keys or PINs.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@ namespace vexa::fs::hsm {
 
 enum HsmLogLevel { kHsmError = 3, kHsmWarning = 4, kHsmInfo = 6, kHsmDebug = 7 };
 
-// What is written from now on: "ERROR", "WARNING", "INFO" (from the start) or "DEBUG". False for
-// any other text, which changes nothing.
+// Sets the level: "ERROR", "WARNING", "INFO" (the default) or "DEBUG". False for any other text,
+// which changes nothing.
 bool setLogLevel(const std::string& level);
 std::string getLogLevelString(int level);
 
@@ -21,7 +21,8 @@ const char* get_p11_error_string(unsigned long rv);
 
 }  // namespace vexa::fs::hsm
 
-// One entry, with the time, the level and the place in the source when `printInfo` is set.
+// Writes an entry; with `printInfo`, it begins with the time, the level and the place in the
+// source.
 extern "C" void vexaHSMLog(bool printInfo, bool newLine, int level, const char* functionName,
                            const char* fileName, int lineNo, const char* format, ...)
     __attribute__((format(printf, 7, 8)));

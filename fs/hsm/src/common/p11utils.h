@@ -1,9 +1,9 @@
-// AES keys on a PKCS#11 token: looking for them, making and reading them.
+// AES keys on a PKCS#11 token: finding, creating and reading them.
 //
-// A key is known by its UUID, a text that the token gives it, and by its label, the cluster's name
-// and its own. The functions return a value of PKCS#11 and log why they fail; sessions are the
-// caller's, who is logged in where that is needed. CKR_ATTRIBUTE_VALUE_INVALID always means that
-// there is no such key, and nothing else does.
+// A key is identified by its UUID, a text that the token gives it, and by its label, which has the
+// cluster's name and the key's own. The functions return a value of PKCS#11 and log why they fail;
+// the caller opens the sessions, and logs in where that is needed. CKR_ATTRIBUTE_VALUE_INVALID
+// always means that there is no such key, and nothing else does.
 #pragma once
 
 #include <p11-kit/pkcs11.h>
@@ -15,11 +15,11 @@ namespace vexa::fs::hsm {
 
 // ---- Tokens
 
-// The serial numbers of all that are initialised: 16 characters, with blanks at the end. One that
+// The serial numbers of all initialised tokens: 16 characters, with blanks at the end. A token that
 // doesn't answer is left out.
 CK_RV getTokenSerials(CK_FUNCTION_LIST* p11, std::vector<std::string>* serials);
 
-// Of the token in the first slot.
+// Whether the token in the first slot is initialised.
 bool isTokenInitialized(CK_FUNCTION_LIST* p11);
 CK_RV getTokenSerialForSlot0(CK_FUNCTION_LIST* p11, std::string* tokenSerial);
 
@@ -35,8 +35,8 @@ CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
 CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                 const char* clusterName, std::string* outUUID);
 
-// Either a new key with these names, and with a UUID of the caller's choice unless that is null;
-// or, with `inRekeyUUID` and no other argument, a new value for an old key, which gets a new UUID.
+// Creates a new key with these names, and with the caller's UUID unless that is null. Or, with
+// `inRekeyUUID` and no other argument, gives an old key a new value and a new UUID.
 CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                      const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                      std::string* outUUID);
@@ -44,7 +44,7 @@ CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE h
                                       const char* keyName, const char* clusterName,
                                       const char* inUUID, const char* inRekeyUUID,
                                       std::string* outUUID, std::string* keyMaterial);
-// These make a key only when the token surely has none with these names.
+// These create a key only when it is certain that the token has none with these names.
 CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                           const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                           std::string* outUUID);
@@ -63,8 +63,8 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
                                     const uint8_t* inKey, const char* inUUID, std::string* outUUID,
                                     std::string* keyMaterial);
 
-// The UUID of a key. Some tokens leave it empty, and then nobody finds the key by it: such a key
-// gets one here.
+// Gives the UUID of a key. Some tokens leave it empty, so that the key can't be found by it; such a
+// key gets a UUID here.
 CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
                      std::string* outUUID);
 
@@ -72,7 +72,7 @@ CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJEC
 
 // 0 when the PIN logs in as the security officer, else EINVAL. Opens a session of its own.
 int validateSOPIN(CK_FUNCTION_LIST* p11, CK_SLOT_ID slotID, const char* soPIN);
-// Whether the module for KMIP reaches this server.
+// Whether the module for KMIP can reach this server.
 bool isServerActive(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                     const std::string& ipAddress);
 

@@ -1,4 +1,4 @@
-// The key store's settings: a small file of "key = value" lines that the PKCS#11 module reads too.
+// The key store's settings: a small file of "key = value" lines that the PKCS#11 module reads, too.
 // Any thread may use the objects here.
 #pragma once
 
@@ -27,11 +27,11 @@ class ConfigLoader {
  public:
   virtual ~ConfigLoader() = default;
   virtual bool loadConfiguration(SettingValues* values) = 0;
-  // Stores these, by key, and leaves everything else as it is.
+  // Stores these settings and leaves all others as they are.
   virtual bool storeConfiguration(const std::map<std::string, std::string>& changes) = 0;
 };
 
-// The settings in memory: those of the last reload, and what was set since.
+// The settings in memory: those of the last reload, and the changes since then.
 class Configuration {
  public:
   static Configuration* i();
@@ -48,11 +48,11 @@ class Configuration {
   void setInt(const std::string& key, int value);
   void setBool(const std::string& key, bool value);
 
-  // Drops what was set and not stored. False without a loader, or when that fails; there are no
-  // values then.
+  // Reads the settings again, and drops changes that weren't stored. Returns false, without any
+  // values, when there is no loader or it fails.
   bool reload();
   bool reload(ConfigLoader* loader);
-  // False when what was set isn't stored.
+  // False when the changes couldn't be stored.
   bool store();
   bool store(ConfigLoader* loader);
 

@@ -1,13 +1,13 @@
-// The key store's configuration: what its files hold about the keys of the cluster.
+// The key store's configuration: the content of its files about the cluster's keys.
 //
-// There is a file for each back end, below VEXA_HOME/conf/tokens. It is text: a line that names the
-// kind, hex digits, a line that ends it. The digits are the user PIN of the token, sealed with a
+// There is a file for each back end, below VEXA_HOME/conf/tokens. It has a line that names the
+// kind, then hex digits, then a last line. The digits are the user PIN of the token, sealed with a
 // key from the deployment's pass phrase, and everything else, sealed with a key from that PIN. Both
 // keys depend on the token's serial number, too, so a file belongs to one token.
 //
-// An object is for one thread at a time. It is filled by reading its file, or by its owner, who
-// then writes the file. Functions that return an int give 0 or an errno unless they say otherwise;
-// why something failed stands in the key store's log.
+// An object is for one thread at a time. Its values come from the file, or are set by the caller,
+// who then writes the file. Functions that return an int give 0 or an errno unless a comment says
+// otherwise; the key store's log tells why something failed.
 #pragma once
 
 #include <cstdint>
@@ -45,22 +45,23 @@ class StoreConfiguration {
   StoreConfiguration(const StoreConfiguration&) = delete;
   StoreConfiguration& operator=(const StoreConfiguration&) = delete;
 
-  // 0 or -1. The file belongs to the token with one of these serial numbers; none: with the one
-  // that is set. That is set, and the PIN.
+  // Reads the file, which has to belong to a token with one of these serial numbers or, if none are
+  // given, to the one that is already set. Also sets the serial number and the PIN. 0 or -1.
   int readConfigFile(const std::vector<std::string>& serials = {});
-  // False only when there surely is no file.
+  // False only when it is certain that there is no file.
   bool exists() const;
-  // 0 or -1. The old file stays until the new one is complete. The file is for the cluster's
-  // administrator alone; where it can't be given to him, it is written all the same, for -1.
+  // Replaces the file; the old one stays until the new one is complete. Only the cluster's
+  // administrator may read it. If its owner can't be changed to that account, it is written all the
+  // same, but the result is -1. 0 or -1.
   int writeConfigFile();
 
-  // What stands between the first and the last line, as bytes.
+  // The bytes between the first and the last line.
   int serializeToArray(std::string* out) const;
   // EINVAL for too few bytes; EIO for damaged ones, another token's, or another kind's.
   int parseFromArray(std::string_view data, std::vector<std::string> serials = {});
 
   std::string configFilePath() const;
-  // Nothing can be stored or opened without both.
+  // Without both, nothing can be stored or opened.
   bool valid() const { return !_serial.empty() && !_userPin.empty(); }
 
   std::string _serial;  // of the token
@@ -75,19 +76,19 @@ class StoreConfiguration {
   std::string _encryptedDareKey, _dareKeyUUID, _dareKeyChecksum;
 
  protected:
-  // Where an entry's data lives: bytes, or a number.
+  // Where an entry's data is stored: bytes, or a number.
   struct Field {
     PayloadType type;
     std::string* bytes;
     uint32_t* number = nullptr;
-    bool clears = false;  // an entry without data empties it; others keep what they have
+    bool clears = false;  // an entry without data empties the field; if false, it keeps its value
 
     size_t length() const { return number ? 4 : bytes->size(); }
   };
 
   virtual const char* getConfigFileName() const = 0;  // below VEXA_HOME
   virtual uint32_t getMagicNumber() const = 0;
-  virtual const char* kind() const = 0;  // as the first line says it
+  virtual const char* kind() const = 0;  // as in the file's first line
   // All of them, in the order of the file.
   virtual std::vector<Field> fields();
 

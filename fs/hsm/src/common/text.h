@@ -1,5 +1,5 @@
-// Text forms of bytes, and small checks of what people type in. Functions return 0 or an errno
-// unless they say otherwise.
+// Text forms of bytes, and small checks of user input. Functions return 0 or an errno unless a
+// comment says otherwise.
 #pragma once
 
 #include <string.h>
@@ -11,7 +11,8 @@
 
 namespace vexa::fs::hsm {
 
-// Overwritten when it goes. Text that grows leaves copies: take the room for it first.
+// Overwritten when it is destroyed. Text that grows leaves copies in memory: reserve room for it
+// first.
 struct Secret : std::string {
   using std::string::string;
   Secret() = default;
@@ -23,20 +24,20 @@ struct Secret : std::string {
 // RFC 4648. The alphabet for URLs has "-" and "_", and "." for the padding.
 std::string base64_encode(std::string_view bytes, bool url = false);
 std::string base64_encode_pem(std::string_view bytes);   // lines of 64 characters
-std::string base64_encode_mime(std::string_view bytes);  // and of 76
-// Takes both alphabets, and no line ends. False for what isn't base64.
+std::string base64_encode_mime(std::string_view bytes);  // lines of 76 characters
+// Accepts both alphabets, but no line ends. False when the text isn't base64.
 bool base64_decode(std::string_view text, std::string* bytes);
 
-// Upper-case digits only. `outLength` is the room and becomes the length. EINVAL for other
-// characters, half a byte, or too little room.
+// Upper-case digits only. `outLength` holds the room and receives the length. EINVAL for other
+// characters, an odd number of digits, or too little room.
 int hexadecimalToBinary(std::string_view hex, uint8_t* out, uint32_t* outLength);
-// Needs room for a zero byte at the end, which the length doesn't count.
+// Needs room for a zero byte at the end, which isn't included in the length.
 int binaryToHexadecimal(const uint8_t* bytes, uint32_t length, char* out, uint32_t* outLength);
 
-// A null buffer asks for the size. EFBIG when the file has no room.
+// With a null buffer, gives only the size. EFBIG when the file doesn't fit.
 int read_file_to_buffer(const char* path, uint8_t* buffer, uint32_t* bufferLength);
 
-// Without blanks, tabs and line ends around it.
+// The text without blanks, tabs and line ends around it.
 std::string trim_whitespace(std::string_view text);
 bool isValidPortNumber(const char* text);
 

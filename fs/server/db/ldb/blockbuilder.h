@@ -1,5 +1,5 @@
-// A sorted block of keys with values. Each key is written as what it doesn't share with the one
-// before; now and then one is written whole, for readers to start at:
+// A sorted block of keys with values. Only the part of a key that differs from the one before is
+// written; now and then a key is written whole, so that readers can start there:
 //
 //   entries: varints (shared, unshared, value's length), unshared bytes, value
 //   offsets of the whole keys, and their number: 4 bytes each
@@ -15,7 +15,7 @@ namespace vexa::fs {
 
 class FixedIOVWriter;
 
-// Where a block lies.
+// The position and size of a block.
 struct BlockHandle {
   uint32_t offset_ = 0;
   uint32_t size_ = 0;

@@ -1,14 +1,15 @@
-// Sorted rows on their way into a spill file, the form in which tables store rows and take over
-// those of bulk loads. Each row has a key entry, which tells where its values lie:
+// Collects sorted rows for a spill file, the form in which tables store rows and take over those of
+// bulk loads. Each row has a key entry, which tells where its values are:
 //
 //   number of values, length of the inline area: 10 bits each, in 4 bytes
 //   values: SpillFamilyValue
 //   inline area: small values
 //   for each value with an index of its document: length 4; the indexes
-//   for each value what is known of the document as a whole: length 4; then these
+//   for each value, what is known about the whole document: length 4; then these
 //
-// The last part is missing until one row has it. Other values lie in the data of their families.
-// The first format of key entries, 0, is a message, SpillKeyEntry, and tells nothing of documents.
+// The last part is missing in the rows before the first one that has it. Other values are in the
+// data of their families. The first format of key entries, 0, is a message, SpillKeyEntry, and has
+// nothing about documents.
 #pragma once
 
 #include <cstdint>
@@ -44,10 +45,10 @@ struct SpillFamily {
   uint8_t compressorType = 31;  // CompressionType; 31 also when the values are compressed already
 };
 
-// Belongs to one thread at a time.
+// For one thread at a time.
 class Spill {
  public:
-  // What table servers accept.
+  // The most that table servers accept.
   static constexpr size_t kMaxFamilies = 64;
 
   struct FamilyWriter {
@@ -55,11 +56,11 @@ class Spill {
 
     const SpillFamily family;
     FixedIOVWriter data;
-    uint64_t size = 0;  // of all values, those inline as well; in a bucket also what lies between
+    uint64_t size = 0;  // of all values, including inline ones; in a bucket also of the gaps
     uint64_t bucketOffset = 0;  // of the first value in the bucket
     DBTimeRange timeRange;      // of all cells, unless
-    bool anyTime = false;       // one's time isn't known
-    int lastValue = -1;         // of the row: which of its values is this family's
+    bool anyTime = false;       // the time of one isn't known
+    int lastValue = -1;         // which of the row's values belongs to this family
     int stagedOffset = -1;      // in staged_
   };
   struct Row {
@@ -70,24 +71,24 @@ class Spill {
   Spill(std::span<const SpillFamily> families, bool isJson, PageStock* pages = nullptr,
         int fmtVersion = 2);
 
-  // Keys ascend. With the number of the message, for streams.
+  // Keys have to ascend. For streams, pass the sequence number of the message.
   void StartRow(const StringRef& key, int64_t ondrelSeq = -1);
-  // An encoded value and the times of its cells: an empty range when they aren't known. `index` may
-  // be null. Empty values are left out. EINVAL for a family that the spill doesn't have, or that
-  // has a value already.
+  // Adds an encoded value and the times of its cells; the range is empty when they aren't known.
+  // `index` may be null. Empty values are skipped. EINVAL for a family that the spill doesn't have,
+  // or that already has a value.
   int AddData(int family, const StringRef& value, const DBTimeRange& times,
               const RowIndexInfo* index);
-  // The same for a value that lies in a bucket already. A family's values lie there in the order of
-  // the rows. A spill has either these or values of its own.
+  // The same for a value that is already in a bucket, where a family's values have to be in the
+  // order of the rows. A spill has either only such values or only values of its own.
   int AddDataPointer(int family, uint64_t bucketOffset, uint32_t size, const DBTimeRange& times);
-  // Rows without values are left out.
+  // Rows without values are skipped.
   void FinishRow(const RowMeta& meta);
 
   const std::deque<Row>& rows() const { return rows_; }
   const std::deque<FamilyWriter>& families() const { return families_; }
   int64_t nKeysWithDelete() const { return nKeysWithDelete_; }
   int64_t nKeysWithHasDeletes() const { return nKeysWithHasDeletes_; }
-  // What the rows take, keys included.
+  // The size of the rows, including keys.
   uint64_t size() const { return totCFSize_ + totKeySize_; }
   int64_t maxOndrelSeq() const { return maxOndrelSeq_; }  // -1: none
   bool hasRowMetaInfo() const { return hasRowMetaInfo_; }
@@ -109,7 +110,7 @@ class Spill {
   const uint64_t baseTime_;  // row times are stored as their distance from it
   Arena arena_{ArenaDbg::TagSpill};
   std::deque<FamilyWriter> families_;
-  std::deque<Row> rows_;  // a vector would get fresh memory again and again as it grows
+  std::deque<Row> rows_;  // a growing vector would allocate fresh memory again and again
   int64_t nKeysWithDelete_ = 0, nKeysWithHasDeletes_ = 0;
   uint64_t totCFSize_ = 0, totKeySize_ = 0;
   int64_t maxOndrelSeq_ = -1;
@@ -119,7 +120,8 @@ class Spill {
   StringRef key_;
   std::vector<SpillFamilyValue> values_;
   std::string inline_;
-  std::string staged_;  // small values: they go inline if there is room when the row is complete
+  std::string staged_;  // small values, which become inline ones if there is room when the row is
+                        // complete
   FixedIOVWriter rowIndexes_{512};
   std::vector<uint32_t> rowIndexSizes_;
   std::string rowMetaInfos_;
@@ -132,7 +134,7 @@ class SpillKeyFamilyDataIterator {
   SpillKeyFamilyDataIterator(const Spill& spill, const Spill::Row& row)
       : spill_(spill), entry_(row.data) {}
 
-  // False: that was all. The value lasts until the next call.
+  // False when there are no more. The value is valid until the next call.
   bool GetNext(int* family, StringRef* value);
 
  private:

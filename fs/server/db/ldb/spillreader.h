@@ -1,4 +1,4 @@
-// Reads what spill files and their map entries tell (spill.h, spillwriter.h).
+// Reads spill files and their map entries (spill.h, spillwriter.h).
 #pragma once
 
 #include <cstdint>
@@ -14,11 +14,11 @@ namespace vexa::fs {
 
 class KvMsg;
 
-// A row's key entry, taken apart.
+// The parts of a row's key entry.
 struct SpillKeyEntryDesc {
   std::vector<SpillFamilyValue> values;
   std::string inlineBuf;
-  // By value, empty where there is none. They point into the key entry.
+  // One for each value, or empty. They point into the key entry.
   std::vector<StringRef> rowIndexes, rowMetaInfos;
 };
 
@@ -28,7 +28,7 @@ bool ParseKeyEntry(int fmtVersion, const StringRef& value, SpillKeyEntryDesc* ou
 // The times of a row, from one of rowMetaInfos. `baseTime` is that of the spill's map entry.
 bool RowMetaInfoRead(const StringRef& bytes, uint64_t baseTime, RowMetaInfo* rmi);
 
-// Null when the spill has nothing of the family.
+// Null when the spill has nothing from the family.
 const SpillMapEntry::FamilyEntry* FindFamilyEntry(const SpillMapEntry& sme, int famId);
 
 // The times that a read wants, by family.
@@ -41,19 +41,19 @@ struct TimeConstraint {
   std::vector<Info> families;
 };
 
-// May the spill have cells that are wanted? From the families where it may, older spills are asked
-// without regard to the latest wanted time. `readFamilies` are those that the read wants at all.
+// Whether the spill may have wanted cells. For families where it may, the latest wanted time is
+// then ignored in older spills. `readFamilies` are all families that the read wants.
 bool CheckOverlapAndUpdateTimeConstraint(std::span<const int> readFamilies,
                                          const SpillMapEntry& sme, TimeConstraint* constraint);
-// Are all cells of the wanted families older than the read wants?
+// Whether all cells of the wanted families are older than the read wants.
 bool CheckExpired(std::span<const int> readFamilies, const SpillMapEntry& sme,
                   const TimeConstraint& constraint);
-// The times of all cells. Everything when they aren't known of one family.
+// The times of all cells; an unlimited range when they aren't known for one of the families.
 DBTimeRange ComputeTimeRangeForSpillEntries(std::span<const SpillMapEntry> entries);
 
-// Map entries are kept in a key-value store under the spill's index; a second part of one, with the
-// filter, under the index with the highest bit set. Give the first part first. False when `kv`
-// belongs to another spill or is damaged.
+// Map entries are kept in a key-value store under the spill's index; an entry may have a second
+// part with the filter, under the index with the highest bit set. Pass the first part first. False
+// when `kv` belongs to another spill or is damaged.
 bool FillSpillMapEntry(const KvMsg& kv, uint32_t index, SpillMapEntry* e);
 
 }  // namespace vexa::fs

@@ -12,17 +12,17 @@ namespace vexa::fs {
 
 class LDBTableBuilder {
  public:
-  // Keys ascend.
+  // Keys have to ascend.
   void Add(const StringRef& key, const StringRef& value);
   void Finish();
 
-  // When it is finished.
+  // Valid when the table is finished.
   const FixedIOVWriter& index() const { return idxFiov_; }
   const FixedIOVWriter& data() const { return dataFiov_; }
 
  private:
   static constexpr size_t kBlockSize = 8192;
-  static constexpr uint32_t kMinEntries = 10;  // of a block, however large
+  static constexpr uint32_t kMinEntries = 10;  // of a block, however large they are
 
   void AddToIndex();
 

@@ -1,4 +1,4 @@
-// How far the replicas of a table are behind, as the servers of its parts report it.
+// How far the replicas of a table are behind, as reported by the servers of its parts.
 #pragma once
 
 namespace vexa::fs {

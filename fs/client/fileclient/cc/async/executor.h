@@ -16,7 +16,8 @@ struct AsyncTask {
   DispatchCallback func = nullptr;
   void* arg = nullptr;
   int err = 0;
-  IdentityRef user;  // the task runs as him; null: as the user of the thread that submits it
+  IdentityRef user;  // the task acts for this user; null: for the user of the thread that submits
+                     // it
   GlobalDispatchWA globWA;
 
   void Init(DispatchCallback f, void* a) {
@@ -29,7 +30,7 @@ class AsyncTaskExecutor {
  public:
   // Runs task->func(arg, err) on a thread that may wait.
   static void SubmitTask(AsyncTask* task);
-  // The same as the completion of another operation.
+  // The same, as the completion of another operation.
   static void SubmitTask(void* task, int err);
 
   // Runs the job as the calling thread's user, on a thread that may wait for flushes and other
@@ -37,13 +38,14 @@ class AsyncTaskExecutor {
   static void Run(std::function<void()> job);
 
   // The asynchronous form of a function that waits, for rare operations that would take many steps:
-  // `cb` gets its result, on the queue of the calling thread (on a worker when that serves none),
-  // and not before this has returned. The function runs as the calling thread's user.
+  // `cb` gets its result, on the queue of the calling thread (on a worker if that serves none), and
+  // not before this has returned. The function runs as the calling thread's user.
   static void Run(std::function<int()> function, DispatchCallback cb, void* arg);
 
   // Whether the calling thread may wait: false on scheduler queues, RPC servers and flushers.
   static bool MayBlockHere();
-  // For threads that others wait for, such as flushers: from now on the calling one mustn't wait.
+  // For threads on which other threads wait, such as flushers: from now on, the calling thread
+  // mustn't wait.
   static void NeverBlockHere();
 };
 

@@ -1,6 +1,5 @@
-// An asynchronous call of a face whose callers go on meanwhile: mounts and the object-store
-// gateway. Its steps run on the queue of the file that it is about, so that calls for one file
-// begin in the order in which they were made.
+// An asynchronous call from a mount or the object-store gateway. Its steps run on the queue of the
+// file that it is about, so that calls for one file begin in the order in which they were made.
 //
 //   struct StatWA : FileCall<StatWA> {
 //     static constexpr char kName[] = "stat";
@@ -19,8 +18,8 @@
 //   wa->size = size;
 //   wa->Start(fid);
 //
-// The work area has gone back when the callback runs. What it has to read by then lies on the stack
-// of the step that completes the call.
+// The work area is already back in its slab when the callback runs. What the callback still has to
+// read has to be on the stack of the step that completes the call.
 #pragma once
 
 #include <utility>
@@ -34,18 +33,18 @@ namespace vexa::fs {
 template <typename Self>
 class FileCall : public AsyncOp<Self> {
  public:
-  // BaseWASlab::kAsConfigured for reads and writes. A class that sets it has a Reset that makes an
-  // object as good as new.
+  // BaseWASlab::kAsConfigured for reads and writes. A class that sets it needs a Reset that returns
+  // an object to its initial state.
   static constexpr int kKeep = 0;
 
-  // `user` null: the client's own.
+  // A null `user` stands for the client's own.
   static Self* Take(VexClient& client, IdentityRef user, DispatchCallback cb, void* cbArg) {
     Self* const wa = Self::New();
     wa->Begin(&client, cb, cbArg, 0, std::move(user));
     return wa;
   }
 
-  // Runs Self::Run(0), there.
+  // Runs Self::Run(0) on the file's queue.
   void Start(const Fid& file, CodeLine at = CodeLine::Here()) {
     home = file;
     this->SetQueue(GetBrennCpuQid(home));
@@ -53,7 +52,7 @@ class FileCall : public AsyncOp<Self> {
   }
 
  protected:
-  // What the callback starts isn't for the user of this call.
+  // The callback doesn't act for the user of this call.
   void Complete(int result) {
     const ActAs own(nullptr);
     AsyncOp<Self>::Complete(result);

@@ -6,12 +6,12 @@ struct JavaVM_;
 
 namespace vexa::fs {
 
-// Natives call it when Java starts the library; the first call counts.
+// Natives call it when Java starts the library; only the first call has an effect.
 void InitGlobalJVM(JNIEnv_* env);
 void InitGlobalJVM(JavaVM_* vm);
 
-// The environment of the calling thread, which is attached if need be, until it ends. Null in a
-// process without Java, or when the machine refuses.
+// The environment of the calling thread. If necessary, the thread is attached, until it ends. Null
+// in a process without Java, or when the machine refuses.
 JNIEnv_* GetJniEnv();
 
 }  // namespace vexa::fs

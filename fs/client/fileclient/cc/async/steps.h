@@ -1,4 +1,4 @@
-// Operations of several steps, for callers who can wait and for those who can't. An object is the
+// Operations of several steps, for callers that can wait and for those that can't. An object is the
 // operation's work area, and its steps are members:
 //
 //   class ReadlinkWA : public AsyncOp<ReadlinkWA> {
@@ -22,17 +22,17 @@
 //   int err = readlink.Wait(client);                           // here and now
 //   readlink.Start(client, Next<&MyWA::LinkRead>(), this);     // later
 //
-// A step that needs the answer of a server or of another operation, or has to wait for an event,
-// asks for it as the last thing that it does, and the answer goes to the next step. Steps run one
-// at a time, so no lock is needed; with Start on the queue on which the operation began, where
-// nobody waits. They act for the user whom the operation found there; afterwards the thread has its
-// former user back.
+// If a step needs the answer of a server or of another operation, or has to wait for an event, it
+// asks for that as its last action, and the next step gets the answer. Steps run one at a time, so
+// no lock is needed. After Start, they run on the queue on which the operation began, and never
+// block it. They act for the user for whom the thread acted when the operation began; afterwards
+// the thread has its former user back.
 //
 // All asynchronous operations of the library keep this promise: the completion runs exactly once,
 // on the queue of the thread that started the operation, and not before the starting function has
-// returned: Complete sees to that. The owner keeps the object until the completion has started;
-// that may start it anew or destroy it. An operation that callers know as a function, or that
-// should be listed while it is under way, takes its object from a slab:
+// returned. Complete makes sure of that. The owner keeps the object until the completion has
+// started, which may start it again or destroy it. An operation that callers use as a function, or
+// that should be listed while it is under way, takes its object from a slab:
 //
 //   int FileRead::Wait(VexClient& client) {
 //     FileReadWA wa;
@@ -65,14 +65,14 @@ class AsyncOp : public SlabWA {
   AsyncOp(const AsyncOp&) = delete;
   AsyncOp& operator=(const AsyncOp&) = delete;
 
-  // An object from the slab Self::kName, where it is again when the completion runs.
+  // Takes an object from the slab Self::kName. It is back there when the completion runs.
   static Self* New() {
     Self* const op = Slab().Allocate();
     op->AsyncOp::giveBack_ = [](Self* done) { Slab().Free(done); };
     return op;
   }
-  // Finished ones that the slab keeps for the next operations, and what makes them drop what they
-  // held.
+  // How many finished objects the slab keeps for the next operations, and a function that frees
+  // what they held.
   static constexpr int kKeep = BaseWASlab::kAsConfigured;
   void Reset() {}
 
@@ -80,7 +80,7 @@ class AsyncOp : public SlabWA {
     Begin(&client, cb, arg);
     self()->Run(0);
   }
-  // The calling thread may wait. Returns what the completion would get.
+  // For threads that may wait. Returns what the completion would get.
   int Wait(VexClient& client) {
     BeginWaiting(&client);
     return RunSteps();
@@ -91,7 +91,7 @@ class AsyncOp : public SlabWA {
   const IdentityRef& user() const { return user_; }
   bool waits() const { return waits_; }
 
-  // Asks another operation or a server, by whatever has Wait(client) and Start(client, cb, arg);
+  // Runs another operation or request, an object with Wait(client) and Start(client, cb, arg);
   // kStep gets the result.
   template <void (Self::*kStep)(int err), typename Op>
   void Do(Op* op, CodeLine at = CodeLine::Here()) {
@@ -101,7 +101,7 @@ class AsyncOp : public SlabWA {
       op->Start(*client_, Next<kStep>(at), self());
     }
   }
-  // For functions that wait: `work` runs on a thread that may; kStep gets what it returns.
+  // For functions that wait: `work` runs on a thread that may wait; kStep gets its result.
   template <void (Self::*kStep)(int err)>
   void DoWaiting(std::function<int()> work, CodeLine at = CodeLine::Here()) {
     if (waits_) return Then<kStep>(work());
@@ -110,7 +110,7 @@ class AsyncOp : public SlabWA {
     WorkerPool::Run(&Work, self(), 0, &link_.globWA);
   }
 
-  // For time to pass: kStep runs after so many milliseconds.
+  // Pauses: kStep runs after this many milliseconds.
   template <void (Self::*kStep)(int err)>
   void DoPause(int64_t ms, CodeLine at = CodeLine::Here()) {
     if (ms == 0) {
@@ -123,8 +123,8 @@ class AsyncOp : public SlabWA {
                                at);
     }
   }
-  // For an event: kStep runs after the list's next WakeAll, to test the condition again. `lock`
-  // guards the list; it is held, also afterwards.
+  // Waits for an event: kStep runs after the list's next WakeAll, to test the condition again.
+  // `lock` guards the list; it is held before and after the call.
   template <void (Self::*kStep)(int err)>
   void DoWaitIn(WaitList* list, Mutex& lock, CodeLine at = CodeLine::Here()) VEXA_REQUIRES(lock) {
     if (waits_) {
@@ -146,9 +146,9 @@ class AsyncOp : public SlabWA {
     }
   }
 
-  // ---- For those who are started in ways of their own
+  // ---- For operations that are started in other ways
 
-  // `user` null: the client's own. Without a client, `Do` can't be used.
+  // A null `user` stands for the client's own. Without a client, `Do` can't be used.
   void Begin(VexClient* client, DispatchCallback cb, void* arg, int qid = MyCpuQid(),
              IdentityRef user = ThreadUser()) {
     client_ = client;
@@ -160,7 +160,7 @@ class AsyncOp : public SlabWA {
     hasStarted_ = waits_ = false;
   }
   void SetQueue(int qid) { qid_ = qid; }
-  // kStep as the completion of what is started now; its argument is the Self*.
+  // Gives kStep as a completion for something that is started now; its argument is the Self*.
   template <void (Self::*kStep)(int err)>
   DispatchCallback Next(CodeLine at = CodeLine::Here()) {
     dbgInfo.Stamp(at);
@@ -172,7 +172,7 @@ class AsyncOp : public SlabWA {
     if (waits_) return Then<kStep>(err);
     PostTo(Next<kStep>(at), err, at);
   }
-  // The calling thread has waited: kStep gets the result.
+  // For a thread that has waited itself: kStep gets the result.
   template <void (Self::*kStep)(int err)>
   void Then(int result) {
     result_ = result;
@@ -185,12 +185,12 @@ class AsyncOp : public SlabWA {
   }
   int RunSteps() {
     self()->Run(0);
-    // One after the other, not one in the other: there can be very many.
+    // The steps run one after the other, not nested, because there can be very many.
     while (nextStep_) std::exchange(nextStep_, nullptr)(self(), result_);
     return result_;
   }
 
-  // Before the completion is called in ways of one's own: an object from a slab goes back there.
+  // Returns the object to its slab, if it has one. For code that then calls the completion itself.
   void GiveBack() {
     user_.reset();
     if (giveBack_) giveBack_(self());
@@ -206,7 +206,7 @@ class AsyncOp : public SlabWA {
     return slab;
   }
 
-  // Threads that serve no queue are alike.
+  // All threads that serve no queue are treated alike.
   bool IsHome() const { return MyCpuQid() == qid_ && (qid_ == 0 || MyInstance() == instance_); }
   void PostTo(DispatchCallback step, int err, CodeLine at = CodeLine::Here()) {
     GlobalDispatch::ExecuteAtInstance(instance_, qid_, step, self(), err, &link_.globWA, at);
@@ -242,9 +242,9 @@ class AsyncOp : public SlabWA {
   IdentityRef user_;
   int qid_ = 0;  // where it began
   int instance_ = 0;
-  bool waits_ = false;       // the caller does, in Wait
+  bool waits_ = false;       // the caller waits, in Wait
   bool hasStarted_ = false;  // the function that started the operation has done its part
-  int result_ = 0;           // of what the next step has waited for, or of the operation
+  int result_ = 0;           // for the next step, or of the operation
   DispatchCallback nextStep_ = nullptr;
   std::function<int()> work_;
   void (*giveBack_)(Self* done) = nullptr;

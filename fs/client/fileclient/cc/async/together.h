@@ -10,12 +10,12 @@
 
 namespace vexa::fs {
 
-// An operation, for AsyncOp::Do; its result is 0 once all have ended. Each of them keeps what came
-// of it.
+// An operation for AsyncOp::Do. It ends, with 0, once all of its operations have ended; each of
+// these keeps its own result.
 template <typename Op>
 class Together {
  public:
-  std::deque<Op> ops;  // at least one; stays as it is until they have ended
+  std::deque<Op> ops;  // at least one; don't change it until they have ended
 
   int Wait(VexClient& client) {
     if (ops.size() == 1) {
@@ -31,7 +31,7 @@ class Together {
     cbarg_ = arg;
     const size_t count = ops.size();
     running_.store(count, std::memory_order_relaxed);
-    // With the last one started, all may have ended and this object may be gone.
+    // Once the last one is started, all may have ended and this object may be gone.
     for (size_t i = 0; i < count; ++i) ops[i].Start(client, &Ended, this);
   }
 

@@ -1,4 +1,4 @@
-// The threads behind the asynchronous faces of this process: those that serve the scheduler's
+// The threads behind the asynchronous calls of this process: those that serve the scheduler's
 // queues for requests, and two pools that run the work items of the table API.
 #pragma once
 
@@ -21,8 +21,8 @@ class ClientAsyncHandle {
   ~ClientAsyncHandle() = default;
 };
 
-// While it lives, the thread runs callbacks of rows that were put. Flushes wait for these, and the
-// pools' workers for flushes: so it never waits for a worker.
+// Lives while the thread runs callbacks of rows that were put. Flushes wait for these callbacks,
+// and the pools' workers for flushes; so this thread must never wait for a worker.
 class RunsCallbacks {
  public:
   RunsCallbacks();
@@ -31,7 +31,8 @@ class RunsCallbacks {
   RunsCallbacks& operator=(const RunsCallbacks&) = delete;
 
   static bool Here();
-  // For the high-priority pool, which gets all of them together when the thread's scope ends.
+  // Keeps a handle for the high-priority pool, which gets all of them together when the object is
+  // destroyed.
   static void Defer(ClientAsyncHandle* handle);
 
  private:
@@ -40,18 +41,20 @@ class RunsCallbacks {
 
 class VexaThreadPool {
  public:
-  // Starts the pools, and one thread for each queue that asynchronous requests use: 4 and 5 for
-  // the ZUVE, from 6 on for file servers. Both may be called, in any order and often: each pool
-  // and queue gets its threads once. 0 or an errno.
+  // Starts the pools, and one thread for each queue that asynchronous requests use: 4 and 5 for the
+  // ZUVE, from 6 on for file servers. This function and the next one may be called repeatedly and
+  // in any order: each pool and queue gets its threads once. 0 or an errno.
   static int Init();
-  static int InitForClient();  // the queues alone
-  // Queues for file servers. Whatever becomes of the setting, it stays as first asked for.
+  static int InitForClient();  // only the queues
+  // The number of queues for file servers. It stays the same after the first call, even if the
+  // setting changes.
   static uint32_t NumFileServerQueues();
 
   // False when the queue is full and the caller doesn't want to wait. The pool's own workers,
-  // flushers and callbacks of rows never wait and are never refused, for only they can make room.
+  // flushers and callbacks of rows never wait and are never refused, because only they can make
+  // room.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
-  // For completions that call the user: never full.
+  // For completions that call the program. This queue is never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles);
   // Waits for room as EnqueueHandle does, without taking it.
@@ -61,20 +64,20 @@ class VexaThreadPool {
 // The queue on which the steps for a file run, so that they keep their order.
 int GetBrennCpuQid(const Fid& fid);
 
-// Handles that the pool works on one after the other, in the order in which they came. Has to last
-// until the last of them has begun.
+// A line of handles that the pool runs one after the other, in their order. It has to last until
+// the last of them has begun.
 class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_this<WorkLine> {
  public:
-  // As VexaThreadPool::EnqueueHandle; but only the first one may wait.
+  // Like VexaThreadPool::EnqueueHandle, but only the first handle may wait for room.
   bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull);
-  // All that the thread knows to have come has been worked on.
+  // Whether all handles that this thread knows of have run.
   bool IsIdle() const { return !isScheduled_.load(std::memory_order_acquire); }
   void doWork() override;
 
  private:
   Mutex mtx_;
   std::vector<ClientAsyncHandle*> waiting_ VEXA_GUARDED_BY(mtx_);
-  // The pool has the line, or works on it. Changed under the lock.
+  // The pool has queued the line or is running it. Changed under the lock.
   std::atomic<bool> isScheduled_{false};
 };
 

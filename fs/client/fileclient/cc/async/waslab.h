@@ -13,10 +13,11 @@
 
 namespace vexa::fs {
 
-// What every work area begins with.
+// The beginning of every work area.
 struct SlabWA {
   WADebugInfo dbgInfo;    // stamped at every step
-  void* cbarg = nullptr;  // of the completion; leads from an operation to the one that waits for it
+  void* cbarg = nullptr;  // argument of the completion; leads from an operation to the one that
+                          // waits for it
   SlabWA* next = nullptr;
   SlabWA* prev = nullptr;
 };
@@ -25,36 +26,36 @@ struct LiveOp {
   std::string slab;
   const void* wa = nullptr;
   const void* cbarg = nullptr;
-  std::string fileName;  // where it was last seen
+  std::string fileName;  // the place of its last step
   int lineno = 0;
 };
 
 // Any thread may call it. Lives as long as the process.
 class BaseWASlab {
  public:
-  // As many as the settings allow for reads and writes.
+  // Keep as many as the settings allow for reads and writes.
   static constexpr int kAsConfigured = -1;
 
-  // `maxFree`: work areas that are kept for the next operations.
+  // `maxFree` is how many work areas are kept for the next operations.
   BaseWASlab(const char* name, int maxFree);
 
-  // What is under way in all slabs of the process, by slab the oldest first. Operations go on
-  // meanwhile.
+  // The operations under way in all slabs of the process; in each slab, the oldest first. They go
+  // on meanwhile.
   static std::vector<LiveOp> Report();
 
   void SetMaxFreeCount(int count);
 
  protected:
   SlabWA* TakeFree();       // null when there is none; listed as live
-  void List(SlabWA* wa);    // a new one
-  bool Return(SlabWA* wa);  // false: it is the caller's to delete
+  void List(SlabWA* wa);    // for a new work area
+  bool Return(SlabWA* wa);  // false: the caller has to delete it
 
  private:
   void Append(SlabWA* wa) VEXA_REQUIRES(lock_);
   void Report(std::vector<LiveOp>* ops);
 
   const char* const name_;
-  BaseWASlab* next_;  // in the list of all
+  BaseWASlab* next_;  // in the list of all slabs
 
   Mutex lock_;  // innermost
   SlabWA* free_ VEXA_GUARDED_BY(lock_) = nullptr;

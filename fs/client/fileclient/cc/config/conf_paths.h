@@ -1,4 +1,4 @@
-// Where the configuration files of the client lie.
+// The paths of the client's configuration files.
 #pragma once
 
 #include <string>
@@ -7,11 +7,11 @@ namespace vexa::fs {
 
 // The cluster list of this installation.
 std::string GetClusterConfFile();
-// The one that this process goes by: its own, if it brought one when it started.
+// The cluster list that this process uses: its own, if it set one at start-up.
 std::string ClusterConfFileInUse();
 void SetClusterConfFile(const char* path);  // null changes nothing
 
-// The core-site file: the caller's, below the home directory or as a path by itself, else the one
+// The core-site file: the caller's, relative to the home directory or as a full path, else the one
 // of the installed Hadoop. -1 when that doesn't exist; a caller's file that doesn't exist means
 // defaults.
 int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path);

@@ -18,13 +18,14 @@
 
 namespace vexa::fs {
 
-// The ZUVE server that the URI of a file system names; an empty host when it names none. EINVAL for
+// Gives the ZUVE server in the URI of a file system; an empty host when there is none. EINVAL for
 // other URIs.
 int ServerOfUri(const char* uri, std::string* host, uint16_t* port);
 
-// One object for the process, used by any thread. Clusters are only ever added, so entries and
-// names that it returns hold for good; the first one is the default. Adding resolves host names,
-// which can take long. Two threads may add one cluster twice: the first entry is found.
+// One object for the process, used by any thread. Clusters are never removed, so entries and names
+// that it returns stay valid for ever; the first one is the default. Adding resolves host names,
+// which can take long. Two threads may both add the same cluster; then lookups find the first
+// entry.
 class FCClusterConfParser {
  public:
   // The list at `clusterConfPath`, or of this installation when that is null. With
@@ -35,11 +36,11 @@ class FCClusterConfParser {
   const char* GetDefaultClusterName();  // null without clusters
   ClusterConfEntry* GetDefaultClusterEntry();
   ClusterConfEntry* LookupCluster(const char* cluster);
-  // By one of its ZUVE servers; with port 0 the host is the cluster's name.
+  // Finds a cluster by one of its ZUVE servers; with port 0, `host` is the cluster's name.
   ClusterConfEntry* LookupCluster(const char* host, uint16_t port);
   bool ClusterContainsIP(const char* clusterName, const IpAddr& ip, int port);
 
-  // Clusters that callers name by their servers. Null when no server has an address. For tables,
+  // Add a cluster that callers name by its servers. Null when no server has an address. For tables,
   // `hosts` is a list "host:port,host,...".
   ClusterConfEntry* AddCluster(const char* host, int port);
   ClusterConfEntry* LookupVexaDBCluster(const char* hosts);
@@ -47,20 +48,20 @@ class FCClusterConfParser {
   // Adds the cluster of a file system's URI, if that names a host. EINVAL for other URIs.
   int ParseURI(const char* uri);
 
-  // Adds what the text records of that name say, in the form of lines of the list. -1 when DNS
-  // doesn't answer. `nameServer` stands in for the host's own.
+  // Adds the clusters in the DNS text records of that name, which look like lines of the list. -1
+  // when DNS doesn't answer. `nameServer` is asked instead of the host's own.
   int LookupClusterInDns(const char* cluster, const sockaddr_in* nameServer = nullptr);
 
-  // Adds the clusters that are new in the file. -1 when it can't be read.
+  // Adds clusters that are new in the file. -1 when it can't be read.
   int RefreshClusters();
   // The same, with the names of up to `max` usable clusters in the order of the file.
   int GetClusters(size_t max, std::vector<std::string>* names);
 
   // 1 when the file has changed since the last call, 0 when not, -1 when it can't be found.
   int isFileModified();
-  // From now on another file is read. False, and no change, when that can't be opened.
+  // Uses another file from now on. Returns false, without a change, when it can't be opened.
   bool SetNewClusterConfFile(const char* confFile);
-  // Puts a new file in the place of one that may be read meanwhile.
+  // Replaces a file that may be read meanwhile.
   int RenameGlobalClusterConfFile(const char* srcConf, const char* dstGConf);
 
  private:
@@ -72,7 +73,7 @@ class FCClusterConfParser {
   // The lines of the file that name clusters, without comments.
   int ReadLines(std::vector<std::string>* lines);
 
-  Mutex clusterTableMutex_;  // alone, for a moment
+  Mutex clusterTableMutex_;  // held briefly, with no other lock
   std::vector<std::unique_ptr<ClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex_);
 
   // Held for reading while the file is read, for writing while it is replaced.

@@ -1,11 +1,11 @@
-// What can be set before a process first connects. Two records hold it, each built from one list
-// that keeps an option's name, default, key, range and meaning together (OPTIONS.md is made from
-// the lists):
+// What can be set before a process first connects. There are two records, each built from a list
+// that has the name, default, key, range and meaning of every option (OPTIONS.md is made from these
+// lists):
 //
 // - VexClientInitParams, the tunables of the client. They come from the core-site file or, for Java
 //   callers, from a Java object. Each subsystem reads its own fields, when it starts or when a
 //   client is created.
-// - CoreSiteSettings, what only the core-site file says, whoever calls.
+// - CoreSiteSettings, which always come from the core-site file, for all callers.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@
 namespace vexa::fs {
 
 // X(type, field, default, key in the core-site file, rule for its value, meaning). The rules are in
-// options.cc; a value that a rule doesn't admit leaves the field as it was.
+// options.cc; a value that breaks its rule leaves the field as it was.
 // clang-format off
 #define VEXA_CLIENT_OPTIONS(X)                                                                     \
   /* Identity and tickets */                                                                       \
@@ -176,7 +176,7 @@ struct VexClientInitParams {
 struct CoreSiteSettings {
   VEXA_CORE_SITE_SETTINGS(VEXA_OPTION_FIELD)
 
-  // 0 when the file gives none.
+  // 0 when the file doesn't set it.
   uint64_t chunkSize() const { return blockSize ? blockSize : dfsBlockSize; }
   int umask() const { return umaskMode ? umaskMode : dfsUmask ? dfsUmask : 022; }
 
@@ -184,32 +184,34 @@ struct CoreSiteSettings {
   const CoreSiteSettings* former = nullptr;  // kept for threads that still read it
 };
 
-// The process's record, also for clients that are created later. Nothing guards it: a program sets
-// it up before its first connect, which reads the files into it.
+// The record of the process, also for clients that are created later. No lock guards it: a program
+// sets it up before its first connect, which reads the files into it.
 extern VexClientInitParams* const clientInitParams;
 
-// From the last reading of a core-site file; defaults before. Never freed, any thread may read it.
+// The settings from the last reading of a core-site file, or defaults before that. Never freed; any
+// thread may read them.
 const CoreSiteSettings& CoreSite();
 
 // Reads the core-site file (see GetCoreSiteXmlPath) into CoreSite() and, unless that is null, into
-// `params`. -1 when there is no file; one that is broken leaves the defaults.
+// `params`. -1 when there is no file. With a broken file, the defaults stay.
 int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath);
-// The same for the start-up of a process: the environment and the program's own calls go before
-// the file, and the number of writers is settled.
+// The same for the start-up of a process: the environment and the program's own calls override the
+// file, and the number of writers becomes final.
 int parseOptions(VexClientInitParams* params, const char* coreSitePath);
 
-// Reads conf/dbclient.conf, which goes with table clients, into clientInitParams. -1 without it.
+// Reads conf/dbclient.conf, which is for table clients, into clientInitParams. -1 when there is no
+// such file.
 int getDbClientConf();
 
-// The threads that send writes. Returns the former number, or -1 with errno EINVAL.
+// Sets the number of threads that send writes. Returns the former number, or -1 with errno EINVAL.
 int setWriterThreads(int threads);
 
-// For stream clients, before the first connect. Zeros and null pointers change nothing.
+// For stream clients, before the first connect. Zeros and null pointers leave an option as it is.
 void SetDBClientOptions(int numThreads, int dbPutBufferMaxMemMb, int rpcTimeoutSec,
                         const bool* doHardMount, const bool* skipCoreSiteXml);
 extern bool g_skipCoreSiteXml;  // start up without reading the core-site file
 
-// OPTIONS.md.
+// The content of OPTIONS.md.
 std::string DescribeOptions();
 
 }  // namespace vexa::fs

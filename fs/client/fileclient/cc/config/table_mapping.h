@@ -1,4 +1,4 @@
-// Table names that are no paths get one by rules from the core-site file.
+// Rules from the core-site file that give paths to table names that aren't paths.
 #pragma once
 
 #include <regex.h>
@@ -11,13 +11,13 @@
 
 namespace vexa::fs {
 
-// The value of "hbase.mappingrule.impl" with which the rules hold.
+// The rules apply when "hbase.mappingrule.impl" has this value.
 inline constexpr char kTableMappingClass[] = "com.vexa.fs.VexaTableMappingRules";
 
 // Rules "pattern:path,pattern:path,...". A pattern is an extended regular expression that may match
 // anywhere in the name; "*" alone stands for all names that no other rule matches. A path that ends
 // with "/" is a folder for the table, any other is the table itself. Bad rules are traced and
-// skipped. Any number of threads may look names up.
+// skipped. Any number of threads may look up names.
 class VexaTableMappingRules {
  public:
   explicit VexaTableMappingRules(std::string_view text);
@@ -46,7 +46,7 @@ class VexaTableMappingRules {
   std::optional<std::string> defaultTablePath_;
 };
 
-// The path of a table by the rules of this process. A name that begins with "/" is one already.
+// The path of a table by the rules of this process. A name that begins with "/" is already a path.
 std::optional<std::string> getTablePath(std::string_view tableName);
 
 }  // namespace vexa::fs

@@ -34,7 +34,7 @@ jstring FileStatusBuilder::Text(SharedText* shared, uint64_t key, Make make) {
   return shared->text;
 }
 
-// A file is shown without a name that can't be had.
+// When the name can't be found, the file is shown without it.
 jstring FileStatusBuilder::Owner(uint32_t uid) {
   const jstring name = Text(&owner_, uid, [&] { return GetUserName(env_, uid); });
   if (!name) {

@@ -10,13 +10,13 @@
 
 namespace vexa::fs {
 
-// Builds JNIFileStatus objects in one call of a native. The files of a listing have many texts in
-// common, such as their owner: each is made once for as long as it stays the same. Whoever builds
-// many deletes the objects' own references.
+// Builds JNIFileStatus objects within one native call. The files of a listing have many texts in
+// common, such as their owner: a Java string is reused until the text changes. Callers that build
+// many objects have to delete their references.
 class FileStatusBuilder {
  public:
-  // `authority`: see VexClient::authority, which stands in for an empty one. With `needSlashVexa`
-  // paths begin with that of the cluster.
+  // An empty `authority` stands for VexClient::authority. With `needSlashVexa` paths begin with the
+  // cluster's.
   FileStatusBuilder(JNIEnv* env, VexClient& client, const std::string& authority,
                     bool needSlashVexa);
   ~FileStatusBuilder();
@@ -26,7 +26,7 @@ class FileStatusBuilder {
   // `sympath` is where a link leads, or null. Null when the JVM has no memory, or no such class.
   jobject createJNIFileStatus(const VexClntFileAttr& fattr, const std::string& path,
                               const char* sympath);
-  // One with what a short listing tells, and the cookie of the entry.
+  // One with the attributes of a short listing, and the entry's cookie.
   jobject createJNIFileStatusLite(const VexClntFileAttr& fattr, const std::string& path);
 
  private:
@@ -34,7 +34,7 @@ class FileStatusBuilder {
     uint64_t key = 0;
     jstring text = nullptr;  // null also when the JVM had no memory for it
   };
-  // The text for this key, by `make` unless it is the last one's.
+  // The text for this key, which `make` makes unless the last key was the same.
   template <typename Make>
   jstring Text(SharedText* shared, uint64_t key, Make make);
   jstring Owner(uint32_t uid);
@@ -48,11 +48,11 @@ class FileStatusBuilder {
 };
 
 jstring GetCompressionName(JNIEnv* env, uint8_t type);
-// 0, or -1 after a trace; the type is 0 then. Names have to be written as those of the types.
+// 0; or -1 after a trace, with type 0, for a name that no type has exactly.
 int GetCompressionId(JNIEnv* env, jstring name, uint8_t* type);
 
 // Writes the attributes of an open file into an InodeAttributes object, with its handle. Returns
-// the file's size, or -1 when the object has other fields.
+// the file's size, or -1 when the object lacks a field.
 int64_t GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, const Inode& inode, jlong filePtr);
 
 }  // namespace vexa::fs

@@ -31,7 +31,7 @@ class VexaJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
   // Waits for requests that are under way.
   ~VexaJniIndexSyncStateTracker() override;
 
-  // Once. Waits for the tablets to be looked up; 0 or an errno.
+  // Call it once. Waits until the tablets are looked up. 0 or an errno.
   int init(const std::vector<KeyRange>& ranges);
   // 0, or why some range can't be watched. `estWaitMs` means nothing when all are synced.
   int checkIndexState(bool* synced, int64_t* estWaitMs);

@@ -1,7 +1,7 @@
-// Objects that Java programs have open: files, scans, consumers and others. Java keeps each as a
-// number, and may come with one that it has closed: a program wakes its consumer from any thread,
-// or closes it twice because a callback threw out of the first time. Numbers aren't used again, so
-// that no other object can be meant then.
+// Objects that Java programs have open: files, scans, consumers and others. Java holds each as a
+// number, and may still use a number after closing it: one thread wakes a consumer that another has
+// closed, or a program closes it twice because a callback threw during the first close. Numbers are
+// never reused, so an old one can't reach another object.
 #pragma once
 
 #include <jni.h>
@@ -18,14 +18,14 @@ namespace vexa::fs {
 template <typename T>
 class JavaHandles {
  public:
-  // Theirs is never destroyed: threads may still come while the process ends.
+  // The handles of type T. Never destroyed, as threads may still use them while the process exits.
   static JavaHandles& All() {
     static auto& all = *new JavaHandles;
     return all;
   }
 
-  // 0 for null. An object that is open already has the same number for all, until each of them has
-  // removed it.
+  // 0 for null. An object that is open already gets the same number again, which is valid until
+  // everyone who added it has removed it.
   jlong Add(std::shared_ptr<T> object) {
     if (!object) return 0;
     MutexLock lock(mtx_);
@@ -46,7 +46,7 @@ class JavaHandles {
   }
   // False when it isn't open.
   bool Remove(jlong handle) {
-    std::shared_ptr<T> removed;  // goes after the lock
+    std::shared_ptr<T> removed;  // destroyed after the lock is released
     MutexLock lock(mtx_);
     const auto found = objects_.find(handle);
     if (found == objects_.end()) return false;

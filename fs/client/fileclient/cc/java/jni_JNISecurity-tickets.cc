@@ -1,5 +1,5 @@
-// Natives of com.vexa.security.JNISecurity that keep, open and make tickets. Tickets cross the
-// border as serialised messages. For errors see jni_JNISecurity.cc.
+// Natives of com.vexa.security.JNISecurity that keep, open and make tickets. Java passes and gets
+// tickets as serialised messages. For errors see jni_JNISecurity.cc.
 #include <jni.h>
 
 #include <cerrno>
@@ -93,7 +93,7 @@ NATIVE(jbyteArray, DecryptTicketInternal2)
 
 // ---- Making -------------------------------------------------------------------------------------
 
-// The part of a request that both kinds have. The user may have no name, but has groups.
+// Fills the part of a request that both kinds have. The user needs groups, but no name.
 static int GetRequest(JNIEnv* env, jstring userName, jint uid, jintArray gids, jlong expiryTime,
                       jlong maxRenewableTimeSec, Security::TicketRequest* request) {
   std::string name;
@@ -124,8 +124,8 @@ NATIVE(jbyteArray, GenerateTicketAndKeyUsingServerKeyInternal)
   return Result(env, err, ticket, errobj);
 }
 
-// Each is an array of 4 or 16 bytes. In the place of any other stays an empty address, so that the
-// ticket is bound to some.
+// Each address is an array of 4 or 16 bytes. Any other array becomes an empty address, so that the
+// ticket is still bound to addresses.
 static int GetAddresses(JNIEnv* env, jobjectArray addresses, std::vector<IpAddr>* ips) {
   const jclass byteArray = env->FindClass("[B");
   if (ClearException(env) || !byteArray) return ENOMEM;

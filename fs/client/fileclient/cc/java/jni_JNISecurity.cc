@@ -2,7 +2,7 @@
 // blacklist and the key store. They work on the Security object of the calling thread.
 //
 // Those that return an array report an error through the object that is their last argument, and
-// return null. Nothing here throws but for the arguments that say so.
+// return null. Some of them throw, but only for bad arguments.
 #include <jni.h>
 #include <string.h>
 

@@ -43,7 +43,7 @@ static int StartLibrary(JNIEnv* env, jstring coreSiteXmlPath, int numRpcThreads)
   return 0;
 }
 
-// Later calls for a cluster get the same client, which goes with the last CloseClient.
+// Later calls for a cluster get the same client, which ends with the last CloseClient.
 KV_STORE_NATIVE(jlong, OpenClientWithCid)
 (JNIEnv* env, jobject, jstring jcluster, jint rootCid, jbyteArray locData, jint zuvePort,
  jint numRpcThreads, jstring coreSiteXmlPath) {
@@ -74,7 +74,7 @@ KV_STORE_NATIVE(jlong, OpenClientWithCid)
 
 KV_STORE_NATIVE(void, CloseClient)(JNIEnv*, jobject, jlong handle) { CloseClient(handle); }
 
-// Whether the place of the container is kept when its server fails.
+// Sets whether the container's location is kept when its server fails.
 KV_STORE_NATIVE(void, setNoDelete)(JNIEnv*, jobject, jlong handle, jint cid, jboolean val) {
   const JavaClient client = ClientOf(handle);
   if (client) client->cidCache().setNoDelete(static_cast<uint32_t>(cid), val);
@@ -131,9 +131,9 @@ KV_STORE_NATIVE(jint, getfiletype)(JNIEnv* env, jobject, jlong handle, jbyteArra
   return ReadAttr(env, handle, fid, "Getfiletype", &attr) ? 0 : attr.fileType;
 }
 
-// ---- Names that come, go and change ------------------------------------------------------------
+// ---- Creating, renaming and removing -----------------------------------------------------------
 
-// What is missing of the path. `name` is made with exactly that mode; may be empty.
+// Makes the missing directories of a path. `name`, which may be empty, gets exactly that mode.
 static int MakeDirs(VexClient& client, std::string_view parent, std::string_view name, jint mode,
                     Fid* fid) {
   const Fid root = RootOf(client);
@@ -185,7 +185,7 @@ KV_STORE_NATIVE(jint, createdirs)(JNIEnv* env, jobject, jlong handle, jstring jp
   return err;
 }
 
-// Stores only.
+// Removes key-value stores, but no other files.
 KV_STORE_NATIVE(jint, remove)(JNIEnv* env, jobject, jlong handle, jstring jpath) {
   const JavaText path(env, jpath);
   NativeCall call(env, "remove", path.get());
@@ -196,7 +196,7 @@ KV_STORE_NATIVE(jint, remove)(JNIEnv* env, jobject, jlong handle, jstring jpath)
   if (!call.ActOn(handle)) return call.err();
   return RunInTree(&call, path, [&](PathTry& at) {
     WalkResult found;
-    // What is remembered may be something else by now.
+    // A cached path may lead to something else by now.
     const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
     if (const int err = at.Lookup(options, &found)) return err;
     if (!found.attr.isKvstore()) {

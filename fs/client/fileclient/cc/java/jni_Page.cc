@@ -15,7 +15,7 @@ using namespace vexa::fs;
 
 #define NATIVE(type, name) extern "C" JNIEXPORT type JNICALL Java_com_vexa_fs_jni_Page_##name
 
-// The pages that Java has. One that comes back for the second time may be somebody else's by then.
+// The pages that Java has. A page that is given back twice may belong to somebody else by then.
 static Mutex& lentMutex = *new Mutex;
 static auto& lent VEXA_GUARDED_BY(lentMutex) = *new std::unordered_set<const void*>;
 
@@ -43,8 +43,8 @@ static bool HasBuffer(JNIEnv* env, jobject page, const PageFieldsInfo& ids) {
   return buffer != nullptr;
 }
 
-// Whether the memory is from the shared segment. The page has no buffer afterwards when its size is
-// wrong or memory is short.
+// Returns whether the memory is from the shared segment. The page has no buffer afterwards when its
+// size is wrong or memory is short.
 NATIVE(jboolean, allocateByteBuf)
 (JNIEnv* env, jobject page, jint size, jboolean inShm, jboolean forReadAhead) {
   TRACE(JniCommon, DEBUG, " -- Enter JNI allocateByteBuf -- %d", size);

@@ -25,19 +25,19 @@ using namespace vexa::fs;
 
 using JavaCalls = JavaHandles<RpcCallContext>;
 
-// They belong to the RPC layer, which waits for an answer.
+// Calls belong to the RPC layer, which waits for an answer.
 static jlong HandOut(RpcCallContext* call) {
   return JavaCalls::All().Add({call, [](RpcCallContext*) {}});
 }
 
-// For the one answer that a call gets: null from then on. A program may reject what it has answered
-// already, when something else has gone wrong there.
+// Takes a call to answer it, which can be done once: null from then on. A program may try to reject
+// a call that it has answered already, when something else went wrong in it.
 static RpcCallContext* TakeCall(jlong handle) {
   const std::shared_ptr<RpcCallContext> call = JavaCalls::All().Find(handle);
   return JavaCalls::All().Remove(handle) ? call.get() : nullptr;
 }
 
-// Byte arrays for a call's object. Null stands for what the call doesn't bring.
+// Byte arrays for a call's object. Null stands for what the call doesn't have.
 struct CallArrays {
   jbyteArray request = nullptr, peerIp = nullptr, creds = nullptr;
 
@@ -76,7 +76,7 @@ VEXA_RPC_NATIVE(jbyteArray, waitForRequest)
 (JNIEnv* env, jclass, jobject callContext, jint serverIndex) {
   const RpcContextFieldsInfo* const ids = RpcContextFieldsInfo::GetInfo(env, callContext);
   if (!ids || !IsServerIndex(serverIndex)) {
-    // Whoever waits in a loop has to notice.
+    // A program that fetches calls in a loop has to notice.
     ThrowJava(env, "java/lang/IllegalArgumentException",
               ids ? "No such server" : "The object for the call lacks a field");
     return nullptr;
@@ -92,7 +92,7 @@ VEXA_RPC_NATIVE(jbyteArray, waitForRequest)
 }
 
 // ---- Replies -----------------------------------------------------------------------------------
-// The binding that comes with a call's number says nothing new: the call knows its own.
+// The binding that Java passes with a call's number isn't needed: the call knows its own.
 
 VEXA_RPC_NATIVE(void, sendReply)(JNIEnv* env, jclass, jlong, jlong handle, jbyteArray reply) {
   std::string bytes;
@@ -107,7 +107,7 @@ VEXA_RPC_NATIVE(void, rejectCall)(JNIEnv*, jclass, jlong, jlong handle) {
 }
 
 // A reply that nobody waits for. It has its own copy of the bytes: the JVM would copy them, too,
-// and wants them back on a thread that it knows.
+// and wants them back on a Java thread.
 struct JniReplyWA {
   std::string bytes;
   iovec iov;
@@ -120,7 +120,7 @@ static Slab<JniReplyWA>& replies VEXA_GUARDED_BY(availMutex) = *new Slab<JniRepl
 
 static void JNIReplySent(void* arg, int) {
   auto* const wa = static_cast<JniReplyWA*>(arg);
-  wa->bytes = std::string();  // idle ones are small
+  wa->bytes = std::string();  // so that idle ones take little memory
   MutexLock lock(availMutex);
   replies.Free(wa);
 }

@@ -18,12 +18,13 @@ using namespace vexa::fs;
 
 // ---- Servers -----------------------------------------------------------------------------------
 
-// Rejections go under the reserved number.
+// The reserved number is for rejections.
 static bool MayExport(uint32_t programId) {
   return programId != 0 && programId != ReservedProgramId;
 }
 
-// Java threads fetch the calls, so the server needs none of its own. The port, or a negative errno.
+// Java threads fetch the calls, so the server needs none of its own. Returns the port, or a
+// negative errno.
 static jint StartServer(JNIEnv* env, jint serverIndex, jint port, jstring clusterName,
                         jintArray programs, RpcThr::Options options = {}) {
   if (!IsServerIndex(serverIndex) || port < 0 || port > UINT16_MAX) return -EINVAL;
@@ -62,7 +63,7 @@ VEXA_RPC_NATIVE(jint, initAndExportServer)
   return StartServer(env, serverIndex, port, clusterName, programs, std::move(options));
 }
 
-// One that has been started.
+// Whether such a server has been started.
 static bool IsServer(jint index) { return IsServerIndex(index) && RpcServer::Get(0, index); }
 
 VEXA_RPC_NATIVE(void, registerProgramId)(JNIEnv*, jclass, jint programId, jint serverIndex) {
@@ -102,7 +103,7 @@ struct BindingArgs {
   jint serverIndex = 0;
 };
 
-// For a request that has its addresses. 0 when nobody can be meant.
+// For a request that has its addresses already. 0 for arguments that fit no peer.
 static jlong FindBinding(JNIEnv* env, RpcBindingRequest* request, const BindingArgs& args) {
   const auto isPort = [](jint port) { return port >= 0 && port <= UINT16_MAX; };
   if (!isPort(args.port) || !isPort(args.srcPort) || !IsServer(args.serverIndex) ||
@@ -196,7 +197,7 @@ VEXA_RPC_NATIVE(jbyteArray, getTicketFromContext)(JNIEnv* env, jclass, jlong bin
   return ticket.empty() ? nullptr : ToJavaBytes(env, ticket);
 }
 
-// The address in the upper half.
+// The address in the upper half, the port in the lower.
 VEXA_RPC_NATIVE(jlong, getIpPortFromBinding)(JNIEnv*, jclass, jlong handle) {
   if (!handle) return 0;
   const RpcBinding& binding = *BindingOf(handle);
@@ -229,8 +230,8 @@ VEXA_RPC_NATIVE(jbyteArray, sendRequest)
       !FromJava(env, requestBytes, &request)) {
     return nullptr;
   }
-  // The server thread, which calls this, has no business with Java: its collector may stop threads
-  // for long.
+  // This runs on the server thread, which must stay out of Java: garbage collection may stop Java
+  // threads for long.
   const auto take = [](void* arg, uint32_t len, const uint8_t* bytes) {
     static_cast<std::string*>(arg)->assign(reinterpret_cast<const char*>(bytes), len);
   };

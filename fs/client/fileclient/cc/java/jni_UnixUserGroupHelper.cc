@@ -1,5 +1,5 @@
 // Natives of com.vexa.security.UnixUserGroupHelper: users and groups of this machine and of the
-// default cluster. What can't be found is a java.lang.SecurityException.
+// default cluster. Users and groups that can't be found cause a java.lang.SecurityException.
 #include <jni.h>
 #include <unistd.h>
 
@@ -17,8 +17,8 @@ static void throwSecurityException(JNIEnv* env, const char* message) {
   ThrowJava(env, "java/lang/SecurityException", message);
 }
 
-// Whether a look-up succeeds. The cluster is asked through the library, which starts only for those
-// whom the machine doesn't know.
+// Whether a look-up succeeds. The cluster is asked through the library, which starts only for users
+// and groups that the machine doesn't know.
 template <typename LookUp>
 static bool Found(LookUp lookUp) {
   {

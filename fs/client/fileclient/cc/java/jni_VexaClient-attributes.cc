@@ -38,8 +38,8 @@ static int TellFailure(const NativeCall& call, const JavaText& path, int err) {
   return err;
 }
 
-// Finds the path's file for the operation, and asks its server. A remembered path may lead to a
-// file that others have replaced since.
+// Finds the path's file for the operation, and asks its server. A cached path may lead to a file
+// that others have replaced since.
 static int RunOnFile(NativeCall* call, const JavaText& path, XAttrOp* op) {
   const int err = call->RunOnPath(path.str(), [&](PathTry& at) {
     WalkResult found;
@@ -126,7 +126,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, listxattr)
   return ToJavaReply(env, &call, &reply);
 }
 
-// Those of the asked rights that the user has.
+// Returns those of the requested rights that the user has.
 VEXA_CLIENT_NATIVE(jint, getuserpermission)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jint accessBitsIn, jobject errorValue,
  jobject userInfo) {
@@ -167,7 +167,7 @@ VEXA_CLIENT_NATIVE(jint, delace)
   return RunOnFile(&call, path, &op);
 }
 
-// `hint` may be missing: a file that has the same expressions.
+// `hint`, which may be missing, is a file that has the same expressions.
 static int StoreAces(NativeCall* call, const JavaText& path, const JavaText& hint,
                      const FileACEs& aces) {
   XAttrOp op(XAttrOp::kSet, {}, kAces);
@@ -219,7 +219,7 @@ VEXA_CLIENT_NATIVE(jint, setace)
     return call.Fail(EINVAL);
   }
   if (!isSet) {
-    // What leads into another cluster is found out again below, with the way there.
+    // A path that leads into another cluster is noticed again below, with the rest of the path.
     const int err = MergeCurrentFileAces(call.client(), path.str(), &aces);
     if (err && err != ErrOtherCluster) return call.Fail(err);
   }

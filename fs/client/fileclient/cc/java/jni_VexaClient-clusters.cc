@@ -63,7 +63,7 @@ static jobjectArray ToJavaIPPorts(JNIEnv* env, const ClusterGateways& found) {
   return array;
 }
 
-// Those that lead from the file's container to the cluster.
+// The gateways that lead from the file's container to the cluster.
 VEXA_CLIENT_NATIVE(jobjectArray, getGatewayIps)
 (JNIEnv* env, jclass, jlong handle, jstring jfile, jstring jdstCluster, jboolean skipCache,
  jobject jsource, jobject errorValue, jobject userInfo) {
@@ -79,7 +79,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, getGatewayIps)
     const int err = GetGatewayIps(at.client, cluster.str(), at.path, skipCache, &found);
     if (err != ErrOtherCluster) return err;
     WalkResult other;
-    return at.Lookup({}, &other);  // tells where it goes on
+    return at.Lookup({}, &other);  // finds out the rest of the path
   });
   const auto* const source = jsource ? GatewaySourceFieldsInfo::GetInfo(env) : nullptr;
   if (source) env->SetIntField(jsource, source->JFID_source, found.source);
@@ -94,7 +94,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, getGatewayIps)
 }
 
 // ---- Buckets of the object store ---------------------------------------------------------------
-// Errors are in the answer; the caller's object tells only of names that can't be right.
+// Errors are in the answer; the caller's object only tells of invalid names.
 
 VEXA_CLIENT_NATIVE(jbyteArray, creates3bucket)
 (JNIEnv* env, jobject, jlong handle, jstring jParentName, jstring jBucketName, jobject jErrorValue,
@@ -143,8 +143,8 @@ VEXA_CLIENT_NATIVE(jbyteArray, removes3bucket)
 
 // ---- Storage tiers -----------------------------------------------------------------------------
 
-// What became of it stands in the result; the caller's object tells only of calls that weren't
-// made.
+// The result says what became of the job; the caller's object only tells of requests that weren't
+// sent.
 VEXA_CLIENT_NATIVE(jobject, tierOp)
 (JNIEnv* env, jobject, jlong handle, jint op, jstring jpath, jboolean verbose, jboolean blocking,
  jlong jshaHigh, jlong jshaLow, jlong juniq, jobject errorValue, jobject userInfo) {

@@ -23,7 +23,8 @@
 
 using namespace vexa::fs;
 
-// For the trace: as long as the call keeps it, whatever others call the file meanwhile.
+// The file's name, for traces. It stays valid while the caller holds it, even if others rename the
+// file.
 static std::shared_ptr<const std::string> NameOf(const std::shared_ptr<Inode>& file) {
   static const auto none = std::make_shared<const std::string>("(null)");
   return file ? file->name() : none;
@@ -57,8 +58,8 @@ VEXA_CLIENT_NATIVE(jobject, open)
   return Give(env, &call, std::move(file));
 }
 
-// The addresses of a container's servers, each with its port. Those that aren't any are left out.
-// 0 or EINVAL.
+// The addresses of a container's servers, each with its port. Invalid ones are left out. 0 or
+// EINVAL.
 static int ReadServers(JNIEnv* env, jobjectArray ips, jintArray ports, KnownServers* servers) {
   std::vector<uint32_t> given;
   if (!ips || !FromJava(env, ports, &given)) return 0;
@@ -117,7 +118,7 @@ VEXA_CLIENT_NATIVE(jobject, openFidWithParams)
 
 // ---- Reading -----------------------------------------------------------------------------------
 
-// Its other results are bytes, or their complement at the end of the file.
+// The other results of readRPC are the number of bytes, or its complement at the end of the file.
 constexpr jint kReadFailed = INT_MAX;
 
 static bool ReadMemo(JNIEnv* env, jobject sFid, SecondaryFid* memo) {
@@ -145,7 +146,7 @@ namespace {
 struct Reader {
   VexClient& client;
   Inode* file;
-  Fid dir;  // without a file: where it is, and its name
+  Fid dir;  // without a file: its directory and name
   const std::string& name;
   SecondaryFid memo = {};
   InodeRef opened = {};
@@ -155,7 +156,7 @@ struct Reader {
   int Read(const PageRuns& run) {
     if (!file) {
       const int bytes = ReadByName(run);
-      const bool isInTier = bytes == -EMOVED2;  // only for those who have the file open
+      const bool isInTier = bytes == -EMOVED2;  // the file has to be open then
       int err = bytes < 0 ? -bytes : ENOENT;
       if (isInTier) opened = OpenFid(client, dir, name, {}, &err);
       if (!opened) return -err;
@@ -235,7 +236,7 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
   if (hasMemo) WriteMemo(env, sFid, reader.memo);
   const ErrorValueFieldsInfo* const ids = ErrorValueFieldsInfo::GetInfo(env, errorValue);
   const bool hasPlace = ids && ids->FID_errorValFilePtr;
-  // Java can only close what it knows of.
+  // Java can only close a file whose number it gets.
   if (reader.opened && (hasPlace || InodeAttrFieldsInfo::GetInfo(env, iattr))) {
     filePtr = HandOut(reader.opened);
   }
@@ -309,8 +310,8 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 
 // ---- Closing -----------------------------------------------------------------------------------
 
-// A table may have rows on their way, too. Returns the first error; that of lost rows counts as
-// told.
+// Also sends the buffered rows of a table. Returns the first error; if that is about lost rows, no
+// later call reports it again.
 static int Finish(Inode* file, bool flush) {
   const int err = FinishFile(file, flush);
   Table* const table = Table::IfAny(*file);

@@ -17,7 +17,8 @@ using namespace vexa::fs;
 
 using OptionalKey = std::optional<KvStoreKey>;
 
-// An end of a range, which is open for null and an empty array. False for what isn't a key.
+// Reads an end of a range. Null and an empty array leave it open. False for bytes that aren't a
+// key.
 static bool ReadEnd(JNIEnv* env, jbyteArray bytes, OptionalKey* key) {
   if (!bytes || env->GetArrayLength(bytes) == 0) return true;
   return FromJava(env, bytes, &key->emplace());
@@ -89,7 +90,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, scankvgivenfid)
   return Answer(env, batch, &call);
 }
 
-// Only in stores that hold tables.
+// Works only in stores that hold tables.
 VEXA_CLIENT_NATIVE(jbyteArray, lookupkv)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jbyteArray jkey, jobject errorValue) {
   const JavaText path(env, jpath);

@@ -92,7 +92,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, readdirplus)
   return ToJavaStatuses(env, &call, path.str(), entries, make);
 }
 
-// At most `count` entries behind the one with that cookie; all of them for 0. Who knows the
+// At most `count` entries after the one with that cookie, or all of them for 0. Passing the
 // directory's id spares the look-up of its path.
 VEXA_CLIENT_NATIVE(jobjectArray, readdirlite)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jint cid, jint cinum, jint uniq, jint count,
@@ -134,7 +134,7 @@ VEXA_CLIENT_NATIVE(jobjectArray, readdirlite)
 
 // ---- Pages of entries that need no attributes --------------------------------------------------
 
-// Calls visit(entries) for each page behind the cookie, which moves on with them. 0 or the first
+// Calls visit(entries) for each page after the cookie, which moves on with them. 0 or the first
 // error, also that of `visit`.
 template <typename Visit>
 static int ForEachPage(VexClient& client, const Fid& dir, uint64_t* cookie, Visit visit) {
@@ -187,7 +187,7 @@ VEXA_CLIENT_NATIVE(jint, listdirlite)
     const int err = FindDirectory(at, &dir);
     return err ? err : ForEachPage(at.client, dir, &cookie, print);
   });
-  // What Java prints doesn't go through that buffer.
+  // Java prints past this buffer: flushing it keeps the lines in order.
   if (fflush(stdout) != 0 && !err) err = call.Fail(EIO);
   if (err) {
     TraceLongLine(FailureLevel(err), "listdirlite failed for dir %s, error = %s(%d)", path.get(),
@@ -231,7 +231,8 @@ struct FileCounts {
   }
 };
 
-// All below the directory, level by level. What is removed meanwhile isn't counted.
+// Counts everything below the directory, level by level. Files that are removed meanwhile aren't
+// counted.
 static int CountBelow(VexClient& client, const Fid& top, FileCounts* counts) {
   std::deque<Fid> left = {top};
   const auto count = [&](const std::vector<VexClntFileAttr>& entries) {
@@ -281,7 +282,7 @@ VEXA_CLIENT_NATIVE(jobject, fileCount)
       !call.ActFor(handle, userInfo)) {
     return nullptr;
   }
-  // Where it leads, be it in another cluster.
+  // Follows links, also into another cluster.
   VexClntFileAttr top;
   ClientUse other;
   const auto lookup = [&](PathTry& at) { return at.LookupAttr(&top); };

@@ -17,7 +17,7 @@ static constexpr const char* TYPE_IDX_TO_STRING_DATAMASK[] = {
     "Document",        "Array"};
 static_assert(std::size(TYPE_IDX_TO_STRING_DATAMASK) == kNumFieldTypes);
 
-// Those that can have the mask. Null when the JVM has no memory.
+// The types of fields that can have the mask. Null when the JVM has no memory.
 static jobjectArray TypesOf(JNIEnv* env, const datamask& mask) {
   std::vector<const char*> names;
   for (int i = 0; i < kNumFieldTypes; ++i) {

@@ -30,7 +30,7 @@ static VexClntFileAttr NewAttr(jint mask, jint mode, jlong chunkSize, bool compr
 
 // ---- Files -------------------------------------------------------------------------------------
 
-// An existing file that is opened comes with EEXIST in the caller's object.
+// When it opens an existing file, the caller's object gets EEXIST.
 VEXA_CLIENT_NATIVE(jlong, create)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jint mask, jint mode, jboolean /*create*/,
  jboolean append, jboolean overwrite, jshort /*replication*/, jlong blockSize,
@@ -71,7 +71,7 @@ static int CreateIn(VexClient& client, Fid dir, const std::string& path,
   std::string_view parent, name;
   if (!SplitPath(path, &parent, &name)) return EINVAL;
   if (const int err = EnterDirs(client, attr, parent, &dir)) return err;
-  if (path.ends_with('/')) {  // only directories are wanted
+  if (path.ends_with('/')) {  // the caller wants a directory
     MkDirWA mkdir;
     mkdir.op.parent = dir;
     mkdir.op.name = name;
@@ -147,7 +147,7 @@ VEXA_CLIENT_NATIVE(jint, mkdirs)
   Fid fid;
   const int err = call.RunOnPath(path.str(), [&](PathTry& at) {
     std::string_view parent = at.path, name;
-    SplitPath(at.path, &parent, &name);  // without a last name the whole path is made
+    SplitPath(at.path, &parent, &name);  // false without a last name: then the whole path is made
     at.usedCaches = !createParent;
     return TraverseAndCreateDirs(at.client, parent, name, options, &fid, &at.trailPath);
   });
@@ -190,9 +190,9 @@ VEXA_CLIENT_NATIVE(jstring, mkdirsFid)
   return result;
 }
 
-// ---- Names that go, and names that change ------------------------------------------------------
+// ---- Removing and renaming ---------------------------------------------------------------------
 
-// A doubtful answer, when the object doesn't exist any more: then it was removed.
+// Whether the object was removed in spite of the error: it doesn't exist any more.
 static bool HasGone(VexClient& client, const Fid& fid, int err) {
   VexClntFileAttr attr;
   return (err == ENOENT || err == ESTALE) && fid.cid != 0 &&
@@ -216,7 +216,7 @@ VEXA_CLIENT_NATIVE(jint, remove)
   });
 }
 
-// A directory, with all that is in it.
+// Removes a directory with everything in it.
 VEXA_CLIENT_NATIVE(jint, removeFid)
 (JNIEnv* env, jobject, jlong handle, jstring pfidname, jstring dirname, jobject errorValue,
  jobject userInfo) {
@@ -230,7 +230,7 @@ VEXA_CLIENT_NATIVE(jint, removeFid)
       !call.ActFor(handle, userInfo) || call.Fail(createFidFromStr(dirText.get(), &dir)) != 0) {
     return call.err();
   }
-  // One name below that directory, and not the way out of it.
+  // It has to be one name in that directory, and no path that leads out of it.
   std::string_view parent, last;
   if (!SplitPath(name.str(), &parent, &last) || !parent.empty()) return call.Fail(EINVAL);
   const int err = call.Fail(Rmdirs(call.client(), dir, std::string(last).c_str()));
@@ -312,7 +312,7 @@ VEXA_CLIENT_NATIVE(void, createSymlink)
   }
 }
 
-// As the user for whom this thread called last.
+// Acts for the user of this thread's last call.
 VEXA_CLIENT_NATIVE(jstring, readlink)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jobject errorValue) {
   const JavaText path(env, jpath);

@@ -19,7 +19,7 @@ using namespace vexa::fs;
 
 // ---- The blocks of a file ----------------------------------------------------------------------
 
-// What the block takes on disk. 0 when nobody can tell.
+// What the block takes on disk. 0 when that can't be found out.
 static uint64_t DiskBlocks(VexClient& client, const Inode& file, const FileBlock& block) {
   if (block.inPrimaryFid) return file.fattr().nblocks;
   if (block.isHole) return 0;
@@ -80,8 +80,8 @@ static jobjectArray ToJava(JNIEnv* env, NativeCall* call, const Inode& file,
   return array;
 }
 
-// Null, without an error, for a file that can't be opened and for a range that it doesn't have.
-// `fullBlockInfo`: also the file's own id when no data lies there.
+// Null, without an error, for a file that can't be opened and for a range outside the file.
+// `fullBlockInfo`: lists the file's own id even when it holds no data.
 VEXA_CLIENT_NATIVE(jobjectArray, getBlockInfo)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jlong start, jlong len, jboolean usePrimaryFid,
  jboolean needDiskBlocks, jboolean fullBlockInfo, jobject errorValue) {
@@ -118,8 +118,8 @@ VEXA_CLIENT_NATIVE(jobjectArray, getBlockInfo)
 
 // ---- Containers --------------------------------------------------------------------------------
 
-// Each replica as one number: its IPv4 address in the upper half and its port in the lower. Others
-// don't fit, and are left out.
+// Each replica as one number: its IPv4 address in the upper half and its port in the lower.
+// Replicas without an IPv4 address are left out.
 VEXA_CLIENT_NATIVE(jlongArray, getFidServers)(JNIEnv* env, jclass, jlong handle, jint cid) {
   const JavaClient client = ClientOf(handle);
   if (!client) return nullptr;

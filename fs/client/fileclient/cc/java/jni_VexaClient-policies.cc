@@ -14,7 +14,7 @@
 using namespace vexa::fs;
 
 // ---- Of files, and of all below a directory ----------------------------------------------------
-// These tell their error by what they return.
+// These return their error.
 
 static jint Change(JNIEnv* env, const char* name, PolicyChange change, jlong handle, jstring jpath,
                    jintArray jsecuritypolicyids, jboolean recursive, jobject userInfo) {
@@ -49,7 +49,7 @@ VEXA_CLIENT_NATIVE(jint, addsecuritypolicies)
                 userInfo);
 }
 
-// No ids take all policies away.
+// An empty list of ids removes all policies.
 VEXA_CLIENT_NATIVE(jint, setsecuritypolicies)
 (JNIEnv* env, jobject, jlong handle, jstring path, jintArray ids, jboolean recursive,
  jobject userInfo) {

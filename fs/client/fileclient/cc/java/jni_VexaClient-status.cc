@@ -47,7 +47,7 @@ VEXA_CLIENT_NATIVE(jobject, getattr)
   return status;
 }
 
-// What the caller knows of an open file, anew.
+// Refreshes what the caller knows of an open file.
 VEXA_CLIENT_NATIVE(jlong, getAttrs)(JNIEnv* env, jobject, jlong, jlong filePtr, jobject inoAttr) {
   const std::shared_ptr<Inode> inode = InodeOf(filePtr);
   if (!inode) {
@@ -84,8 +84,7 @@ VEXA_CLIENT_NATIVE(jobject, getStatus)(JNIEnv* env, jobject, jlong handle) {
 // In the mask of Java's setattr this bit means that the path is the id of a file.
 constexpr uint32_t kNameIsFid = ServerMtimeBit;
 
-// Ids and names that aren't given select nothing; a caller who selects them nevertheless is
-// refused later.
+// Names that are null are skipped; a caller that still selects them in the mask is refused later.
 static int ReadChange(JNIEnv* env, jstring user, jstring group, jstring compressionName,
                       VexClntFileAttr* attr) {
   attr->uid = attr->gid = ~0u;

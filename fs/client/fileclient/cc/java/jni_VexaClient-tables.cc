@@ -134,8 +134,8 @@ static bool ReadKeys(JNIEnv* env, jobjectArray array, std::vector<std::string>* 
   return true;
 }
 
-// Returns the master of the new table's container when that is asked for, as "host:port". Null with
-// no error when nobody can tell: the table is there.
+// With `needServerInfo` it returns the master of the new table's container, as "host:port". Null
+// without an error means that the table exists but its master couldn't be found.
 VEXA_CLIENT_NATIVE(jstring, createtable)
 (JNIEnv* env, jobject, jlong handle, jstring jpath, jstring juser, jbyteArray jattr,
  jbyteArray jaces, jint mode, jobjectArray jsplitKeys, jboolean needServerInfo, jint auditValue,
@@ -268,8 +268,8 @@ VEXA_CLIENT_NATIVE(void, deletecolumnfamily)
   });
 }
 
-// With access expressions from the server; without them what this client knows will do, if the
-// caller allows that.
+// `wantAces`: asks the server, for the access expressions, too. Otherwise the schema that this
+// client has cached is enough, if the caller allows that.
 VEXA_CLIENT_NATIVE(jbyteArray, listcolumnfamily)
 (JNIEnv* env, jobject, jlong handle, jstring jtpath, jboolean wantAces, jboolean useCached,
  jobject errorValue, jobject userInfo) {

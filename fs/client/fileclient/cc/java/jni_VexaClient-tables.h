@@ -29,35 +29,37 @@ namespace vexa::fs {
 class ExtendedError;
 class InodeRef;
 
-// ---- Messages, which Java has as bytes
+// ---- Messages, which Java passes and gets as bytes
 
-// EINVAL for none, and for what can't be parsed. The texts have to be literals.
+// False, with EINVAL in `call`, when there are no bytes or they can't be parsed. The texts have to
+// be literals.
 bool ReadMessage(JNIEnv* env, NativeCall* call, jbyteArray bytes, MessageLite* message,
                  const char* missing, const char* broken);
-// Null when the call has failed, or fails by it.
+// Null when the call has failed already, and when it fails here.
 jbyteArray GiveMessage(JNIEnv* env, NativeCall* call, const MessageLite& message);
-// The same for an answer that has to say something: EBADF for an empty one.
+// The same for an answer that mustn't be empty: EBADF if it is.
 jbyteArray GiveAnswer(JNIEnv* env, NativeCall* call, std::string_view answer);
 
-// ---- Operations. Their errors are the call's.
+// ---- Operations. The call keeps their errors.
 
-// What a server tells beside the error takes its place.
+// The more exact error that the server gave, if any, else `err`.
 int ErrorOf(int err, const ExtendedError& eerror, NativeCall* call);
 
 using TableOp = std::function<int(const InodeRef& table)>;
 
 enum class AtEnd { kFlush, kLeave };
 
-// As the user, on the table at a path. Afterwards this client's rows for it are sent, unless
-// `atEnd` says otherwise; what gets lost then, the next call hears that can tell it.
+// Runs `op` as the user, on the table at a path. Afterwards the rows that this client has buffered
+// for the table are sent, unless `atEnd` says otherwise. If any get lost then, the next call that
+// can report it does.
 int RunOnTable(NativeCall* call, jlong handle, jobject userInfo, const JavaText& path,
                const TableOp& op, AtEnd atEnd = AtEnd::kFlush);
-// On a table or an index that Java names by its id.
+// The same for a table or an index that Java names by its id.
 int RunOnTableWithFid(NativeCall* call, jlong handle, jobject userInfo, const JavaText& fid,
                       const TableOp& op, AtEnd atEnd = AtEnd::kFlush);
 
-// On one tablet, by its id. As the thread's user, whom an earlier call has named. The texts have to
-// be literals.
+// Runs `op` on the tablet with this id, as the thread's user, which an earlier call has set. The
+// texts have to be literals.
 int RunOnTablet(NativeCall* call, jlong handle, const JavaText& fid, const char* unreadable,
                 const char* empty, const std::function<int(const Fid& tablet)>& op);
 

@@ -65,7 +65,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, tabletstat)
 
 namespace {
 
-// An empty end is the table's.
+// An empty end: that of the table.
 struct KeyRange {
   std::string start, end;
 
@@ -188,7 +188,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, gettablestats)
   return GiveMessage(env, &call, stats);
 }
 
-// As if all tablets held the same.
+// Estimates what some tablets hold, as if all held the same.
 static void TakeShare(uint64_t numTablets, uint64_t numTotalTablets, TableBasicStats* stats) {
   const auto share = [&](uint64_t whole) {
     __extension__ using Wide = unsigned __int128;

@@ -34,7 +34,8 @@ VEXA_CLIENT_NATIVE(jstring, getVolNameCached)
 
 // ---- Entries in directories --------------------------------------------------------------------
 
-// Where an entry belongs. Paths have to have a slash; the root is no entry.
+// Splits a path into the entry's directory and its name. The path has to have a slash, and can't be
+// the root.
 static int SplitEntry(const JavaText& path, std::string* parent, std::string* name) {
   std::string_view dir, last;
   if (path.str().find('/') == std::string::npos) return -1;
@@ -44,13 +45,13 @@ static int SplitEntry(const JavaText& path, std::string* parent, std::string* na
   return 0;
 }
 
-// `username` may be null: the thread's user looks for the directory then.
+// Looks for the directory as `username`, or as the thread's user if that is null.
 static int FindEntry(VexClient& client, const JavaText& path, const char* username, Fid* dir,
                      std::string* name) {
   std::string parent;
   if (const int err = SplitEntry(path, &parent, name)) return err;
   WalkResult found;
-  // One that is remembered may have been moved away.
+  // A cached directory may have been moved away.
   const int err = LookupFid(client, parent, {.skipCache = true, .username = username}, &found);
   *dir = found.fid;
   return err;
@@ -98,7 +99,7 @@ VEXA_CLIENT_NATIVE(jint, deleteVolLink)
   return call.Fail(err);
 }
 
-// `user`, who may be missing, owns the mount point.
+// `user`, which may be null, owns the mount point.
 VEXA_CLIENT_NATIVE(jint, mountVolume)
 (JNIEnv* env, jobject, jlong handle, jstring vName, jstring mName, jstring user, jobject userInfo,
  jint mode) {
@@ -123,7 +124,7 @@ VEXA_CLIENT_NATIVE(jint, mountVolume)
   return call.Fail(err);
 }
 
-// The caller knows the directory with the mount point.
+// The caller passes the id of the directory with the mount point.
 VEXA_CLIENT_NATIVE(jint, unmountVolume)
 (JNIEnv* env, jobject, jlong handle, jstring vName, jstring mName, jstring user, jint pCid,
  jint pCinum, jint pUniq, jobject userInfo) {
@@ -149,7 +150,7 @@ VEXA_CLIENT_NATIVE(jint, unmountVolume)
 
 // ---- Snapshots ---------------------------------------------------------------------------------
 
-// `clusterOps`: rights of the user to claim, or 0.
+// `clusterOps`: rights that the request claims for the user, or 0.
 static jint CreateSnapshot(JNIEnv* env, jlong handle, jstring volName, jint volId, jint rootCid,
                            jstring snapshot, jboolean mirrorSnapshot, jlong expirationTime,
                            jstring user, jobject userInfo, jlong clusterOps) {

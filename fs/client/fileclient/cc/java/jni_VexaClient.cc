@@ -54,8 +54,8 @@ static bool MayOpen(bool isOurVersion, bool bailOutOnLibMismatch) {
   return false;
 }
 
-// The addresses of all servers stand one behind the other, each with a port, and `numIpsPerZuve`
-// says how many belong to a server. Its port is that of its first address. 0 or EINVAL.
+// The addresses of all servers come one after another, each with a port, and `numIpsPerZuve` says
+// how many belong to a server. Its port is that of its first address. 0 or EINVAL.
 static int PopulateZuveIpPortInfo(JNIEnv* env, jobjectArray ipaddrs, jintArray ports,
                                   jlongArray numIpsPerZuve, std::vector<ZuveAddress>* zuves) {
   std::vector<uint32_t> portOf;
@@ -142,7 +142,7 @@ VEXA_CLIENT_NATIVE(jlong, OpenClient2)
   return HandOut(std::move(client));
 }
 
-// Others may have opened the same client, and go on with it.
+// Others that have opened the same client keep it.
 VEXA_CLIENT_NATIVE(void, CloseClient)(JNIEnv*, jclass, jlong handle) {
   if (!handle) return;
   TRACE(JniCommon, DEBUG, " -- Enter JNI CloseClient -- ");

@@ -20,11 +20,11 @@ using namespace vexa::fs;
 
 namespace {
 
-// The table stays as long, though Java may close it first.
+// Keeps the table open, even if Java closes it first.
 struct JavaLoader {
   std::shared_ptr<Inode> table;
   Mutex mtx;
-  BulkLoader loader VEXA_GUARDED_BY(mtx);  // takes rows of one thread at a time
+  BulkLoader loader VEXA_GUARDED_BY(mtx);  // takes rows from one thread at a time
   bool isEnded VEXA_GUARDED_BY(mtx) = false;
 
   int Init(const std::string& uuid) {

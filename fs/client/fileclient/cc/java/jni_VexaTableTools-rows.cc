@@ -51,7 +51,7 @@ VEXA_TABLE_NATIVE(jint, GetRPC)
   });
 }
 
-// What the servers' replies to a get took; the get has the number.
+// Frees the memory of the replies to a get. The Java object of the get has its number.
 VEXA_TABLE_NATIVE(jint, FreeArena)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong arenaPtr) {
   TableCall call(env, "FreeArena", filePtr);
@@ -62,8 +62,8 @@ VEXA_TABLE_NATIVE(jint, FreeArena)
   return 0;
 }
 
-// Puts that weren't sent, as they have no cells, have ended well. The first other one that is left
-// has failed, and nothing behind it was looked at.
+// Puts without cells aren't sent: they have succeeded. The first other put that is left has failed,
+// and those after it weren't looked at.
 static void EndEmptyPuts(const std::vector<ApiCommonPut*>& puts) {
   for (ApiCommonPut* left : puts) {
     auto* const put = static_cast<VexaJniPut*>(left);
@@ -97,7 +97,7 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
                                  .isRowMut = isRowMut != JNI_FALSE});
   });
   EndEmptyPuts(puts.list);
-  // With another error of its own, the call leaves it to the next one.
+  // If this call has an error of its own, the next one reports rows that were lost.
   if (err == 0) call.FlushedWell(EIO);
   return call.err();
 }

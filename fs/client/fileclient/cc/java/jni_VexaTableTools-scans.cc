@@ -17,12 +17,12 @@ using namespace vexa::fs;
 
 namespace {
 
-// The table stays as long, though Java may close it first.
+// Keeps the table open, even if Java closes it first.
 struct JavaScanner {
   const std::shared_ptr<Inode> table;
-  Mutex mtx;  // for the time of a fetch: a scanner serves one at a time
+  Mutex mtx;  // held during a fetch: a scanner serves one at a time
   const std::unique_ptr<Scanner> scanner VEXA_PT_GUARDED_BY(mtx);
-  int lostRowsErr VEXA_GUARDED_BY(mtx) = 0;  // Java has had no room for some: there is no way on
+  int lostRowsErr VEXA_GUARDED_BY(mtx) = 0;  // fetched rows were lost: the scan can't go on
 };
 
 }  // namespace

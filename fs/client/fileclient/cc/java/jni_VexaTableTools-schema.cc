@@ -7,7 +7,7 @@
 
 using namespace vexa::fs;
 
-// Null when Java knows the latest one.
+// Null when Java has the latest one.
 VEXA_TABLE_NATIVE(jbyteArray, GetSchema)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong version) {
   TableCall call(env, "GetSchema", filePtr);

@@ -91,7 +91,8 @@ VEXA_TABLE_NATIVE(jint, UpdateAndGetRPC)
 
 namespace {
 
-// What a native gets. Records and families belong together; the last three may be null.
+// The arguments of a native. Records and families belong together. `records`, `readConstraint` and
+// `condition` may be null.
 struct JavaUpdate {
   const char* native;
   const char* operation;  // as errors call it
@@ -104,7 +105,7 @@ struct JavaUpdate {
   bool isMutationRecord = true;
 };
 
-// The bytes of all that.
+// The same as bytes.
 class DocumentBytes {
  public:
   // 0 or EINVAL.

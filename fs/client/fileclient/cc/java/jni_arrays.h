@@ -1,4 +1,4 @@
-// Arrays of Java as values: nothing has to be released, whatever way a native goes.
+// Java arrays as C++ values, so that natives have nothing to release.
 #pragma once
 
 #include <jni.h>
@@ -37,8 +37,8 @@ jintArray ToJavaInts(JNIEnv* env, const std::vector<uint32_t>& numbers);
 jlongArray ToJavaLongs(JNIEnv* env, const std::vector<uint64_t>& numbers);
 jlongArray ToJavaLongs(JNIEnv* env, std::span<const int64_t> numbers);
 
-// An array of objects, null when the JVM has no memory; and its elements one by one, which are let
-// go of: a native may have few references at a time. False for a null object.
+// An array of objects: null when the JVM has no memory. PutElement sets an element and deletes the
+// native's reference to it, as a native may have few at a time. False for a null element.
 jobjectArray NewObjectArray(JNIEnv* env, size_t length, jclass elementClass);
 bool PutElement(JNIEnv* env, jobjectArray array, size_t index, jobject element);
 

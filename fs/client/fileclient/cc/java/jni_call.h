@@ -73,24 +73,24 @@ class NativeCall {
   bool Accept(const JavaText& text, const char* unreadable, const char* empty);
   // Anything else that has to hold.
   bool Require(bool holds, const char* otherwise);
-  // The client, without a change of the thread's user: EINVAL without one. It stays as long as the
-  // call, so nothing that needs it may stand before this.
+  // Finds the client, and leaves the thread's user as it is. EINVAL when there is none. The client
+  // stays alive as long as this object, so whatever needs it has to be declared later.
   bool ActOn(jlong handle);
-  // The client, and the user whom the thread acts for from now on: see SetThreadUser.
+  // The same, and the thread acts for this user from now on: see SetThreadUser.
   bool ActFor(jlong handle, jobject userInfo);
 
   VexClient& client() const { return *client_; }
   const char* name() const { return name_; }
 
-  // The operation, on a path of this cluster, and once more when what was remembered proves old.
-  // Returns its error and keeps it, with the trail path.
+  // Runs the operation on a path of this cluster, and once more when cached names turn out to be
+  // out of date. Returns its error and keeps it, with the trail path.
   int RunOnPath(std::string_view path, const PathOp& op);
 
-  // The last one counts. -1 is what a user object that tells nothing gives.
+  // The last error counts. It is -1 when the user object doesn't say which user it means.
   int Fail(int err) { return err_ = err; }
   int err() const { return err_; }
 
-  // What the caller's object receives besides.
+  // Also written into the caller's object.
   std::string trailPath;
   int securityPolicyId = 0;
   std::optional<Fid> fid;  // also after a success
@@ -105,8 +105,9 @@ class NativeCall {
   int err_ = 0;
 };
 
-// A line with a path, which may be longer than a trace entry holds: several entries, which begin
-// with the same number. It is formed only when the module records `level`.
+// Traces a line that may be too long for one trace entry, as paths are long. It becomes several
+// entries that begin with the same number. Its text is only formatted when the module records
+// `level`.
 [[gnu::format(printf, 2, 3)]] void TraceLongLine(TraceLevel level, const char* fmt, ...);
 extern std::atomic<uint64_t> g_callId;  // of the last such line
 

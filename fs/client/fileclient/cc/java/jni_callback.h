@@ -11,8 +11,9 @@
 //     }
 //   ...
 //
-// What a callback throws ends no thread of the library. If it runs on a thread of Java's own,
-// during a native, the exception comes out of that native when it returns; else it is traced.
+// A callback that throws never ends a thread of the library. If it ran during a native, on that
+// native's thread, the native throws the exception when it returns; otherwise the exception is
+// traced.
 #pragma once
 
 #include <jni.h>
@@ -21,7 +22,7 @@
 
 namespace vexa::fs {
 
-// Stands first in natives during which callbacks may run, so that it goes last.
+// Declare it first in natives during which callbacks may run, so that it is destroyed last.
 class ThrowsAtEnd {
  public:
   explicit ThrowsAtEnd(JNIEnv* env);
@@ -37,10 +38,10 @@ class ThrowsAtEnd {
   jthrowable thrown_ = nullptr;  // the first one; a global reference
 };
 
-// Does with the pending exception, if there is one, what is said above.
+// Deals with a pending exception, if there is one, as described above.
 void PutExceptionOff(JNIEnv* env);
 
-// Keeps an object of Java's, until it is destroyed, on whatever thread that is.
+// Keeps a Java object alive. Any thread may destroy it.
 class JavaCallback {
  public:
   JavaCallback(JNIEnv* env, jobject object);  // null: calls do nothing
@@ -49,11 +50,12 @@ class JavaCallback {
   JavaCallback& operator=(const JavaCallback&) = delete;
 
   jobject get() const { return object_; }
-  // Of the object's own class. Null when it has none; that is told like an exception of a callback.
+  // Looks up a method of the object's own class. Null when there is none, which is reported like an
+  // exception of a callback.
   jmethodID Method(JNIEnv* env, const char* name, const char* signature) const;
 
-  // Runs `call(JNIEnv*)`, which makes the arguments, too: its local references go with it, but no
-  // more than 16 may exist at a time. Nothing without a method.
+  // Runs `call(JNIEnv*)`, unless the method is null. `call` also makes the arguments: its local
+  // references are deleted when it ends, but no more than 16 may exist at a time.
   template <typename Function>
   void Call(jmethodID method, Function call) const {
     constexpr jint kReferences = 16;

@@ -46,7 +46,8 @@ void JavaClientRelease::operator()(VexClient* client) const {
   ReleaseClient(client, isForStores ? WhenUnused::kPurge : WhenUnused::kKeepShared);
 }
 
-// How often Java has each client open. A close too many must not take what a running native has.
+// How often Java has each client open, so that one close too many can't take it away from a running
+// native.
 static Mutex& opensMutex = *new Mutex;
 static auto& opens VEXA_GUARDED_BY(opensMutex) = *new std::unordered_map<jlong, int>;
 
@@ -69,7 +70,7 @@ void CloseClient(jlong handle) {
   if (open == opens.end()) return;
   if (--open->second == 0) opens.erase(open);
   lock.Unlock();
-  JavaClient(client.get()).reset();  // that of the open
+  JavaClient(client.get()).reset();  // the use that HandOut took over
 }
 
 static void SetText(JNIEnv* env, jobject object, jfieldID field, const std::string& text) {
@@ -144,8 +145,8 @@ int GetGid(JNIEnv* env, jstring group, uint32_t* gid) {
   return -1;
 }
 
-// Java compares these names: they are not those of the messages in every letter, and types and
-// subtypes that Java doesn't know are invalid to it.
+// Java compares these names: they aren't always spelt as in the messages, and types and subtypes
+// that Java doesn't know get the name of the invalid one.
 static const char* TypeName(FileType type) {
   switch (type) {
     case FTRegular:

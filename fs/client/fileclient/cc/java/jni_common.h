@@ -1,8 +1,9 @@
 // What the natives of all Java faces share. They run on the Java caller's thread.
 //
 // A native throws no exception for a failed operation: it writes the error into an object that the
-// caller passes in. A call of the JVM that fails leaves an exception pending, and the JVM then
-// takes few other calls; so the functions here clear it and report the failure by what they return.
+// caller passes in. A call of the JVM that fails leaves an exception pending, and few other calls
+// are allowed until it is cleared; so the functions here clear it, and their result tells of the
+// failure.
 #pragma once
 
 #include <jni.h>
@@ -19,7 +20,7 @@ namespace vexa::fs {
 class InodeRef;
 struct TierOpResult;
 
-// True when the last call of the JVM threw; the exception is gone then.
+// Clears the exception that the last call of the JVM threw. False when there was none.
 bool ClearException(JNIEnv* env);
 
 // ---- Texts
@@ -36,18 +37,19 @@ struct JavaClientRelease {
 };
 using JavaClient = std::unique_ptr<VexClient, JavaClientRelease>;
 
-// Java keeps a client as a number, the same for all who have it open. ClientOf gives a use of it,
-// for the time of a native: Java may close it meanwhile, or have closed it. Null when it has gone.
+// Java holds a client as a number, the same for everyone who has it open. ClientOf keeps the client
+// alive while a native runs, as Java may close it meanwhile. Null when it is closed already.
 jlong HandOut(JavaClient client);
 JavaClient ClientOf(jlong handle);
-// One user of the number less.
+// Undoes one HandOut.
 void CloseClient(jlong handle);
 
 // ---- Errors
 
-// Writes an error (by its absolute value) and the security policy that caused it, or 0; nothing
-// when `error` is 0. With ErrOtherCluster also the rest of the path, which goes on there. The id
-// of a file is written whatever the error. A null object, and fields that it lacks, are left out.
+// Writes the error's absolute value, the security policy that caused it (0 for none) and, with
+// ErrOtherCluster, the rest of the path, which continues in that cluster. When `error` is 0, none
+// of these are written. The file's id is written in any case. Null objects and missing fields are
+// skipped.
 void FillExtendedErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
                                    const std::string& trailPath, const Fid* fid,
                                    int securityPolicyId);
@@ -56,16 +58,17 @@ inline void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue,
   FillExtendedErrorAndTrailPath(env, error, errorValue, trailPath, fid, 0);
 }
 
-// The error alone, by its absolute value, whatever it is.
+// Writes only the error's absolute value, also when it is 0.
 void FillError(JNIEnv* env, int error, jobject errorValue);
 
 // ---- Users and groups
 
-// Makes the calling thread act for the user whom the object names, or for the client's own when it
-// is null; every native that works for a user begins with this. 0; -EACCES when the client may not
-// act for the user; -1 when the object can't tell whom it means. The thread's user stays then.
+// Makes the calling thread act for the user that the object names, or for the client's own user
+// when it is null. Every native that works for a user begins with this. 0; -EACCES when the client
+// may not act for the user; -1 when the object doesn't say which user it means. After an error the
+// thread keeps the user it had.
 int SetThreadUser(JNIEnv* env, VexClient* client, jobject userInfo);
-// The same for callers who carry credentials instead, which are taken as they are. -1 for null.
+// The same with credentials, which are taken as they are. -1 for null.
 int SetThreadUser(VexClient* client, const CredentialsMsg* creds);
 
 jstring GetUserName(JNIEnv* env, uint32_t uid);
@@ -82,17 +85,18 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 // "/.vexa::fid::2049.16.2" names a file by its id.
 bool getFidFromName(std::string_view name, Fid* fid);
 
-// Java keeps an open file as a number, the same for all who have it open, until closeFile. It may
-// write by it. The client stays as long, though Java may close it first. 0 for a null file.
+// Java holds an open file as a number, the same for everyone who has it open, until closeFile. It
+// may write to the file. The client stays alive as long, even if Java closes it first. 0 for a null
+// file.
 jlong HandOut(InodeRef file);
-// Null when it isn't open. Another thread may close it meanwhile; then this may be the last use of
-// the client.
+// Null when it isn't open. The result keeps the file and its client alive, even if another thread
+// closes them meanwhile.
 std::shared_ptr<Inode> InodeOf(jlong filePtr);
-// What closing does to the number.
+// Undoes one HandOut.
 void TakeBack(jlong filePtr);
 
-// An object that says what the file is, and holds that number. Null for a null file, and when the
-// JVM has no memory; then the file is no longer open.
+// An InodeAttributes object for the file, with that number. Null for a null file, and when the JVM
+// has no memory; the file isn't left open then.
 jobject createInodeAttr(JNIEnv* env, InodeRef file);
 
 // Null when the Java client doesn't know such objects.

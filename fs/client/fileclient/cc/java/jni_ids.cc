@@ -166,7 +166,8 @@ const PutFieldsInfo* PutFieldsInfo::GetInfo(JNIEnv* env, jobject put) {
     in.Field(&ids.FID_PUTencLimits, "encLimits", "[I");
     in.Method(&ids.JMID_done, "done", "()V");
   };
-  // A method found in a class of the program's own would do for no other put.
+  // Looked up by name: a method of a class that the program has derived wouldn't work for other
+  // puts.
   return put ? ByName<PutFieldsInfo>(env, "PutFieldsInfo", "VexaPut", fill) : nullptr;
 }
 

@@ -125,8 +125,8 @@ struct UGIFieldsInfo : JavaIds {
   static const UGIFieldsInfo* GetInfo(JNIEnv* env, jobject userInfo);
 };
 
-// What natives report errors with; jni_common.h writes it. Its class may lack any of these: their
-// ids are null then.
+// The object in which natives report errors: see jni_common.h. Its class may lack any of these
+// fields; their ids are null then.
 struct ErrorValueFieldsInfo : JavaIds {
   jfieldID FID_errorVal, FID_securityPolicyId, FID_errorValFilePtr, FID_errorValFidStr,
       FID_errorValTrailPath;
@@ -149,8 +149,8 @@ struct GatewaySourceFieldsInfo : JavaIds {
   static const GatewaySourceFieldsInfo* GetInfo(JNIEnv* env);
 };
 
-// com/vexa/fs/jni/OndrelProducerResult: what records are answered with. Whoever opens a producer
-// asks for it first, for threads of the library may not find it.
+// com/vexa/fs/jni/OndrelProducerResult: the results of records that were sent. Opening a producer
+// looks the class up, as threads of the library may not find it.
 struct OndrelProducerResultInfo : JavaIds {
   static const OndrelProducerResultInfo* GetInfo(JNIEnv* env);
 };
@@ -170,8 +170,7 @@ struct VexaDataMask : JavaIds {
 };
 
 // com/vexa/fs/jni/NativeData: what streams hand to Java; see ondrel/cc/listener/nativedata.h.
-// Whoever opens a consumer or a producer asks for it first, for threads of the library may not find
-// it.
+// Opening a consumer or a producer looks the class up, as threads of the library may not find it.
 struct OndrelNativeDataFieldsInfo : JavaIds {
   jmethodID JMID_Ctor;
   jfieldID FID_NATIVEDATAlongData, FID_NATIVEDATAbyteData;
@@ -208,9 +207,9 @@ struct JavaClasses {
   static const JavaClasses* Get();
 };
 
-// Finds these classes, and that of jnisecurity.h, when a Java client opens: on a thread that comes
-// from the client's own classes, for others may not see them. 0, or 1 after a trace; the next call
-// tries again then. What was found is kept for good, as any thread may be using it.
+// Looks up these classes, and that of jnisecurity.h, when a Java client opens: on a thread on which
+// the client's own classes run, as other threads may not find them. 0, or 1 after a trace; then the
+// next call tries again. What was found is kept for good, as any thread may be using it.
 int CacheAndRefClass(JNIEnv* env);
 
 }  // namespace vexa::fs

@@ -11,8 +11,7 @@
 
 namespace vexa::fs {
 
-// A reference that is let go of as soon as it has served: a native may have few at a time. It may
-// be null.
+// Deletes a reference at the end of its scope, as a native may have few at a time. It may be null.
 template <typename T = jobject>
 class LocalRef {
  public:
@@ -31,7 +30,7 @@ class LocalRef {
   const T object_;
 };
 
-// Null also behind the end.
+// Also null past the end.
 inline jobject ElementOf(JNIEnv* env, jobjectArray array, size_t index) {
   const jobject element = env->GetObjectArrayElement(array, static_cast<jsize>(index));
   return ClearException(env) ? nullptr : element;
@@ -51,7 +50,7 @@ class JavaBuffer {
   // All of a direct buffer, and the rest from its position to its limit of another. EINVAL for null
   // and for what gives no access to its bytes.
   int Read(JNIEnv* env, jobject buffer);
-  // These bytes. EINVAL also when they lie outside.
+  // The bytes from `position` to `limit`. Also EINVAL when they lie outside.
   int Read(JNIEnv* env, jobject buffer, jint position, jint limit);
 
   bool isDirect() const { return direct_.data() != nullptr; }

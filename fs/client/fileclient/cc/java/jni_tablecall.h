@@ -31,29 +31,30 @@ namespace vexa::fs {
 
 class TableCall {
  public:
-  // As NativeCall. The table stays open meanwhile, though Java may close it.
+  // As NativeCall. Keeps the table open, even if Java closes it meanwhile.
   TableCall(JNIEnv* env, const char* name, jlong filePtr, jobject errorValue = nullptr);
 
   // Each of these is false when the call can't go on; err() says why.
   //
   // The number has to be an open table's, else the call ends with `refusal`.
   bool OnTable(int refusal);
-  // Rows were lost in the background, and nobody has heard of it: this call does, by `failure`.
+  // False when rows were lost in the background and no call has reported it yet. This one then
+  // does, with `failure`.
   bool FlushedWell(int failure);
   bool ActFor(jobject userInfo);
 
   int Fail(int err) { return call_.Fail(TellTableError(err)); }
   int err() const { return call_.err(); }
 
-  // Since OnTable.
+  // Only after OnTable.
   Inode* inode() const { return inode_.get(); }
   const std::shared_ptr<Inode>& opened() const { return inode_; }
   Table& table() const { return Table::Of(*inode_); }
   bool isJson() const { return table().schema().isJson(); }
   const char* tableName() const { return tableName_->c_str(); }
 
-  // The operation, which returns its error. Tells when it took long, and forgets the table's path
-  // when the table isn't there any more. `key`: of the first row, or empty.
+  // Runs the operation and returns its error. Traces that it took long, and forgets the table's
+  // path when the table is gone. `key`: that of the first row, or empty.
   template <typename Op>
   int Run(const char* operation, const StringRef& key, Op op) {
     const bool isTimed = slowOpsTraceThreshold.load(std::memory_order_relaxed) > 0;

@@ -19,7 +19,7 @@ class PageRuns {
   // At most `maxPages` in a run.
   PageRuns(JNIEnv* env, jobjectArray pages, int maxPages);
 
-  // The next one. False at the end of the array, at a null page, and with an err().
+  // Moves on to the next run. False at the end of the array, at a null page, and with an err().
   bool Next();
   uint64_t start() const { return start_; }
   uint32_t length() const { return length_; }
@@ -30,7 +30,7 @@ class PageRuns {
   // outside of it.
   int err() const { return err_; }
   bool empty() const { return numPages_ == 0 || (index_ == 0 && atNull()); }
-  // A null page ended it, or is the next one.
+  // Whether a null page has ended the walk or comes next.
   bool atNull() const { return atNull_; }
 
  private:

@@ -36,7 +36,7 @@ int ReaddirIter::ForEachDirEntry(VexClient* client, const std::string& path) {
 int ReaddirIter::LookupFid(VexClient* client, const std::string& path, Place* place) {
   const auto lookup = [&](PathTry& at) {
     WalkResult found;
-    // Callbacks change what they find, and go by its attributes: neither may be a remembered one.
+    // Callbacks change the file and rely on its attributes, so neither may come from a cache.
     if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
     place->path = at.path;
     place->fid = found.fid;
@@ -62,7 +62,7 @@ void ReaddirIter::Visit(Place place, const Fid& parent, std::string name) {
   way_.push_back(std::move(level));
 }
 
-// The way down may grow meanwhile, but its levels stay where they are.
+// `dir` stays valid: way_ may grow meanwhile, but its levels don't move.
 void ReaddirIter::VisitEntry(const Level& dir, VexClntFileAttr entry) {
   std::string name = Join(dir.name, entry.name);
   const Fid& parent = dir.place.fid;

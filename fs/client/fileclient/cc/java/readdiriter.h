@@ -16,11 +16,11 @@ namespace vexa::fs {
 
 class ReaddirIter;
 
-// What a walk has come to. Only during the callback.
+// The file that a walk has reached. Valid only during the callback.
 struct DirEntryCtx {
-  VexClient& vexClnt;       // of the cluster that has it
+  VexClient& vexClnt;       // of the file's cluster
   Fid parentFid;            // of its directory; empty where the walk begins
-  Fid fid;                  // of a link what it leads to, like the attributes
+  Fid fid;                  // for a link its target's, like the attributes
   const std::string& name;  // the whole path, as the caller of the walk sees it
   const VexClntFileAttr& fattr;
   ReaddirIter& iter;
@@ -28,17 +28,17 @@ struct DirEntryCtx {
 // 0 or an errno. The walk goes on after errors.
 using DirEntryCb = std::function<int(const DirEntryCtx& entry)>;
 
-// For one walk, on the thread that calls it, as that thread's user. It waits for servers. Depth
-// costs memory, not stack.
+// For one walk, on the thread that calls it, as that thread's user. It waits for servers. Deep
+// trees cost memory, not stack.
 class ReaddirIter {
  public:
   ReaddirIter(DirEntryCb cb, bool recursive) : cb_(std::move(cb)), recursive_(recursive) {}
 
-  // Calls back for the path, and when it is a recursive walk for all that is below. 0 or the first
-  // error, be it of a callback, of a link that leads nowhere or of a directory that can't be read.
+  // Calls back for the path and, in a recursive walk, for everything below it. 0 or the first
+  // error: of a callback, of a link that leads nowhere or of a directory that can't be read.
   int ForEachDirEntry(VexClient* client, const std::string& path);
 
-  // For callbacks: there is no point in going on.
+  // Lets a callback end the walk.
   void setShouldAbort(bool shouldAbort) { shouldAbort_ = shouldAbort; }
 
  private:
@@ -56,7 +56,7 @@ class ReaddirIter {
     std::string name;  // the path as the caller sees it
     std::vector<VexClntFileAttr> entries;
     size_t next = 0;      // of these
-    uint64_t cookie = 0;  // behind them
+    uint64_t cookie = 0;  // where the next page begins
     bool eod = false;
   };
 
@@ -71,7 +71,7 @@ class ReaddirIter {
   const bool recursive_;
   bool shouldAbort_ = false;
   int result_ = 0;
-  std::vector<std::unique_ptr<Level>> way_;  // from the top to where it is
+  std::vector<std::unique_ptr<Level>> way_;  // the directories being read, from the top down
 };
 
 }  // namespace vexa::fs

@@ -1,6 +1,6 @@
-// The two functions by which a program gets at a Java virtual machine. Code in this library calls
-// them, and C programs that load it have no such machine: then these answer that there is none.
-// Where there is one, they pass the call on.
+// The two functions that give access to the Java virtual machine. Code in this library calls them,
+// but C programs that load it have no such machine: then these say that there is none. Where there
+// is one, they pass the call on.
 #include <dlfcn.h>
 #include <jni.h>
 

@@ -42,8 +42,8 @@ static PolicyIds Changed(PolicyChange change, const PolicyIds& current, const Po
   return result;
 }
 
-// They can't be found out. Lines about single entries are at INFO, as a tree may have millions; the
-// caller hears of the failure in any case.
+// Traces that an entry's policies can't be found out. That is at INFO, as a tree may have millions
+// of entries; the caller gets the error in any case.
 static int Unknown(const char* who, const DirEntryCtx& entry, int err) {
   const Fid &fid = entry.fid, &parent = entry.parentFid;
   TraceLongLine(TraceLevel::INFO,
@@ -67,11 +67,11 @@ static int ChangePoliciesOf(const DirEntryCtx& entry, PolicyChange change, const
     if (const int err = FillCompositePolicyIds(entry.vexClnt, composite, &current)) {
       return Unknown(names.callback, entry, err);
     }
-    // As they were set: by name, for instance, in the order of the names.
+    // They come in the order in which they were set, which may be that of their names.
     std::sort(current.begin(), current.end());
   }
   const PolicyIds wanted = Changed(change, current, ids);
-  // Who sets none gets that also where there seem to be none.
+  // An empty list is sent even for a file that seems to have no policies.
   if (wanted == current && (composite || change != PolicyChange::kSet)) return 0;
   uint32_t refused = 0;
   const int err = SetSecurityPolicy(entry.vexClnt, entry.fid, wanted, &refused);
@@ -119,7 +119,7 @@ static int printPolicy(const DirEntryCtx& entry) {
 int PrintPolicies(VexClient* client, const std::string& path, bool recursive) {
   ReaddirIter iter(&printPolicy, recursive);
   const int err = iter.ForEachDirEntry(client, path);
-  // What Java prints doesn't go through that buffer.
+  // Java prints past this buffer: flushing it keeps the lines in order.
   return fflush(stdout) != 0 && !err ? EIO : err;
 }
 

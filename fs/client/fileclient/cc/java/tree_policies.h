@@ -11,13 +11,13 @@ namespace vexa::fs {
 
 enum class PolicyChange { kAdd, kSet, kRemove };
 
-// Of the path, and when `recursive` of all below it. It ends when one of the new policies is
-// refused; other errors don't stop it. The first error, or 0. EINVAL, and nothing changes, when an
-// id is given twice.
+// Changes the policies of the path and, when `recursive`, of everything below it. Ends when one of
+// the new policies is refused; other errors don't stop it. Returns the first error, or 0. EINVAL,
+// without any change, when an id is given twice.
 int ChangePolicies(VexClient* client, const std::string& path, PolicyChange change, PolicyIds ids,
                    bool recursive);
 
-// To standard output, a line for each file: its path and the names of its policies.
+// Prints a line for each file to standard output: its path and the names of its policies.
 int PrintPolicies(VexClient* client, const std::string& path, bool recursive);
 
 }  // namespace vexa::fs

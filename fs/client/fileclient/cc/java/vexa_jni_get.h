@@ -12,16 +12,16 @@ namespace vexa::fs {
 
 struct GetFieldsInfo;  // jni_ids.h
 
-// What is to be read is taken from the Java object at first; the row goes into that object when all
-// have come, on the thread of the native call.
+// Read takes from the Java object what to read. The row goes into that object once all rows have
+// arrived, on the thread of the native call.
 class VexaJniGet final : public ApiCommonGet {
  public:
-  // One of an array's gets. The native holds no reference to it: arrays may be long.
+  // One get of an array. It holds no reference to the object, as arrays may be long.
   VexaJniGet(JNIEnv* env, jobjectArray gets, size_t index)
       : jniEnv_(env), gets_(gets), index_(index) {}
   ~VexaJniGet() override;
 
-  // 0, or EINVAL for a get that isn't whole.
+  // 0, or EINVAL for an incomplete get.
   int Read(Table& table);
 
   StringRef getKey() override { return key_; }
@@ -47,7 +47,7 @@ class VexaJniScan final : public ApiCommonScan {
  public:
   ~VexaJniScan() override;
 
-  // 0, or EINVAL for null and for a scan that isn't whole.
+  // 0, or EINVAL for null and for an incomplete scan.
   int Read(JNIEnv* env, jobject scan, Table& table);
 
   StringRef getStartKey() override { return startRow_; }

@@ -17,13 +17,13 @@ struct UpdateAndGetFieldsInfo;  // the same
 
 class VexaJniIncrement final : public ApiCommonIncrement {
  public:
-  // 0, or EINVAL for null and for an increment that isn't whole.
+  // 0, or EINVAL for null and for an incomplete increment.
   int Read(JNIEnv* env, jobject increment, Table& table);
 
   StringRef getKey() override { return key_; }
   void encodeRowConstraintMsg(RowConstraint* message, bool isJson, bool isOndrel) override;
   void encodeIncDeltas(IncrementRequest* request) override;
-  // Also when some columns have failed, the object has the new values of all.
+  // The object gets the new values of all columns, even when some have failed.
   int processResponse(const IncrementResponse& response) override;
 
  private:

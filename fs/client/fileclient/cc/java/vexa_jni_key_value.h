@@ -13,20 +13,21 @@ class Qualifier;
 class RowColEncoder;
 struct KVFieldsInfo;  // jni_ids.h
 
-// Reads one cell after another, into memory that it uses again. For one native call, on its thread.
+// Reads one cell after another, and reuses its memory. For one native call, on its thread.
 //
-// A Java client keeps a cell in one of two forms: name and value are parts of one array, or arrays
-// of their own. Whose the cell is decides; only appends mix them.
+// A Java client keeps a cell in one of two forms: column and value are parts of one array, or
+// arrays of their own. Asynchronous puts have the second form, other puts the first; appends may
+// mix them.
 class VexaJniKeyValue {
  public:
   explicit VexaJniKeyValue(JNIEnv* env) : jniEnv_(env) {}
 
-  // 0; EINVAL for null and for a cell that isn't whole; or -1, the encoder's, when it can't stand
-  // in this place of the row.
+  // 0; EINVAL for null and for an incomplete cell; or -1, from the encoder, when the cell can't
+  // come at this place of the row.
   int Encode(jobject keyValue, PutType type, RowWriter* row);
-  // The cell of an append.
+  // Reads a cell of an append.
   int readKeyValue(jobject keyValue, Qualifier* columns, AppendRequest* values);
-  // What the append has made of it.
+  // Gives the Java object the value that the append has made.
   int updateValue(jobject keyValue, const std::string& value);
 
  private:
@@ -37,7 +38,7 @@ class VexaJniKeyValue {
   int EncodeDelete(jobject keyValue, PutType type, int64_t ts, RowColEncoder* encoder);
 
   JNIEnv* const jniEnv_;
-  const KVFieldsInfo* kvFieldsInfo_ = nullptr;  // since the first cell
+  const KVFieldsInfo* kvFieldsInfo_ = nullptr;  // set by the first cell
   std::string column_, value_;
 };
 

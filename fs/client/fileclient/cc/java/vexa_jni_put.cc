@@ -18,7 +18,7 @@
 namespace vexa::fs {
 namespace {
 
-// What Java makes puts of. It has no others.
+// The types of puts that Java makes.
 bool IsKnown(int type) {
   switch (type) {
     case TYPE_PUT_ROW:
@@ -67,7 +67,7 @@ int VexaJniPut::ReadKey() {
   return 0;
 }
 
-// By what the Java client reckons, before anything is encoded.
+// Relies on the size that the Java client has reckoned, before anything is encoded.
 int VexaJniPut::CheckSize() {
   const PutFieldsInfo& ids = *putFieldsInfo_;
   const int64_t numCells = jniEnv_->GetIntField(putObj_, ids.FID_PUTnumCells);
@@ -100,7 +100,7 @@ int VexaJniPut::Encode(bool isJson) {
   return err;
 }
 
-// Goes through the families that have cells. Each function returns 0 or an error.
+// Goes through the families that have cells. `take` and `end` return 0 or an error.
 template <typename Begin, typename Take, typename End>
 int VexaJniPut::ForCells(Begin begin, Take take, End end) {
   const PutFieldsInfo& ids = *putFieldsInfo_;
@@ -144,8 +144,8 @@ int VexaJniPut::EncodeCells(RowWriter* row) {
                   [&] { return row->EndFamily(); });
 }
 
-// Each family comes in a buffer, as the server wants it. No buffer: it is deleted from the
-// document.
+// Each family comes in a buffer, encoded as the server wants it. A family without a buffer is
+// deleted from the document.
 int VexaJniPut::EncodeDocument(RowWriter* row) {
   const PutFieldsInfo& ids = *putFieldsInfo_;
   const auto numFamilies =
@@ -231,14 +231,14 @@ void VexaJniPut::setStatus(bool executed) {
   if (env) env->SetIntField(putObj_, putFieldsInfo_->FID_PUTstatus, executed);
 }
 
-// Each put hears for itself, as the only one of its flush: none is linked to others through `next`.
-// So a callback that throws keeps nobody else from hearing.
+// Each put gets its own callback, as if it were the only one of its flush: none is linked to others
+// through `next`. So when one callback throws, the other puts still get theirs.
 void VexaJniPut::callBack(int status) {
   JNIEnv* const env = GetJniEnv();
   if (!env) return;
   env->SetIntField(putObj_, putFieldsInfo_->FID_PUTstatus, TellTableError(status));
   env->CallVoidMethod(putObj_, putFieldsInfo_->JMID_done);
-  // Nobody is there to whom it could be told, and the thread has other calls to make.
+  // There is no caller who could get the exception, and the thread has other calls to make.
   if (ClearException(env)) TRACE(JniCommon, ERROR, "The callback of a put has thrown");
 }
 

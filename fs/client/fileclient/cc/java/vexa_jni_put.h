@@ -13,24 +13,24 @@ namespace vexa::fs {
 
 struct PutFieldsInfo;  // jni_ids.h
 
-// The row is encoded within the native call that brings it: its program may use arrays and buffers
-// again at once, and whoever sends the row needs no Java. Only what wants to hear of its end keeps
-// the Java object.
+// The row is encoded within the native call that brings it, so the program may reuse its arrays and
+// buffers at once, and the thread that sends the row needs no Java. The Java object is kept only
+// for puts whose result it gets later.
 class VexaJniPut final : public ApiCommonPut {
  public:
-  // The caller has the Java object until the native returns, or until KeepObject.
+  // The caller keeps the Java object alive until the native returns, or until KeepObject.
   VexaJniPut(JNIEnv* env, jobject put) : jniEnv_(env), putObj_(put) {}
   ~VexaJniPut() override;
 
-  // One of these comes first: for an append the second one. 0, EINVAL for a put that isn't whole,
-  // E2BIG for a row of 2 GiB, or -1 when its cells don't make a row.
+  // Call one of these first: ReadKey for appends, Encode for the others. 0, EINVAL for an
+  // incomplete put, E2BIG for a row of 2 GiB, or -1 when its cells don't make a row.
   int Encode(bool isJson);
   int ReadKey();
 
-  // From now on setStatus and callBack reach the object from any thread. 0 or ENOMEM.
+  // Keeps the Java object, so that setStatus and callBack work on any thread. 0 or ENOMEM.
   int KeepObject();
   bool WantsCallback() const { return IsAsyncPut(type_) || IsBufferedPut(type_); }
-  bool IsEmpty() const { return numCells_ == 0 && !IsDelete(type_); }  // and isn't sent
+  bool IsEmpty() const { return numCells_ == 0 && !IsDelete(type_); }  // such a put isn't sent
 
   // The encoded families, one after another.
   const std::vector<RowWriter::Family>& families() const { return families_; }
@@ -69,7 +69,7 @@ class VexaJniPut final : public ApiCommonPut {
   std::string bytes_;
 };
 
-// The puts of an array. What nobody has taken over ends with it.
+// The puts of an array. Those that nobody has taken over are deleted with it.
 class VexaJniPuts {
  public:
   VexaJniPuts() = default;
@@ -77,10 +77,11 @@ class VexaJniPuts {
   VexaJniPuts(const VexaJniPuts&) = delete;
   VexaJniPuts& operator=(const VexaJniPuts&) = delete;
 
-  // Encodes them. With `hearsStatus` setStatus of the first one is going to be called. As Encode,
-  // and EINVAL for null.
+  // Encodes them. `hearsStatus`: setStatus of the first one will be called. Returns what Encode
+  // does, and EINVAL for a null put.
   int Read(JNIEnv* env, jobjectArray puts, bool isJson, bool hearsStatus);
-  // Requests for one row name it once: its tablet would store the others under that key, too.
+  // Whether all puts have this key. A request for one row has only one key, and its tablet would
+  // store all puts under it.
   bool AreAllOf(const StringRef& key) const;
 
   std::vector<ApiCommonPut*> list;  // null: taken over

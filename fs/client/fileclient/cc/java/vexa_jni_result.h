@@ -1,5 +1,5 @@
-// Rows on their way into Java results: the row's bytes as they came, in one array, and where each
-// family begins in it.
+// Puts rows into Java results: the row's bytes as they came, in one array, and where each family
+// begins in it.
 #pragma once
 
 #include <jni.h>
@@ -8,11 +8,11 @@
 
 namespace vexa::fs {
 
-// A row of a get's reply, without its key. 0; EPROTO when it doesn't lie in the payload; EINVAL for
-// a null result; ENOMEM, and then the result hasn't changed.
+// A row of a get's reply, without its key. 0; EPROTO when it lies outside the payload; EINVAL for a
+// null result; ENOMEM, which leaves the result unchanged.
 int extractResult(JNIEnv* env, jobject result, const iovec& payload, const GetResponse_Row& row);
 
-// One of an array's results, for the next row of a scan. Its bytes begin with the key.
+// One result of an array, for the next row of a scan. Its bytes begin with the key.
 class VexaJniResult final : public ApiCommonResult {
  public:
   VexaJniResult(JNIEnv* env, jobjectArray results, size_t index)

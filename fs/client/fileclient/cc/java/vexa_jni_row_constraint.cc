@@ -48,7 +48,7 @@ int VexaJniRowConstraint::Read(JNIEnv* env, jobject rowConstraint, Table& table,
   return ReadFamilies(env, rowConstraint, isJson);
 }
 
-// Leaves out the fields that lie in another one, for that brings them.
+// Leaves out fields that lie within another one of the list, which includes them.
 static int AddPaths(std::vector<std::string> paths, Qualifier* qualifier) {
   int order;
   for (const std::string& path : paths) {

@@ -13,7 +13,7 @@ namespace vexa::fs {
 // Read once, within the native call: then any thread may send it.
 class VexaJniRowConstraint final : public ApiCommonRowConstraint {
  public:
-  // For a table of this kind. 0, or EINVAL for null and for what isn't whole.
+  // For a table of this kind. 0, or EINVAL for null and for an incomplete object.
   int Read(JNIEnv* env, jobject rowConstraint, Table& table, bool setMaxVersions);
   void encodeRowConstraintMsg(RowConstraint* message, bool, bool) override { *message = message_; }
 
@@ -24,7 +24,8 @@ class VexaJniRowConstraint final : public ApiCommonRowConstraint {
   RowConstraint message_;
 };
 
-// A member that holds a serialized filter; null there: none. EINVAL for one that isn't a filter.
+// Reads a field with a serialized filter. `filter` stays null when the field is. EINVAL for bytes
+// that aren't a filter.
 int jniGetFilterMsg(JNIEnv* env, jobject object, jfieldID field,
                     std::unique_ptr<FilterMsg>* filter);
 

@@ -1,4 +1,4 @@
-// The user whom a Java caller names.
+// The user that a Java caller names.
 #pragma once
 
 #include <jni.h>
@@ -12,11 +12,11 @@ namespace vexa::fs {
 
 struct UGIFieldsInfo;  // jni_ids.h
 
-// Over the caller's Java object, which must outlive this; for one native call, on its thread.
+// Wraps the caller's Java object, which must outlive this; for one native call, on its thread.
 class VexaJniUserInfo final : public ApiCommonUserInfo {
  public:
-  // Reads whom the object stands for. Unless ok(), the object could not tell, and nobody may act
-  // on what this says.
+  // Reads which user the object stands for. Unless ok(), the object didn't say, and nothing here
+  // may be used.
   VexaJniUserInfo(JNIEnv* env, jobject userInfo);
   bool ok() const { return ok_; }
 

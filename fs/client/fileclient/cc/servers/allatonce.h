@@ -11,8 +11,9 @@
 
 namespace vexa::fs {
 
-// Calls `ask` for each item, as the thread's user and as patiently: here, and at the same time on
-// other threads that may wait. Returns when all are done.
+// Calls `ask` for each item, on this thread and at the same time on other threads that may wait.
+// All act for this thread's user and are as patient as this thread. Returns when all items are
+// done.
 template <typename Item, typename F>
 void AllAtOnce(std::vector<Item>* items, F ask) {
   constexpr size_t kMostAtATime = 16;
@@ -32,7 +33,7 @@ void AllAtOnce(std::vector<Item>* items, F ask) {
       const SoftTries soft(patience);
       work();
     }
-    // The waiter goes as soon as it gets the lock.
+    // The waiting thread destroys this as soon as it gets the lock.
     MutexLock lock(helpers.mtx);
     if (--helpers.count == 0) helpers.isOver.NotifyOne();
   };

@@ -1,5 +1,5 @@
-// How long to go on trying, and how long to wait in between. Plain functions without I/O: the
-// blocking road sleeps for what they say, the asynchronous one sets a timer.
+// How long to go on trying, and how long to wait in between. Plain functions without I/O: blocking
+// requests sleep for as long as they say, asynchronous ones set a timer.
 #pragma once
 
 #include <atomic>
@@ -15,25 +15,25 @@ class MountMode {
   bool IsHard() const;
 
   void Set(bool hard) { hard_.store(hard, std::memory_order_relaxed); }
-  // Unless the settings forbid it: once the cluster has been reached, or when the ZUVE asks for
-  // patience.
+  // Called once the cluster has been reached, or when the ZUVE asks for patience. Does nothing if
+  // the settings forbid it.
   void MakeHard();
 
  private:
   std::atomic<bool> hard_{false};
 };
 
-// While it lives, requests of this thread are tried a few times only, whatever the mount mode.
+// While it lives, requests of this thread are tried only a few times, whatever the mount mode.
 class SoftTries {
  public:
   // Another thread may turn it on later.
   using Switch = std::atomic<bool>;
 
   explicit SoftTries(bool on = true);
-  explicit SoftTries(const Switch* on);  // null: as before
+  explicit SoftTries(const Switch* on);  // null: no change
   ~SoftTries();
   static bool AreOn();
-  // The thread's, for others that work for it.
+  // The thread's switch, for other threads that work for it.
   static const Switch* Current();
   SoftTries(const SoftTries&) = delete;
   SoftTries& operator=(const SoftTries&) = delete;
@@ -44,16 +44,16 @@ class SoftTries {
 
 // Tries of one request.
 constexpr int kSoftTries = 3;
-constexpr int kHardTries = 10;  // where the delays stop growing; a hard mount never gives up
+constexpr int kHardTries = 10;  // delays stop growing here; a hard mount never gives up
 constexpr int MaxTries(bool hard) { return hard ? kHardTries : kSoftTries; }
 
-// Seconds before the next try, after this many.
+// Seconds before the next try, after `numTries` of them.
 int ZuveBackoffSecs(int numTries, bool hard);
 int ZuveFastBackoffSecs(bool allZuvesChecked, int numTries, bool hard);
 int GatewayBackoffSecs(int numTries);  // doubles with every second try, up to 16; first 0
 int UnreachableZuveBackoffSecs(int numTries, bool hard);  // long first, then short
 
-// A delay, part of it left to chance so that clients don't come back all at once.
+// A delay, partly random so that clients don't all come back at once.
 struct Delay {
   int64_t ms = 0;
   int64_t randomMs = 0;  // up to this much more

@@ -1,8 +1,8 @@
-// Where the containers of a cluster are: which file servers hold a copy, which of them is the
-// master, and the binding that reaches it.
+// Where the containers of a cluster are: which file servers have a copy, which of them is the
+// master, and which binding reaches it.
 //
 // A file's id names its container. Before each request the engines in fileserver_call.h ask here
-// for a server, and tell afterwards what went wrong with it.
+// for a server, and report afterwards what went wrong with it.
 #pragma once
 
 #include <array>
@@ -25,7 +25,8 @@ struct ServerChoice {
   RpcBinding* binding = nullptr;
   ServerIdx serverId = 0;   // its row in the server table
   int err = 0;              // why there is no binding
-  bool markedDown = false;  // it hasn't answered lately, but there is no other; soft tries only
+  bool markedDown = false;  // it hasn't answered lately, but there is no other server; only for
+                            // soft tries
 
   explicit operator bool() const { return binding != nullptr; }
 };
@@ -42,34 +43,36 @@ struct ContainerState {
   int numReplicas = 0;
   std::array<ReplicaState, 7> replicas;  // in order of preference
   ReplicaState master;                   // server 0: unknown
-  bool onMasterFailover = false;         // for a while everything goes to the new master
-  bool receivedEnodev = false;           // not for the first time, when a replica says so now
+  bool onMasterFailover = false;         // for a while, all requests go to the new master
+  bool receivedEnodev = false;           // a replica has already said that it doesn't have the
+                                         // container
 };
 
-// 0 when none can be asked. Updates go to the master; so do reads without another usable copy.
+// 0 when no server can be asked. Updates go to the master, and so do reads when no other copy is
+// usable.
 ServerIdx ChooseReplica(const ContainerState& container, bool isUpdate, int64_t nowMs);
 
-// When the choice changes though nothing has happened: a replica without the container is asked
-// again after a minute.
+// Until when the choice stays the same if nothing happens: a replica that didn't have the container
+// is asked again after a minute.
 int64_t ChoiceHoldsUntil(const ContainerState& container, int64_t nowMs);
 
-// After `lost` has gone: whether what is known of the container has become useless.
+// Whether the container's entry is useless once server `lost` is gone.
 bool ShouldRemoveEntry(const ContainerState& container, bool isUpdate, ServerIdx lost);
 
-// Which of a server's bindings a request for this container uses; `salt` differs between hosts, so
-// that they spread over the ports, `turn` grows with each choice.
+// Which of a server's bindings a request for this container uses. `salt` differs between hosts, so
+// that they use different ports; `turn` grows with each choice.
 int ChooseBinding(int func, uint32_t cid, int numBindings, uint32_t salt, uint32_t turn);
 
 // ----------------------------------------------------------------------------------------------
 
 // One for each client, which owns it. Any thread may call it.
 //
-// A container that isn't known is asked for once, however many threads need it: the others wait.
-// "Blocks" below means that the call may ask the ZUVE and sleep, on a hard mount for as long as
-// no ZUVE answers.
+// An unknown container is looked up only once, however many threads need it: the others wait.
+// "Blocks" below means that the call may ask the ZUVE and sleep, on a hard mount until a ZUVE
+// answers.
 //
-// cidMtx_ and snapCidMapMtx_ are never held together, nor during requests, sleeps or the making of
-// bindings, nor with a lock of another class.
+// cidMtx_ and snapCidMapMtx_ are never held together, nor with a lock of another class, nor during
+// requests, sleeps or the creation of bindings.
 class CidCache {
  public:
   static constexpr int NumCacheEntries = 4096;
@@ -78,56 +81,57 @@ class CidCache {
   CidCache(VexClient* client, std::string clusterName, ZuveClient* zuve, MountMode* mountMode);
   virtual ~CidCache();
 
-  // Before other threads come.
+  // Call it before other threads use the cache.
   void Init(const BindingOptions& options);
-  // For a client that was given its root container together with the server: never asked for and
-  // never dropped.
+  // For a client that was given its root container together with the server. This entry is never
+  // looked up and never dropped.
   void AddEntryForCid(uint32_t cid, const Server& server);
 
   // ---- Choosing a server
 
-  // The binding for one request, of the read-write container for a snapshot's. Blocks.
+  // The binding for one request. For a snapshot's container, it is that of the read-write
+  // container. Blocks.
   ServerChoice GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount = false);
-  // The same from what is known, without waiting: err is EINPROGRESS when GetBinding would have to
-  // ask or to report a server. For scheduler queues, which then call GetBinding on a worker.
+  // The same without waiting: err is EINPROGRESS when GetBinding would have to ask the ZUVE or
+  // report a server. For scheduler queues, which then call GetBinding on a worker.
   ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
-  // One replica in particular, by its position in the ZUVE's list. Blocks.
+  // A certain replica, by its position in the ZUVE's list. Blocks.
   ServerChoice GetReplica(uint32_t cid, int position);
-  // The tiering gateway of that number among those of the container's servers. Without a binding
-  // and an error: there is none such. Blocks.
+  // The tiering gateway with that id among those of the container's servers. When there is none,
+  // both the binding and the error are missing. Blocks.
   ServerChoice GetSornGwBinding(uint32_t cid, int64_t gatewayId);
-  // All bindings of the chosen server, for those who spread their requests themselves. The array
-  // is good until the cache goes. Null with an errno in `err`. Blocks.
+  // All bindings of the chosen server, for callers that spread their requests themselves. The array
+  // is valid as long as the cache. Null with an errno in `err`. Blocks.
   const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
   bool IsServerAlive(ServerIdx serverId);
 
   // ---- What was learned about a server or container
 
   void RemoveServer(uint32_t cid, ServerIdx serverId, bool isUpdate);
-  // Tells the ZUVE that a container's master is gone, and takes in the new one. 0, or an errno as
-  // JudgeReport in reply_policy.h wants it. Blocks.
+  // Tells the ZUVE that a container's master is gone, and stores the new one. 0, or an errno for
+  // JudgeReport in reply_policy.h. Blocks.
   int ReportNodeFailure(uint32_t cid, const ServerChoice& failed);
   void HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate);
-  // Also forgets the names of volumes that lead there.
+  // Also forgets the names of volumes whose root is there.
   void RemoveEntryForCid(uint32_t cid);
 
-  // A location that came with the reply to something else. False when it names no usable server.
+  // Takes a location from the reply to another request. False when it names no usable server.
   struct InfoOptions {
     bool isUpdate = false;  // the info has to name a master
     bool isMirror = false;
     const char* srcClusterName = nullptr;
     bool onMasterFailover = false;
     bool allowImpersonation = false;
-    bool updateGwInfo = false;  // leave known locations alone
+    bool updateGwInfo = false;  // don't change known locations
     const char* from = "";      // for traces
   };
   bool AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info, const InfoOptions& options);
-  // The caller knows the servers, one address each.
+  // Takes servers that the caller knows, one address for each.
   bool AddEntriesForCid(uint32_t cid, const std::vector<IpAddr>& ips,
                         const std::vector<uint16_t>& ports, const char* from);
   void setNoDelete(uint32_t cid, bool noDelete);
 
-  // ---- Snapshots: their containers live with the servers of the read-write ones
+  // ---- Snapshots: their containers are on the servers of the read-write ones
 
   static bool isSnapShot(uint32_t cid);
   void AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid);
@@ -137,12 +141,12 @@ class CidCache {
   // ---- Facts about a container
 
   uint64_t GetVolIdForCid(uint32_t cid, int* err);  // 0 with an errno. Blocks
-  uint64_t TryGetVolIdForCid(uint32_t cid);         // 0 unless it is known already
+  uint64_t TryGetVolIdForCid(uint32_t cid);         // 0 unless it is known
   void SetVolIdForCid(uint32_t cid, uint64_t volId);
   bool IsMirror(uint32_t cid, int* err);    // Blocks
   bool TryIsMirror(uint32_t cid);           // false unless it is known already
-  bool IsSnapOrMirror(uint32_t cid);        // of a mirror false unless it is known already
-  std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known already
+  bool IsSnapOrMirror(uint32_t cid);        // for a mirror, false unless that is known
+  std::string SourceCluster(uint32_t cid);  // of a mirror; empty unless it is known
   int ValidNumFileServers(uint32_t cid);
 
   struct HostPort {
@@ -152,37 +156,37 @@ class CidCache {
   };
   // 0 or an errno. Blocks.
   int GetHostsPortsForCid(uint32_t cid, std::vector<HostPort>* replicas, HostPort* master);
-  // Asks the ZUVE for these containers, whatever is known. Blocks.
+  // Asks the ZUVE for these containers, even if they are known. Blocks.
   virtual int getContainerInfo(const std::vector<uint32_t>& cids,
                                zuve::ContainerLookupResponse* reply);
 
   // This host's place in the cluster, by which replicas are sorted.
   void SetTopology(std::string topology);
-  bool WantsTopology();  // there is none, or it is old
+  bool WantsTopology();  // it isn't set, or is old
 
-  // To the trace, after a failed request.
+  // Writes an entry to the trace, after a failed request.
   void DumpCidInfo(uint32_t cid);
 
-  // ---- For operators (fs/client/util/client_debug.h): false for what there isn't
+  // ---- For operators (fs/client/util/client_debug.h): false when there is no such entry
 
   bool FillCidInfo(uint32_t cid, clientdebug::GetCidInfoResponse* info);
   bool ResetCidCacheEntry(uint32_t cid);     // the next request asks the ZUVE
   bool InvalidateServerEntry(uint32_t row);  // it isn't used any more
 
  protected:
-  // What the cache asks of its neighbours, beside getContainerInfo. Tests have their own.
+  // With getContainerInfo, the calls to other classes, which tests replace.
   virtual int ReportToZuve(zuve::ContainerOnFileServerFailRequest* request,
                            zuve::ContainerOnFileServerFailResponse* reply);
   virtual std::vector<RpcBinding*> BindingsOf(const Server& server);
   virtual void ForgetVolumes(uint32_t cid);
 
  private:
-  // A question to the ZUVE that is under way. Threads that need the same container wait for it.
+  // A request to the ZUVE that is under way. Threads that need the same container wait for it.
   struct Lookup {
     CondVar changed;
     bool hasEnded = false;
     int err = 0;
-    bool patient = false;  // asked on a hard mount: whoever it fails for need not try himself
+    bool patient = false;  // asked on a hard mount: if it fails, waiting threads needn't try again
   };
 
   struct CidCacheEntry {
@@ -190,7 +194,7 @@ class CidCache {
     ContainerState state;  // `usable` is right only after Look()
     uint64_t volId = 0;
     int64_t filledMs = 0;
-    bool noDelete = false;  // never expires, never goes
+    bool noDelete = false;  // never expires and is never removed
     bool isSnap = false;
     bool isMirror = false;
     std::string srcCluster;
@@ -199,7 +203,7 @@ class CidCache {
 
   // A location from the ZUVE, with bindings.
   struct Location {
-    enum Nearness : uint8_t { kLocal, kRemote, kUnreachable };  // the last for the ZUVE
+    enum Nearness : uint8_t { kLocal, kRemote, kUnreachable };  // kUnreachable: for the ZUVE
     struct Replica {
       std::vector<RpcBinding*> bindings;
       std::string hostname;
@@ -222,16 +226,16 @@ class CidCache {
   // ---- cidcache-lookup.cc: entries and how they are filled
 
   Location Locate(uint32_t cid, const zuve::ContainerInfo& info);
-  // Of a snapshot, the volume that it was taken of.
+  // For a snapshot, the volume that it was taken of.
   static uint32_t VolumeOf(const zuve::ContainerInfo& info);
-  // Gives the container this location. Null, and no change, when there is no server in it.
+  // Stores this location for the container. Returns null, without a change, when it has no server.
   CidCacheEntry* Enter(uint32_t cid, const Location& location, bool exactly) VEXA_REQUIRES(cidMtx_);
   CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   void MakeRoom() VEXA_REQUIRES(cidMtx_);
   bool LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const VEXA_REQUIRES(cidMtx_);
-  // The container's entry, filled if need be; null with an errno. Gives the lock back while it
-  // asks the ZUVE or waits for another thread that does.
+  // The container's entry, which is looked up if necessary; null with an errno. Releases the lock
+  // while it asks the ZUVE or waits for another thread that does.
   CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);
   int AskZuve(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   int WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) VEXA_REQUIRES(cidMtx_);
@@ -241,7 +245,7 @@ class CidCache {
 
   // ---- cidcache-select.cc
 
-  // The entry's state as it is now.
+  // The entry's present state.
   const ContainerState& Look(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   ServerIdx Choose(CidCacheEntry* entry, bool isUpdate) VEXA_REQUIRES(cidMtx_);
   ServerChoice BindingAt(ServerIdx server, uint32_t cid);
@@ -263,7 +267,7 @@ class CidCache {
   Mutex cidMtx_;
   std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);
   std::unordered_map<uint32_t, std::shared_ptr<Lookup>> lookups_ VEXA_GUARDED_BY(cidMtx_);
-  // Entries that can go, the one used longest ago first.
+  // Entries that can be removed, the least recently used first.
   LinkedList<CidCacheEntry, &CidCacheEntry::lruLink> lru_ VEXA_GUARDED_BY(cidMtx_);
   std::string myTopology_ VEXA_GUARDED_BY(cidMtx_);
   int64_t myTopologyLastRefreshedMs_ VEXA_GUARDED_BY(cidMtx_) = 0;

@@ -1,5 +1,5 @@
-// Size and use of the volume that holds a file, when it has a quota; else of the cluster. The
-// object is an operation, which waits or calls back: steps.h.
+// Size and use of the volume that holds a file, if it has a quota; else of the cluster. The object
+// is an operation, which waits or calls back: steps.h.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"

@@ -19,27 +19,26 @@ enum CommandId : int;
 
 struct ZuveAddress;
 
-// Part of the ZuveClient, which tells it the nodes. Any thread may use it.
+// Part of the ZuveClient, which gives it the list of nodes. Any thread may use it.
 class HostStats {
  public:
   static constexpr uint16_t kPort = 1111;
 
   HostStats(VexClient* client, std::string clusterName);
 
-  // This host runs a file server or an NFS server, and with it the service.
+  // Whether this host runs the service, as hosts with a file server or an NFS server do.
   static bool IsLocal();
 
-  // Runs a command on this host when that has the service, else, or if it fails there, on one of
-  // the ZUVE's nodes: on the first that can, beginning with the one that could last time. Status
-  // -1 when none can. Waits.
+  // Runs a command on this host if it has the service. If not, or if that fails, tries the ZUVE's
+  // nodes, beginning with the one that worked last time. The status is -1 when all fail. Waits.
   void ExecuteCommand(clustermetrics::CommandId cmd, const std::string& args,
                       clustermetrics::ExecuteCommandResponse* reply);
-  // On this host and nowhere else. The transport's error or the reply's status. `timeoutMs` as of
-  // RpcCall.
+  // Runs a command only on this host. Returns the transport's error or the reply's status.
+  // `timeoutMs` is that of RpcCall.
   int ExecuteLocally(const clustermetrics::ExecuteCommandRequest& request,
                      clustermetrics::ExecuteCommandResponse* reply, uint64_t timeoutMs = 0);
 
-  // The cluster has these nodes now.
+  // Sets the cluster's present nodes.
   void SetNodes(const std::vector<ZuveAddress>& zuves);
 
  private:

@@ -1,5 +1,5 @@
-// Which servers requests for a container go to, for the many threads that ask again and again: what
-// the location cache has decided is read here without a lock.
+// To which servers requests for a container go. Many threads ask that again and again, so the
+// decisions of the location cache can be read here without a lock.
 #pragma once
 
 #include <array>
@@ -10,9 +10,9 @@
 
 namespace vexa::fs {
 
-// A small table without chains: containers that share a place push each other out, and the cache
-// decides again. Changes need the cache's lock. A reader may get the former answer while it is
-// being replaced, as if he had asked a moment earlier.
+// A small table without chains: a container replaces another one in the same place, and then the
+// cache decides again for that one. Changes need the cache's lock. While an answer is being
+// replaced, a reader may still get the former one.
 class QuickRoutes {
  public:
   struct Route {
@@ -45,7 +45,7 @@ class QuickRoutes {
     for (Place& place : places_) place.entry = 0;
   }
 
-  // Whether somebody has found the container since the last call.
+  // Whether Find has found the container since the last call.
   bool TakeUsed(uint32_t cid) {
     Place& place = PlaceOf(cid);
     return CidOf(place.entry.load(std::memory_order_relaxed)) == cid && place.used.exchange(false);

@@ -1,6 +1,7 @@
-// What to do after a request to a file server or table server: done, once more, or given up; how
-// long to wait; and what the failure says about the location cache. One table for the blocking
-// and the asynchronous road. No I/O and no state: the engines in fileserver_call.h carry it out.
+// What to do after a request to a file server or table server: end it, send it again or give up;
+// how long to wait; and what the failure means for the location cache. The rules are the same for
+// blocking and asynchronous requests. They have no I/O and no state: the engine in
+// fileserver_call.h carries them out.
 #pragma once
 
 #include <cstdint>
@@ -12,27 +13,28 @@ namespace vexa::fs {
 
 // How one try ended.
 struct ServerReply {
-  int rpcError = 0;  // of the transport; there is no status then
+  int rpcError = 0;  // of the transport; without a status
   int status = 0;    // what the server answered
   uint16_t progId = 0;
-  uint16_t procId = 0;         // without the mark of a local transfer
+  uint16_t procId = 0;         // without the flag for local transfers
   bool isUpdate = false;       // the container's master was asked
-  bool hasTableInode = false;  // about a table whose attributes can be fetched afresh
-  bool hasOnlyCopy = false;    // it carries data that would be lost
-  bool staleIsAnswer = false;  // ESTALE: the asker knows what has moved, and looks for it himself
+  bool hasTableInode = false;  // about a table whose attributes can be fetched again
+  bool hasOnlyCopy = false;    // it has data that would be lost
+  bool staleIsAnswer = false;  // the caller handles ESTALE: it knows what has moved, and looks it
+                               // up
 };
 
 // Tries of one request; lives as long as the request.
 struct Tries {
   int count = 0;
-  int fallbacks = 0;  // tries after which something older was to be used
-  int unsealed = 0;   // tries refused as plain text
-  bool hard = false;  // the mount mode, and false for a request that forces soft tries
+  int fallbacks = 0;  // tries after which the client fell back to something older
+  int unsealed = 0;   // tries that were refused because they weren't sealed
+  bool hard = false;  // the mount mode, but false for a request that forces soft tries
 
   int Max() const { return MaxTries(hard); }
 };
 
-// Due before the next try, and also when the call ends here.
+// Has to be done before the next try, and also if the call ends here.
 enum class Repair : uint8_t {
   kNone,
   kRemoveServer,   // it didn't answer a reader: CidCache::RemoveServer
@@ -44,12 +46,13 @@ enum class Repair : uint8_t {
                    // `error`
 };
 
-// Something that the servers don't know and the client should stop using for a while.
+// A feature that the servers don't know, and that the client shouldn't use for a while.
 enum class Unsupported : uint8_t { kNothing, kReadWriteMC, kSuperUser, kRdma };
 
 struct Verdict {
-  bool again = false;  // send once more after `delay`, to a server chosen afresh
-  int error = 0;       // of the call when it ends here, 0 for success; else why it is sent again
+  bool again = false;  // choose a server again and send the request after `delay`
+  int error = 0;       // the call's error if it ends here, 0 for success; else the reason to send
+                       // it again
   Delay delay = {};
   Repair repair = Repair::kNone;
   Unsupported unsupported = Unsupported::kNothing;
@@ -57,7 +60,7 @@ struct Verdict {
 
 Verdict JudgeReply(const ServerReply& reply, Tries* tries);
 
-// After Repair::kReportServer: `reportResult` is what ReportNodeFailure gave.
+// For use after Repair::kReportServer; `reportResult` is what ReportNodeFailure returned.
 Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries);
 
 }  // namespace vexa::fs

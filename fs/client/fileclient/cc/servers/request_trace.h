@@ -1,5 +1,5 @@
-// What operators see of requests, whichever servers these go to: at DEBUG each of them, when it is
-// sent and when its answer is there; always those that took long (slowOpsTraceThreshold).
+// Traces requests to all kinds of servers for operators: at DEBUG every request, when it is sent
+// and when it is answered; always those that took long (slowOpsTraceThreshold).
 #pragma once
 
 #include <cstdint>
@@ -16,16 +16,16 @@ struct RequestTrace {
   const char* service = "";  // "fileserver"
   uint16_t progId = 0;
   uint16_t procId = 0;
-  Fid fid = {};  // that it is about, if any
+  Fid fid = {};  // the file that it is about, if any
   // The name of the file or entry that it is about, where that is known.
   std::string_view entry = {};
   const Inode* file = nullptr;
 
   std::string About() const;
 
-  // Returns the time (clk::MonoNs), or 0 when nobody wants to know how long the request takes.
+  // Returns the time (clk::MonoNs), or 0 when the duration of the request isn't needed.
   int64_t Sent(RpcBinding* server) const;
-  // `sentNs` is what Sent gave.
+  // `sentNs` is what Sent returned.
   void Answered(RpcBinding* server, int64_t sentNs, int err) const;
 };
 

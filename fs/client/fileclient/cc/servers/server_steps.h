@@ -1,6 +1,6 @@
-// What the engines of requests have in common, whichever servers they ask: each request is an
-// AsyncOp, whose steps look up a server, send, judge the answer, mend what the failure says about
-// the servers, and pause. Those that may ask the ZUVE are done by DoAsk.
+// What the engines for requests to all kinds of servers have in common. Each request is an AsyncOp,
+// whose steps look up a server, send, judge the answer, repair the caches after a failure, and
+// pause. Steps that may ask the ZUVE use DoAsk.
 #pragma once
 
 #include <optional>
@@ -16,7 +16,8 @@ namespace vexa::fs {
 template <typename Self>
 class ServerSteps : public AsyncOp<Self> {
  protected:
-  // First of all, on the thread that begins the request: whether a few tries must do.
+  // Has to be called first, on the thread that begins the request: whether to give up after a few
+  // tries.
   void SetSoft(bool soft) { soft_ = soft || SoftTries::AreOn(); }
   bool soft() const { return soft_; }
 
@@ -28,7 +29,7 @@ class ServerSteps : public AsyncOp<Self> {
     server->SendRequest(call, this->template Next<kStep>(at), static_cast<Self*>(this), &*rpcWA_);
   }
 
-  // As DoWaiting, for `ask` to be as patient as the request.
+  // Like DoWaiting, but `ask` is as patient as the request.
   template <void (Self::*kStep)(int err), typename Ask>
   void DoAsk(Ask ask, CodeLine at = CodeLine::Here()) {
     const auto work = [this, ask] {
@@ -40,7 +41,7 @@ class ServerSteps : public AsyncOp<Self> {
 
  private:
   bool soft_ = false;
-  std::optional<RpcWorkArea> rpcWA_;  // of callers who don't wait
+  std::optional<RpcWorkArea> rpcWA_;  // only for callers that don't wait
 };
 
 }  // namespace vexa::fs

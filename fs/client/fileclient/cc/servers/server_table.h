@@ -1,8 +1,8 @@
-// The file servers that a client has heard of, in numbered rows.
+// The file servers that a client knows, in numbered rows.
 //
-// A row stays as it is for as long as the table lives, so its number and its array of bindings can
-// be kept. A server that is reached in another way than before gets a new row, and its old one is
-// marked invalid.
+// A row's bindings never change while the table lives, so its number and the array of bindings can
+// be stored elsewhere. If a server has to be reached through other bindings, it gets a new row, and
+// its old one is marked invalid.
 #pragma once
 
 #include <array>
@@ -23,27 +23,27 @@ struct FServer {
   std::vector<RpcBinding*> bindings;  // one for each port, at least one
 
   std::atomic<bool> valid{true};
-  std::atomic<int64_t> downSinceMs{0};  // 0: as far as we know it is there
-  std::atomic<uint32_t> turn{0};        // counts choices, for those who take the bindings in turn
+  std::atomic<int64_t> downSinceMs{0};  // 0: it isn't known to be down
+  std::atomic<uint32_t> turn{0};        // counts choices, to use the bindings in turn
 
   bool IsAlive() const {
     return valid.load(std::memory_order_relaxed) &&
            downSinceMs.load(std::memory_order_relaxed) == 0;
   }
 
-  // Guarded like the table. A gateway stays the row's once it is known.
+  // Guarded like the table. Once a row's gateway is known, it stays the same.
   std::string hostname;  // may be empty
   std::shared_ptr<const GatewayInfo> gateway;
   std::vector<RpcBinding*> gatewayBindings;
 };
 
-// The owner's lock guards the table. Rows are read without it by all who have got their number.
+// The owner's lock guards the table. To read a row whose number is known, no lock is needed.
 class ServerTable {
  public:
   FServer& operator[](ServerIdx row) const { return rows_[row / kBlock][row % kBlock]; }
 
-  // The row of the server that has these bindings. With `exactly`, one that has only some of them,
-  // or others besides, is replaced by a new row. 0 when the table is full.
+  // The row of the server that has these bindings. With `exactly`, a row that has only some of
+  // them, or also others, is replaced by a new one. 0 when the table is full.
   ServerIdx RowFor(const std::vector<RpcBinding*>& bindings, const std::string& hostname,
                    bool exactly);
   int count() const { return count_; }
@@ -55,8 +55,8 @@ class ServerTable {
   ServerIdx RowOf(const RpcBinding* binding) const;
 
   std::array<std::unique_ptr<FServer[]>, kMaxRows / kBlock> rows_;
-  int count_ = 1;                                           // with row 0, which nobody has
-  std::unordered_map<const RpcBinding*, ServerIdx> rowOf_;  // the newest one
+  int count_ = 1;                                           // including row 0, which isn't used
+  std::unordered_map<const RpcBinding*, ServerIdx> rowOf_;  // the newest row of each binding
 };
 
 }  // namespace vexa::fs

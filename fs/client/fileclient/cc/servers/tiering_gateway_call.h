@@ -1,6 +1,6 @@
 // Requests to tiering gateways, the servers that move and read data in the object tier. One engine
-// for blocking and asynchronous callers: it finds the gateway of the file's volume, sends, tries
-// again and moves to another gateway by the same rules.
+// for blocking and asynchronous callers finds the gateway of the file's volume, sends the request,
+// tries again and moves to another gateway.
 #pragma once
 
 #include <sys/uio.h>
@@ -20,17 +20,17 @@ namespace vexa::fs {
 // ---- The rules, without I/O
 
 struct GatewayTries {
-  bool soft = false;  // a few must do
+  bool soft = false;  // give up after a few
   int count = 0;
-  int notServed = 0;   // of these: answers that the gateway doesn't serve the volume
+  int notServed = 0;   // how many of them were told that the gateway doesn't serve the volume
   int64_t sentNs = 0;  // the last one: see RequestTrace
 };
 struct GatewayVerdict {
-  bool again = false;  // after `delay`, to the gateway that serves the volume then
-  int error = 0;       // of the request when it ends here, 0 for success
+  bool again = false;  // send again after `delay`, to the gateway that then serves the volume
+  int error = 0;       // the request's error if it ends here; 0 for success
   int64_t delayMs = 0;
 };
-// `rpcError` of the transport, or the reply's status.
+// `rpcError` is the error of the transport; without one, `status` is the reply's.
 GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries);
 
 // ---- Requests
@@ -42,15 +42,15 @@ struct GatewayRequest {
   MessageLite* reply = nullptr;
   int (*status)(const MessageLite& reply) = nullptr;
 
-  // Buffers for the data behind the reply, or who chooses them: see RpcCall. A request for data
-  // has no time limit.
+  // Buffers for the data after the reply, or a function that chooses them: see RpcCall. A request
+  // for data has no time limit.
   iovec* iov = nullptr;
   int iovlen = 0;
   RpcSetupIov setupIov = nullptr;
   void* setupIovArg = nullptr;
 };
 
-// Waits. 0, the reply's status, or the error of not getting one.
+// Waits. Returns 0, the reply's status, or the error when there is no reply.
 int SendReqToSORNGw(VexClient& client, const GatewayRequest& request);
 
 // The same for typed messages.
@@ -67,8 +67,8 @@ int SendReqToSORNGw(VexClient& client, const Fid& fid, uint16_t procId, const Re
 }
 
 // The engine: one request and its tries, an operation, which waits or calls back (async/steps.h).
-// The caller owns it and keeps it, and what the request points to, until the call has ended; then
-// it serves the next one.
+// The caller keeps it, and what the request points to, until the call has ended. Then it can be
+// used for the next one.
 class SendReqToSORNGwWA : public ServerSteps<SendReqToSORNGwWA> {
  public:
   GatewayRequest request;
@@ -90,19 +90,21 @@ class SendReqToSORNGwWA : public ServerSteps<SendReqToSORNGwWA> {
 
 // ---- Which gateways there are
 
-// One for each port, at most four; none of them null.
+// A binding for each port, at most four; none of them is null.
 std::vector<RpcBinding*> GetBindingToSornGw(const VexClient& client, const GatewayInfo& gateway);
 
-// How the tier of a file's volume is made. Waits; the second form only looks at what is known.
+// What the tier of a file's volume is like. The first function may wait; the second one only uses
+// what is known.
 int GetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
 bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
 
 // The gateways of the servers that have a container, in the order of its replicas. Asks the ZUVE.
 int GetSornGatewayInfo(VexClient& client, uint32_t cid, std::vector<GatewayInfo>* gateways);
 
-// ---- Inside a gateway
+// ---- For the process of a gateway
 
-// Its requests to the ZUVE. Heartbeats are sent again every second, whatever others do.
+// Sends the gateway's requests to the ZUVE. Heartbeats are repeated every second, unlike other
+// requests.
 int SORNGwSendReqToZUVE(VexClient& client, ZuveRequest request);
 template <typename Request, typename Reply>
 int SORNGwSendReqToZUVE(VexClient& client, uint16_t procId, const Request& request, Reply* reply,

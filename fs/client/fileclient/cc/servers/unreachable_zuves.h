@@ -1,8 +1,8 @@
-// The ZUVE servers that were unreachable of late, as the clients of this machine tell each other
-// through a small file, so that a new process asks the others first. The file serves eight
-// clusters; the ninth takes the place of the oldest one.
+// A small file in which the clients of this machine record which ZUVE servers were unreachable
+// lately, so that a new process asks the others first. It has room for eight clusters; another one
+// replaces the oldest.
 //
-// Anyone may have written the file: what can't be true in it counts as absent, and it only changes
+// Any user may have written the file. So impossible values are ignored, and the file only changes
 // the order in which known servers are asked.
 #pragma once
 
@@ -14,10 +14,10 @@
 
 namespace vexa::fs {
 
-// Of one cluster. No state of its own; any thread may call it.
+// The record of one cluster. It has no state of its own; any thread may call it.
 class UnreachableZuves {
  public:
-  // The usual file: that of the machine when it runs a host-statistics service, else the user's.
+  // The default path: the machine's file if it runs a host-statistics service, else the user's.
   static std::string FileOf(bool hostStatsLocal);
 
   UnreachableZuves(std::string file, std::string clusterName)
@@ -25,12 +25,13 @@ class UnreachableZuves {
 
   struct Record {
     std::vector<ZuveAddress> zuves = {};
-    int additionalPorts = 0;  // all servers of the cluster listen on so many after their own
+    int additionalPorts = 0;  // all servers of the cluster also listen on this many ports after
+                              // their own
 
     bool Has(const ZuveAddress& zuve) const;
   };
 
-  // Empty without a valid record.
+  // Empty when there is no valid record.
   Record Read() const;
   // Whether the file has other addresses or ports after the servers' own.
   bool Differs(const Record& record) const;

@@ -1,4 +1,4 @@
-// Tiers of volumes: which gateway serves the data that a volume has there, and how it is laid out.
+// The tiers of volumes: which gateway serves a volume's data there, and how the data is laid out.
 #pragma once
 
 #include <cstdint>
@@ -14,31 +14,32 @@ namespace vexa::fs {
 struct VolumeTier {
   RpcBinding* gateway = nullptr;  // belongs to the RPC layer, which never frees it
   bool isECTier = false;          // erasure coded
-  uint64_t ecStripeletSize = 0;   // bytes; of such a tier only
+  uint64_t ecStripeletSize = 0;   // in bytes; only for such a tier
 };
 
-// One for each client, which owns it. Any thread may call it. A volume is asked for once at a time;
-// threads that need the same one wait for that answer, whatever it is.
+// One for each client, which owns it. Any thread may call it. While a volume is being looked up,
+// other threads that need it wait for the same answer.
 //
-// mtx_ covers the tables only, never a request.
+// mtx_ guards only the tables, and is never held during a request.
 class VolCache {
  public:
   explicit VolCache(VexClient* client) : client_(client) {}
 
-  // All but TryGet may ask the ZUVE and wait, for up to a minute or so while it is choosing a
-  // gateway: EAGAIN then. EINVAL for a volume without one.
+  // All except TryGet may ask the ZUVE and wait. While the ZUVE is choosing a gateway, they wait
+  // for up to a minute or so, and then return EAGAIN. EINVAL for a volume without a tier.
   int Get(uint32_t volId, VolumeTier* tier);
   bool TryGet(uint32_t volId, VolumeTier* tier);
-  // `failed` doesn't serve the volume any more. Asks, unless another gateway is known by now.
+  // Call it when `failed` doesn't serve the volume any more. Asks the ZUVE, unless another gateway
+  // is known by now.
   int Replace(uint32_t volId, const RpcBinding* failed, VolumeTier* tier);
-  // Asks the master, whatever is known.
+  // Asks the ZUVE's master, even if the tier is known.
   int Renew(uint32_t volId, VolumeTier* tier);
 
  private:
   struct Lookup {
     CondVar ended;
     bool hasEnded = false;
-    bool patient = false;  // the thread that asks tries for as long as a hard mount does
+    bool patient = false;  // the thread that asks tries as long as on a hard mount
     int err = 0;
     VolumeTier tier;
   };
@@ -47,7 +48,7 @@ class VolCache {
     int tries;  // while the ZUVE is choosing
   };
 
-  // Asks, or waits for another thread that does; without the lock meanwhile.
+  // Asks, or waits for another thread that does. Releases the lock meanwhile.
   int Share(uint32_t volId, const Patience& patience, VolumeTier* tier) VEXA_REQUIRES(mtx_);
   int Ask(uint32_t volId, const Patience& patience, VolumeTier* tier);
 

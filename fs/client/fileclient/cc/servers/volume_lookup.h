@@ -1,4 +1,4 @@
-// Volumes by name: the walk of a path asks here where a volume link leads.
+// Finds volumes by name. Path walks use it to find where a volume link leads.
 #pragma once
 
 #include <cerrno>
@@ -12,20 +12,21 @@
 
 namespace vexa::fs {
 
-// What a volume link says about the volume that it leads to.
+// What a volume link says about its volume.
 struct VolumeLink {
   std::string name = {};
-  VolLinkAttributeType type{};  // writable, mirror, or like the directory that holds the link
+  VolLinkAttributeType type{};  // writable, mirror, or the same as the directory that holds the
+                                // link
   int64_t mtimeMs = 0;          // of the link: it is looked up again when that changes; 0: unknown
   uint32_t parentCid = 0;       // container of that directory; 0 for the root volume
 };
 
 struct VolumeRoot {
   Fid fid;
-  bool fromVolCache = false;  // remembered, and so perhaps stale
+  bool fromVolCache = false;  // from the cache, so perhaps stale
 };
-// What requests to a remembered root answer when the volume lies elsewhere by now. Then
-// VolumeLookup::MarkVolumeStale is due, and another lookup.
+// Whether a request to a cached root failed because the volume may have moved. Then call
+// VolumeLookup::MarkVolumeStale, and look it up again.
 constexpr bool RootMayBeStale(int err) { return err == ENOENT || err == ESTALE; }
 
 struct VolumeProps {
@@ -34,42 +35,43 @@ struct VolumeProps {
   bool isClusterRoot = false;
 };
 
-// One for each client, which owns it. Any thread may call it. All but the removals may ask the
-// ZUVE and wait; a volume is asked for once at a time, other threads wait for that answer.
+// One for each client, which owns it. Any thread may call it. All functions except the removals may
+// ask the ZUVE and wait. While a volume is being looked up, other threads that need it wait for the
+// same answer.
 //
-// volnameMtx_ is held for the table only, never together with another lock.
+// volnameMtx_ guards only the table, and is never held together with another lock.
 class VolumeLookup {
  public:
   VolumeLookup(VexClient* client, ZuveClient* zuve, CidCache* cidCache, bool dontCache);
   ~VolumeLookup();
 
   int GetCidForVolume(const VolumeLink& link, VolumeRoot* root);
-  // The cluster's root volume, when a client starts: also learns the ZUVE's nodes, how the client
-  // reaches them, its place in the cluster, and the coordination service's address.
+  // Finds the cluster's root volume when a client starts. It also learns the ZUVE's nodes, how the
+  // client reaches them, the client's place in the cluster, and the coordination service's address.
   int GetClusterRoot(const std::string& rootVolName, VolumeRoot* root);
-  // What is known already: false when GetCidForVolume would have to ask. For scheduler queues.
+  // The same without waiting: false when GetCidForVolume would have to ask. For scheduler queues.
   bool TryGetCidForVolume(const VolumeLink& link, VolumeRoot* root);
 
   int GetVolumeProperties(uint32_t volId, zuve::VolumePropertiesLookupResponse* reply);
   // -2 on any failure.
   int GetVolumeProp(uint32_t volId, VolumeProps* props);
 
-  // Forgets, but for volumes that are just being looked up.
+  // Forget volumes, except those that are just being looked up.
   void RemoveVolume(const std::string& name);
   void RemoveVolumeEntryForCid(uint32_t cid);
-  // The next walk through the link asks again.
+  // Makes the next walk through the link ask again.
   void MarkVolumeStale(const std::string& name, uint32_t cid);
 
  private:
   struct VolnameCacheEntry {
-    uint32_t cid = 0;     // 0: a thread is looking it up; nobody else touches the entry then
+    uint32_t cid = 0;     // 0: a thread is looking it up, and no other thread touches the entry
     int64_t addedMs = 0;  // clk::MonoMs
     int64_t linkMtimeMs = 0;
     bool stale = false;
 
     bool IsFresh(int64_t mtimeMs) const;
   };
-  // What a link asks for: the same volume can have a root for writers and one for each mirror.
+  // What a link leads to: the same volume can have a root for writers and one for each mirror.
   struct Wanted {
     std::string key;
     std::string srcClusterName;

@@ -1,9 +1,9 @@
 // Requests to the ZUVE, the service that knows where the data of a cluster lies, and to the
 // services behind the same nodes (security policies, object-store accounts).
 //
-// An operation fills its request and reads its reply. Choosing the node, moving to the next one
-// or to the master, waiting, and keeping the list of nodes right is done here, for blocking and
-// for asynchronous callers by the same rules.
+// An operation fills its request and reads its reply. This chooses the node, moves to the next one
+// or to the master, waits, and keeps the list of nodes up to date, by the same rules for blocking
+// and asynchronous callers.
 #pragma once
 
 #include <cstdint>
@@ -22,23 +22,24 @@ namespace vexa::fs {
 
 // ---- The rules, without I/O ------------------------------------------------------------------
 
-// Which answers an operation wants to see itself. By default all statuses but ESRCH and EROFS are
-// answers; those two mean "try again" and "I am not the master".
+// Which answers end a request. By default, all statuses except ESRCH and EROFS do; those two mean
+// "try again" and "I am not the master".
 struct ZuveRules {
   bool needsMaster = false;      // beyond what zuve::NeedsMaster says
   bool retryNotFound = false;    // ENOENT and EAGAIN: ask the same node again
   bool retryAgain = false;       // EAGAIN only
   bool retryServerBusy = false;  // ErrServerRetry: ask the next node
   bool oldZuveIsAnswer = false;  // ENOSYS: the other nodes won't know the procedure either
-  bool pausesBriefly = false;    // a second between tries, however many there were
-  bool tellWhy = false;          // when no node is of use: the last one's error, not EAGAIN
+  bool pausesBriefly = false;    // always pause for a second between tries
+  bool tellWhy = false;          // when no node can be used, return the last one's error instead of
+                                 // EAGAIN
 };
 
 struct ZuveTries {
   int count = 0;
-  int moves = 0;  // since all nodes were last found tried
+  int moves = 0;  // since the last time that all nodes were tried
   bool toMaster = false;
-  bool allZuvesChecked = false;  // the last move found no node that wasn't tried
+  bool allZuvesChecked = false;  // at the last move, all nodes had been tried
   int64_t beganMs = 0;
   int64_t sentNs = 0;  // the last one: see RequestTrace
 };
@@ -47,36 +48,36 @@ enum class ZuveStep : uint8_t {
   kDone,        // the request ends with `error`, 0 for success
   kSameZuve,    // once more after `delay`
   kNextZuve,    // this node is out of order: MoveToNextZuve, then ask AfterMove
-  kNextMaster,  // this node isn't the master: the same, without blaming it
+  kNextMaster,  // this node isn't the master: the same, but the node is fine
 };
 struct ZuveVerdict {
   ZuveStep step = ZuveStep::kDone;
   int error = 0;
-  bool noAnswer = false;  // `error` is the transport's
+  bool noAnswer = false;  // `error` is from the transport
   Delay delay = {};
 };
 
 ZuveVerdict JudgeZuveReply(int rpcError, int status, const ZuveRules& rules, bool hard,
                            ZuveTries* tries);
-// `before` is the verdict that led to the move. Gives kDone or kSameZuve, with "same" meaning the
-// node that was moved to.
+// `before` is the verdict that led to the move. Returns kDone or kSameZuve; the latter means the
+// new node.
 ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const ZuveRules& rules,
                       bool hard, ZuveTries* tries);
 
-// A ZUVE server as it is reached. One that listens on several ports is there once for each.
+// An address of a ZUVE server. A server that listens on several ports has one for each.
 struct ZuveAddress {
   std::vector<IpAddr> ips = {};
   uint16_t port = 0;
   uint32_t node = 0;      // the same for all ports of a machine: they fail together
-  bool reachable = true;  // for the ZUVE that gave the list
+  bool reachable = true;  // according to the ZUVE that sent the list
 };
-// The servers of a cluster as the cluster list names them.
+// The servers of a cluster according to the cluster list.
 std::vector<ZuveAddress> ZuveAddressesOf(const ClusterConfEntry& cluster);
-// The same servers, each also with so many ports after its own. Those without addresses are left
-// out.
+// The same servers, each also with this many ports after its own. Servers without addresses are
+// left out.
 std::vector<ZuveAddress> WithNextPorts(const std::vector<ZuveAddress>& zuves, int additionalPorts);
-// The servers that a ZUVE lists, the reachable ones first. `clientClass` as of ClientClass in
-// server_address.h.
+// The servers that a ZUVE lists, the reachable ones first. `clientClass` has bits of ClientClass
+// (server_address.h).
 std::vector<ZuveAddress> ZuveAddressesOf(const zuve::ContainerRootLookupResponse& reply,
                                          int clientClass);
 
@@ -97,18 +98,18 @@ struct ZuveCallWA;       // an asynchronous request; see zuve_op.h
 
 // One for each client, which owns it. Any thread may call it.
 //
-// Locks: zuveMtx_ covers the list of nodes. It is never held during a request, a sleep or a read
-// of a file, and no other lock of the client is taken inside it.
+// zuveMtx_ guards the list of nodes. It is never held during a request, a sleep or a read of a
+// file, and no other lock of the client is taken while it is held.
 class ZuveClient {
  public:
   static constexpr size_t ZuveTabSz = 50;  // further addresses are ignored
 
-  // Without a client (in tests) the requests that this class makes itself carry no credentials.
+  // Without a client (in tests), this class's own requests have no credentials.
   ZuveClient(VexClient* client, std::string clusterName, MountMode* mountMode);
   ~ZuveClient();
 
-  // Once, before other threads come. Takes the nodes that were unreachable last time, in this or
-  // another process, to the end of the list. EAGAIN without any address.
+  // Call it once, before other threads use the object. Moves nodes that were recently unreachable,
+  // for this or another process, to the end of the list. EAGAIN when there is no address.
   int Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key);
 
   // Sends the request and waits. Returns 0, the reply's status, or EAGAIN when no ZUVE could be
@@ -124,35 +125,36 @@ class ZuveClient {
   }
 
   // Starts the request. The completion runs exactly once, with what Call would return, on the
-  // queue of the calling thread (on a worker when that serves none), and not before CallAsync has
-  // returned. Everything that the request points to, and `wa`, stays valid until then.
+  // queue of the calling thread (on a worker if that serves none), and not before CallAsync has
+  // returned. Everything that the request points to, and `wa`, has to stay valid until then.
   void CallAsync(const ZuveRequest& request, DispatchCallback cb, void* arg, ZuveCallWA* wa);
 
-  // The node for the next request, or null without any.
+  // The node for the next request, or null when there is none.
   RpcBinding* GetZuveBinding(bool needsMaster);
 
-  // `failed` is what the request was sent to: when another thread has moved on meanwhile, only the
-  // try is counted. Never blocks. True when all nodes were tried: then call RefreshZuves before
-  // the next try, on a thread that may wait.
+  // `failed` is the node to which the request was sent. If another thread has already moved on,
+  // this only counts the try. Never blocks. Returns true when all nodes were tried: then call
+  // RefreshZuves before the next try, on a thread that may wait.
   bool MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, ZuveTries* tries);
-  // Reads the cluster list again. True when that names nodes that weren't known. Otherwise asks a
-  // ZUVE for the current ones, and pauses.
+  // Reads the cluster list again, and returns true when it has new nodes. Otherwise asks a ZUVE for
+  // the current ones, and pauses.
   bool RefreshZuves();
 
-  // For the host-statistics service: the record of unreachable nodes that clients of this machine
-  // share, when it was written (seconds; 0: never), and its renewal.
+  // For the host-statistics service: when the shared record of unreachable nodes was written (in
+  // seconds; 0: never), and a function that renews it.
   int64_t ZuveInfoFileModTime();
   int UpdateZuveInfoFile();
 
-  // Takes the nodes that an answer lists, and records the unreachable ones. 0, or -1 when that
-  // record can't be written.
+  // Takes over the nodes from a reply, and records the unreachable ones. 0, or -1 when that record
+  // can't be written.
   int ProcessZUVEIPs(const zuve::ContainerRootLookupResponse& reply, int clientClass);
 
   HostStats& hostStats() { return *hostStats_; }
 
   int numZuveBindings();
   std::string DebugString();
-  // For operators: one place in the list, or with 0 the whole. False when there is none such.
+  // For operators: describes one entry of the list, or with 0 all of them. False when there is no
+  // such entry.
   bool FillZuveInfo(int index, clientdebug::GetZuveInfoResponse* info);
 
   template <typename Reply>
@@ -166,7 +168,7 @@ class ZuveClient {
   struct Slot {
     RpcBinding* binding = nullptr;  // belongs to the RPC layer, which never frees it
     uint32_t node = 0;
-    int64_t invalidSinceMs = 0;  // skipped for two minutes; 0: in order
+    int64_t invalidSinceMs = 0;  // skipped for two minutes since then; 0: usable
   };
 
   int Call(const ZuveRequest& request, bool patient);
@@ -194,7 +196,7 @@ class ZuveClient {
   int curZuve_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int masterZuveIdx_ VEXA_GUARDED_BY(zuveMtx_) = -1;  // -1: not chosen yet
 
-  // Who renews the list.
+  // A thread is renewing the list.
   bool rereadingZuveInfo_ VEXA_GUARDED_BY(zuveMtx_) = false;
   int64_t zuveConfLastCheckedMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int64_t zuveConfLastReReadMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;

@@ -34,15 +34,16 @@ struct ZuveCallWA : ServerSteps<ZuveCallWA> {
   ZuveClient* zuve_ = nullptr;
   ZuveRequest request_;
   CredentialsMsg* creds_ = nullptr;  // of the request, when they are still to be filled in
-  // Off: gives up once all nodes were tried, whatever the mount mode, and leaves the list alone.
+  // If false, it gives up once all nodes were tried, whatever the mount mode, and doesn't change
+  // the list.
   bool patient_ = true;
   ZuveTries tries_;
   ZuveVerdict verdict_;
   RpcBinding* node_ = nullptr;  // of the present try
 };
 
-// A request with its messages. The caller owns it and keeps it until the call has ended; then it
-// serves the next one.
+// A request with its messages. The caller keeps it until the call has ended. Then it can be used
+// for the next one.
 //
 //   ask.Set<zuve::VolumeLookupResponse>(zuve::VolumeLookupProc, std::move(request));
 //   int err = ask.Wait(client);
@@ -50,7 +51,7 @@ struct ZuveCallWA : ServerSteps<ZuveCallWA> {
 //   ask.Reply<zuve::VolumeLookupResponse>()
 class ZuveOp {
  public:
-  // The credentials, of the thread's user, are added when it is sent.
+  // The credentials of the thread's user are added when it is sent.
   template <typename ReplyMsg, typename Request>
   void Set(uint16_t procId, Request message, const ZuveRules& rules = {}) {
     auto request = std::make_unique<Request>(std::move(message));
@@ -68,11 +69,11 @@ class ZuveOp {
     return static_cast<const T&>(*reply_);
   }
 
-  // Returns what ZuveClient::Call does, or why there are no credentials. Not on a scheduler queue
-  // or an executor's thread.
+  // Returns the result of ZuveClient::Call, or the error when there are no credentials. Not on a
+  // scheduler queue or an executor's thread.
   int Wait(VexClient& client) { return Prepared(client).Wait(client); }
   // The completion runs exactly once, with the same result, on the queue of the calling thread (on
-  // a worker when that serves none), and not before this has returned.
+  // a worker if that serves none), and not before this has returned.
   void Start(VexClient& client, DispatchCallback cb, void* arg) {
     Prepared(client).Start(client, cb, arg);
   }

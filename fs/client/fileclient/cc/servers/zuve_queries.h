@@ -1,6 +1,5 @@
-// Questions to the ZUVE that nobody remembers the answer of. Each sends one request with the
-// calling thread's credentials and may wait for as long as no ZUVE answers. They return 0 or an
-// errno.
+// Questions to the ZUVE whose answers aren't cached. Each sends one request with the calling
+// thread's credentials, and may wait until a ZUVE answers. They return 0 or an errno.
 #pragma once
 
 #include <string>
@@ -18,7 +17,7 @@ struct DiskStatus {
   uint64_t used = 0;
 };
 
-// What requests say, without credentials, and what the replies mean. DiskStatusWA uses them, too.
+// Build a request, without credentials, and interpret its reply. DiskStatusWA uses them, too.
 zuve::ClusterInfoRequest ClusterInfoRequestOf(const VexClient& client, bool diskUsageOnly);
 zuve::VolumeLookupRequest VolumeLookupRequestOf(uint32_t cid);
 DiskStatus DiskStatusFrom(const zuve::ClusterInfoResponse& reply);
@@ -27,20 +26,21 @@ DiskStatus DiskStatusFrom(const zuve::VolumeLookupResponse& reply);
 int GetDiskStatus(VexClient& client, DiskStatus* status);  // of the cluster
 
 int GetClusterInfo(VexClient& client, bool diskUsageOnly, zuve::ClusterInfoResponse* reply);
-// How to reach the coordination service; empty when the cluster doesn't say.
+// The address of the coordination service; empty when the cluster doesn't tell it.
 std::string GetZkConnectString(VexClient& client);
 
 int LookupVolume(VexClient& client, const std::string& name, zuve::VolumeLookupResponse* reply);
 int IsMirrorVolume(VexClient& client, uint32_t cid, bool* isMirror);
-// One page, from a container on; `nameCid` is the container with the volume's names.
+// One page of the list, beginning with container `startCid`; `nameCid` is the container with the
+// volume's names.
 int ListVolumeContainers(VexClient& client, uint32_t nameCid, uint32_t startCid,
                          zuve::VolumeContainersResponse* reply);
 int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* reply);
 
-// Ids of a user and a group, each only when a name is given.
+// The ids of a user and a group, each only if its name is given.
 int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* groupname,
                          uint32_t* uid, uint32_t* gid);
-// By name, or by uid when `username` is null. ENOENT for a user without groups.
+// Finds a user by name, or by uid if `username` is null. ENOENT for a user without groups.
 int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, uint32_t* foundUid,
                         UserInfo* user);
 

@@ -1,4 +1,4 @@
-// The ticket by which a client proves to a secure cluster who it is.
+// The ticket with which a client proves its identity to a secure cluster.
 #pragma once
 
 #include <memory>
@@ -10,21 +10,21 @@ namespace vexa::fs {
 
 class TicketAndKey;
 
-// Part of a client. Used by the thread that makes the client, then by its monitor. Both may wait.
+// Part of a client. Used by the thread that creates the client, then by its monitor. Both may wait.
 //
-// Tickets come from a file that the user, or somebody for him, replaces now and then. With a token
-// of single sign-on the client gets them itself.
+// Tickets come from a file that the user or another program replaces now and then. If there is a
+// token for single sign-on, the client gets the tickets itself.
 class ClientTicket {
  public:
   // `tokenPath` is empty without a token.
   ClientTicket(VexClient* client, std::string tokenPath);
 
-  // Gives the client the identity of its ticket, if there is one. With a token, there has to be: it
-  // is got if need be. 0 or an errno.
+  // Gives the client the identity of its ticket, if there is one. If there is a token, it fetches a
+  // missing ticket, and fails without one. 0 or an errno.
   int Start();
 
-  // Gets a new ticket if this one ends within `marginSec`. A new ticket in the file, however it
-  // came there, becomes the client's and that of all connections.
+  // Gets a new ticket if this one expires within `marginSec`. Whenever the file has a new ticket,
+  // the client and all connections take that.
   void CheckAndRefresh(int64_t marginSec);
 
  private:
@@ -39,7 +39,7 @@ class ClientTicket {
 
   VexClient* const client_;
   const std::string tokenPath_;
-  std::string sealedTicket_;                  // that the client acts with
+  std::string sealedTicket_;                  // the ticket that the client uses
   std::weak_ptr<Distribution> distribution_;  // empty when none is under way
 };
 

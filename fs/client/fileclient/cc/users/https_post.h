@@ -1,7 +1,7 @@
-// One request to a web server that must prove who it is.
+// One request to a web server whose certificate is checked.
 //
-// It goes through libcurl, which is loaded at the first request: programs that never make one need
-// neither it nor a TLS library.
+// It uses libcurl, which is loaded at the first request: programs that never make one need neither
+// libcurl nor a TLS library.
 #pragma once
 
 #include <cstdint>
@@ -15,12 +15,12 @@ struct HttpsServer {
   IpAddr address;
   uint16_t port = 443;
   std::string host;        // the name that its certificate must have; empty: any
-  std::string trustStore;  // a file with the authorities that count
+  std::string trustStore;  // a file with the trusted authorities
 };
 
 // Waits at most `timeoutMs`. An answer with an error status is a failure. 0, or libcurl's error
-// code with its text; -1 without libcurl. With `verbose`, libcurl tells on standard error what it
-// does. For one thread at a time.
+// code with its text; -1 without libcurl. With `verbose`, libcurl writes what it does to standard
+// error. For one thread at a time.
 int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
               int64_t timeoutMs, bool verbose, std::string* reply, std::string* error);
 

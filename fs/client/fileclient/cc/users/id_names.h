@@ -1,7 +1,7 @@
-// Names of user and group numbers, for owners of files, credentials and trace texts, and the way
-// back. Names are remembered for half a minute, for the whole process. Any thread may call these;
-// what isn't remembered can take a request to the cluster (baseutils/src/cc/unix_users.h tells how
-// to rule that out).
+// Translates between names and numbers of users and groups, for owners of files, credentials and
+// traces. Names are cached for half a minute, for the whole process. Any thread may call these;
+// what isn't cached can take a request to the cluster (baseutils/src/cc/unix_users.h tells how to
+// avoid that).
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,10 @@
 
 namespace vexa::fs {
 
-// The number itself when there is no name.
+// Gives the number itself when there is no name.
 std::string apiCommonGetUserName(uint32_t uid);
 std::string apiCommonGetGroupName(uint32_t gid);
-// What a ticket says: comes before what is remembered and what the machine says.
+// Sets the name from a ticket, which overrides the cache and the machine's database.
 void apiCommonSetIdName(uint32_t uid, const std::string& name);
 void apiCommonClearIdTables();
 

@@ -1,6 +1,6 @@
-// Groups, name and impersonation message of users, which nearly every request carries. They come
-// from the ZUVE or from the machine's own user database, and are asked for again after a while.
-// Any thread may call any operation; it can block while a user is being fetched.
+// Caches the groups, name and impersonation message of users, which nearly every request contains.
+// They come from the ZUVE or from the machine's own user database, and expire after a while. Any
+// thread may call any function; it can block while a user is being looked up.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,7 @@
 namespace vexa::fs {
 
 struct UserInfo {
-  std::vector<uint32_t> gids;  // of the machine's users: the primary group first
+  std::vector<uint32_t> gids;  // for users of this machine, the primary group comes first
   std::string userName;
   std::string encryptedImpersonationMsg;  // opaque; only the ZUVE gives one
 };
@@ -26,32 +26,32 @@ class UidCache {
   // Asks the ZUVE for a user: 0 or an errno value; EINVAL means that it has no such user.
   using ZuveResolver = std::function<int(uint32_t uid, UserInfo* user)>;
 
-  // Before other threads use the cache. Users are looked up on the machine without a resolver, and
-  // while `asksZuve` says no. Once it says something else, resetCache is due.
+  // Call it before other threads use the cache. Users are looked up on this machine if there is no
+  // resolver, and while `asksZuve` returns false. When its answer changes, call resetCache.
   void init(
       ZuveResolver resolver, std::function<bool()> asksZuve = [] { return true; }) {
     askZuve_ = std::move(resolver);
     asksZuve_ = std::move(asksZuve);
   }
 
-  // Null when the user is unknown or can't be had just now.
+  // Null when the user is unknown or can't be looked up at present.
   std::shared_ptr<const UserInfo> getUser(uint32_t uid);
-  // Whether getUser would answer without asking anybody, and `withMessage` also
-  // getEncryptedImpersonationMsg.
+  // Whether getUser (and `withMessage`, also getEncryptedImpersonationMsg) would answer from the
+  // cache.
   bool Knows(uint32_t uid, bool withMessage) {
     std::shared_ptr<const UserInfo> user;
     if (!Lookup(uid, &user)) return false;
     return !withMessage || !user || !user->encryptedImpersonationMsg.empty();
   }
-  // Empty when there is none. A user that came without one is asked for anew.
+  // Empty when there is none. If a cached user has none, the user is looked up again.
   std::string getEncryptedImpersonationMsg(uint32_t uid);
 
-  // Forgets everybody, also whom other threads are fetching just now: their answers may belong to
-  // a ticket that is being replaced.
+  // Forgets all users, also those whom other threads are just looking up: their answers may belong
+  // to a ticket that is being replaced.
   void resetCache();
 
-  // How long an answer holds, in all caches; 0 turns them off. 30 minutes unless the host says
-  // otherwise.
+  // How long entries are valid, in all caches; 0 turns caching off. 30 minutes, unless the host
+  // program changes it.
   static std::atomic<int64_t> uidCacheTimeoutMillis;
 
  private:
@@ -60,7 +60,7 @@ class UidCache {
     int64_t fetchedMs = 0;
   };
 
-  // True when the cache can answer, be it that there is no such user.
+  // True when the cache has the answer, even if it is that there is no such user.
   bool Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user);
   std::shared_ptr<const UserInfo> Fetch(uint32_t uid);
 

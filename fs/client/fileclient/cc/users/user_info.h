@@ -1,4 +1,4 @@
-// The user on whose behalf a face calls, and how the client comes to act for them.
+// The user for whom an API is called, and how the client comes to act for that user.
 #pragma once
 
 #include <sys/types.h>
@@ -9,14 +9,14 @@
 
 namespace vexa::fs {
 
-// Over the face's own record of the user: the C face keeps one itself, the Java face reads the
-// caller's object. What it lends stays its own and lives as long as it does. The setters fill the
-// face's record and return 0 or an errno.
+// Gives access to the API's own record of the user: the C API keeps one itself, the Java API reads
+// the caller's object. What the getters return is valid as long as this object. The setters fill
+// the API's record and return 0 or an errno.
 class ApiCommonUserInfo {
  public:
   virtual ~ApiCommonUserInfo() = default;
 
-  // False: the user who runs the process, whatever else the record says.
+  // If false, it is the user who runs the process, whatever else the record says.
   virtual bool isImpersonatedUser() = 0;
   virtual uid_t getUserID() = 0;
   virtual void setUserID(uid_t uid) = 0;
@@ -27,23 +27,23 @@ class ApiCommonUserInfo {
   virtual int setEncryptedImpersonationMsg(const uint8_t* impMsg, int len) = 0;
   virtual const uint8_t* getEncryptedImpMsg() = 0;
   virtual int getEncryptedLen() = 0;
-  virtual const char* getUserName() = 0;      // null when the face has none
-  virtual const char* getFullUserName() = 0;  // the long form, tried when the short is refused
+  virtual const char* getUserName() = 0;      // null when the API has none
+  virtual const char* getFullUserName() = 0;  // the long form, tried if the short one is refused
 };
 
-// Whether the client does as its own user what others ask for: it never could act for anybody else,
-// and the process can't do so on its default cluster either. Where it can, there are users whom it
-// serves, and on other clusters they mustn't get its rights.
+// Whether the client serves other users as its own user. It does so if it never had the right to
+// act for others, and the process doesn't have it on its default cluster either. If it has the
+// right there, it serves other users, and these mustn't get the client's rights on other clusters.
 bool ServesOthersAsItself(VexClient& client);
 
-// From now on the calling thread acts for the user; for the client's own when `userInfo` is null or
-// not impersonated, or when the client serves others as itself. 0; or EACCES, and the thread's
-// user stays, when the client may not act for this one. Where its ticket doesn't allow it, requests
-// give EACCES.
+// From now on, the calling thread acts for this user; or for the client's own, if `userInfo` is
+// null or not impersonated, or the client serves others as its own user. Returns 0, or EACCES when
+// the client may not act for this user; then the thread's user stays the same. If only the client's
+// ticket doesn't allow it, later requests fail with EACCES.
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo);
 
 // Looks up the user whom the record names, and puts uid, groups and impersonation message into it.
-// 0 or an errno; EINVAL when it names nobody.
+// 0 or an errno; EINVAL when the record names no user.
 int apiCommonGetUserInfo(VexClient* client, ApiCommonUserInfo* userInfo);
 
 }  // namespace vexa::fs
