@@ -160,7 +160,7 @@ int Run() {
       "write through a mount (0.6)", [&] { Write(file); }, [&] { WriteByApi(fs, "/other"); },
       [&] { Write(plain); });
   CompareWithSlower(
-      "read through a mount (0.6)", [&] { Read(file); }, [&] { ReadByApi(fs, "/other"); },
+      "read through a mount (0.7)", [&] { Read(file); }, [&] { ReadByApi(fs, "/other"); },
       [&] { Read(plain); });
   OpenFiles(mounted);
   Listing(fs, mounted);

@@ -6,26 +6,6 @@
 
 namespace vexa::fs {
 
-namespace {
-
-// Scans, large documents and the like take blocks of these sizes, on one thread, and often give
-// them back on another.
-constexpr size_t kMiddleBlock = 32 << 10, kLargeBlock = 128 << 10;
-
-// Null for others, which small arenas take from the heap. `room`: what such blocks have, whatever
-// was asked for.
-SpareMemory* SpareBlocksFor(size_t len, size_t* room) {
-  *room = len;
-  if (len < kMiddleBlock || len > kLargeBlock) return nullptr;
-  static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
-  static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
-  if (len == kMiddleBlock) return &middle;
-  *room = kLargeBlock;
-  return &large;
-}
-
-}  // namespace
-
 bool ArenaDbg::MemDebugEnabled = false;
 ArenaDbg::MemoryUse ArenaDbg::AllocCnt[TagMax];
 #define VEXA_ARENA_TAG_NAME(tag) #tag,
@@ -46,6 +26,7 @@ Arena::~Arena() {
 
 char* Arena::AllocateFallback(size_t n) {
   constexpr int kFewBlocks = 4;
+  constexpr size_t kMiddleBlock = SpareBlocks::kMiddle - sizeof(Block);
   if (n > kMaxShared) return AllocateNewBlock(n);
   const size_t len = sharedBlocks_++ < kFewBlocks ? kDefaultBlockSz : kMiddleBlock;
   allocPtr_ = AllocateNewBlock(len);
@@ -54,13 +35,9 @@ char* Arena::AllocateFallback(size_t n) {
 }
 
 char* Arena::AllocateNewBlock(size_t len) {
-  // A length that wraps must fail as any other that cannot be had.
-  size_t room;
-  SpareMemory* const spare = SpareBlocksFor(len, &room);
-  const size_t total = room + sizeof(Block) < room ? SIZE_MAX : room + sizeof(Block);
-  void* memory = spare ? spare->Take() : nullptr;
-  if (!memory) memory = ::operator new(total);
-  Block* const block = blocks_ = new (memory) Block{blocks_, len};
+  // A length that overflows must fail like any other that is too large.
+  const size_t total = len + sizeof(Block) < len ? SIZE_MAX : len + sizeof(Block);
+  Block* const block = blocks_ = new (SpareBlocks::Take(total)) Block{blocks_, len};
   blocksMemSz_ += len;
   if (ArenaDbg::MemDebugEnabled) {
     ArenaDbg::MemoryUse& use = ArenaDbg::AllocCnt[tag_];
@@ -78,12 +55,7 @@ void Arena::FreeMem() {
   int64_t count = 0;
   for (Block* block = blocks_; block; ++count) {
     Block* const prev = block->prev;
-    size_t room;
-    if (SpareMemory* const spare = SpareBlocksFor(block->len, &room)) {
-      spare->Keep(new (block) SpareMemory::Block);
-    } else {
-      ::operator delete(block);
-    }
+    SpareBlocks::Keep(block, block->len + sizeof(Block));
     block = prev;
   }
   if (ArenaDbg::MemDebugEnabled) {

@@ -29,8 +29,8 @@ struct ThreadCiphers {
   bool willBeFreed;
 };
 
-// Without constructor and destructor: it works in code that runs while the process or a thread is
-// ending, which at worst leaves a context behind.
+// Has no constructor or destructor, so that it works while the process or a thread is ending; at
+// worst, a context isn't freed then.
 thread_local ThreadCiphers threadCiphers;
 
 void FreeThreadCiphers(void* arg) {
@@ -50,7 +50,7 @@ void FreeAtThreadEnd(ThreadCiphers* ciphers) {
   ciphers->willBeFreed = true;
 }
 
-// Readies the thread's context for a message, or gives null.
+// Prepares the thread's context for a message. Null after a failure.
 EVP_CIPHER_CTX* StartGcm(bool seal, const uint8_t* key, const uint8_t* iv) {
   ThreadCiphers& ciphers = threadCiphers;
   GcmContext& c = seal ? ciphers.seal : ciphers.open;
@@ -97,7 +97,7 @@ class Cursor {
  public:
   explicit Cursor(const iovec* iov) : iov_(iov) {}
 
-  // How many bytes lie together here; only when more are to come.
+  // How many contiguous bytes there are here. Only valid before the end.
   size_t Together() {
     for (; used_ == iov_->iov_len; used_ = 0) ++iov_;
     return iov_->iov_len - used_;

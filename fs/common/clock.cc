@@ -50,7 +50,7 @@ void SleepMs(int64_t ms) {
   if (ms <= 0) return;
   if (skipSleeps.load(std::memory_order_relaxed)) {
     offsetNs.fetch_add(ms * 1000000, std::memory_order_relaxed);
-    RealSleepMs(1);  // lets others work, as a sleep does
+    RealSleepMs(1);  // lets other threads run, as a real sleep does
     return;
   }
   RestMs(ms);

@@ -131,7 +131,7 @@ ClusterConfParser::ClusterConfParser(const char* path, bool takeOptions)
 }
 
 const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
-  // A last line without its end may still be on its way to the file.
+  // A last line without a line end may not be completely written yet.
   size_t end;
   while ((end = text_.find('\n', pos_)) != std::string::npos) {
     const std::string_view line(text_.data() + pos_, end - pos_);

@@ -41,7 +41,7 @@ int Compression::Initialize(int numThreads, const char* processName, int instanc
   return 0;
 }
 
-// Each calling queue takes the threads in turn.
+// Each calling queue uses the threads in turn.
 int Compression::NextQid() {
   const uint32_t call = numCalls_[MyCpuQid()].fetch_add(1, std::memory_order_relaxed) + 1;
   return GlobalDispatch::CpuQ_Compress1 + static_cast<int>(call % numThreads_);
@@ -73,7 +73,7 @@ void Compression::Fill(CompressionWA::Worker worker, void* workerArg, DispatchCa
 void Compression::RunOnThread(void* arg, int) {
   CompressionWA* wa = static_cast<CompressionWA*>(arg);
   const int err = wa->worker(wa->workerArg, CreateCompressScratchMem());
-  // The completion gives the work area back: nothing may touch it after that.
+  // The completion may free the work area: nothing may touch it after that.
   --wa->service->inflightOps_;
   if (!wa->cb) return;
   if (wa->cbQid == GlobalDispatch::CpuQ_None) {

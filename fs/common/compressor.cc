@@ -73,8 +73,8 @@ int Compressor::Decompress(uint32_t type, const iovec* in, int nIn, uint8_t* out
 
   const uint8_t* block = nIn > 0 ? static_cast<const uint8_t*>(in[0].iov_base) : nullptr;
   size_t len = nIn > 0 ? in[0].iov_len : 0;
-  // No compressed block is longer than this: a first buffer as long holds all of it, and whatever
-  // follows in the others isn't looked at. An LZF block, though, ends only where they end.
+  // No compressed block is longer than this: a first buffer as long holds all of it, and the others
+  // are ignored. But an LZF block ends only where the buffers end.
   constexpr size_t kLongest = CompressChunkSize - CompressChunkSize / 8;
   const bool lzf = type <= CompressionType::LZF;
   if (nIn > 1 && (lzf || len < kLongest)) {

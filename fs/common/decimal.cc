@@ -60,8 +60,8 @@ const char* Decimal::AsCStr() {
 }
 
 // ---- Decimal digits -----------------------------------------------------------------------------
-// Long numbers become decimal in pieces, which are then put together: for twice the bytes that
-// takes little more than twice as long.
+// Long numbers are converted in pieces, which are then put together. So the time grows hardly
+// faster than the length.
 
 // Five decimal digits in each place, lowest first.
 using Places = std::vector<uint64_t>;

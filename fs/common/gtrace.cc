@@ -93,7 +93,8 @@ void GTrace::CreateDebugShm() {
   }
   void* const at = shmat(id, nullptr, 0);
   const int err = errno;
-  // Attached or not, the segment goes with the process; tools can still attach it by its id.
+  // This removes the segment when the process ends; until then, tools can still attach it by its
+  // id.
   shmctl(id, IPC_RMID, nullptr);
   if (at == reinterpret_cast<void*>(-1)) {
     fprintf(stderr, "%s(%d): Could not attach to shared memory id %d,  errno %d\n",
@@ -113,7 +114,7 @@ void GTrace::FlusherPass() {
   if (debugShm_ && debugShm_->modifyDebug.load(std::memory_order_acquire)) {
     if (debugShm_->isPut) {
       for (int module = 0; module < kTraceModules; ++module) {
-        SetModuleLevel(module, debugShm_->setLevel[module]);  // skips what is no level
+        SetModuleLevel(module, debugShm_->setLevel[module]);  // ignores invalid levels
       }
       SetAllLevels(debugShm_->setLevel[kTraceModules]);
       for (auto& level : debugShm_->setLevel) level = -1;
@@ -149,7 +150,7 @@ int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen) {
   GT.store(own.release(), std::memory_order_release);
   static const pid_t process = getpid();
   atexit([] {
-    // A forked child has a copy of the parent's entries, which are not its own to write.
+    // A forked child has a copy of the parent's entries, and must not write them.
     if (getpid() == process) GT.load(std::memory_order_acquire)->GetMyGT().DumpAtExit();
   });
   return 0;

@@ -200,7 +200,7 @@ void GTraceSingleThread::DumpAtExit() {
     if (tries == 200) return;
     clk::SleepMs(1);
   }
-  if (log_.IsFile()) {  // a stream of the host's may be closed by now
+  if (log_.IsFile()) {  // a stream of the host program's may be closed by now
     WriteOut();
     log_.Flush();
   }

@@ -24,8 +24,8 @@ constexpr const char* kModeNames[] = {"DEFAULT", "CONTINUOUS", "NULL"};
 
 bool Same(const std::string& text, const char* name) { return strcasecmp(text.c_str(), name) == 0; }
 
-// The logs of a file server are rotated from outside: somebody moves the files and then asks for a
-// dump. Other processes have logs of their own.
+// The logs of a file server are rotated from outside: another program moves the files and then asks
+// for a dump. Other processes rotate their logs themselves.
 int ReopenLogs() {
   const RpcServer* const server = RpcServer::Get(0, 0);
   if (!server || !server->isBrenn()) return 0;
@@ -122,7 +122,7 @@ void GTraceProgram::RequestArrived(RpcBinding*, RpcCallContext* context, uint16_
   GTraceRequest request;
   // The entries name other users' files, too.
   const bool may = RpcThr::MayChangeThings(context);
-  // Types that this process doesn't know change nothing, and tools don't take that for an error.
+  // Unknown request types change nothing, and tools don't expect an error for them.
   const bool known = request.ParseFromArray(msg, static_cast<int>(msgLen)) && request.has_reqtype();
   reply->set_status(!may ? EPERM : known ? Serve(request, reply.get()) : 0);
   const auto sent = [](void* arg, int) { delete static_cast<GTraceResponse*>(arg); };

@@ -36,7 +36,7 @@ bool IsConnected(const char* device) {
 bool IsOperational(const char* device) {
   std::string state;
   const int err = ReadDeviceFile(device, "operstate", &state);
-  // Without a free descriptor, say, nobody knows, and it may well be.
+  // If that can't be found out, for instance because there is no free descriptor, assume yes.
   if (err) return err != ENOENT;
   return strcasecmp(state.c_str(), "up") == 0;
 }

@@ -65,7 +65,7 @@ FileLock::FileLock(const std::string& path) {
       clk::SleepMs(kPauseMs);
     }
     if (IsSameFile(fd_, path) || clk::MonoMs() >= deadlineMs) return;
-    close(fd_);  // replaced meanwhile: the lock of the old one is nobody's business any more
+    close(fd_);  // the file was replaced meanwhile, so a lock on the old one is useless
   }
 }
 

@@ -67,9 +67,9 @@ constexpr struct {
 } kLibraries[] = {{"libssl", {"libssl.so.3", "libssl.so"}},
                   {"libcrypto", {"libcrypto.so.3", "libcrypto.so"}}};
 
-// Loading takes no lock. OpenSSL's own start may call functions from here, on the thread that is
-// loading it, and other threads may be loading things under the dynamic loader's lock that do the
-// same. Whoever comes meanwhile loads too: it finds the same addresses.
+// Loading takes no lock. OpenSSL's own initialisation may call functions from here, on the thread
+// that is loading it; and so may other libraries that other threads load under the dynamic loader's
+// lock. If several threads load OpenSSL at the same time, all find the same addresses.
 std::atomic<void*> bound[kNumFunctions];
 std::atomic<bool> loaded[2];
 std::atomic<bool> isInitialised;
@@ -77,7 +77,7 @@ std::atomic<bool> isInitialised;
 void Bind(Library library, void* handle) {
   for (int f = 0; f < kNumFunctions; ++f) {
     if (kFunctions[f].library == library) {
-      // Never back to null, as others may be using the functions already.
+      // Never set back to null, because other threads may already be using the functions.
       void* address = dlsym(handle, kFunctions[f].name);
       if (address) bound[f].store(address, std::memory_order_release);
     }
@@ -93,8 +93,8 @@ void Bind(Library library, void* handle) {
   }
 }
 
-// OpenSSL would take itself apart when the process ends, under threads of ours that still use it.
-// It has to be told before its first use.
+// OpenSSL would clean up when the process ends, although our threads still use it. This has to be
+// prevented before its first use.
 void KeepAtExit(void* handle) {
   using InitCrypto = int(uint64_t options, const OPENSSL_INIT_SETTINGS* settings);
   if (void* init = dlsym(handle, "OPENSSL_init_crypto")) {

@@ -27,20 +27,18 @@ namespace {
 Mutex instancesMtx;  // held while an instance is made
 std::atomic<Security*> instances[kMaxInstances];
 
-const uint8_t* Bytes(const std::string& s) { return reinterpret_cast<const uint8_t*>(s.data()); }
-
 // ---- Initialisation vectors ------------------------------------------------------------------
 
-// The vector of the thread's next message. It starts at random and is counted on from there: no
-// two messages of all that share a key may have the same one. No constructor or destructor, as
-// threads may still seal while the process ends.
+// The vector of the thread's next message. It starts with a random value and is incremented from
+// there, because no two messages with the same key may have the same vector. No constructor or
+// destructor, as threads may still seal while the process ends.
 struct NextIv {
   uint8_t bytes[kIvLen];
   bool drawn;
 };
 thread_local NextIv nextIv;
 
-// Only the forking thread goes on in the child, which must not repeat its parent's vectors.
+// The child must not repeat its parent's vectors. Only the forking thread exists there.
 void RedrawIvAfterFork() { nextIv.drawn = false; }
 
 int GetAndUpdateIV(uint8_t* iv, uint32_t dataLen) {
@@ -175,14 +173,14 @@ int Security::Encrypt(const uint8_t* key, int keyLen, const iovec* in, int numIn
 int Security::Encrypt(const Key* key, const uint8_t* in, int inLen, uint8_t* out, int outCapacity,
                       int* encryptedLength) {
   if (!key) return EINVAL;
-  return Encrypt(Bytes(key->key()), static_cast<int>(key->key().size()), in, inLen, out,
+  return Encrypt(AsBytes(key->key()), static_cast<int>(key->key().size()), in, inLen, out,
                  outCapacity, encryptedLength);
 }
 
 int Security::Encrypt(const Key* key, const iovec* in, int numIn, const iovec* out, int numOut,
                       int* encryptedLength) {
   if (!key) return EINVAL;
-  return Encrypt(Bytes(key->key()), static_cast<int>(key->key().size()), in, numIn, out, numOut,
+  return Encrypt(AsBytes(key->key()), static_cast<int>(key->key().size()), in, numIn, out, numOut,
                  encryptedLength);
 }
 
@@ -204,7 +202,7 @@ int Security::Decrypt(const uint8_t* key, int keyLen, const uint8_t* in, int inL
 int Security::Decrypt(const Key* key, const uint8_t* in, int inLen, uint8_t* out, int outCapacity,
                       int* decryptedLength) {
   if (!key) return EINVAL;
-  return Decrypt(Bytes(key->key()), static_cast<int>(key->key().size()), in, inLen, out,
+  return Decrypt(AsBytes(key->key()), static_cast<int>(key->key().size()), in, inLen, out,
                  outCapacity, decryptedLength);
 }
 
@@ -213,7 +211,7 @@ int Security::Decrypt(const Key* key, const iovec* in, int numIn, const iovec* o
   if (decryptedLength) *decryptedLength = 0;
   if (!key || key->key().size() != kKeyLen || !in || !out) return EINVAL;
   uint32_t opened = 0;
-  if (int err = gcmDecrypt(in, numIn, Bytes(key->key()), out, numOut, &opened)) return err;
+  if (int err = gcmDecrypt(in, numIn, AsBytes(key->key()), out, numOut, &opened)) return err;
   if (decryptedLength) *decryptedLength = static_cast<int>(opened);
   return 0;
 }
@@ -223,7 +221,7 @@ int Security::LPEncrypt(const Key* key, const uint8_t* in, int inLen, const uint
   if (!key || key->key().size() != kKeyLen || !in || !iv || !out || inLen < 0 || outCapacity < 0) {
     return EINVAL;
   }
-  return fs::LPEncrypt(in, static_cast<uint32_t>(inLen), Bytes(key->key()), iv, out,
+  return fs::LPEncrypt(in, static_cast<uint32_t>(inLen), AsBytes(key->key()), iv, out,
                        static_cast<uint32_t>(outCapacity));
 }
 

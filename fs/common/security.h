@@ -39,6 +39,11 @@ class TicketAndKey;
 class TicketAndKeyStore;
 enum ServerKeyType : int;
 
+inline const uint8_t* AsBytes(const std::string& s) {
+  return reinterpret_cast<const uint8_t*>(s.data());
+}
+inline uint8_t* AsBytes(std::string* s) { return reinterpret_cast<uint8_t*>(s->data()); }
+
 // Messages for the user of the program, on standard error. Level 0 is always printed, levels 1 and
 // 2 when VEXA_SECURITY_LOGLEVEL is that high. Never log keys.
 void SecurityLog(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));

@@ -27,13 +27,14 @@ SpareMemory::SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {
   }
 }
 
-// Threads that the child hasn't got may have had the locks, and left anything behind.
+// In the child, the other threads are gone. They may have held the locks and left the lists in any
+// state.
 void SpareMemory::BeginAnew() VEXA_NO_TSA {
   for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
     new (&spare->mtx_) Mutex;
     spare->first_ = nullptr;
     spare->count_ = spare->unneeded_ = 0;
-    spare->isWatched_ = true;  // the workers are gone, too: nobody would look
+    spare->isWatched_ = true;  // the workers are gone, too, so nothing could run the check
   }
 }
 
@@ -88,6 +89,34 @@ void SpareMemory::FreeUnneeded() {
 int SpareMemory::chains() const {
   MutexLock lock(mtx_);
   return count_;
+}
+
+// Null for sizes that come from the heap. `room`: the real size of the block.
+static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
+  *room = bytes;
+  const bool isSpare = bytes >= SpareBlocks::kMiddle && bytes <= SpareBlocks::kLarge;
+  if (!SpareMemory::kIsUsed || !isSpare) return nullptr;
+  static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
+  static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
+  if (bytes == SpareBlocks::kMiddle) return &middle;
+  *room = SpareBlocks::kLarge;
+  return &large;
+}
+
+void* SpareBlocks::Take(size_t bytes) {
+  size_t room;
+  SpareMemory* const spare = SpareBlocksFor(bytes, &room);
+  void* const memory = spare ? spare->Take() : nullptr;
+  return memory ? memory : ::operator new(room);
+}
+
+void SpareBlocks::Keep(void* memory, size_t bytes) {
+  size_t room;
+  if (SpareMemory* const spare = SpareBlocksFor(bytes, &room)) {
+    spare->Keep(new (memory) SpareMemory::Block);
+  } else {
+    ::operator delete(memory);
+  }
 }
 
 }  // namespace vexa::fs

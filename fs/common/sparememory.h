@@ -51,6 +51,15 @@ class SpareMemory {
   GlobalDispatchWA look_;
 };
 
+// Memory blocks of any size. Those between the two sizes are kept for reuse: scans, large documents
+// and long lists often allocate them on one thread and free them on another.
+struct SpareBlocks {
+  static constexpr size_t kMiddle = (32 << 10) + 16, kLarge = (128 << 10) + 16;
+
+  static void* Take(size_t bytes);
+  static void Keep(void* memory, size_t bytes);  // the same number as for Take
+};
+
 // Keeps the memory of a class whose objects some threads create and others destroy:
 //   static void* operator new(size_t) { return SpareObjects<Record>::Take(); }
 //   static void operator delete(void* memory) { SpareObjects<Record>::Keep(memory); }
@@ -123,6 +132,25 @@ class SpareObjects {
   }
 
   static inline constinit thread_local Mine mine_;
+};
+
+// For vectors that one thread fills and another destroys. Reuses the memory of single elements, and
+// large blocks.
+template <typename T>
+struct SpareAllocator {
+  using value_type = T;
+  SpareAllocator() = default;
+  template <typename U>
+  SpareAllocator(const SpareAllocator<U>&) {}  // NOLINT
+
+  T* allocate(size_t count) {
+    return static_cast<T*>(count == 1 ? SpareObjects<T>::Take()
+                                      : SpareBlocks::Take(count * sizeof(T)));
+  }
+  void deallocate(T* memory, size_t count) {
+    count == 1 ? SpareObjects<T>::Keep(memory) : SpareBlocks::Keep(memory, count * sizeof(T));
+  }
+  bool operator==(const SpareAllocator&) const { return true; }
 };
 
 }  // namespace vexa::fs

@@ -22,8 +22,8 @@ void* Run(void* arg) {
   return nullptr;
 }
 
-// Those that a thread brings on itself stay open, for crash handlers and Java machines, and so
-// does the profiler's.
+// Signals that a thread causes itself aren't blocked, for crash handlers and Java machines, and
+// neither is the profiler's.
 sigset_t AsynchronousSignals() {
   sigset_t set;
   sigfillset(&set);

@@ -16,8 +16,6 @@ namespace vexa::fs {
 
 namespace {
 
-const uint8_t* Bytes(const std::string& s) { return reinterpret_cast<const uint8_t*>(s.data()); }
-
 uint64_t Now() { return static_cast<uint64_t>(clk::WallSec()); }
 
 uint64_t AddUpToMax(uint64_t a, uint64_t b) {
@@ -50,7 +48,7 @@ bool MayBeUsedFrom(const Ticket& ticket, const IpAddr& client) {
   return false;
 }
 
-// What a new ticket takes over from one that is cloned or renewed.
+// What a new ticket takes over from a cloned or renewed one.
 Security::TicketRequest RequestFrom(const Ticket& ticket) {
   const CredentialsMsg& creds = ticket.usercreds();
   Security::TicketRequest request;
@@ -64,7 +62,8 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
   params.isTenant = ticket.istenant();
   params.clusterOpsMask = creds.capabilities().clusteropsmask();
   for (int32_t ip : ticket.ips()) params.ips.emplace_back(static_cast<uint32_t>(ip));
-  // One that can't be read stays in the list, as an invalid address: the ticket is bound to some.
+  // An address that can't be read stays in the list as an invalid one, so that the ticket remains
+  // restricted.
   for (const IpAddrMsg& ip : ticket.hostipaddrs()) params.ips.emplace_back().CopyFrom(ip);
   params.impersonatedUids.assign(ticket.impersonateduids().begin(),
                                  ticket.impersonateduids().end());
@@ -75,7 +74,7 @@ Security::TicketRequest RequestFrom(const Ticket& ticket) {
 
 }  // namespace
 
-// Strangers can cause these lines as often as they like. Each ends with how many there were.
+// Any peer can cause these lines as often as it likes. Each line ends with how many there were.
 #define TICKET_LOG(format, ...)                                              \
   do {                                                                       \
     static Throttle throttle;                                                \
@@ -131,7 +130,7 @@ int Security::DecryptImpersonationMsg(const std::string& sealed, ImpersonationMs
     TICKET_LOG("Unable to decrypt impersonation message as server key  is unavailable");
     return err;
   }
-  if (int err = OpenMessage(key, Bytes(sealed), static_cast<int>(sealed.size()), msg)) return err;
+  if (int err = OpenMessage(key, AsBytes(sealed), static_cast<int>(sealed.size()), msg)) return err;
   if (msg->expirytime() < Now()) {
     TICKET_LOG("Expired impersonation message from uid %u", msg->targetuid());
     return ETIME;
@@ -139,7 +138,7 @@ int Security::DecryptImpersonationMsg(const std::string& sealed, ImpersonationMs
   return 0;
 }
 
-// In the very second of its expiry a ticket is still accepted, but not sent any more.
+// In the second in which it expires, a ticket is still accepted, but not sent any more.
 bool Security::IsTicketExpired(const Ticket& ticket) { return ticket.expirytime() < Now(); }
 bool Security::IsTicketAndKeyUsable(const TicketAndKey& ticket) {
   return Now() < ticket.expirytime();
@@ -193,7 +192,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
   ticket.set_isexternal(params.isExternal);
   ticket.set_isremotetempticket(params.isTempTicket);
   if (params.isTenant) ticket.set_istenant(true);
-  // Whoever has the server key may act for others anyway.
+  // A process with the server key may act for others anyway.
   if (params.canUserImpersonate || request.uid == uid_) {
     ticket.set_canuserimpersonate(true);
     if (params.canUserGenerateTicket) ticket.set_canusergenerateticket(true);
@@ -205,7 +204,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
       ip.toIpAddrMsg(ticket.add_hostipaddrs());
     }
   }
-  // Without any address it would hold everywhere.
+  // Without any address, it would be valid everywhere.
   if (!params.ips.empty() && ticket.ips().empty() && ticket.hostipaddrs().empty()) return EINVAL;
   for (uint32_t uid : params.impersonatedUids) {
     ticket.add_impersonateduids(static_cast<int32_t>(uid));
@@ -224,7 +223,7 @@ int Security::SealTicket(ServerKeyType type, const Key& key, const TicketRequest
   const auto len = static_cast<int>(plain.size());
   sealed.resize(clear + static_cast<size_t>(GetEncryptedSize(len)));
   const int err =
-      Encrypt(&key, Bytes(plain), len, reinterpret_cast<uint8_t*>(sealed.data() + clear),
+      Encrypt(&key, AsBytes(plain), len, reinterpret_cast<uint8_t*>(sealed.data() + clear),
               GetEncryptedSize(len), nullptr);
   explicit_bzero(plain.data(), plain.size());
   if (err) return err;
@@ -269,7 +268,7 @@ int Security::CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in, uint
   if (int err = GetKey(type, &key)) return err;
   Ticket ticket;
   const std::string& sealed = in.encryptedticket();
-  if (int err = DecryptTicket(Bytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
+  if (int err = DecryptTicket(AsBytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
     SecurityLog(0, "RenewTicketAndKey failed to decrypt incoming ticket with err %u\n", err);
     return err;
   }
@@ -287,7 +286,7 @@ int Security::RenewTicketAndKey(ServerKeyType type, const TicketAndKey& in,
   if (int err = GetKey(type, &key)) return err;
   Ticket ticket;
   const std::string& sealed = in.encryptedticket();
-  if (int err = DecryptTicket(Bytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
+  if (int err = DecryptTicket(AsBytes(sealed), static_cast<int>(sealed.size()), &ticket, nullptr)) {
     SecurityLog(0, "RenewTicketAndKey failed to decrypt incoming ticket err %u\n", err);
     return err;
   }

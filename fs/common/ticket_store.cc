@@ -38,7 +38,7 @@ int ReadWholeFile(const std::string& path, std::string* content) {
   return err == 0 && content->size() == kMaxFile ? E2BIG : err;
 }
 
-// Cuts the next token, or line, off the front of `text`. Empty at the end of a line.
+// Take the next token, or line, from the front of `text`. A token is empty at the end of a line.
 std::string_view NextToken(std::string_view* line) {
   line->remove_prefix(std::min(line->find_first_not_of(" \t"), line->size()));
   const std::string_view token = line->substr(0, line->find_first_of(" \t"));
@@ -51,8 +51,8 @@ std::string_view NextLine(std::string_view* text) {
   return line;
 }
 
-// The first token of the next line that says something; empty at the end of the text. `rest` is
-// what follows the token.
+// The first token of the next line that isn't empty or a comment; empty at the end of the text.
+// `rest` is what follows the token.
 std::string_view NextEntry(std::string_view* text, std::string_view* rest) {
   while (!text->empty()) {
     *rest = NextLine(text);
@@ -283,7 +283,7 @@ int TicketAndKeyStore::GetTicketAndKeyForCluster(ServerKeyType type, const char*
                                                  TicketAndKey* out) {
   if (!IsStored(type)) return EINVAL;
   if (!MustReadWatchedFile() && Find(type, cluster, out) == 0) return 0;
-  // While somebody writes the file, it may not be readable. The ticket that is known may still do.
+  // While the file is being written, it may be unreadable. The known ticket may still be valid.
   const int readError = ReadWatchedFile();
   const int err = Find(type, cluster, out);
   return err && readError ? readError : err;

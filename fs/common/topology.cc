@@ -13,8 +13,8 @@ int Topology::GetDistance(std::string_view from, std::string_view to) {
   const size_t common = static_cast<size_t>(
       std::mismatch(from.begin(), from.end(), to.begin(), to.end()).first - from.begin());
   if (common == from.size() && common == to.size()) return 0;
-  // Where the ways part: behind the shorter path when that is an ancestor, else at the last "/"
-  // that both have.
+  // Where the paths part: after the shorter one if that is an ancestor, else at the last "/" that
+  // both have.
   const std::string_view longer = common == from.size() ? to : from;
   size_t fork = common;
   if (common != std::min(from.size(), to.size()) || longer[common] != '/') {

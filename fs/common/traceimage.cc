@@ -63,7 +63,7 @@ int TraceImage::Dump(const char* formatFile, uint32_t lines, FILE* out) {
   TraceLinePrinter printer;
   char line[kMaxTraceLine];
   for (uint32_t at = 0; current_ - at >= sizeof(TraceEntry);) {
-    // An entry with room for more words than any has, so that a damaged one is read within it.
+    // Has room for more words than any entry, so that reading a damaged one stays within it.
     struct {
       TraceEntry entry;
       uint64_t words[256 + 256];

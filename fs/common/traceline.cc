@@ -13,7 +13,7 @@
 namespace vexa::fs {
 namespace {
 
-// Writes into a buffer of fixed size and remembers where it stands.
+// Writes into a buffer of fixed size and keeps the position.
 class TextOut {
  public:
   TextOut(char* out, size_t size) : start_(out), at_(out), left_(size) { *out = 0; }
@@ -230,7 +230,7 @@ size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, u
   }
 }
 
-// One conversion to local time an hour; the minutes are counted.
+// Converts to local time only once an hour, and computes the minutes.
 tm TraceLinePrinter::LocalTime(int64_t seconds) {
   if (hourStart_ == INT64_MIN || seconds < hourStart_ || seconds - hourStart_ >= 3600) {
     const time_t t = seconds;

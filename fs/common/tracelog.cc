@@ -57,7 +57,9 @@ void TraceLog::Rotate() {
   if (rename(path_.c_str(), old(1).c_str()) != 0) {
     fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
             path_.c_str(), old(1).c_str());
-    if (Open()) bytes_ = 0;  // goes on in the same file and tries again after as much as before
+    if (Open())
+      bytes_ = 0;  // on failure, goes on in the same file, and tries again when it has
+                   // grown as much again
     return;
   }
   if (!Open() || !header_) return;

@@ -20,7 +20,7 @@ std::string VexaHome() {
 
 int ReadFileHead(const std::string& path, size_t max, std::string* content) {
   content->clear();
-  // O_NONBLOCK: others may have put a pipe into /tmp, which must not hold us up.
+  // O_NONBLOCK: another user may have put a pipe into /tmp, which must not block us.
   const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (fd < 0) return errno;
   int err = 0;

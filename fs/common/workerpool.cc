@@ -12,10 +12,10 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kFreeThreads = 64;   // up to here a new thread starts at once,
-constexpr int kManyThreads = 256;  // up to here for jobs that wait, and beyond for stuck ones
+constexpr int kFreeThreads = 64;   // up to this many, a new thread starts at once,
+constexpr int kManyThreads = 256;  // up to this many, for jobs that wait; above, for stuck ones
 constexpr int64_t kMaxWaitMs = 100;
-constexpr int kFewJobs = 8;  // taken in that time: most threads are stuck
+constexpr int kFewJobs = 8;  // if fewer were taken in that time, most threads are stuck
 constexpr int64_t kIdleMs = 30'000;
 
 // A thread without work gets its next job handed over directly; jobs queue only while no thread
@@ -34,7 +34,7 @@ class Pool {
     Idle* below = nullptr;
   };
 
-  // Returns whom to wake, or null.
+  // Returns the thread to wake, or null.
   Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
   void StartWorkers(int count) VEXA_REQUIRES(mtx_);
   void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
@@ -45,7 +45,8 @@ class Pool {
   StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
   int queued_ VEXA_GUARDED_BY(mtx_) = 0;
   int taken_ VEXA_GUARDED_BY(mtx_) = 0;  // from the queue, since more threads were last wanted
-  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last to fall idle first, so others can end
+  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last one to become idle comes first, so that
+                                                // others can end
   Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
@@ -176,8 +177,8 @@ void Pool::WatchLoop() {
       if (Idle* const worker = SubmitLocked(due.PopFront())) worker->wake.NotifyOne();
     }
 
-    // By an eighth at a time: jobs that wait for each other get on, and a flood of those that come
-    // to an end doesn't leave thousands of threads behind.
+    // The number grows by an eighth at a time. So jobs that wait for each other make progress, but
+    // a flood of short jobs doesn't create thousands of threads.
     if (!queue_.Empty() && now >= std::max(queue_.head->dueMs, lastGrown) + kMaxWaitMs) {
       // While new threads still wait for a processor, jobs only look stuck.
       const bool areStuck = taken_ < kFewJobs && starting_ == 0;

@@ -9,8 +9,8 @@
 namespace vexa::fs {
 namespace {
 
-// zlib's allocator: bytes are handed out once and all come back at the end of the block. Other
-// builds of zlib may need more than we have: the rest is on the heap.
+// zlib's allocator: memory is handed out only once, and all of it is free again at the end of the
+// block. Other builds of zlib may need more than there is; the rest comes from the heap.
 struct ZlibMemory {
   char* next;
   char* end;

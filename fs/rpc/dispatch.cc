@@ -19,18 +19,18 @@ constinit DispatchThreaded g_DispThr[kMaxInstances][kQueuesPerInstance] = {};
 std::atomic<void (*)(int, int)> serverPoke{nullptr};
 std::atomic<BrennTidDB*> shmBrennTidDB{nullptr};
 
-[[noreturn, gnu::cold]] void Broken(const char* what, int64_t value) {
+[[noreturn, gnu::cold]] void SchedulerBroken(const char* what, int64_t value) {
   fprintf(stderr, "Scheduler: %s %lld\n", what, static_cast<long long>(value));
   abort();
 }
 
 DispatchThreaded& Queue(int instance, int qid) {
-  if (static_cast<unsigned>(instance) >= kMaxInstances) Broken("no instance", instance);
-  if (static_cast<unsigned>(qid) >= kQueuesPerInstance) Broken("no queue", qid);
+  if (static_cast<unsigned>(instance) >= kMaxInstances) SchedulerBroken("no instance", instance);
+  if (static_cast<unsigned>(qid) >= kQueuesPerInstance) SchedulerBroken("no queue", qid);
   return g_DispThr[instance][qid];
 }
 
-// What a thread has to give back when it ends.
+// The binding of a thread to its queue, which is released when the thread ends.
 struct Binding {
   DispatchThreaded* queue = nullptr;
 
@@ -43,7 +43,7 @@ struct Binding {
 thread_local Binding binding;
 
 DispatchThreaded& MyQueue() {
-  if (!binding.queue) Broken("a thread that serves no queue:", gettid());
+  if (!binding.queue) SchedulerBroken("a thread that serves no queue:", gettid());
   return *binding.queue;
 }
 
@@ -91,7 +91,7 @@ bool GlobalDispatch::SetMyCpuQid(int qid, int instance) {
   if (qid != CpuQ_None) binding.queue = queue;
   const uint64_t value = static_cast<uint64_t>(instance) << 32 | static_cast<uint64_t>(qid);
   if (pthread_setspecific(*CpuQKey, reinterpret_cast<void*>(value)) != 0) {
-    Broken("cannot bind the thread to queue", qid);
+    SchedulerBroken("cannot bind the thread to queue", qid);
   }
   if (BrennTidDB* db = shmBrennTidDB.load(std::memory_order_acquire)) db->tid[instance][qid] = tid;
   return true;
@@ -155,7 +155,7 @@ void GlobalDispatch::SetServerPoke(void (*poke)(int, int)) {
 }
 
 int GlobalDispatch::ServerQid(int serverIndex) {
-  if (serverIndex < 0 || serverIndex > 3) Broken("no RPC server", serverIndex);
+  if (serverIndex < 0 || serverIndex > 3) SchedulerBroken("no RPC server", serverIndex);
   return serverIndex == 0 ? CpuQ_Rpc : CpuQ_Rpc1 + serverIndex - 1;
 }
 
@@ -175,7 +175,7 @@ void ThreadIdDBInit(BrennTidDB* db, int numInstances) {
 
 void ThreadIdDBSetBrennPID(int pid) {
   BrennTidDB* const db = shmBrennTidDB.load(std::memory_order_acquire);
-  if (!db) Broken("no thread-id table for process", pid);
+  if (!db) SchedulerBroken("no thread-id table for process", pid);
   db->brennPid = pid;
 }
 

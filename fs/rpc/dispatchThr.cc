@@ -23,7 +23,7 @@ void FutexWait(std::atomic<uintptr_t>* word, uint32_t expected, int64_t ms) {
   syscall(SYS_futex, word, FUTEX_WAIT_PRIVATE, expected, ms < 0 ? nullptr : &limit, nullptr, 0);
 }
 
-// Looking at an inbox slows down whoever posts there, so not all the time.
+// Pauses between checks of an inbox, because each check slows down the threads that post there.
 void Pause() {
   for (int i = 0; i < 8; ++i) {
 #if defined(__x86_64__)
@@ -114,8 +114,8 @@ void DispatchThreaded::Awake() {
   inbox_.compare_exchange_strong(asleep, 0, std::memory_order_relaxed);
 }
 
-// Waking a thread takes longer than most steps. While posts follow each other closely the queue
-// therefore looks out for the next one for a moment before it sleeps.
+// Waking a thread takes longer than most steps. So while posts follow each other closely, the queue
+// polls for the next one for a moment before it sleeps.
 void DispatchThreaded::Sleep() {
   constexpr int64_t kPollNs = 20'000;
   const int64_t start = clk::MonoNs();
@@ -148,7 +148,7 @@ int DispatchThreaded::History(DispatchCallback* out, int capacity) const {
   const uint32_t started = started_.load(std::memory_order_relaxed);
   int count = 0;
   for (uint32_t i = 0; i < kHistory && count < capacity; ++i) {
-    // A slot not yet used is null, and stands before the used ones.
+    // Unused slots are null, and come before the used ones.
     const DispatchCallback cb = history_[(started + i) % kHistory].load(std::memory_order_relaxed);
     if (cb) out[count++] = cb;
   }

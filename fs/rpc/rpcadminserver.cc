@@ -1,6 +1,6 @@
-// The program by which operators look into a running process: they list connections and incoming
+// The program with which operators inspect a running process: they list connections and incoming
 // calls, drop the connections to a host, make the log of the RPC layer more verbose, and stop the
-// process. Any peer may ask; only root and the process's own user change anything.
+// process. Any peer may ask; only root and the process's own user may change anything.
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,11 +20,12 @@ namespace {
 constexpr int kMaxConnectionsInReply = 1000;
 constexpr int kDefaultContextsInReply = 1000;
 constexpr int kMaxContextsInReply = 50000;  // a message has no room for more than twice as many
-constexpr int kMaxListingsAtOnce = 16;      // for one caller: each takes memory until he reads it
+constexpr int kMaxListingsAtOnce = 16;      // for one caller: each takes memory until the caller
+                                            // reads it
 constexpr uint64_t kHoldListingMs = 2000;
 constexpr size_t kMaxServiceName = 15;
 
-// One call, from its arrival until the answer has left.
+// One call, from its arrival until the answer was sent.
 template <typename RequestType, typename ResponseType>
 struct AdminCall {
   using Request = RequestType;
@@ -39,7 +40,7 @@ struct AdminCall {
     response.set_status(status);
     binding->SendReply(context, {.msg = &response}, sent, this, &wa);
   }
-  // The completion of what collects the response.
+  // The completion of the function that collects the response.
   static void Done(void* call, int err) { static_cast<AdminCall*>(call)->Reply(err); }
   static void Delete(void* call, int) { delete static_cast<AdminCall*>(call); }
 };
@@ -166,8 +167,8 @@ class RpcAdminServer : public RpcProgram {
 
   RpcServer& server_;
 
-  // A listing that is too long for one reply is held for a moment, and its caller asks for the
-  // other pages. Until then nobody gets a new one.
+  // A listing that is too long for one reply is kept for a moment, while its caller asks for the
+  // other pages. Until then, other callers can't get a new listing.
   enum { Free, Collecting, Held } listingState_ = Free;
   QueryBindingsResponse listing_;
   GlobalDispatchWA timerWA_;
@@ -217,7 +218,7 @@ void RpcAdminServer::ShutdownServe(ShutdownCall* call) {
   call->Reply(MayShutdown(*call), sent);
 }
 
-// Only root and the user whose process this is, on this host.
+// Only root and the process's own user may do that, and only on this host.
 int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
   const RpcCallContext& context = *call.context;
   const std::string& service = call.request.servicename();
@@ -258,10 +259,10 @@ int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
 
 }  // namespace
 
-// Callers can declare any address. The socket's is where they are.
+// Uses the socket's address, because callers can claim any other.
 bool RpcServer::IsOnThisHost(const RpcCallContext& context) const {
   if (context.localWA) return true;
-  // The connection may have been closed meanwhile, and serve another caller.
+  // The connection may have been closed meanwhile, and may now serve another caller.
   if (context.conn->myConnId_ != context.myConnId) return false;
   const RpcSocket* const socket = context.conn->socket_;
   IpAddr ip;
@@ -269,7 +270,7 @@ bool RpcServer::IsOnThisHost(const RpcCallContext& context) const {
   return socket && GetPeer(socket->fd, &ip, &port) && (ip.isLoopBack() || addresses_.IsLocalIP(ip));
 }
 
-// Without security nobody can prove who he is.
+// Without security, callers can't prove their identity.
 bool RpcServer::MayChangeThings(const RpcCallContext& context) const {
   if (!context.isSecure) return IsOnThisHost(context);
   return context.validCreds && context.creds->has_uid() && OwnsProcess(context.creds->uid());

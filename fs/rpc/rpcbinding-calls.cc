@@ -1,4 +1,4 @@
-// The books on exchanges: calls that wait for replies, time-outs, and the end of each.
+// Keeps track of exchanges: calls that wait for replies, time-outs, and the end of each.
 #include <cerrno>
 
 #include "fs/common/clock.h"
@@ -10,7 +10,7 @@
 namespace vexa::fs {
 namespace {
 
-// So many ticks behind, the process was stopped or the machine busy.
+// If the wheel is this many ticks late, the process was stopped or the machine is busy.
 constexpr uint64_t kLateTicks = 10;
 
 std::string AddressList(const RpcBinding& binding) {
@@ -21,7 +21,7 @@ std::string AddressList(const RpcBinding& binding) {
   return text;
 }
 
-// `step` goes before the peer's address.
+// `step` is the text before the peer's address.
 void LogTimeout(const RpcWorkArea& wa, const char* what, const char* step) {
   const std::string peer =
       wa.conn ? SocketAddr(wa.conn->ip_, wa.callBinding->port_).toString() : std::string();
@@ -105,15 +105,15 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
   wa->serializedMsg.reset();
   wa->state = RpcWorkArea::Invalid;
   if (wa->isAuthRequest && !err) {
-    // Here and now: the peer's next frame may need the key that his answer brings.
+    // At once, because the peer's next frame may need the key in this answer.
     wa->doneCB(wa->cbarg, 0);
     return;
   }
   GlobalDispatch::ExecuteAt(wa->srcCpuQid, wa->doneCB, wa->cbarg, err, &wa->globalWA);
 }
 
-// ---- Time-outs. The wheel has a slot for each tick of five minutes; what waits longer is passed
-// over when its slot comes up early.
+// ---- Time-outs. The wheel has a slot for each tick of five minutes; longer time-outs are skipped
+// until their time has come.
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMs) {
   if ((wa->doNotTimeout && !wa->call.lent) || wa->callBinding->doNotTimeout_) return;
@@ -153,7 +153,7 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
     }
   }
   self->nextTick_ = now + 1;
-  // One time-out can end others of these.
+  // One time-out can end other calls in this list.
   while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
 
   self->RecycleUnusables();
@@ -174,12 +174,12 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
       const FrameReader* const reader = conn->socket_->reader.get();
       const bool isHeldUp = reader && reader->HoldsUp(wa->callId);
       CallAllCBs(wa, ETIMEDOUT);
-      // The length of the frame in front may be wrong. Then nothing comes through any more.
+      // The length of the frame in front may be wrong. Then no further frame can be read.
       if (isHeldUp) conn->CloseConnection(ETIMEDOUT);
       break;
     }
     case RpcWorkArea::Xmitting:
-      // The peer may have a part of the frame, and would take the next one for the rest.
+      // The peer may have a part of the frame, and would read the next frame as the rest of it.
       LogTimeout(*wa, what, "xmitting to");
       conn->xmitQ_.Remove(wa);
       CallAllCBs(wa, wa->responseReceived ? wa->err : ETIMEDOUT);
@@ -197,7 +197,7 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
     case RpcWorkArea::AtCompression:
     case RpcWorkArea::InDispatch:
     case RpcWorkArea::Invalid:
-      return;  // it ends by itself soon
+      return;  // it will soon end by itself
   }
   if (binding->failAllOnTimeout_) FailPendingCalls(binding, nullptr, ETIMEDOUT);
 }

@@ -1,5 +1,5 @@
-// Closing connections and bindings: what becomes of the calls that depended on them, and of
-// bindings that nobody can use any more.
+// Closing connections and bindings: what happens to the calls that depended on them, and to
+// bindings that can't be used any more.
 #include <cerrno>
 #include <utility>
 #include <vector>
@@ -17,10 +17,11 @@
 namespace vexa::fs {
 namespace {
 
-// So long nobody else gets an unusable binding: work that was posted for it may be under way.
+// How long an unusable binding isn't given to another peer, because work that was posted for it may
+// be under way.
 constexpr int64_t kRecycleMs = 900000;
-// But strangers could use up the memory meanwhile. What was posted when the last call ended has run
-// after a second.
+// But unknown peers could use up the memory meanwhile. So when there are many, one second is
+// enough: by then, what was posted when the last call ended has run.
 constexpr int kManyUnusable = 4096;
 constexpr int64_t kRecycleEarlyMs = 1000;
 
@@ -69,7 +70,7 @@ void RpcConnection::CloseConnection(int err) {
   binding.ConnectionClosed(err);
 }
 
-// The peer never got these frames whole, so they can go out once more.
+// The peer never got these frames completely, so they can be sent again.
 void RpcConnection::ReturnFrames(int err) {
   RpcBindingInstance& rbi = binding_->rbi();
   RpcWAQueue frames;
@@ -99,7 +100,7 @@ void RpcBinding::ConnectionClosed(int err) {
   if (ipsConnected_ > 0) return;
   const bool brokeOff = authenticating_ && !authenticating_->socket_;
   if (brokeOff) authenticating_ = nullptr;
-  // Unless the peer got the session key on a connection that lives on.
+  // Unless the peer got the session key on a connection that is still open.
   if (!gaveKeyOn_) DeInit();
   if (RpcConnection* const waiting = FindConnection(ConnectState::Authenticating)) {
     connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
@@ -125,20 +126,20 @@ void RpcBinding::CloseBinding(int err) {
   if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return;
   Mark();
   handshake_ = false;
-  epoch_ = 0;  // nobody's
+  epoch_ = 0;  // belongs to no connection
   if (!Retire()) connectState_.store(ConnectState::Disconnect, std::memory_order_relaxed);
 
-  // Their completions run later, so nobody starts another call meanwhile.
+  // Their completions run later, so they can't start other calls meanwhile.
   RpcBindingInstance& rbi = this->rbi();
   while (RpcWorkArea* const wa = xmitQ_.Front()) rbi.CallAllCBs(wa, err);
   rbi.FailPendingCalls(this, nullptr, err);
 }
 
-// Nobody can connect to an anonymous peer, so its binding is over.
+// We can't connect to an anonymous peer, so its binding ends here.
 bool RpcBinding::Retire() {
   RpcBindingInstance& rbi = this->rbi();
   {
-    // A lookup may just be giving the binding to somebody who wants to connect.
+    // A lookup may just be giving the binding to a caller that wants to connect.
     MutexLock lock(rbi.wkBindingMtx);
     if (!anon_.load(std::memory_order_relaxed)) return false;
     connectState_.store(ConnectState::Unusable, std::memory_order_relaxed);
@@ -219,7 +220,7 @@ void RpcBinding::CloseIncomingConnection(RpcCallContext* context, DispatchCallba
   const auto run = [](void* arg, int) {
     auto* const wa = static_cast<RpcWorkArea*>(arg);
     const RpcCallContext& context = *wa->context;
-    // The caller may have closed it himself, and opened another one.
+    // The peer may have closed it itself, and opened another one.
     if (context.conn && wa->callBinding->epoch_ == context.bindingEpoch &&
         context.conn->myConnId_ == context.myConnId) {
       context.conn->CloseConnection(ECONNABORTED);

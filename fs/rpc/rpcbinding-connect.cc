@@ -1,4 +1,4 @@
-// Connections: opening them, and proving to each other who we are.
+// Opens connections, and authenticates both sides.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -22,7 +22,8 @@
 namespace vexa::fs {
 namespace {
 
-// Where subnets choose the source, a dead path has to show soon: there may be another one.
+// If subnets choose the source address, a dead path has to be noticed soon, because there may be
+// another one.
 constexpr int kUserTimeoutMs = 10000;
 
 void SetOption(int sock, int level, int option, int value, const char* name) {
@@ -83,7 +84,8 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
 }  // namespace
 
 void StartKeepalive(int sock) {
-  // Also with short time-outs: some calls have none, and would wait for a dead host for ever.
+  // Needed even with short time-outs: some calls have none, and would wait for a dead host for
+  // ever.
   const int idle = std::max(1, RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed) / 2);
   SetOption(sock, SOL_SOCKET, SO_KEEPALIVE, 1, "keepalive");
   SetOption(sock, IPPROTO_TCP, TCP_KEEPIDLE, idle, "keep IDLE");
@@ -95,7 +97,7 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
   const auto connectFrom = [&](const IpAddr& source, bool userTimeout) {
     const uint16_t ownPort = server.clientBindPort();
     const int err = ConnectFrom(SocketAddr(source, ownPort), target, userTimeout, sock);
-    // The port may have a connection to this peer already, or one that isn't quite over.
+    // The port may already have a connection to this peer, or one that isn't completely closed.
     if (err != EADDRNOTAVAIL || ownPort == 0) return err;
     return ConnectFrom(SocketAddr(source, 0), target, userTimeout, sock);
   };
@@ -130,7 +132,7 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
       err = OpenConnections();
       break;
     case ConnectState::Authenticating:
-      // The peer may have come to us, and have nothing to say that would prove who he is.
+      // The peer may have connected to us, and may not have authenticated itself.
       if (!authenticating_ && CheckTicket() == 0) {
         StartAuthentication(FindConnection(ConnectState::Authenticating));
       }
@@ -152,7 +154,7 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
   }
 }
 
-// To all addresses at once.
+// Connects to all addresses at the same time.
 int RpcBinding::OpenConnections() {
   Mark();
   int err = 0;
@@ -208,7 +210,7 @@ int RpcBinding::OpenConnections() {
   return err;
 }
 
-// Who removed hosts didn't mean to cut us off from the last one for good.
+// An operator who removed hosts didn't mean to cut us off from the last one for ever.
 void RpcBinding::ForgiveBlackListed() {
   const int count = numIps_.load(std::memory_order_acquire);
   for (int i = 0; i < count; ++i) {
@@ -284,13 +286,13 @@ void RpcConnection::NotifyConnected() {
 
   RpcBinding& binding = *binding_;
   const ConnectState state = binding.connectState_.load(std::memory_order_relaxed);
-  // Replies to calls of the time before this connection are not for us any more.
+  // Replies to calls from before this connection are ignored.
   if (state == ConnectState::Connecting) binding.epoch_ = binding.rbi().NextEpoch();
   if (binding.isProven()) {
     binding.SetConnected(this);
     return;
   }
-  // One connection proves who we are, the others wait for it.
+  // One connection authenticates, and the others wait for it.
   connectState_ = ConnectState::Authenticating;
   if (!binding.authenticating_) binding.StartAuthentication(this);
 }
@@ -305,8 +307,9 @@ void RpcConnection::MarkAuthenticated() {
 
 // ================ Authentication
 //
-// We send our ticket with a number. Whoever can open the ticket has the user key in it, and seals
-// the answer with that: the number plus something, and a key for the rest of the session.
+// We send our ticket with a number. A peer that can open the ticket finds the user key in it, and
+// seals its answer with that key: the number plus a secret addend, and a key for the rest of the
+// session.
 
 namespace {
 
@@ -389,8 +392,8 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
     unusedSessionKey_ = std::move(sessionKey_);
     sessionKey_ = std::make_unique<Key>(key);
   } else if (sessionKey_->key() != key.key() && gaveKeyOn_) {
-    // Our key holds, but the peer may still have to read it: so far it is sure to know it only
-    // behind our answer. The other connections wait until it has used the key.
+    // Our key stays valid, but the peer may not have read it yet: it certainly knows the key only
+    // after our answer. The other connections wait until it has used the key.
     authenticating_ = gaveKeyOn_;
     SetConnected(gaveKeyOn_);
     return;

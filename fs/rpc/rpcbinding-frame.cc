@@ -25,7 +25,7 @@ int Seal(const Key* key, const uint8_t* in, uint32_t len, uint8_t* out) {
                            Security::GetEncryptedSize(static_cast<int>(len)), &sealedLen);
 }
 
-// By these the peer finds the binding that leads back to us.
+// With these, the peer finds its binding to us.
 void AddAddresses(const RpcBinding& binding, const RpcServer& server, RpcHeader* hdr) {
   IpAddr ips[RpcAddresses::kMaxIps];
   const RpcAddresses& addresses = server.addresses();
@@ -37,7 +37,7 @@ void AddAddresses(const RpcBinding& binding, const RpcServer& server, RpcHeader*
   } else if (addresses.numExternal() == 0 || flags == 0 || (flags & kRpcInternal)) {
     count = addresses.GetLocalIpAddresses(ips, RpcAddresses::kMaxIps);
   }
-  if (count == 0) return;  // the peer goes by the socket's address
+  if (count == 0) return;  // the peer uses the socket's address
 
   hdr->set_port(external ? binding.extListenPort_ : binding.listenPort_);
   for (int i = 0; i < count; ++i) {
@@ -55,7 +55,7 @@ void AddAddresses(const RpcBinding& binding, const RpcServer& server, RpcHeader*
   hdr->set_rdmaport(rdma ? g_RdmaHelper->RdmaServerPortFunc(rdma) : 0);
 }
 
-// Once enough frames were seen on every connection, the peer's capabilities are known for good.
+// Once enough frames were seen on every connection, the peer's capabilities are final.
 void SettleHandshake(RpcBinding* binding) {
   bool any = false;
   uint32_t common = 0;
@@ -150,10 +150,10 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   }
   AddRdmaAccessInfo(this, sealed, &hdr);
 
-  // ---- Where the body comes from, and how long everything gets
+  // ---- Where the body comes from, and how long everything is
   const iovec* iov = out.iov;
   int iovlen = out.hasRdmaPayload ? 0 : out.iovlen;
-  const uint8_t* bytes = nullptr;  // a body that exists already; else out.msg, if any
+  const uint8_t* bytes = nullptr;  // an existing body; null: use out.msg, if any
   uint64_t bodyLen = 0;
   if (wa->serializedMsg) {
     bytes = wa->serializedMsg.get();
@@ -197,7 +197,7 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   }
   prefix.totalLen = static_cast<uint32_t>(totalLen);
 
-  // ---- The bytes. What exists already and stays clear is written from where it is
+  // ---- The bytes. Existing bytes that aren't sealed are written without copying
   const bool bodyInHead = sealBody || !bytes;
   const size_t headLen = static_cast<size_t>(prefixLen) + prefix.ticketLen + prefix.hdrLen +
                          (bodyInHead ? prefix.msgLen : 0);
@@ -240,7 +240,7 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
   const Key* const key = wa->encryptMsg ? ReplyKey(*context) : nullptr;
   int err = 0;
   if (context->bindingEpoch != epoch_ || (wa->encryptMsg && !key)) {
-    err = ESTALE;  // the caller is gone, and this may be somebody else's binding by now
+    err = ESTALE;  // the caller is gone, and the binding may belong to another peer by now
   } else if (state == ConnectState::Failed || state == ConnectState::Unusable) {
     err = ENOTCONN;
   } else {
@@ -255,7 +255,7 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
                          .connId = context->connId,
                          .peerCapabilities = context->capabilities_});
   }
-  // The reply takes the connection that the call came on, unless that was closed.
+  // The reply uses the connection on which the call came, unless that was closed.
   wa->conn = context->conn->myConnId_ == context->myConnId ? context->conn : nullptr;
   wa->context = nullptr;
   if (!err) {
@@ -279,7 +279,7 @@ void RpcBinding::OffloadSerialize(RpcWorkArea* wa) {
   const auto next = [](void* arg, int err) {
     auto* const wa = static_cast<RpcWorkArea*>(arg);
     RpcBinding* const binding = wa->callBinding;
-    // Without the result the frame is built from the message itself, and says what is wrong.
+    // Without the result, the frame is built from the message itself, which reports the error.
     if (err) wa->serializedMsg.reset();
     binding->FormatNewMsg(wa);
   };

@@ -1,8 +1,8 @@
 // Finding the binding for a peer, whether we want to call it or it called us.
 //
-// A server that we know by some of its addresses may turn up with others, and a peer may call us
-// before we call it. Peers are told apart by address, port and process id, so that all of this
-// ends in one binding.
+// A server that we know by some of its addresses may appear with others, and a peer may call us
+// before we call it. Peers are identified by address, port and process id, so that each still has
+// only one binding.
 #include <netinet/in.h>
 #include <unistd.h>
 
@@ -59,7 +59,7 @@ IpList AddressesOf(const RpcBinding& binding) {
 
 bool SameNat(const IpAddr& a, const IpAddr& b) { return a.valid() ? a.Equals(b) : !b.valid(); }
 
-// What a binding is asked for.
+// The peer for which a binding is looked up.
 struct Peer {
   IpList list;
   uint16_t port = 0;
@@ -73,8 +73,8 @@ struct Peer {
   ServerKeyType keyType = ServerKey;
 };
 
-// Says so when a node has moved to another cluster. Its binding stays as it is: that the addresses
-// belong to somebody else now shows when it connects.
+// Logs when a node has moved to another cluster. Its binding stays as it is: if the addresses now
+// belong to another server, that is noticed when it connects.
 void VerifyBinding(const RpcBinding& binding, const Peer& peer) {
   const char* const cluster = binding.clusterName();
   if (!cluster || !peer.clusterName || strcmp(cluster, peer.clusterName) == 0) return;
@@ -319,9 +319,9 @@ bool RpcBinding::IsServersTicket(const Asker& asker) const {
          (ticketAndKeyToUse_ && uid == ticketAndKeyToUse_->usercreds().uid());
 }
 
-// Anybody can name a server's addresses, and who joins its binding gets the session key and our
-// calls. So bindings to the servers of a cluster are shared with servers only, whoever came first,
-// and all others with callers who have the first one's ticket.
+// Any caller can claim a server's addresses, and if it joins that server's binding, it gets the
+// session key and our calls. So bindings to the servers of a cluster are shared only with servers,
+// whichever came first, and all others only with callers that have the first one's ticket.
 bool RpcBinding::MayBeFor(const Asker& asker) const {
   if (!asker.isCaller) return !asker.byName || firstCaller_ != Caller::User;
   if (!secure_) return !asker.ticket;
@@ -336,7 +336,7 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   IpAddr peerIp;
   uint16_t peerPort = 0;
   if (!GetPeer(socket->fd, &peerIp, &peerPort)) return nullptr;
-  // Who has no ticket can't prove anything.
+  // A caller without a ticket can't prove its identity.
   const bool stranger = !ticket && RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
   if (stranger || peerIp.isLoopBack()) return CreateAnon(socket, peerIp, false);
 
@@ -380,7 +380,7 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   if (binding->isLocal()) return CreateAnon(socket, peerIp, false);
   RpcConnection* conn = binding->Accept(socket, peerIp);
   if (binding->connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
-    // Making room was the end of it: the peer gets a new one.
+    // Making room has ended the binding: the peer gets a new one.
     binding = Find(request, caller);
     conn = binding->Accept(socket, peerIp);
   }
@@ -388,8 +388,8 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   return conn;
 }
 
-// Where a caller's socket goes: a free slot with his address, or a new one. When all are taken, the
-// oldest who hasn't proved anything gives way.
+// Finds a slot for a caller's socket: a free one with its address, or a new one. When all are
+// taken, it replaces the oldest connection that hasn't authenticated.
 RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
   RpcConnection* unproven = nullptr;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
@@ -409,9 +409,9 @@ RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
   return unproven && !unproven->socket_ ? unproven : nullptr;
 }
 
-// Several connections of a caller may come from one address, but no more than hosts have addresses:
-// the oldest are leftovers of a peer that has started anew. Those count that have proved who they
-// are, or strangers could end the connections of others.
+// A caller may have several connections from one address, but no more than hosts have addresses:
+// beyond that, the oldest ones are left over from before the peer restarted. Only authenticated
+// connections are counted; otherwise strangers could end the connections of others.
 void RpcBinding::CloseDuplicates(const RpcConnection& newest) {
   if (!anon_.load(std::memory_order_relaxed)) return;
   std::vector<RpcConnection*> same;
@@ -454,7 +454,7 @@ RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
     SetConnected(place);
     if (!secure_) CloseDuplicates(*place);
   } else {
-    // Until he has proved who he is.
+    // Until the caller has authenticated itself.
     place->connectState_ = ConnectState::Authenticating;
     if (!isConnected()) {
       connectState_.store(ConnectState::Authenticating, std::memory_order_relaxed);
@@ -491,7 +491,7 @@ RpcConnection* RpcBinding::CreateAnonRdmaOnc(const IpAddr& ip, uint16_t listenPo
   binding->epoch_ = server.rbi().NextEpoch();
   RpcConnection* const conn = binding->AddIp(ip, false);
   conn->myConnId_ = server.rbi().NextConnId();
-  // Nobody else knows the binding yet: these needn't be set on the server thread.
+  // No other thread knows the binding yet, so these needn't be set on the server thread.
   conn->connectState_ = ConnectState::Connected;
   binding->ipsConnected_ = 1;
   binding->connectState_ = ConnectState::Connected;

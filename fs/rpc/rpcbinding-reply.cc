@@ -1,4 +1,4 @@
-// The serving side: what a program does with a call that it got.
+// The serving side: what a program can do with a call that it received.
 #include <cerrno>
 #include <climits>
 
@@ -19,7 +19,7 @@ uint64_t DefaultTimeoutMs() {
   return static_cast<uint64_t>(RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed)) * 1000;
 }
 
-// The reader that has stopped before the data of this call. Null when nobody waits for that, or the
+// The reader that has stopped before the data of this call. Null when there is none, or the
 // connection is gone.
 FrameReader* ReaderWithDataOf(const RpcCallContext& context) {
   if (context.state != RpcCallContext::WaitingForDataRead || !context.conn) return nullptr;
@@ -28,8 +28,8 @@ FrameReader* ReaderWithDataOf(const RpcCallContext& context) {
   return reader && reader->HoldsDataOf(&context) ? reader : nullptr;
 }
 
-// Ends, on the queue that asked for it, what the server thread has no part in: transfers over RDMA,
-// and data that is here already.
+// Ends operations in which the server thread has no part, on the caller's queue: transfers over
+// RDMA, and reads of data that has already arrived.
 void EndOnCallersQueue(void* arg, int err) {
   auto* const wa = static_cast<RpcWorkArea*>(arg);
   GlobalDispatch::ExecuteAtInstance(wa->callBinding->iid_, wa->srcCpuQid, wa->doneCB, wa->cbarg,
@@ -85,7 +85,7 @@ void RpcBinding::RejectCall(RpcCallContext* context, RpcRejection why, bool encr
 void RpcBinding::ReleaseResources(RpcCallContext* context) {
   if (isRdmaOnc_) return RefuseRdmaOnc(context);
   if (RpcWorkArea* const caller = context->localWA) {
-    // A remote caller would notice after a while.
+    // The same result as for a remote caller, which would time out.
     context->Free();
     rbi().CallAllCBs(caller, ETIMEDOUT);
     return;

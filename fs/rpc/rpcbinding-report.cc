@@ -74,7 +74,7 @@ void Describe(const RpcConnection& conn, bool verbose, RpcConnectionInfo* info) 
   }
 }
 
-// Adds what the report has to say when it comes to this connection.
+// Called for each connection; adds the entries that the options ask for.
 void Report(const RpcConnection& conn, const RpcBinding::ReportOptions& options,
             QueryBindingsResponse* response) {
   RpcBinding& binding = *conn.binding_;

@@ -1,8 +1,8 @@
 // From a call to bytes on a socket.
 //
-// Calls and replies queue at their binding. Once in each turn of the event loop the connections
-// take what has come together there and write it: a frame is built when it is about to leave, and
-// small ones share a system call.
+// Calls and replies are queued at their binding. Once in each round of the event loop, the
+// connections take what has been queued there and write it: a frame is built just before it is
+// sent, and small ones share a system call.
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -22,7 +22,7 @@ namespace {
 constexpr int kMaxBuffers = 1024;  // the system takes no more at once
 // Enough for one system call. The next frames may go out on another connection.
 constexpr size_t kBatchBytes = 1 << 20;
-// So much of answers may wait for a peer who goes on asking.
+// How many bytes of answers may wait for a peer that goes on sending calls.
 constexpr size_t kMaxUnreadBytes = 1 << 20;
 
 }  // namespace
@@ -74,7 +74,7 @@ void RpcBinding::SendLater() {
 }
 
 bool RpcBindingInstance::SendQueued() {
-  // Who has more than a round's worth goes on after a look at the sockets.
+  // Bindings with more to send continue after the next check of the sockets.
   decltype(toSend_) again;
   bool sent = false;
   while (RpcBinding* const binding = toSend_.PopFront()) {
@@ -86,7 +86,7 @@ bool RpcBindingInstance::SendQueued() {
   return sent;
 }
 
-// One round: each connection writes once, beginning behind the one that wrote last.
+// One round: each connection writes once, beginning after the one that wrote last.
 bool RpcBinding::SendQueued() {
   const int count = numIps_.load(std::memory_order_acquire);
   const int start = nextXmitPeer_;
@@ -116,7 +116,8 @@ void RpcConnection::Enqueue(RpcWorkArea* wa) {
   binding_->SendLater();
 }
 
-// Two who stop reading each other would wait for ever, so one who owes us an answer is read.
+// If two peers stopped reading from each other, both would wait for ever. So we go on reading from
+// a peer that owes us an answer.
 bool RpcConnection::LeavesAnswers() const {
   if (!writeBlocked_) return false;
   size_t unread = 0;
@@ -133,7 +134,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   const Key* key = nullptr;
   if (wa->encryptMsg) {
     const int err = binding.CheckTicket();
-    // A peer who came to us knows the session key, whether we have a ticket or not.
+    // A peer that connected to us knows the session key, whether we have a ticket or not.
     if (err && !(err == ErrNoTicket && sentRequest_)) {
       binding.rbi().CallAllCBs(wa, err);
       CloseConnection(err);
@@ -162,13 +163,15 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   return true;
 }
 
-// The peer has to know the key. One who has only begun to authenticate gets it with our answer.
+// The peer has to know the key. If it has only begun to authenticate, it gets the key with our
+// answer.
 bool RpcConnection::MayTakeSealed(const RpcWorkArea& wa) {
   if (sentRequest_) return true;
   return wa.isReply ? peerHasKey_ : binding_->CheckTicket() != ErrNoTicket;
 }
 
-// The next frame of the binding that may go out here. Null also when the connection was closed.
+// The next frame of the binding that may be sent on this connection. Also null when the connection
+// was closed.
 RpcWorkArea* RpcConnection::TakeFrame() {
   RpcWAQueue& queue = binding_->xmitQ_;
   RpcWorkArea* next;

@@ -84,7 +84,7 @@ class RefreshTicketWA {
       self->Send();
       return;
     }
-    // A peer that has refused the ticket won't take it the next time.
+    // A peer that has refused the ticket won't accept it the next time.
     const bool isRefused = !err && self->response_.status() != 0;
     if (isRefused) err = self->response_.status();
     if (err) {
@@ -92,8 +92,8 @@ class RefreshTicketWA {
              self->binding_->GetPeerSockAddr().c_str(), err);
       self->parent_->err = err;
     }
-    // Requests name the user of the new ticket already, and the connection is the former one's. The
-    // next call authenticates anew.
+    // Requests already name the new ticket's user, but the connection belongs to the old one's. The
+    // next call authenticates again.
     if (isRefused) {
       self->binding_->CloseBinding(&Ended, self, &self->rpcWA_);
     } else {

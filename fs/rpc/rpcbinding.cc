@@ -77,7 +77,7 @@ RpcConnection* RpcBinding::AddIp(const IpAddr& ip, bool wellKnown) {
   slot->slotNumber_.fetch_add(1, std::memory_order_relaxed);
   slot->connectState_ = ConnectState::Disconnect;
   if (used == 0) firstIp_ = ip;
-  // The server thread may look at once.
+  // The server thread may read it at once.
   numIps_.store(static_cast<uint8_t>(used + 1), std::memory_order_release);
   return slot;
 }
@@ -124,7 +124,7 @@ bool RpcBinding::RedFlags(uint32_t flags) {
          both(kRpcClient | kRpcMirror);
 }
 
-// Epochs of an earlier life of this process must not look like ours.
+// Epochs must differ from those of an earlier run of this program.
 RpcBindingInstance::RpcBindingInstance(int instance, int serverIndex)
     : iid_(instance),
       serverId_(serverIndex),

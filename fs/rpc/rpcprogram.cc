@@ -68,7 +68,7 @@ void RpcCallContext::SetCaller(RpcConnection* connection) {
 
 void RpcCallContext::Free() {
   if (conn) conn->binding_->callers_.fetch_sub(1, std::memory_order_release);
-  // Nothing of this call may show in the next one, least of all who made it.
+  // The next call must not see anything from this one, least of all the caller's identity.
   creds->Clear();
   ticket.reset();
   largeMsg_.reset();

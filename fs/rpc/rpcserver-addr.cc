@@ -46,7 +46,7 @@ bool ParsePort(const std::string& text, uint16_t* port) {
   return true;
 }
 
-// The host program's random numbers stay its own.
+// Doesn't use the host program's random numbers.
 void Shuffle(std::vector<IpAddr>* ips) {
   thread_local std::minstd_rand random(std::random_device{}());
   std::shuffle(ips->begin(), ips->end(), random);
@@ -115,7 +115,7 @@ RpcAddresses::RpcAddresses(const std::vector<LocalIp>& found, bool populateHostN
     ++reachable;
     if (populateHostNames) AddHostName(local.ip);
   }
-  // A host that is on no network is fine, unless somebody chose among its addresses.
+  // A host without a network is fine, unless subnets are configured.
   if (reachable == 0) {
     RPCLOG(subnets_.count() > 0 ? 0 : 3,
            "RpcServer: NO Local IPs. Is VEXA_SUBNETS set correctly?\n");

@@ -1,9 +1,9 @@
 // The event loop. Sockets are registered once, edge-triggered, for everything: an event says that
-// something is new, and reading and writing then go on until the system has no more or takes no
-// more. So there is no interest to change while a connection lives.
+// something has changed, and then we read or write until the system has or takes no more. So the
+// registration never changes while a connection lives.
 //
-// One turn of the loop runs the steps that were posted, writes what they queued, looks at the
-// sockets and handles what has arrived. Frames of a turn share system calls, both ways.
+// One round of the loop runs the steps that were posted, writes what they queued, checks the
+// sockets and handles what has arrived. Frames of one round share system calls, in both directions.
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -28,8 +28,8 @@
 namespace vexa::fs {
 namespace {
 
-// So long the thread goes on looking after it had work, which is when answers and further calls
-// come; an idle process sleeps.
+// How long the thread goes on polling after it had work, because then answers and further calls are
+// likely; an idle process sleeps.
 constexpr int64_t kPollNs = 50000;
 
 constexpr int kAcceptsPerTurn = 64;
@@ -102,7 +102,7 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   socket->conn = nullptr;
   SilentSockets::Unlink(socket);
   KeepPart(socket, 0);
-  // The reader may be what called us.
+  // This may have been called by the reader itself.
   if (socket->reader) closedReaders_.push_back(std::move(socket->reader));
   // A child process may still hold the descriptor, which would keep it in the set.
   epoll_ctl(epollFd_, EPOLL_CTL_DEL, socket->fd, nullptr);
@@ -112,7 +112,7 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
 
 void RpcServer::Run() {
   if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::ServerQid(moduleIdx_), iid_)) return;
-  // Writing to a closed connection is an error like any other.
+  // Block SIGPIPE, so that writing to a closed connection is just an error.
   sigset_t pipe;
   sigemptyset(&pipe);
   sigaddset(&pipe, SIGPIPE);
@@ -163,13 +163,13 @@ void RpcServer::HandleEvent(uint64_t word, uint32_t events) {
       conn->NotifyReadyToWrite();
     }
   }
-  // The end of a connection shows when it is read, behind replies that the peer sent before.
+  // The end of a connection is noticed when reading, after the replies that the peer sent before.
   if (!current() || !(events & (EPOLLIN | kEnd))) return;
   if (events & kEnd) socket->hungUp = true;
   DataArrived(socket);
 }
 
-// Others know the port, so it stays the same. That for ONC calls isn't opened again.
+// Peers know the port, so it stays the same. The port for ONC calls isn't opened again.
 void RpcServer::ListenAgain(size_t index) {
   Listener& listener = listeners_[index];
   if (listener.fd >= 0) {
@@ -216,9 +216,9 @@ void RpcServer::AcceptConnections(const Listener& listener) {
   }
 }
 
-// A quarter of the descriptors stays with the host program, whoever connects. Peers open
-// connections in advance, but when there are too many, those go that have never been used, or only
-// for frames that were refused. False when too few of them are left.
+// Leaves a quarter of the descriptors to the host program, however many peers connect. Peers open
+// connections in advance; when there are too many, this closes those that have never been used, or
+// only for refused frames. False when that isn't enough.
 bool RpcServer::LeaveDescriptors(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;

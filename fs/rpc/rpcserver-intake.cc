@@ -19,9 +19,10 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kMaxIov = 1024;  // buffers that the system takes with one call
-// After so many bytes that nobody here has asked for it's the turn of other work.
+// After this many bytes that weren't requested, other work gets its turn.
 constexpr size_t kBytesInTurn = 32768;
-// And after so many calls: it shows only when they are answered whether the peer reads that.
+// And after this many calls: only when they are answered, we can see whether the peer reads the
+// answers.
 constexpr int kCallsInTurn = 64;
 // For parts of callers' frames: sixteen of the largest.
 constexpr size_t kMaxPartBytes = 256 << 20;
@@ -41,7 +42,7 @@ void RpcServer::ReadLater(RpcSocket* socket) {
   const auto read = [](void* arg, int) {
     auto* const socket = static_cast<RpcSocket*>(arg);
     socket->readsLater = false;
-    // It may be another one with the same number, whose events were passed over meanwhile.
+    // It may be another socket with the same number, whose events were skipped meanwhile.
     if (socket->open) socket->server.DataArrived(socket);
   };
   GlobalDispatch::Execute(read, socket, 0, &socket->readWA);
@@ -164,7 +165,7 @@ const uint8_t* FrameReader::Take(size_t len) {
   return largeFill_ == largeLen_ ? large_.get() : nullptr;
 }
 
-// What Take gave last must not be used any more.
+// Invalidates the last result of Take.
 void FrameReader::Next(Step step) {
   step_ = step;
   need_ = 0;
@@ -238,7 +239,7 @@ bool FrameReader::ReadHeader() {
   program_ = hdr_.request() ? socket_.server.LookupProgram(program) : nullptr;
   if (hdr_.request() && !program_) {
     RPCLOG_RARELY("prog: %d, proc %d, RpcProgram not found", program, procedure);
-    Close(EPROTO);  // and not what a server says that lacks the procedure of ours
+    Close(EPROTO);  // not the error of a server that doesn't know our procedure
     return false;
   }
   if (!CheckSender()) return false;
@@ -268,13 +269,13 @@ bool FrameReader::ReadHeader() {
   return true;
 }
 
-// False when the connection is closed, or this reply is for nobody.
+// False when the connection is closed, or no call is waiting for this reply.
 bool FrameReader::AcceptReplyHeader() {
   RpcBinding* const binding = socket_.conn->binding_;
   if (hdr_.program_proc() >> 16 == ReservedProgramId) {
     const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
     if (why == RejectAuthFailed || why == RejectAuthRetry) {
-      // Nothing that we send on this binding would be taken: all of its calls end.
+      // The peer would refuse everything that we send on this binding, so all of its calls end.
       binding->CloseAllConnections(
           why == RejectAuthRetry && !socket_.server.isBrenn() ? ErrServerBusy : ErrInvalidTicket);
       return false;
@@ -419,7 +420,7 @@ void FrameReader::HandleReply(const uint8_t* body) {
     Close(EFAULT);
     return;
   }
-  // Unless somebody turns out to want the data, it is read past. `msg` is still needed.
+  // Unless a call turns out to need the data, it is skipped. `msg` is still needed.
   left_ = prefix_.dataLen(secure_);
   aheadOfBulk_ = left_ > 0;
   step_ = Data;
@@ -427,7 +428,8 @@ void FrameReader::HandleReply(const uint8_t* body) {
 
   RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
   if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());  // it has timed out
-  // Data that nobody can have asked for is a wrong length, and what follows would be lost with it.
+  // Data that the call didn't request means that the length is wrong, and the frames after it would
+  // be lost, too.
   const bool takesData = wa->call.iovlen > 0 || wa->call.setupIov;
   if (wa->seqNo != hdr_.sequence() || (secure_ && wa->connId != hdr_.connid()) ||
       (left_ > 0 && !takesData)) {

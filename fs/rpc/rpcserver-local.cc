@@ -14,8 +14,8 @@
 namespace vexa::fs {
 namespace {
 
-// Makes the caller's request the context's message. Data behind a message stays in his buffers.
-// False when no frame could carry it either.
+// Copies the caller's request to the context. Data after the message stays in the caller's buffers.
+// False when the request would also be too large for a frame.
 bool CopyRequest(const RpcMessage& request, RpcCallContext* context) {
   const uint64_t dataLen = TotalLength(request.iov, request.iovlen);
   const uint64_t len = request.msg ? request.msg->ByteSizeLong() : dataLen;
@@ -117,7 +117,7 @@ void RpcServer::LocalReply(RpcCallContext* context, RpcWorkArea* replyWA) {
     const bool rawWithData = caller->call.rawReply && TotalLength(data, iovlen) > 0;
     err = rawWithData ? EPROTO : TakeReplyMessage(caller->call, *reply.msg);
   } else if (iovlen == 1) {
-    // A lone buffer is the message.
+    // A single buffer is the message.
     err = caller->call.TakeReply(static_cast<const uint8_t*>(data->iov_base), data->iov_len);
     iovlen = 0;
   } else {

@@ -1,8 +1,8 @@
 // Calls by ONC RPC (RFC 5531), for programs that speak a protocol on top of that. A program gets
 // the whole call, from its transaction id on, and answers with SendONCReply.
 //
-// A TCP record has a length of four bytes in front and is one call. Data may follow only what the
-// first 1536 bytes hold of an NFS write; the program reads it like that of any other call.
+// A TCP record has a length of four bytes in front and is one call. Only an NFS write may be longer
+// than 1536 bytes; the program reads the rest like the data of any other call.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -31,8 +31,8 @@ struct OncCall {
         vers(BigEndian32(bytes + 16)),
         proc(BigEndian32(bytes + 20)) {}
 
-  // Null, with a line in the log, when it is none or nobody serves it. These callers show no
-  // tickets, so the programs that rely on them are not for them.
+  // Null, with a line in the log, when it isn't a call or no program serves it. These callers show
+  // no tickets, so they can't call programs that rely on tickets.
   RpcProgram* FindProgram(const RpcServer& server, uint32_t len) const {
     const bool good = msgtype == 0 && rpcvers == 2 && proc <= UINT16_MAX;
     const bool isOurs = prog == RpcAdminServerProgramId || prog == SecureServerProgramId;

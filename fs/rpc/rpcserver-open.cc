@@ -1,4 +1,4 @@
-// Opening and checking frames: is the sender who he says he is, and is this what he sent?
+// Opens frames, and checks who sent them and that they weren't changed.
 //
 // A frame is clear, or sealed with one of two keys. The first request of a connection, and
 // authentication, bring a ticket; the user key inside of it seals them. All others are sealed with
@@ -82,7 +82,7 @@ bool FrameReader::OpenTicket(const uint8_t* bytes) {
                                                          havePeer ? &ip : nullptr);
   }
   if (err) {
-    // A client with an old ticket comes back again and again.
+    // A client with an old ticket tries again and again.
     RPCLOG_RARELY(
         "Unable to decrypt server ticket from sock %d using serverkey, ipAddr %s, Err = %d",
         socket_.fd, PeerText(socket_.fd).c_str(), err);
@@ -179,13 +179,13 @@ bool FrameReader::CheckSender() {
   if (prefix_.sealed && !binding->secure_) {
     wrong = "encrypted message on non-secure binding";
   } else if (!prefix_.sealed && binding->secure_ && !isRejection) {
-    // A rejection may come from somebody who can't open our ticket.
+    // A rejection may come from a peer that can't open our ticket.
     wrong = "an unencrypted message on secure binding";
   } else if (ticket_ && !hdr_.request()) {
     wrong = "a reply with a ticket";
   } else if (ticket_ && !IsAuthRequest() && !KnowsSessionKey(*binding)) {
-    // The binding was found by addresses that anybody can name. Only who has authenticated on it
-    // knows its key.
+    // The binding was found by addresses that any peer can claim. Only a peer that has
+    // authenticated on it knows its key.
     wrong = "a request without the session key";
   } else if (prefix_.sealed && hdr_.request() && IsReplay(conn)) {
     wrong = "a request that was sent before";
@@ -211,9 +211,10 @@ bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
          SameKey(key, binding.unusedSessionKey_.get());
 }
 
-// A recording of a connection can be sent on another one, also when the first is closed. Its id
-// gives it away. Ids count as used from the first request under the session key: what comes before
-// anybody may have sent, who would use up the peer's ids.
+// An attacker could record a connection and send the frames again on another one, even after the
+// first is closed. The connection's id reveals that. Ids are recorded as used from the first
+// request under the session key on: earlier frames may come from anyone, who could use up the
+// peer's ids.
 bool FrameReader::IsReplay(RpcConnection* conn) {
   if (!hdr_.has_connid()) return true;
   if (!conn->knowPeerId_) {

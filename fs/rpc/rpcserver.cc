@@ -31,7 +31,7 @@ constexpr size_t kProcessNameSize = 16;
 Mutex processNameMtx;
 char g_ProcessName[kProcessNameSize];
 
-[[noreturn]] void Broken(const char* what, int64_t value) {
+[[noreturn]] void ServerBroken(const char* what, int64_t value) {
   fprintf(stderr, "RpcServer: %s %lld\n", what, static_cast<long long>(value));
   abort();
 }
@@ -45,7 +45,7 @@ void PokeServer(int instance, int serverIndex) {
   if (RpcServer* const server = RpcServer::Get(instance, serverIndex)) server->Poke();
 }
 
-// A socket bound to any address of this host. The port comes back; or a negative errno.
+// Makes a socket that is bound to all addresses of this host. Returns the port or a negative errno.
 int BoundSocket(int family, uint16_t port, int* sock) {
   const int fd =
       KeepOffStandardStreams(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -72,7 +72,7 @@ int BoundSocket(int family, uint16_t port, int* sock) {
 
 int BoundSocket(uint16_t port, int* sock) {
   const int result = BoundSocket(AF_INET6, port, sock);
-  // A host without IPv6 says so in either of these ways.
+  // A host without IPv6 gives one of these two errors.
   const bool noIPv6 = result == -EAFNOSUPPORT || result == -EADDRNOTAVAIL;
   return noIPv6 ? BoundSocket(AF_INET, port, sock) : result;
 }
@@ -96,7 +96,7 @@ RpcServer::RpcServer(const RpcServerOptions& options)
       minLenForDeserialization_(options.minLenForDeserialization),
       ignoreNatIp_(EnvNumber("VEXA_RPC_IGNORE_NATIP") != 0),
       hostId_(options.hostId ? options.hostId : GenerateUid_64()),
-      // A server with an id of its own comes before any random one.
+      // A server with an id of its own has priority over random ids.
       exchangeId_(options.hostId ? options.hostId : hostId_ & (UINT64_MAX >> 8)),
       rpcAdmin_(NewRpcAdminServer(*this)),
       secureProg_(NewSecureServer(*this)),
@@ -194,7 +194,7 @@ void RpcServer::StartRdma(uint16_t port, uint16_t rdmaPort, RpcPortType type) {
 }
 
 int RpcServer::BindToEphemeralPort() {
-  // The socket stays open and so keeps the port. Connections share it, as all allow that.
+  // The socket stays open to keep the port. All connections allow to share it.
   const int result = BoundSocket(0, &clientBindSock_);
   if (result < 0) return -result;
   clientBindPort_ = static_cast<uint16_t>(result);
@@ -202,7 +202,8 @@ int RpcServer::BindToEphemeralPort() {
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int qid) {
-  if (program->programId() == ReservedProgramId) Broken("can't export program", ReservedProgramId);
+  if (program->programId() == ReservedProgramId)
+    ServerBroken("can't export program", ReservedProgramId);
   program->SetCpuQ(qid);
   MutexLock lock(programMtx_);
   auto& bucket = programEntry_[program->programId() % kProgramTabSize];
@@ -226,7 +227,7 @@ int RpcServer::InitWhiteList(const char* subnets) {
 
 int RpcServer::AcceptONCRequestsOnlyFrom(const char* subnets) {
   const SubnetList list(subnets ? subnets : kThisHost);
-  // An empty text lifts the limit, one that can't be read must not.
+  // An empty text removes the restriction; a malformed one must not.
   if (!list.valid() && subnets[strspn(subnets, " \t\r\n")] != '\0') return EINVAL;
   MutexLock lock(acceptMtx_);
   acceptSubnets_ = list;
@@ -258,7 +259,7 @@ void RpcServer::InitIPStats(void* mem, uint32_t size) {
   if (count <= AnyIpIndex) return;
   ipStats_ = static_cast<IPStat*>(mem);
   memset(mem, 0, size);
-  // Entries 0 and 1 are never given away: 0 ends lists, and 1 is everybody's.
+  // Entries 0 and 1 are never assigned to a peer: 0 ends lists, and 1 is for all others.
   for (uint32_t i = count - 1; i > AnyIpIndex; --i) {
     ipStats_[i].in = lruHead_;
     lruHead_ = i;

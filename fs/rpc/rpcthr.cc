@@ -20,7 +20,7 @@ namespace {
 // A thread that waits for its exchange to end.
 class Waiter {
  public:
-  // The exchange's completion. The waiter may be gone once it is told.
+  // The exchange's completion. The waiter may be gone once it is notified.
   static void Done(void* arg, int err) {
     auto* const self = static_cast<Waiter*>(arg);
     self->err_ = err;
@@ -30,7 +30,7 @@ class Waiter {
   }
 
   int Wait() {
-    // A lone caller looks out for his answer for a moment.
+    // If only one thread waits, it polls for its answer for a moment.
     static std::atomic<int> waiting{0};
     constexpr int64_t kPollNs = 50000;
     if (waiting.fetch_add(1, std::memory_order_relaxed) == 0) {
@@ -72,7 +72,7 @@ int RunAndWait(RpcBinding* binding, Start start) {
   return step.waiter.Wait();
 }
 
-// An exchange that nobody waits for. Each server has a pool of them.
+// An exchange for which no thread waits. Each server has a pool of them.
 struct AsyncExchange {
   RpcWorkArea wa;
   DispatchCallback cb = nullptr;
@@ -143,7 +143,7 @@ void Count(const RpcCallContext& context, StatCounter ZUVERpcStats::Procedure::*
   if (!stats) return;
   ZUVERpcStats::Procedure* const table = stats->stats[context.serverId_];
   (table[0].*counter).fetch_add(amount, std::memory_order_relaxed);
-  // Peers may send any procedure number. The higher ones count in the totals only.
+  // Peers may send any procedure number. Higher ones are only counted in the totals.
   const int procedure = context.procedureId;
   if (procedure == 0 || procedure >= ZUVERpcStats::kProcedures) return;
   (table[procedure].*counter).fetch_add(amount, std::memory_order_relaxed);
@@ -183,7 +183,8 @@ std::string ThreadName(int serverIndex, const char* kind, int number) {
   return name + kind + std::to_string(number);
 }
 
-// Other processes may have all ports for a moment. Without one, connections take any port.
+// Other processes may use all ports for a moment. Without a port of its own, the server uses any
+// port for connections.
 void TakeSourcePort(RpcServer* server) {
   constexpr int kTries = 20;
   for (int i = 0; server->BindToEphemeralPort() != 0 && i + 1 < kTries; ++i) clk::SleepMs(1000);
@@ -248,7 +249,7 @@ int RpcThr::InitializeServer(const Options& options, int serverIndex) {
 
 namespace {
 
-// What the caller left open.
+// Fills in the default time-out if the caller gave none.
 RpcCall WithTimeout(const RpcBinding& binding, RpcCall call) {
   if (call.timeoutMs == 0 && !binding.isConnected()) {
     call.timeoutMs =

@@ -1,6 +1,6 @@
-// The program by which callers prove who they are. Each one sends a ticket and a number; the
-// answer, sealed with the user key that only he and the servers can know, brings the session key.
-// Later he may send a newer ticket.
+// The program with which callers authenticate themselves. A caller sends a ticket and a number; the
+// answer has the session key, and is sealed with the user key, which only the caller and the
+// servers can know. Later the caller may send a newer ticket.
 #include <unistd.h>
 
 #include <cerrno>
@@ -43,7 +43,7 @@ class SecureServer : public RpcProgram {
   void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedureId,
                       uint32_t msgLen, const void* msg) override {
     if (context->conn->myConnId_ != context->myConnId) {
-      // The connection is closed: what it leaves on the binding would be taken for the next one's.
+      // The connection is closed: changes to the binding would affect the next one.
       binding->ReleaseResources(context);
       return;
     }
@@ -68,8 +68,8 @@ class SecureServer : public RpcProgram {
   RpcServer& server_;
 };
 
-// The binding is found by addresses that anybody can name, and sealed tickets travel openly. So a
-// binding stays with the user who authenticated on it first.
+// The binding is found by addresses that any caller can claim, and sealed tickets are sent in
+// clear. So a binding stays with the user who authenticated on it first.
 bool BelongsToAnother(const RpcBinding& binding, const Ticket& ticket) {
   return binding.ticketObtained_ &&
          binding.ticketObtained_->usercreds().uid() != ticket.usercreds().uid();

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <optional>
 #include <set>
 #include <thread>
 #include <unordered_map>
@@ -111,6 +112,27 @@ TEST(SpareMemoryTest, ObjectsGoRoundBetweenThreads) {
     }).join();
   }
   EXPECT_LE(seen.size(), kCount + 128);
+}
+
+TEST(SpareMemoryTest, ListsGoRoundBetweenThreads) {
+  if (!SpareMemory::kIsUsed) GTEST_SKIP() << "the sanitizer wants memory to be freed at once";
+  struct Element {
+    char bytes[64];
+  };
+  using List = std::vector<Element, SpareAllocator<Element>>;
+  std::optional<List> list;
+  for (const size_t size : {1, 2, 512, 513, 1024, 2048, 2049}) {
+    const Element* former = nullptr;
+    for (int round = 0; round < 3; ++round) {
+      list.emplace(size);
+      for (Element& e : *list) memset(e.bytes, 1, sizeof e.bytes);
+      if (round > 0 && size > 512 && size <= 2048) {
+        EXPECT_EQ(list->data(), former) << size;
+      }
+      former = list->data();
+      std::thread([&] { list.reset(); }).join();
+    }
+  }
 }
 
 // What a program's child inherits, it may give back, at its exit at the latest.

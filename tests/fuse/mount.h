@@ -116,8 +116,9 @@ void Call(fuse_req_t req, Args... args) {
   CallFor(fuse_req_ctx(req), std::move(args)...);
 }
 
-// Bytes in a read of the kernel's. The library recognises readers by blocks of this size.
-constexpr unsigned kMaxRead = 128 * 1024;
+// Bytes in a read of the kernel's. Each one wakes several threads, which takes as long as copying
+// the data.
+constexpr unsigned kMaxRead = 256 * 1024;
 inline void Init(void*, fuse_conn_info* connection) { connection->max_read = kMaxRead; }
 
 extern const fuse_lowlevel_ops kOperations;

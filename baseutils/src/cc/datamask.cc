@@ -18,7 +18,7 @@ static constexpr datamask Mask(int id, const char* name, const char* descr,
   return mask;
 }
 
-// By id, from DdmMaskTypeStart on.
+// Indexed by id, beginning with DdmMaskTypeStart.
 static constexpr datamask datamasks[] = {
     Mask(DdmMaskType_vxddm_redact, "vxddm_redact",
          "Replaces all alpha chars with X and numeric chars with 0",
@@ -79,8 +79,8 @@ bool isValidDataMask(const char* dmName) {
   return getDataMask(dmName, &mask) == 0;
 }
 
-// Tells the length of the masked text; true when it is also to be written. Otherwise `err` is the
-// result of the mask.
+// Gives the length of the masked text. Returns true when the text has to be written, too; otherwise
+// `err` is the mask's result.
 static bool Reserve(uint32_t length, void* out, int* err) {
   auto* text = static_cast<MaskText*>(out);
   *err = text->data && text->length < length ? ENOSPC : 0;
@@ -89,7 +89,7 @@ static bool Reserve(uint32_t length, void* out, int* err) {
   return write;
 }
 
-// Shows so many of the first and last characters of a text that has more than those.
+// Shows this many of the first and last characters of a text, if it has more than those.
 static int ShowEnds(FIELDTYPE type, const void* in, void* out, uint32_t first, uint32_t last) {
   if (type != FIELD_TYPE_UTF8) return -1;
   if (!in) return EINVAL;
@@ -115,7 +115,7 @@ int vxddm_first6last4(FIELDTYPE type, const void* in, void* out) {
   return ShowEnds(type, in, out, 6, 4);
 }
 
-// Blanks, control characters and all that isn't ASCII stay.
+// Blanks, control characters and everything that isn't ASCII stay as they are.
 static uint8_t Redact(uint8_t c) {
   if ((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z')) return 'x';
   if (c >= '0' && c <= '9') return '0';
@@ -170,12 +170,12 @@ int vxddm_email(FIELDTYPE type, const void* in, void* out) {
   const size_t dot = address.rfind('.');
   const bool wellFormed =
       at != address.npos && dot != address.npos && dot > at + 1 && dot + 1 < address.size();
-  // Something that is no address gives nothing of itself away.
+  // For a text that isn't an address, shows nothing of it.
   constexpr std::string_view kNoAddress = "x*user@example.com";
   const size_t length = wellFormed ? address.size() : kNoAddress.size();
   int err;
   if (!Reserve(length, out, &err)) {
-    static_cast<MaskText*>(out)->length = length;  // also when there is no room
+    static_cast<MaskText*>(out)->length = length;  // even if the text doesn't fit
     return err;
   }
   char* masked = reinterpret_cast<char*>(static_cast<MaskText*>(out)->data);

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int64_t kNewMasterWaitMs = 3000;
 
-// Asks one ZUVE after the other, until one decides.
+// Asks one ZUVE after the other, until one gives a final answer.
 template <typename Request, typename Reply>
 int AskZuves(const ZuveServers& zuves, const char* name, uint16_t procId, const Request& request,
              Reply* reply) {
@@ -69,7 +69,7 @@ std::string DefaultClusterName() {
   return name ? name : "";
 }
 
-// A ticket that never ends, for the user of another one.
+// Makes a ticket that never expires, for the user of another ticket.
 int MakeTicket(Security* security, ServerKeyType type, const Key& key, const CredentialsMsg& user,
                TicketAndKey* ticket) {
   Security::TicketRequest request;
@@ -95,7 +95,7 @@ void ApplyBlacklist(Security* security, const ZuveServers& zuves,
   }
 }
 
-// All or nothing: what is stored counts as fetched for as long as the process runs.
+// Stores all or nothing, because what is stored isn't fetched again as long as the process runs.
 int InstallServerKeyAndTicket(Security* security, const std::string& clusterName,
                               const CredentialsMsg& user, const zuve::GetServerKeyResponse& reply) {
   if (reply.serverkey().key().size() != Security::kKeyLen) return EPROTO;

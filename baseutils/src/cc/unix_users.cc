@@ -13,7 +13,8 @@ thread_local int MachineUsersOnly::depth_ = 0;
 static std::atomic<const ClusterUsers*> clusterUsers{nullptr};
 
 // Calls one of the system's reentrant look-ups with a buffer that grows until the entry fits;
-// groups can have very many members. On success `use` gets the entry while the buffer lives.
+// groups can have very many members. On success, `use` gets the entry, which is valid only during
+// that call.
 template <typename Entry, typename LookUp, typename Use>
 static int WithEntry(LookUp lookUp, Use use) {
   constexpr size_t kLargest = 8 << 20;
@@ -79,7 +80,7 @@ void SetClusterUsers(const ClusterUsers* users) {
 static int AskCluster(const char* name, uint32_t id, UnixUser* user) {
   const ClusterUsers* cluster = clusterUsers.load(std::memory_order_acquire);
   if (!cluster || MachineUsersOnly::Holds()) return ENOENT;
-  MachineUsersOnly noCircle;  // the request names users itself
+  MachineUsersOnly noCircle;  // the request has users in it, too
   return cluster->findUser(name, id, user);
 }
 

@@ -11,7 +11,7 @@ static bool IsRoleChar(char c) {
   return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_';
 }
 
-// Up to the next blank, operator or term: terms need not be set apart by blanks.
+// Up to the next blank, operator or term: terms needn't be separated by blanks.
 static std::string_view TakeValue(std::string_view* text) {
   size_t end = 0;
   for (; end < text->size(); ++end) {
@@ -26,7 +26,7 @@ static std::string_view TakeValue(std::string_view* text) {
   return value;
 }
 
-// The largest value of a field is no number in it.
+// The number has to be below `below`, as the largest value of a field isn't a valid number.
 static bool ReadNumber(std::string_view text, size_t maxDigits, uint64_t below, uint64_t* number) {
   if (text.empty() || text.size() > maxDigits || !std::all_of(text.begin(), text.end(), IsDigit)) {
     return false;
@@ -69,7 +69,7 @@ std::optional<AceTokenList> ParseAceExpr(std::string_view ace) {
   if (ace.empty()) return tokens;
   if (ace == "p") return AceTokenList{{AceToken::PUBLIC, 0, {}}};
 
-  size_t operands = 0;  // that no operator has taken yet
+  size_t operands = 0;  // operands that no operator has used yet
   for (;;) {
     ace.remove_prefix(std::min(ace.find_first_not_of(' '), ace.size()));
     if (ace.empty()) break;

@@ -149,7 +149,7 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix, const Find
   }
 
   std::string waiting;        // operators and open parentheses, innermost last
-  std::string joinedBy(1, 0);  // for each open parenthesis and the top level: & or |, once seen
+  std::string joinedBy(1, 0);  // & or |, once seen, for each open parenthesis and the top level
   bool afterOperand = false;
   const auto popTo = [&](std::string_view operators) {
     while (!waiting.empty() && operators.find(waiting.back()) != std::string_view::npos) {
@@ -214,7 +214,7 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix, const Find
   }
   popTo("!&|");
   if (!waiting.empty()) return Malformed("Mismatched parentheses index: %zu\n", inFix.size());
-  // Numbers and names that are too long show only now.
+  // Only now numbers and names that are too long are noticed.
   if (!IsAceExprValid(*postFix)) {
     return Malformed("Expression can't be stored:%s\n", postFix->c_str());
   }
@@ -238,7 +238,7 @@ int AceUtils::ToInfix(std::string_view ace, std::string* infixExpr) {
     }
   }
 
-  // Without recursion, for expressions may be nested deeply.
+  // Without recursion, because expressions may be nested deeply.
   struct Step {
     const char* text;
     size_t token;  // when text is null

@@ -23,8 +23,8 @@ char RowType() { return static_cast<char>(mDef.rowkeytypestring()); }
 
 // ---- Writing: a key is put together from pieces, which are measured first.
 
-// A number too large for its width makes the key longer: better one that nobody has than one of
-// another partition.
+// A number that is too large for its width makes the key longer: a key that doesn't exist is better
+// than one of another partition.
 struct Hex {
   uint64_t value;
   size_t width;
@@ -105,7 +105,7 @@ bool TakeHex(string_view* in, size_t width, uint64_t* value) {
   return true;
 }
 
-// Up to the end mark, which goes too; all there is without one.
+// Takes the text up to the mark, and removes the mark, too; without a mark, takes everything.
 string_view TakeUntil(string_view* in, string_view mark) {
   const string_view taken = in->substr(0, in->find(mark));
   in->remove_prefix(std::min(in->size(), taken.size() + mark.size()));

@@ -12,7 +12,7 @@
 
 namespace vexa::fs {
 
-static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
+static const OndrelInternalDefaults& Fields() { return OndrelInternalDefaults::default_instance(); }
 
 // ---- Writing
 
@@ -28,14 +28,14 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
   }
   message_ = Document::Alloc(arena_, false, false);
   messages_[numMessages_++] = message_->AsDocValue();
-  if (!key.empty()) SetBytes(message_, Names().fmsgskey(), key);
-  SetBytes(message_, Names().fmsgsvalue(), value);
-  if (args_.maxTimestamp == Names().notimestamp() || args_.timestampType == LogAppendTime) return;
+  if (!key.empty()) SetBytes(message_, Fields().fmsgskey(), key);
+  SetBytes(message_, Fields().fmsgsvalue(), value);
+  if (args_.maxTimestamp == Fields().notimestamp() || args_.timestampType == LogAppendTime) return;
   const int64_t delta = args_.maxTimestamp - timestamp;
   if (delta <= INT8_MAX) {
-    message_->set(Names().fmsgstimestampdelta(), static_cast<int8_t>(delta));
+    message_->set(Fields().fmsgstimestampdelta(), static_cast<int8_t>(delta));
   } else {
-    message_->set(Names().fmsgstimestampdelta(), static_cast<int16_t>(delta));
+    message_->set(Fields().fmsgstimestampdelta(), static_cast<int16_t>(delta));
   }
   if (delta < 0 || delta > INT16_MAX) isValid_ = false;
 }
@@ -43,14 +43,14 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
 void MessageRowWriter::AddHeader(const StringRef& key, const StringRef& value) {
   if (key.empty()) isValid_ = false;
   Document* const header = Document::Alloc(arena_, false, false);
-  SetBytes(header, Names().fmsgskey(), key);
-  if (!value.empty()) SetBytes(header, Names().fmsgsvalue(), value);
+  SetBytes(header, Fields().fmsgskey(), key);
+  if (!value.empty()) SetBytes(header, Fields().fmsgsvalue(), value);
   headers_.push_back(header->AsDocValue());
 }
 
 void MessageRowWriter::EndMessage() {
   if (headers_.empty()) return;
-  message_->setArray(Names().fmsgheaders(), headers_.data(), static_cast<int>(headers_.size()));
+  message_->setArray(Fields().fmsgheaders(), headers_.data(), static_cast<int>(headers_.size()));
   headers_.clear();
 }
 
@@ -58,15 +58,15 @@ int MessageRowWriter::Finish(StringRef* value) {
   EndMessage();
   if (!isValid_) return EINVAL;
   Document* const row = Document::Alloc(arena_, true, false);
-  if (args_.expiresProducerId) row->set(Names().fmsgsexpireidempotentprodid(), true);
-  row->setArray(Names().fmsgslist(), messages_.data(), static_cast<int>(numMessages_));
-  row->set(Names().fmsgscount(), static_cast<int8_t>(numMessages_));
-  row->set(Names().fmsgsprod(), args_.producer);
+  if (args_.expiresProducerId) row->set(Fields().fmsgsexpireidempotentprodid(), true);
+  row->setArray(Fields().fmsgslist(), messages_.data(), static_cast<int>(numMessages_));
+  row->set(Fields().fmsgscount(), static_cast<int8_t>(numMessages_));
+  row->set(Fields().fmsgsprod(), args_.producer);
   if (args_.isIdempotent) {
-    row->set(Names().fmsgsidempotentprod(), args_.producerId);
-    row->set(Names().fmsgsseqnum(), args_.seqNum);
+    row->set(Fields().fmsgsidempotentprod(), args_.producerId);
+    row->set(Fields().fmsgsseqnum(), args_.seqNum);
   }
-  row->set(Names().fmsgstimestamptype(), static_cast<int8_t>(args_.timestampType));
+  row->set(Fields().fmsgstimestamptype(), static_cast<int8_t>(args_.timestampType));
 
   DocumentWriter writer(row, false);
   const size_t size = writer.ComputeSize();
@@ -85,7 +85,7 @@ int MessageRowWriter::Finish(StringRef* value) {
 bool MessageRowTimestamp(OndrelTimestampType type, int64_t maxTimestamp, int64_t now,
                          int64_t* timestamp) {
   if (type != CreateTime) return false;
-  *timestamp = maxTimestamp == Names().notimestamp() ? now : maxTimestamp;
+  *timestamp = maxTimestamp == Fields().notimestamp() ? now : maxTimestamp;
   return true;
 }
 
@@ -122,7 +122,7 @@ bool ReadDelta(const Document& doc, const std::string& name, int64_t* delta) {
 }
 
 bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
-  const DocValue* const value = FieldOf(message, Names().fmsgheaders());
+  const DocValue* const value = FieldOf(message, Fields().fmsgheaders());
   if (!value) return true;
   if (!value->IsArray()) return false;
   const Document& headers = *value->GetDocument();
@@ -131,8 +131,8 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
       arena->AllocateAligned(count * sizeof(StreamsRecordHeader)));
   for (uint32_t i = 0; i < count; ++i) {
     const Document* const header = DocumentIn(headers.GetChild(i));
-    if (!header || !ReadBytes(*header, Names().fmsgskey(), true, &read[i].hKey) ||
-        !ReadBytes(*header, Names().fmsgsvalue(), false, &read[i].hVal)) {
+    if (!header || !ReadBytes(*header, Fields().fmsgskey(), true, &read[i].hKey) ||
+        !ReadBytes(*header, Fields().fmsgsvalue(), false, &read[i].hVal)) {
       return false;
     }
   }
@@ -143,13 +143,13 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
 bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Document& message,
                  StreamMessage* out) {
   int64_t age, gap;
-  if (!ReadBytes(message, Names().fmsgskey(), false, &out->key) ||
-      !ReadBytes(message, Names().fmsgsvalue(), true, &out->value) ||
-      !ReadDelta(message, Names().fmsgstimestampdelta(), &age) ||
-      !ReadDelta(message, Names().fmsgsoffsetdelta(), &gap)) {
+  if (!ReadBytes(message, Fields().fmsgskey(), false, &out->key) ||
+      !ReadBytes(message, Fields().fmsgsvalue(), true, &out->value) ||
+      !ReadDelta(message, Fields().fmsgstimestampdelta(), &age) ||
+      !ReadDelta(message, Fields().fmsgsoffsetdelta(), &gap)) {
     return false;
   }
-  // Those of a server's time are alike.
+  // With the server's time, all messages have the same time.
   if (row.timestampType == LogAppendTime) age = 0;
   return !__builtin_sub_overflow(row.timestamp, age, &out->timestamp) &&
          !__builtin_add_overflow(row.seq, index, &out->offset) &&
@@ -172,14 +172,14 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
     return EINVAL;
   }
   row->timestamp = static_cast<int64_t>(doc->Times().GetUpdateTime()->Time());
-  const DocValue* const type = FieldOf(*doc, Names().fmsgstimestamptype());
+  const DocValue* const type = FieldOf(*doc, Fields().fmsgstimestamptype());
   const bool hasType = type && type->GetType() == FIELD_TYPE_INT8;
   row->timestampType = hasType ? type->value.v_int8 : static_cast<int8_t>(LogAppendTime);
-  const DocValue* const producer = FieldOf(*doc, Names().fmsgsprod());
+  const DocValue* const producer = FieldOf(*doc, Fields().fmsgsprod());
   if (producer && producer->GetType() == FIELD_TYPE_UTF8)
     row->producer = producer->value.v_utf8->Ref();
 
-  const DocValue* const list = FieldOf(*doc, Names().fmsgslist());
+  const DocValue* const list = FieldOf(*doc, Fields().fmsgslist());
   if (!list || !list->IsArray()) return EINVAL;
   const Document& messages = *list->GetDocument();
   const size_t count = messages.NumChild();

@@ -108,7 +108,7 @@ bool ReadText(const DocValue* value, std::string* out) {
   return true;
 }
 
-// Of any integer's type, within these bounds.
+// Reads a value of any integer type, within these bounds.
 template <typename T>
 bool ReadInt(const DocValue* value, int64_t least, int64_t most, T* out) {
   if (!value || value->GetType() < FIELD_TYPE_INT8 || value->GetType() > FIELD_TYPE_INT64) {
@@ -248,7 +248,7 @@ bool ReadTag(const Document& tag, OndrelTopicMetaEntryTag* out) {
     ReadUpstream(*desc, &read);
     if (read.ByteSizeLong() > 0) *out->mutable_upstreamdesc() = read;
     const Document* const ids = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilyids()));
-    if (!ids) return true;  // what else there is, belongs to them
+    if (!ids) return true;  // the other lists belong to the ids
     if (!ReadFamilies(tag, *ids, out)) return false;
   }
   const DocValue* const cdcInfo = tag.getValue(Names().ftopictagcdcinfo());
@@ -325,7 +325,7 @@ bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
     entry->set_timestamptype(static_cast<OndrelTimestampType>(number));
   }
   const Document* const feeds = ArrayOf(topic->getValue(names.ftopicfeedids()));
-  std::set<int32_t> ids;  // whoever reads or writes a partition has it once
+  std::set<int32_t> ids;  // an id is listed only once
   if (feeds && !ReadList(*feeds, [&](const DocValue* v) {
         int32_t id;
         if (!ReadInt(v, 0, names.maxfeedspertopic(), &id) || !ids.insert(id).second) return false;

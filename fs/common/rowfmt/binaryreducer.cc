@@ -46,8 +46,8 @@ bool IsNewer(const RowColParseCtx& a, const RowColParseCtx& b) {
 
 }  // namespace
 
-// Writes the merged row. Only at a column's end it is known which value was the last one, so each
-// waits for the next.
+// Writes the merged row. The last value of a column is marked, so each value is kept until the next
+// one or the column's end.
 class BinaryRowColReducerV2::Emitter {
  public:
   // baseTS is 0 for plain times.
@@ -173,7 +173,7 @@ int64_t BinaryRowColReducerV2::ChooseBaseTS(const RowColTime* defTS) const {
   return clk::WallSec() * 1000;
 }
 
-// From where the row stands.
+// Starts at the row's present position.
 int BinaryRowColReducerV2::CollectDeletes(RowColParseCtx* row, RowColDeleteList* deletes) {
   while (IsAtDelete(*row)) {
     Saw(row->rctime);
@@ -272,7 +272,7 @@ int BinaryRowColReducerV2::MergeValues(Emitter* out) {
         out->AddValue(newest->value.type, time, {newest->value.data, newest->value.dataLen});
       }
     }
-    // Older writes of the same version are gone.
+    // Skip older writes of the same version.
     for (RowColParseCtx* const row : matched_) {
       while (IsAtValue(*row) && row->rctime.CellTS() == version) {
         if (const int err = Advance(row)) return err;

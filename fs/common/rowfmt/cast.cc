@@ -47,7 +47,8 @@ bool ParseInteger(const DocValue& v, int64_t* out) {
       v, [](const char* s, char** end) { return strtol(s, end, 10); }, out);
 }
 
-// What doesn't fit becomes the lowest number, as processors have it: stored keys do, too.
+// A number that doesn't fit becomes the lowest one, as processors convert it. Stored keys rely on
+// that.
 template <typename T>
 T Truncate(double d) {
   const double limit = std::ldexp(1.0, sizeof(T) * 8 - 1);
@@ -202,7 +203,7 @@ bool ParseTime(const std::string& text, int64_t* out) {
   const char* const t = text.c_str();
   const int n = sscanf(t, "%d:%d%n:%d.%d%n", &h, &m, &shortEnd, &s, &ms, &end);
   if (!(n == 2 && t[shortEnd] == '\0') && !(n == 4 && t[end] == '\0')) return false;
-  // Numbers aren't compared with their ranges, and overflow as stored keys do.
+  // The numbers' ranges aren't checked, and they overflow as in stored keys.
   const uint32_t seconds = h * 3600u + m * 60u + s;
   *out = static_cast<int32_t>(seconds * 1000u + ms);
   return true;
@@ -222,7 +223,7 @@ bool ToTime(const DocValue& v, int64_t* ms) {
   return true;
 }
 
-// The zone behind the milliseconds has to be there, but is always taken for UTC.
+// There has to be a zone after the milliseconds, but it is always treated as UTC.
 bool ParseTimestamp(const std::string& text, int64_t* out) {
   tm t = {};
   int ms;

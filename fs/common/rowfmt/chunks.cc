@@ -102,7 +102,7 @@ size_t RowColCompressor::Compress(const StringRef& input, uint32_t type, uint8_t
       std::fill(std::copy_n(in, len, padded), padded + kChunk, 0);
       chunk = padded;
     }
-    // What doesn't become shorter doesn't fit and stays plain.
+    // A chunk that doesn't become shorter doesn't fit, and stays uncompressed.
     const iovec room{pos, len - 1};
     uint16_t stored = 0;
     if (Compressor::Compress(type, chunk, kChunk, &room, 1, &stored, nullptr) != 0) {

@@ -10,12 +10,12 @@
 
 namespace vexa::fs {
 
-// Takes the families' elements out of a copy of the document. Of the maps only those on the way to
-// them are copied, and no values.
+// Removes the families' elements from a copy of the document. It copies only the maps on the way to
+// them, and no values.
 class FamilySplit {
  public:
   FamilySplit(Arena* arena, Document* doc) : arena_(arena), rest_(Copy(doc)) {
-    // That of a record that was read isn't the time of the new write.
+    // A record that was read from a table has the time of the old write.
     rest_->RootTimes().timeStamp_ = {};
   }
 
@@ -24,7 +24,7 @@ class FamilySplit {
   // The family's share, or null when there is none.
   Document* ShareOf(const SerFamInfo& family) const;
 
-  // The share that deletes all that the row held there.
+  // The share that deletes everything that the row had there.
   static Document* Deletion(Arena* arena) {
     Document* const share = Document::Alloc(arena, true, false);
     share->Times().SetUpdateTime(&kPlaceholderTime);
@@ -95,7 +95,7 @@ uint32_t FamilySplit::TakeOut(SerFamInfo* family) {
     }
     if (type == JsonFieldTypeArray) return 0;  // families hold fields, not elements of arrays
     if (element->GetType() != FIELD_TYPE_DOCUMENT) {
-      // Another value has taken the place of the map that held the family.
+      // Another value has replaced the map that held the family.
       family->action = SerAction::DeleteCF;
       return 0;
     }
@@ -120,7 +120,7 @@ Document* FamilySplit::Wrap(const DocKeyValue& element) const {
   Document* const share = Document::Alloc(arena_, true, false);
   share->set(kdummyKeyName, element.GetValue());
   const TimeDescriptor& times = element.Times();
-  // Does it take the place of all that the row held there? Else it is merged.
+  // Whether it replaces everything that the row had there. If not, it is merged.
   if (!rest_->Times().GetDeleteTime()->IsValid() && !times.GetDeleteTime()->IsValid()) {
     share->Times().ResetDeleteTime();
   }

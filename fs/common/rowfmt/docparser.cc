@@ -89,7 +89,7 @@ uint32_t DocumentParser::ParseRootBody(Document* root) {
 uint32_t DocumentParser::ParseLevel(Document* doc, const TimeAndUniq& parentTs) {
   if (depth_ == kMaxDocumentDepth) return kMalformed;
   ++depth_;
-  // Whoever looks for names relies on their order, which other writers may not have kept.
+  // Searches for names rely on their order, which other writers may not have kept.
   bool sorted = doc->sorted_ || doc->numChild_ == 0;
   const DocKeyValue* last = doc->numChild_ ? doc->child_[doc->numChild_ - 1] : nullptr;
   uint32_t err;

@@ -20,7 +20,7 @@ StringRef CopyText(const StringRef& text, Arena* arena) {
 int ArrayIndexDescriptor::Compare(const ArrayIndexDescriptor& o) const {
   if (type_ != o.type_) return type_ < o.type_ ? -1 : 1;
   if (index_.time_ != o.index_.time_) {
-    // Stored arrays are in this order: the difference counts by its low 32 bits.
+    // Only the low 32 bits of the difference are used, because stored arrays have this order.
     const int32_t d = static_cast<int32_t>(index_.time_ - o.index_.time_);
     if (d) return d;
   } else if (index_.uniq_ != o.index_.uniq_) {
@@ -124,8 +124,8 @@ int Document::FindElement(const StringRef& name) const {
 
 int Document::FindElement(uint32_t arrayIndex) const {
   if (!IsArray()) return -1;
-  // Elements of arrays that were given or read whole are found by their place, others by the
-  // position that they have in the stored array.
+  // If an array was set or read as a whole, its elements are found by their place; if not, by their
+  // position in the stored array.
   const auto isAbsolute = [](const DocKeyValue* e) {
     return e->GetArrayIndexDescriptor()->GetIndexType() == ArrayIndexTypeAbsolute;
   };

@@ -82,7 +82,7 @@ void DocumentMerge::MergeWantedFields(Level* level, FPNodes wanted) {
   }
 }
 
-// Positions count what a reader would see: elements that aren't deleted.
+// Positions are those that a reader sees, without deleted elements.
 void DocumentMerge::PickElements(Level* level, FPNodes wanted) {
   const uint32_t end = EndOfWantedElements(wanted);
   for (uint32_t position = 0; position < end;) {
@@ -127,7 +127,7 @@ DocKeyValue* DocumentMerge::MergeElement(const Level& level, const FieldMerge& f
       merged = DeleteMarker(level, field);
     } else if (DocValue* const value = MergeValue(field, wanted)) {
       merged = NewElement(field, value);
-      // What encloses the field tells about deletes of its own.
+      // The enclosing map or array already has its own deletes.
       if (value->IsDocument() && !field.deleteTime().Equals(&level.deleteTime)) {
         merged->Times().SetDeleteTime(&field.deleteTime());
       }
@@ -195,7 +195,7 @@ void DocumentMerge::EndField(const DocKeyValue* merged) const {
   }
 }
 
-// Whoever watches a wanted field hears that it was deleted with what encloses it.
+// Tells the callbacks about a wanted field that was deleted together with the map around it.
 void DocumentMerge::ReportAbsentField(const Level& level, const StringRef& name) {
   if (callbacks_.empty() || !level.deleteTime.IsValid()) return;
   DocValue null;

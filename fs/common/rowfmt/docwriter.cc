@@ -59,8 +59,8 @@ size_t DocumentWriter::ComputeSize() {
   return size_;
 }
 
-// A document whose body was never decoded is written as it was read; it only gets a new header when
-// that had no time of its own.
+// A document whose body was never decoded is written as it was read. It gets a new header only if
+// the old one had no time.
 bool DocumentWriter::IsStoredAsIs() const {
   return RootTimeDescriptor::HasValidTimeDescriptor(root_->buf_[0]);
 }

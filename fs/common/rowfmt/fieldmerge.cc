@@ -16,10 +16,10 @@ FieldMerge::FieldMerge(std::span<DocKeyValue*> versions, const TimeAndUniq& oute
   Choose(versions);
 }
 
-// The newest write decides; of two at the same time, the one with the larger type. What was written
-// with another type counts as deleted at that time.
+// The newest write decides; between two at the same time, the one with the larger type. Values of
+// other types are treated as deleted at that time.
 void FieldMerge::DecideType(std::span<DocKeyValue* const> versions) {
-  // Of maps and arrays that were only changed, not created.
+  // The latest changes to maps and arrays that were only changed, not created.
   TimeAndUniq mapChange, arrayChange;
   for (const DocKeyValue* const e : versions) {
     const FIELDTYPE type = e->GetType();
@@ -43,7 +43,7 @@ void FieldMerge::DecideType(std::span<DocKeyValue* const> versions) {
     type_ = arrayChange.Cmp(&mapChange) > 0 ? FIELD_TYPE_ARRAY : FIELD_TYPE_DOCUMENT;
     updateTime_ = *TimeAndUniq::Max(&arrayChange, &mapChange);
   } else if (type_ != FIELD_TYPE_ARRAY && arrayChange.Cmp(&updateTime_) > 0) {
-    // Whoever added to an array saw one: it takes the place of what was there before.
+    // The write that added to an array saw an array, so that replaces the former value.
     Raise(&deleteTime_, updateTime_);
     type_ = FIELD_TYPE_ARRAY;
     updateTime_ = arrayChange;
@@ -66,7 +66,7 @@ void FieldMerge::Choose(std::span<DocKeyValue*> versions) {
     if (e->GetDocument()) {
       versions[numChosen++] = e;
     } else if (UpdateTime(*e).Equals(&updateTime_)) {
-      // Of different values with the same time the greatest one stays.
+      // Among different values with the same time, the greatest one is kept.
       const bool isLess = numChosen && (type_ == FIELD_TYPE_NULL ||
                                         e->GetValue()->CompareTo(versions[0]->GetValue()) < 0);
       if (!isLess) versions[0] = e;

@@ -8,11 +8,11 @@
 namespace vexa::fs {
 namespace {
 
-int Order(int64_t a, int64_t b) { return a < b ? -1 : b < a; }
+int OrderOf(int64_t a, int64_t b) { return a < b ? -1 : b < a; }
 
 int OrderOfIndexes(const StringRef& a, const StringRef& b) {  // [] is the last
-  if (a.empty() || b.empty()) return Order(a.empty(), b.empty());
-  return Order(ArrayIndexOf(a), ArrayIndexOf(b));
+  if (a.empty() || b.empty()) return OrderOf(a.empty(), b.empty());
+  return OrderOf(ArrayIndexOf(a), ArrayIndexOf(b));
 }
 
 }  // namespace
@@ -82,7 +82,7 @@ uint32_t JsonFieldNameComparator::Compare(const StringRef& a, const StringRef& b
         parserA.GetNextField(&segmentA, &typeA) | parserB.GetNextField(&segmentB, &typeB);
     if (err) return err;
     int order = inBrackets ? OrderOfIndexes(segmentA, segmentB) : segmentA.cmp(segmentB);
-    if (order == 0) order = Order(typeA, typeB);
+    if (order == 0) order = OrderOf(typeA, typeB);
     if (order || typeA == JsonFieldTypeScalar) {
       *compareResult = order;
       return 0;

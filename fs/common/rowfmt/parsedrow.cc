@@ -25,7 +25,7 @@ void RowColToParsedVal(void* cbarg, const RowColTime* ts, bool isLast) {
   ParsedRow& row = Row(cbarg);
   row.vvalinfo.push_back({0, 0, 0, 0, ts->CellTS()});
   ++row.currentVersions;
-  if (!row.parseColumnCalled) {  // it stands before the columns, for the whole row
+  if (!row.parseColumnCalled) {  // a delete before the columns is for the whole row
     row.vcolinfo.push_back({0, 0, row.currentVersions});
   } else if (isLast) {
     row.vcolinfo.back().versions = row.currentVersions;

@@ -88,7 +88,7 @@ int RowColEncoder::PutBinary(const char* buf, size_t len) {
   return 0;
 }
 
-// The token but for the bytes of a binary value. head is what follows the time.
+// Writes the token, without the bytes of a binary value. `head` is what follows the time.
 int RowColEncoder::PutToken(RowColValType type, const void* head, size_t headLen) {
   if (state_ != kWritingValues || !rctime_.IsInitialized()) return -1;
   char token[1 + RowColTime::kMaxBufSz + 12];

@@ -40,7 +40,8 @@ void SetRowIndexHeader(const Document& root, RowIndexHeader* header) {
   header->mutable_rootinfo()->set_hasdeletes(root.RootTimes().hasDeletes_);
 }
 
-// Readers take keys apart at the NULs, so names must not contain any, and search among them.
+// Readers split keys at the NULs, so names must not contain any. They also search the keys, which
+// so have to be sorted.
 bool RowIndexInfo::IsUsable(const StringRef& key) const {
   const std::string_view text = key.view();
   return !key.empty() &&

@@ -12,8 +12,8 @@
 namespace vexa::fs {
 namespace {
 
-// A request names its sender, and anybody can name a peer of ours. It has to come from one of the
-// addresses at which we know him.
+// A request names its sender, and anyone could name one of our peers. So it has to come from one of
+// the addresses that we know for that peer.
 bool ComesFrom(const RdmaEndPoint& ep, const rdma_cm_id& id) {
   const uint32_t ip = ntohl(id.route.addr.dst_sin.sin_addr.s_addr);
   return std::any_of(std::begin(ep.inBoundConn), std::end(ep.inBoundConn),
@@ -48,7 +48,7 @@ void RdmaServer::RdmaHandleConnectRequest(const RdmaConnectInfo& connInfo, RdmaQ
   RdmaDevice* const device = FindDevice(local);
   if (!device) return reject("connection request without device");
 
-  conn->RdmaDisconnect();  // an earlier one that he didn't go on with
+  conn->RdmaDisconnect();  // an earlier connection that the peer didn't complete
   if (const int err = qp->CreateQp(device)) {
     RDMATRACE(ERROR,
               "qp creation failed in RDMA_CM_EVENT_CONNECT_REQUEST for %u.%u.%u.%u:%u hostid "

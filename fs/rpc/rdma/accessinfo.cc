@@ -1,4 +1,4 @@
-// What two peers tell each other about their RDMA sides, in the headers of ordinary frames.
+// What two peers tell each other in the headers of ordinary frames to use RDMA.
 #include <algorithm>
 
 #include "fs/rpc/rdma/endpoint.h"
@@ -22,7 +22,7 @@ void RdmaEndPoint::Announce(const RdmaConn& conn, const RdmaDevice& device) {
   entry->set_devid(device.devId);
   entry->set_rkey(memory.rkey);
   entry->set_baseaddr(reinterpret_cast<uint64_t>(memory.addr));
-  // Connections may be made in another order than they were begun.
+  // Connections may be completed in another order than they were begun.
   entry->set_sessionid(std::max(entry->sessionid(), conn.myInfo.sessionid()));
   sendAccessInfo_.store(kRepeats, std::memory_order_relaxed);
 }

@@ -1,7 +1,7 @@
-// Finding out what is done.
+// Finds out which requests are done.
 //
-// While sends, reads or writes are under way, a step on queue 28 looks for completions again and
-// again. When only receives are left, which may take forever, the device tells when to look.
+// While sends, reads or writes are under way, a step on queue 28 polls for completions. When only
+// receives are left, which may take forever, the device signals the next completion.
 #include <time.h>
 
 #include <cerrno>
@@ -18,7 +18,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kBatch = 64;
-constexpr int kMaxBatches = 128;  // then other steps get their turn
+constexpr int kMaxBatches = 128;  // then other steps can run
 constexpr long kIdleNs = 10'000;
 
 }  // namespace
@@ -33,7 +33,7 @@ void RdmaServer::SchedulePollDataEventCb() {
 void RdmaServer::PollDataEventCb(void* arg, int) {
   auto* const server = static_cast<RdmaServer*>(arg);
   int found = server->PollDevices();
-  bool refused = false;  // nobody would wake us
+  bool refused = false;  // no event would wake us
   if (found == 0 && server->ouSends == 0 && server->ouRecvs > 0) {
     bool armed = false;
     for (RdmaDevice& device : server->dev) {
@@ -44,7 +44,7 @@ void RdmaServer::PollDataEventCb(void* arg, int) {
         refused = true;
       }
     }
-    // What came before they were armed gives no event.
+    // Completions from before they were armed give no event.
     if (armed) found = server->PollDevices();
   }
   if (found > 0) server->RunWaiters();
@@ -79,7 +79,7 @@ int RdmaServer::PollDevices() {
 
 void RdmaServer::DispatchRdmaEvent(const ibv_wc& completion) {
   if (completion.wr_id == 0) {
-    // One of a chain, which only tells when it fails. The last one tells, too.
+    // A request in a chain, which is reported only when it fails. The last one is reported, too.
     RDMATRACE(DEBUG, "ibv_poll_cq port %d vendor_err %u status %d", rdmaPort.load(),
               completion.vendor_err, completion.status);
     return;

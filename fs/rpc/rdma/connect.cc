@@ -1,5 +1,5 @@
-// Opening a connection to a peer's RDMA port. Each step asks the connection manager for something
-// and goes on with the event that answers.
+// Opening a connection to a peer's RDMA port. Each step sends a request to the connection manager,
+// and the event that answers it starts the next step.
 #include <netinet/in.h>
 
 #include <cerrno>
@@ -82,7 +82,7 @@ void RdmaConn::RdmaEstablishConnection() {
 }
 
 void RdmaConn::RdmaPostProcessEstablishedConnection() {
-  // Without registered memory there is nothing that the peer could use.
+  // Without registered memory, the connection would be of no use to the peer.
   if (!qp->dev->memory()) return AttemptFailed();
   state = RdmaConnState::Connected;
   ep->CountConnected();
@@ -105,7 +105,7 @@ void RdmaConn::ConnectFailed(int err) {
   RDMATRACE(ERROR, "RdmaConnect failed with %d", err);
   if (qp) qp->Disconnect();
   qp = nullptr;
-  // Not asked for again before the RPC connection is closed.
+  // Not tried again before the RPC connection is closed.
   state = RdmaConnState::Unusable;
 }
 

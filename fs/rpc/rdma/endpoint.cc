@@ -69,7 +69,7 @@ void RdmaEndPoint::AddDestination(RdmaServer* server, const RdmaDestination& to)
     if (conn && conn->Is(to)) return;
     if (!conn && !inBoundConn[i]) free = i;
   }
-  // Another binding to the same peer may have come first; then this one goes without.
+  // Another binding to the same peer may already have one; then this one has none.
   if (free < 0 || server->rdmaConnHashTable.Lookup(to.key)) return;
   outBoundConn[free] = std::make_unique<RdmaConn>(this, server, to, true);
   inBoundConn[free] = std::make_unique<RdmaConn>(this, server, to, false);

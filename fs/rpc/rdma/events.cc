@@ -118,7 +118,7 @@ void Count(uint64_t* own, StatCounter* shared) {
   shared->fetch_add(1, std::memory_order_relaxed);
 }
 
-// The network fills the message up with zeros, which end it: what stands before them counts.
+// The network pads the message with zeros, which end it; only the part before them is used.
 RdmaConnectInfo ParseInfo(const rdma_conn_param& param) {
   RdmaConnectInfo info;
   if (param.private_data) {
@@ -150,7 +150,7 @@ void RdmaServer::RdmaEventHandler(const rdma_cm_event& event) {
   }
   RdmaConn* const conn = qp ? qp->conn : nullptr;
   if (!conn) {
-    // Other events are for one that was given up meanwhile.
+    // Other events are for a connection that was given up meanwhile.
     if (event.event == RDMA_CM_EVENT_DEVICE_REMOVAL) {
       RDMATRACE(ERROR, "%sReceived unsupported event %d", onc ? "ONC " : "", event.event);
     }

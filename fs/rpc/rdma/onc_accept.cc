@@ -1,5 +1,5 @@
-// ONC clients, whom nothing announces: each connection gets a binding of its own, which ends with
-// it.
+// Connections of ONC clients, which are unknown before: each gets a binding of its own, which ends
+// with it.
 #include <netinet/in.h>
 
 #include <cerrno>
@@ -20,7 +20,7 @@ int Prepare(RdmaQpContext* qp, RdmaDevice* device) {
     RDMATRACE(ERROR, "QP creation failed :%d errorno:%d ", -1, err);
     return err;
   }
-  // All clients may drop at once, and then each receive is reported.
+  // All clients may disconnect at the same time, and then each receive is reported.
   if (!device->Reserve(kOncCredits)) return ENOMEM;
   qp->reserved = kOncCredits;
   qp->rdmaBufferPool = qp->rdmaServer->GetRdmaBufferPool();
@@ -57,7 +57,7 @@ void RdmaServer::OncRdmaHandleConnectRequest(RdmaQpContext* qp) {
               IpAddr(local).toString().c_str(), rdmaPort.load());
     return refuse();
   }
-  // The limit for ONC calls holds on every road.
+  // The list of hosts for ONC calls also applies to RDMA.
   RpcServer* const rpcServer = RpcServer::Get(iid, serverId);
   if (!rpcServer || !rpcServer->AcceptsONCFrom(IpAddr(peer))) {
     RDMATRACE(ERROR, "Not in white-list, rejecting %s", IpAddr(peer).toString().c_str());

@@ -11,7 +11,7 @@ namespace {
 constexpr uint32_t kVersion = 1;
 constexpr uint32_t kWord = 4;
 constexpr uint32_t kSegment = 16;
-// Of a call. The rest of a buffer of 4 KiB has room for each reply of a known length.
+// For calls. The rest of a buffer of 4 KiB has room for every reply of a known length.
 constexpr uint32_t kMaxHeader = 3584;
 
 uint32_t Word(const uint8_t* bytes) {
@@ -24,7 +24,7 @@ uint64_t xdr_decode_hyper(const uint8_t* bytes) {
   return uint64_t{Word(bytes)} << 32 | Word(bytes + kWord);
 }
 
-// Takes words and segments off the front, as far as there are any.
+// Takes words and segments from the front, as long as there are any.
 class Reader {
  public:
   Reader(const uint8_t* start, uint32_t len) : next_(start), left_(len) {}
@@ -97,7 +97,7 @@ class Writer {
   uint8_t* next_;
 };
 
-// The segments that so many bytes reach into; 0 when they don't fit.
+// How many segments this many bytes need; 0 when they don't fit.
 int SegmentsFor(const OncChunk& chunk, uint64_t bytes) {
   for (int i = 0; i < chunk.count; ++i) {
     const uint32_t length = chunk.at(i).length;
@@ -107,7 +107,7 @@ int SegmentsFor(const OncChunk& chunk, uint64_t bytes) {
   return 0;
 }
 
-// Whether the last bytes, so many, are zeros.
+// Whether the last `count` bytes are zeros.
 bool EndsWithZeros(const iovec* iov, int iovlen, uint64_t count) {
   for (int i = iovlen; i-- > 0 && count > 0;) {
     const auto* const bytes = static_cast<const uint8_t*>(iov[i].iov_base);
@@ -140,7 +140,7 @@ int OncParseRdmaHeader(const uint8_t* msg, uint32_t len, OncRdmaHeader* header) 
     return RDMA_ERR_BADHEADER;
   }
   if (header->vers != kVersion) return RDMA_ERR_VERS;
-  // A call that lies in the client's memory as a whole isn't served.
+  // Calls that are completely in the client's memory aren't served.
   if (header->type != RDMA_MSG) return RDMA_ERR_BADHEADER;
   uint32_t there;
   if (!reader.TakeList(&header->reads) || !reader.Take(&there) || there > 1) {

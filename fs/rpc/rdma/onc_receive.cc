@@ -81,7 +81,7 @@ void OncRdmaDataArrived(RdmaBuffer* buffer, const ibv_wc& completion) {
   } else {
     qp->rdmaBufferPool->Return(buffer);
   }
-  // Nobody takes the call. The client may send another one.
+  // No program takes the call. The client may send another one.
   OncRdmaPublishCreditsN(qp, 1);
   qp->Release();
 }

@@ -15,9 +15,9 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kMaxSge = 16;
+constexpr int kMaxReplySge = 16;
 constexpr int kNotConnected = -1;
-constexpr uint64_t kPadding = 3;  // a client may count the bytes that fill up the last word
+constexpr uint64_t kPadding = 3;  // a client may include the bytes that fill up the last word
 
 // The key of registered memory; 0 for other.
 uint32_t OncGetRdmaLKey(const RdmaQpContext& qp, const void* address, uint64_t len) {
@@ -33,7 +33,7 @@ uint32_t OncGetRdmaLKey(const RdmaQpContext& qp, const void* address, uint64_t l
 
 // Calls are taken and given back on queue 28 of any instance.
 Mutex callMtx;
-Slab<OncRdmaCall>& Pool() VEXA_REQUIRES(callMtx) {
+Slab<OncRdmaCall>& CallPool() VEXA_REQUIRES(callMtx) {
   static Slab<OncRdmaCall>& pool = *new Slab<OncRdmaCall>("OncRdmaCall");
   return pool;
 }
@@ -50,7 +50,7 @@ OncRdmaCall* OncRdmaCall::New(RdmaQpContext* qp, RdmaBuffer* recvRdmaBuf) {
   RdmaBuffer* const second = qp->rdmaBufferPool->Take();
   if (!second) return nullptr;
   callMtx.Lock();
-  OncRdmaCall* const call = Pool().Allocate();
+  OncRdmaCall* const call = CallPool().Allocate();
   callMtx.Unlock();
   call->wrIdType = RdmaWrId::RdmaSubWa;
   call->qp = qp;
@@ -68,7 +68,7 @@ void OncRdmaCall::Free() {
   owner->rdmaBufferPool->Return(recvRdmaBuf);
   {
     MutexLock lock(callMtx);
-    Pool().Free(this);
+    CallPool().Free(this);
   }
   owner->Release();
 }
@@ -137,7 +137,7 @@ void OncRdmaCall::Start() {
   PostChunks();
 }
 
-// Posts as much as there is room for; each request that gets done goes on here.
+// Posts as much as there is room for; the completion of each request calls it again.
 void OncRdmaCall::PostChunks() {
   while (left_ > 0 && svdErr_ == 0) {
     if (qp->isDisconnected) {
@@ -160,10 +160,10 @@ void OncRdmaCall::PostChunks() {
   if (ouRequests_ == 0) ChunksDone();
 }
 
-// The next bytes of the buffers, as far as one request reaches. Returns an errno.
+// Collects the next bytes of the buffers for one request. Returns 0 or an errno.
 int OncRdmaCall::Gather(uint64_t max, ibv_sge* list, uint64_t* bytes) {
   int count = 0;
-  for (; count < kMaxSge && *bytes < max; ++iov_, iovOffset_ = 0) {
+  for (; count < kMaxReplySge && *bytes < max; ++iov_, iovOffset_ = 0) {
     const uint64_t rest = inIov[iov_].iov_len - iovOffset_;
     if (rest == 0) continue;
     const uint64_t len = std::min(rest, max - *bytes);
@@ -181,7 +181,7 @@ int OncRdmaCall::Gather(uint64_t max, ibv_sge* list, uint64_t* bytes) {
 }
 
 int OncRdmaCall::PostPiece(const OncSegment& segment) {
-  ibv_sge list[kMaxSge];
+  ibv_sge list[kMaxReplySge];
   uint64_t bytes = 0;
   const int count = Gather(std::min(segment.length - segmentOffset_, left_), list, &bytes);
   if (count < 0) return -count;
@@ -221,7 +221,7 @@ void OncRdmaCall::ChunksDone() {
     step = kSend;
     return OncRdmaSend();
   }
-  // The buffers may be larger than the data: what they held before isn't part of it.
+  // The buffers may be larger than the data, and must not give away their former content.
   if (svdErr_ == 0 && header.reads.count > 0) {
     for (; iov_ < iovLen; ++iov_, iovOffset_ = 0) {
       memset(static_cast<char*>(inIov[iov_].iov_base) + iovOffset_, 0,
@@ -238,8 +238,8 @@ void OncRdmaCall::OncRdmaSend() {
     return GlobalDispatch::AddTimed(1, again, this, 0, &globalWA);
   }
   svdErr_ = 0;
-  OncRdmaPublishCreditsN(qp, 1);  // the reply tells of it
-  ibv_sge list[kMaxSge];
+  OncRdmaPublishCreditsN(qp, 1);  // the reply announces it
+  ibv_sge list[kMaxReplySge];
   const int count = PrepareSend(list);
   if (const int err = PostSend(list, count)) End(err);
 }
@@ -255,7 +255,8 @@ int OncRdmaCall::PrepareSend(ibv_sge* list) {
     return 1;
   }
   if (plan.form == OncReplyPlan::kError || plan.form == OncReplyPlan::kReplyChunk) {
-    // Nothing follows. The head of the reply has been sent, or never will be.
+    // Sends only the header. The buffer is free for that, because the head of the reply has been
+    // sent, or never will be.
     uint8_t* const out = replyRdmaBuf->data;
     OncWriteRdmaHeader(header, plan, qp->credits, out);
     list[0] = {reinterpret_cast<uint64_t>(out), plan.size, key};
@@ -270,7 +271,7 @@ int OncRdmaCall::PrepareSend(ibv_sge* list) {
     const uint8_t* const start = i == 0 ? out : static_cast<const uint8_t*>(inIov[i].iov_base);
     const uint64_t len = i == 0 ? inIov[0].iov_len - header.size + plan.size : inIov[i].iov_len;
     if (len == 0) continue;
-    const uint32_t lkey = count < kMaxSge ? OncGetRdmaLKey(*qp, start, len) : 0;
+    const uint32_t lkey = count < kMaxReplySge ? OncGetRdmaLKey(*qp, start, len) : 0;
     good = lkey != 0;
     if (good) {
       list[count++] = {reinterpret_cast<uint64_t>(start), static_cast<uint32_t>(len), lkey};
@@ -316,7 +317,7 @@ void OncRdmaCall::Refuse(int err) {
   OncRdmaSend();
 }
 
-// The step is over. After an answer, so is the call.
+// Ends the step. After an answer, this also ends the call.
 void OncRdmaCall::End(int err) {
   const DispatchCallback cb = doneCb;
   void* const arg = doneCbarg;

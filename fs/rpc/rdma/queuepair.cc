@@ -30,7 +30,7 @@ void RdmaQpContext::Disconnect() {
   isDisconnected = true;
   conn = nullptr;
   id->context = nullptr;
-  // Everything that is posted comes back now.
+  // Everything that is posted completes now.
   if (id->qp) _rdma_disconnect(id);
   if (users == 0) RdmaDestroyId();
 }
@@ -94,7 +94,7 @@ void RdmaQpContext::Destroyed(void* arg, int) {
   if (qp->dev) qp->dev->cqRoom += qp->reserved;
   if (qp->rdmaBufferPool) qp->rdmaServer->PutRdmaBufferPool(qp->rdmaBufferPool);
   if (RpcBinding* const binding = qp->binding) {
-    // Nobody can reach the client any more. The server thread takes the rest apart.
+    // The client can't be reached any more. The server thread cleans up the rest.
     const auto close = [](void* arg, int) {
       auto* const qp = static_cast<RdmaQpContext*>(arg);
       qp->binding->CloseBinding(ECONNRESET);

@@ -16,7 +16,7 @@ void FillInfo(const RdmaServer& server, const RdmaDumpServerInfoRequest& request
               RdmaDumpServerInfoResponse* info) {
   void* start = nullptr;
   uint64_t len = 0;
-  RdmaServer::GetMemory(server.iid, &start, &len);  // where it lies is nobody's business
+  RdmaServer::GetMemory(server.iid, &start, &len);  // its address isn't reported
   info->set_isserver(server.isServer);
   info->set_rdmaport(server.rdmaPort);
   info->set_rdmaepoch(1);

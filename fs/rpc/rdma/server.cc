@@ -32,7 +32,7 @@ struct Memory {
   uint64_t len;
 };
 
-// Servers start and memory gets registered one after the other: neither misses the other.
+// Held while a server starts or memory is registered, so that every server gets the memory.
 Mutex rdmaStartMtx;
 Memory g_RdmaMemory[kMaxInstances] VEXA_GUARDED_BY(rdmaStartMtx);
 bool threadsRun[kMaxInstances] VEXA_GUARDED_BY(rdmaStartMtx);
@@ -41,7 +41,7 @@ bool StartRunner(const char* name, int iid, int qid) {
   char text[16];
   snprintf(text, sizeof(text), "%s%d", name, iid);
   return StartThread(text, [iid, qid] {
-           // The poll sleeps for microseconds, and the system would make many more of them.
+           // Polling sleeps for microseconds, which the system would otherwise extend.
            if (qid == GlobalDispatch::CpuQ_Rdma) prctl(PR_SET_TIMERSLACK, 1);
            if (GlobalDispatch::SetMyCpuQid(qid, iid)) GlobalDispatch::Dispatch(true);
          }) == 0;

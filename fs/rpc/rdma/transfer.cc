@@ -15,21 +15,21 @@
 namespace vexa::fs {
 namespace {
 
-// Callers of any thread take work areas, and those of any thread give them back.
+// Any thread may take and return work areas.
 Mutex rdmaWAMtx;
-Slab<RdmaWA>& Pool() VEXA_REQUIRES(rdmaWAMtx) {
+Slab<RdmaWA>& WorkAreas() VEXA_REQUIRES(rdmaWAMtx) {
   static Slab<RdmaWA>& pool = *new Slab<RdmaWA>("RdmaWA");  // in use until the process ends
   return pool;
 }
 
 RdmaWA* Allocate() {
   MutexLock lock(rdmaWAMtx);
-  return Pool().Allocate();
+  return WorkAreas().Allocate();
 }
 
 void Free(RdmaWA* wa) {
   MutexLock lock(rdmaWAMtx);
-  Pool().Free(wa);
+  WorkAreas().Free(wa);
 }
 
 // On the caller's queue.
@@ -54,7 +54,7 @@ int CopyPairs(RdmaWA* wa, int count, const iovec* local, const iovec* remote) {
   int l = SkipEmpty(local, count, 0);
   int r = SkipEmpty(remote, count, 0);
   while (l < count && r < count) {
-    // A longer one would reach what lies behind the peer's buffer.
+    // A longer buffer would reach memory after the peer's buffer.
     if (wa->nvec == RdmaWA::kMaxPairs || local[l].iov_len > remote[r].iov_len ||
         local[l].iov_len > UINT32_MAX) {
       return EINVAL;
@@ -143,7 +143,7 @@ void RdmaServer::Transfer(RdmaWA* wa) {
   ++wa->ep->waiters;
 }
 
-// Those of one endpoint keep their order, but don't hold up others.
+// Transfers of one endpoint keep their order, but don't hold up those of others.
 void RdmaServer::RunWaiters() {
   if (waiters_.Empty()) return;
   ++pass_;
@@ -173,7 +173,7 @@ RdmaConn* RdmaEndPoint::ConnForOp(const RdmaWA& wa, bool* full) {
     }
     if (conn->enableSessionIdCheck && conn->peerInfo.has_sessionid() &&
         conn->peerSessionIdFromRpc < conn->peerInfo.sessionid()) {
-      // What we know of his memory is of the time before this connection.
+      // What we know about the peer's memory is older than this connection.
       RDMATRACE(DEBUG, "%s failed due to rdma session %u > %u from rpc", op,
                 conn->peerInfo.sessionid(), conn->peerSessionIdFromRpc);
       continue;
@@ -212,7 +212,7 @@ bool RdmaEndPoint::Transfer(RdmaWA* wa) {
       request.wr.rdma.rkey = conn->peerMemInfo.rkey();
       request.next = &requests[i + 1];
     }
-    // Its completion tells of all.
+    // Its completion stands for all.
     ibv_send_wr& last = requests[wa->nvec - 1];
     last.next = nullptr;
     last.send_flags = IBV_SEND_SIGNALED;

@@ -11,7 +11,7 @@ namespace vexa::fs {
 
 static_assert(std::endian::native == std::endian::little);
 
-constexpr std::align_val_t kSlab{2 << 20};  // the system can give that much at once
+constexpr std::align_val_t kSlab{2 << 20};  // the system can allocate that much as one page
 
 PageStock::~PageStock() {
   for (void* const slab : slabs_) operator delete(slab, kSlab);

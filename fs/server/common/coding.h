@@ -68,7 +68,7 @@ void PutFixed16(FixedIOVWriter* out, uint16_t value);
 void PutFixed32(FixedIOVWriter* out, uint32_t value);
 void PutFixed32(std::string* out, uint32_t value);
 // Seven bits to a byte, the lowest first; the high bit tells that more follow. At most 5 bytes.
-// What encodes and decodes returns the place behind them; null for bytes that nobody encoded.
+// Encoders and decoders return the position after the number; null for invalid bytes.
 char* EncodeVarint32(char* dst, uint32_t value);
 void PutVarint32(FixedIOVWriter* out, uint32_t value);
 const char* GetVarint32Ptr(const char* src, uint32_t* value);

@@ -40,7 +40,7 @@ void IOVHandler::ReleaseMem() {
   allocVec_ = false;
 }
 
-// The place is never the end of a buffer, except behind the last one.
+// The position is never the end of a buffer, except after the last one.
 void IOVHandler::Advance(size_t len) {
   curOff_ += static_cast<int>(len);
   curoffInIov_ += len;

@@ -344,6 +344,16 @@ TEST_P(FuseFilesTest, OnlySomeFilesReadAhead) {
   for (hdfsFile file : {files[1], files[2], next, poor}) EXPECT_EQ(Close(file), 0);
 }
 
+TEST_P(FuseFilesTest, LongReadsInOrderGoThroughTheCache) {
+  hdfsFile file = OpenNew("file");
+  const std::string data(6 * kMiB, 'x');
+  ASSERT_EQ(Write(file, data, 0), static_cast<int>(data.size()));
+  for (uint64_t at = 0; at < data.size(); at += kMiB / 4) {
+    EXPECT_EQ(Read(file, at, kMiB / 4, /*dora=*/1).past, 0) << at;
+  }
+  EXPECT_EQ(Close(file), 0);
+}
+
 TEST_P(FuseFilesTest, FailedReadAheadIsNoFailure) {
   hdfsFile file = OpenNew("file");
   const std::string data(kMiB, 'x');

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kAces[] = "ace";
 
-enum Access : uint32_t {
+enum AccessBits : uint32_t {
   kAccessRead = 1,
   kAccessLookup = 2,  // in a directory
   kAccessModify = 4,

@@ -203,56 +203,60 @@ Judge Kind(Function judge) {
   };
 }
 
-using Row = FilteredRow;
-
 std::map<std::string, Judge> KindsForRows() {
   using namespace fs;
   return {
-      {"469dbd04", Kind<RowFilterProto>([](const RowFilterProto& filter, Row* row, int* error) {
+      {"469dbd04",
+       Kind<RowFilterProto>([](const RowFilterProto& filter, FilteredRow* row, int* error) {
          return Fits(filter.filtercomparator(), row->key, error);
        })},
-      {"e560ec58", Kind<PrefixFilterProto>([](const PrefixFilterProto& filter, Row* row, int*) {
+      {"e560ec58",
+       Kind<PrefixFilterProto>([](const PrefixFilterProto& filter, FilteredRow* row, int*) {
          row->last = row->key > filter.prefix() && !row->key.starts_with(filter.prefix());
          return row->key.starts_with(filter.prefix());
        })},
-      {"e73dbdb8",
-       Kind<InclusiveStopFilterProto>([](const InclusiveStopFilterProto& filter, Row* row, int*) {
-         row->last = row->key >= filter.stoprowkey();
-         return row->key <= filter.stoprowkey();
-       })},
-      {"36affe15", Kind<PageFilterProto>([](PageFilterProto* filter, Row* row, int*) {
+      {"e73dbdb8", Kind<InclusiveStopFilterProto>(
+                       [](const InclusiveStopFilterProto& filter, FilteredRow* row, int*) {
+                         row->last = row->key >= filter.stoprowkey();
+                         return row->key <= filter.stoprowkey();
+                       })},
+      {"36affe15", Kind<PageFilterProto>([](PageFilterProto* filter, FilteredRow* row, int*) {
          filter->set_rowsaccepted(filter->rowsaccepted() + 1);
          row->last = filter->rowsaccepted() >= filter->pagesize();
          return filter->rowsaccepted() <= filter->pagesize();
        })},
-      {"d5cd0f36", Kind<FuzzyRowFilterProto>([](const FuzzyRowFilterProto& filter, Row* row, int*) {
+      {"d5cd0f36",
+       Kind<FuzzyRowFilterProto>([](const FuzzyRowFilterProto& filter, FilteredRow* row, int*) {
          const auto& all = filter.fuzzykeysdata();
          return std::any_of(all.begin(), all.end(), [&](const BytesBytesPairProto& one) {
            return FitsMask(row->key, one);
          });
        })},
-      {"69918e01", Kind<RandomRowFilterProto>([](const RandomRowFilterProto& filter, Row*, int*) {
+      {"69918e01",
+       Kind<RandomRowFilterProto>([](const RandomRowFilterProto& filter, FilteredRow*, int*) {
          return static_cast<float>(rand()) < filter.chance() * static_cast<float>(RAND_MAX);
        })},
       {"3d83d73d", Kind<SingleColumnValueFilterProto>(
-                       [](const SingleColumnValueFilterProto& filter, Row* row, int* error) {
-                         return JudgeColumn(filter, row, false, error);
-                       })},
-      {"8f3d668d", Kind<SingleColumnValueExcludeFilterProto>(
-                       [](const SingleColumnValueExcludeFilterProto& filter, Row* row, int* error) {
-                         return JudgeColumn(filter.singlecolumnvaluefilter(), row, true, error);
-                       })},
-      {"8cbdcd12", Kind<ConditionFilterProto>([](const ConditionFilterProto& filter, Row* row,
-                                                 int*) { return JudgeField(filter, *row); })},
-      {"a42ebf64", Kind<FilterListProto>([](FilterListProto* list, Row* row, int* error) {
+                       [](const SingleColumnValueFilterProto& filter, FilteredRow* row,
+                          int* error) { return JudgeColumn(filter, row, false, error); })},
+      {"8f3d668d",
+       Kind<SingleColumnValueExcludeFilterProto>(
+           [](const SingleColumnValueExcludeFilterProto& filter, FilteredRow* row, int* error) {
+             return JudgeColumn(filter.singlecolumnvaluefilter(), row, true, error);
+           })},
+      {"8cbdcd12",
+       Kind<ConditionFilterProto>([](const ConditionFilterProto& filter, FilteredRow* row, int*) {
+         return JudgeField(filter, *row);
+       })},
+      {"a42ebf64", Kind<FilterListProto>([](FilterListProto* list, FilteredRow* row, int* error) {
          return JudgeList(list, row, error);
        })},
-      {"f3df8d05", Kind<SkipFilterProto>([](SkipFilterProto* filter, Row* row, int* error) {
+      {"f3df8d05", Kind<SkipFilterProto>([](SkipFilterProto* filter, FilteredRow* row, int* error) {
          const size_t before = CountCells(*row);
          return Passes(filter->mutable_filter(), row, error) && CountCells(*row) == before;
        })},
       {"a96ebe5a",
-       Kind<WhileMatchFilterProto>([](WhileMatchFilterProto* filter, Row* row, int* error) {
+       Kind<WhileMatchFilterProto>([](WhileMatchFilterProto* filter, FilteredRow* row, int* error) {
          const size_t before = CountCells(*row);
          const bool passes =
              Passes(filter->mutable_filter(), row, error) && CountCells(*row) == before;
@@ -267,8 +271,8 @@ std::map<std::string, Judge> KindsForCells() {
   using namespace fs;
   using std::string;
   return {
-      {"186c38c3",
-       Kind<ColumnCountGetFilterProto>([](const ColumnCountGetFilterProto& filter, Row* row, int*) {
+      {"186c38c3", Kind<ColumnCountGetFilterProto>([](const ColumnCountGetFilterProto& filter,
+                                                      FilteredRow* row, int*) {
          KeepCells(row, [&, number = ColumnCounter()](int32_t family, const string& column,
                                                       const Cell&) mutable {
            return number(family, column) < filter.limit();
@@ -276,7 +280,7 @@ std::map<std::string, Judge> KindsForCells() {
          return true;
        })},
       {"8285f556", Kind<ColumnPaginationFilterProto>([](const ColumnPaginationFilterProto& filter,
-                                                        Row* row, int*) {
+                                                        FilteredRow* row, int*) {
          KeepCells(row, [&, number = ColumnCounter()](int32_t family, const string& column,
                                                       const Cell&) mutable {
            const int64_t place = number(family, column) - filter.offset();
@@ -285,7 +289,7 @@ std::map<std::string, Judge> KindsForCells() {
          return true;
        })},
       {"f1482e61",
-       Kind<FirstKeyOnlyFilterProto>([](const FirstKeyOnlyFilterProto&, Row* row, int*) {
+       Kind<FirstKeyOnlyFilterProto>([](const FirstKeyOnlyFilterProto&, FilteredRow* row, int*) {
          KeepCells(row, [first = true](int32_t, const string&, const Cell&) mutable {
            return std::exchange(first, false);
          });
@@ -293,14 +297,15 @@ std::map<std::string, Judge> KindsForCells() {
        })},
       {"27a7bb52",
        Kind<FirstKeyValueMatchingQualifiersFilterProto>(
-           [](const FirstKeyValueMatchingQualifiersFilterProto& filter, Row* row, int*) {
+           [](const FirstKeyValueMatchingQualifiersFilterProto& filter, FilteredRow* row, int*) {
              const std::set<string> wanted(filter.qualifiers().begin(), filter.qualifiers().end());
              KeepCells(row, [&, found = false](int32_t, const string& column, const Cell&) mutable {
                return !std::exchange(found, found || wanted.contains(column));
              });
              return true;
            })},
-      {"be2b7415", Kind<KeyOnlyFilterProto>([](const KeyOnlyFilterProto& filter, Row* row, int*) {
+      {"be2b7415",
+       Kind<KeyOnlyFilterProto>([](const KeyOnlyFilterProto& filter, FilteredRow* row, int*) {
          for (auto& [family, cells] : row->cells) {
            for (auto& [column, versions] : cells.columns()) {
              for (Cell& cell : versions) {
@@ -313,14 +318,14 @@ std::map<std::string, Judge> KindsForCells() {
          }
          return true;
        })},
-      {"9c81c84e",
-       Kind<ColumnPrefixFilterProto>([](const ColumnPrefixFilterProto& filter, Row* row, int*) {
+      {"9c81c84e", Kind<ColumnPrefixFilterProto>([](const ColumnPrefixFilterProto& filter,
+                                                    FilteredRow* row, int*) {
          KeepColumns(row,
                      [&](const string& column) { return column.starts_with(filter.prefix()); });
          return true;
        })},
       {"4705b87e", Kind<MultipleColumnPrefixFilterProto>(
-                       [](const MultipleColumnPrefixFilterProto& filter, Row* row, int*) {
+                       [](const MultipleColumnPrefixFilterProto& filter, FilteredRow* row, int*) {
                          const auto& all = filter.sortedprefixes();
                          KeepColumns(row, [&](const string& column) {
                            return std::any_of(all.begin(), all.end(), [&](const string& prefix) {
@@ -329,41 +334,42 @@ std::map<std::string, Judge> KindsForCells() {
                          });
                          return true;
                        })},
-      {"1aad36f1",
-       Kind<ColumnRangeFilterProto>([](const ColumnRangeFilterProto& filter, Row* row, int*) {
-         KeepColumns(row, [&](const string& column) {
-           const int low = column.compare(filter.mincolumn());
-           const int high = column.compare(filter.maxcolumn());
-           return (!filter.has_mincolumn() || low > 0 ||
-                   (low == 0 && filter.mincolumninclusive())) &&
-                  (!filter.has_maxcolumn() || high < 0 ||
-                   (high == 0 && filter.maxcolumninclusive()));
-         });
-         return true;
-       })},
-      {"e56c8254",
-       Kind<QualifierFilterProto>([](const QualifierFilterProto& filter, Row* row, int* error) {
-         KeepColumns(row, [&](const string& column) {
-           return Fits(filter.filtercomparator(), column, error);
-         });
-         return true;
-       })},
+      {"1aad36f1", Kind<ColumnRangeFilterProto>(
+                       [](const ColumnRangeFilterProto& filter, FilteredRow* row, int*) {
+                         KeepColumns(row, [&](const string& column) {
+                           const int low = column.compare(filter.mincolumn());
+                           const int high = column.compare(filter.maxcolumn());
+                           return (!filter.has_mincolumn() || low > 0 ||
+                                   (low == 0 && filter.mincolumninclusive())) &&
+                                  (!filter.has_maxcolumn() || high < 0 ||
+                                   (high == 0 && filter.maxcolumninclusive()));
+                         });
+                         return true;
+                       })},
+      {"e56c8254", Kind<QualifierFilterProto>(
+                       [](const QualifierFilterProto& filter, FilteredRow* row, int* error) {
+                         KeepColumns(row, [&](const string& column) {
+                           return Fits(filter.filtercomparator(), column, error);
+                         });
+                         return true;
+                       })},
       {"80e32faa",
-       Kind<FamilyFilterProto>([](const FamilyFilterProto& filter, Row* row, int* error) {
+       Kind<FamilyFilterProto>([](const FamilyFilterProto& filter, FilteredRow* row, int* error) {
          std::erase_if(row->cells, [&](const auto& family) {
            const SchemaFamily* const known = row->schema.Find(family.first);
            return !known || !Fits(filter.filtercomparator(), known->name(), error);
          });
          return true;
        })},
-      {"ac0ecadb", Kind<ValueFilterProto>([](const ValueFilterProto& filter, Row* row, int* error) {
+      {"ac0ecadb",
+       Kind<ValueFilterProto>([](const ValueFilterProto& filter, FilteredRow* row, int* error) {
          KeepCells(row, [&](int32_t, const string&, const Cell& cell) {
            return Fits(filter.filtercomparator(), cell.value.bytes, error);
          });
          return true;
        })},
       {"f97998a3",
-       Kind<TimestampsFilterProto>([](const TimestampsFilterProto& filter, Row* row, int*) {
+       Kind<TimestampsFilterProto>([](const TimestampsFilterProto& filter, FilteredRow* row, int*) {
          const std::set<int64_t> wanted(filter.timestamps().begin(), filter.timestamps().end());
          KeepCells(row, [&](int32_t, const string&, const Cell& cell) {
            return wanted.contains(cell.time);

@@ -12,7 +12,7 @@
 
 namespace vexa::cluster {
 
-static const fs::OndrelInternalDefaults& Names() {
+static const fs::OndrelInternalDefaults& Fields() {
   return fs::OndrelInternalDefaults::default_instance();
 }
 
@@ -24,13 +24,13 @@ int Feeds::Take(const fs::Fid& table, std::string_view key, std::string_view doc
       fs::ONDREL_MSG_KEY_INFINITY) {
     return 0;
   }
-  const size_t numberEnd = seqPrefix.size() + Names().keywidthseq();
+  const size_t numberEnd = seqPrefix.size() + Fields().keywidthseq();
   const bool hasRoom = key.size() > numberEnd;
   int64_t count = 0, producer = -1, number = 0, expires = 0;
-  const WantedNumber wanted[] = {{Names().fmsgscount(), &count},
-                                 {Names().fmsgsidempotentprod(), &producer},
-                                 {Names().fmsgsseqnum(), &number},
-                                 {Names().fmsgsexpireidempotentprodid(), &expires}};
+  const WantedNumber wanted[] = {{Fields().fmsgscount(), &count},
+                                 {Fields().fmsgsidempotentprod(), &producer},
+                                 {Fields().fmsgsseqnum(), &number},
+                                 {Fields().fmsgsexpireidempotentprodid(), &expires}};
   ReadNumbers(document, wanted);
   if (count < 1) return EINVAL;
 
@@ -81,8 +81,8 @@ bool IsOfFormerTopic(const Table& table, std::string_view key) {
   const auto& parts = row->second.documents();
   return std::any_of(parts.begin(), parts.end(), [&](const auto& part) {
     int64_t present = uniq, isDeleted = 0;
-    const WantedNumber wanted[] = {{Names().ftopicuniqwithv(), &present},
-                                   {Names().ftopicisdeletedwithv(), &isDeleted}};
+    const WantedNumber wanted[] = {{Fields().ftopicuniqwithv(), &present},
+                                   {Fields().ftopicisdeletedwithv(), &isDeleted}};
     ReadNumbers(part.second, wanted);
     return present != uniq || isDeleted != 0;
   });

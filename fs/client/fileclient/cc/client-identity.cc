@@ -1,4 +1,4 @@
-// Whom requests name: the client's own user, that of the thread, or one that a caller names.
+// The user in requests: the client's own, the thread's, or one that a caller names.
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -37,8 +37,8 @@ void SetOwner(SetattrMsg* owner, uint32_t uid, uint32_t gid) {
   if (gid != Identity::kNoId) owner->set_gid(gid);
 }
 
-// The directory by which an administrator allows users of this machine to act for others: it holds
-// a file for each of them. Only root may have made either.
+// Looks for the user in the directory with which an administrator allows users of this machine to
+// act for others. It has a file for each of them. Directory and file have to belong to root.
 bool ListedAsProxy(const std::string& userName) {
   const std::string dir = VexaHome() + "/conf/proxy";
   struct stat st;
@@ -82,7 +82,7 @@ bool ListedAsProxy(const std::string& userName) {
 }  // namespace
 
 void CheckImpersonation(ClientIdentity* self) {
-  // Without the setting nobody asks who may act for whom, and the process's user does it all.
+  // Without the setting, nothing is checked, and everything is done as the process's own user.
   self->performImpersonationCheck = getenv("VEXA_IMPERSONATION_ENABLED") != nullptr;
   self->SetImpersonation(self->performImpersonationCheck && ListedAsProxy(self->user->userName));
 }
@@ -115,13 +115,14 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
   return !user || user->uid == self.user->uid;
 }
 
-// Without the right to act for others, a ticket serves nobody but its own user. They would get his
-// rights: by a link into a cluster where he has fewer, or when a new ticket has lost the right.
+// Without the right to act for others, a ticket may only be used for its own user. Otherwise others
+// would get that user's rights: after a link into a cluster where the client lacks the right, or
+// when a new ticket has lost it.
 static bool MayActForOthers(const VexClient& client, const ClientIdentity& self) {
   return !client.securityEnabled() || self.impersonationEnabled();
 }
 
-// A program may go on trying.
+// Traced rarely, because a program may try again and again.
 static int NoCredentials(int err, const std::string& user) {
   static Throttle throttle;
   if (const int times = throttle.Count()) {

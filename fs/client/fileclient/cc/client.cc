@@ -79,7 +79,7 @@ std::unique_ptr<VexClient> VexClient::GetClient(const Options& options, int* err
 
 int VexClient::Init() {
   if (securityEnabled_) {
-    // Those who serve others have tickets of their own.
+    // Clients that serve other users have tickets of their own.
     const bool honoursToken = !options_.isKvStoreClient && !g_clientSettings.isNfs4Client &&
                               access(options_.tokenPath.c_str(), R_OK) == 0;
     ticket_ = std::make_unique<ClientTicket>(this, honoursToken ? options_.tokenPath : "");
@@ -133,7 +133,7 @@ int VexClient::FindClusterRoot() {
   uint32_t rootCid = options_.rootCid;
   if (rootIsGiven) {
     if (rootCid == 0 || options_.rootCidServer->ips().empty()) return EINVAL;
-    // Nobody might tell anew where things are, and there is no other server to turn to.
+    // There may be no ZUVE to ask for locations again, and no other server to use.
     if (!options_.isKvStoreClient) g_clientSettings.expireCidCacheInSecs = 0;
     mountMode_.Set(true);
     cidCache_->AddEntryForCid(rootCid, *options_.rootCidServer);
@@ -183,7 +183,7 @@ bool VexClient::TryGetRootFid(Fid* root) {
 Fid VexClient::GetRootFid() {
   Fid known;
   if (TryGetRootFid(&known)) return known;
-  rootCidRefreshedMs_ = clk::MonoMs();  // other threads go on with what is known
+  rootCidRefreshedMs_ = clk::MonoMs();  // meanwhile other threads use the old value
   VolumeRoot root;
   const int err = volumes_->GetCidForVolume({.name = ClusterDefaults().clusterrootname(),
                                              .type = VolLinkAttributeType::VolLinkAttrTypeMirror},

@@ -59,7 +59,7 @@ void ClientThreads::Monitor(int periodSec) {
 
   GTrace* const trace = GT.load(std::memory_order_acquire);
   if (debuglevel_s* const tool = trace ? trace->debugShm() : nullptr) {
-    // Tools find the threshold there, and change it.
+    // Tools read and change the threshold there.
     int32_t wanted = -1;
     if (!tool->slowOpsTraceThreshold.compare_exchange_strong(wanted, slowOpsTraceThreshold)) {
       slowOpsTraceThreshold = wanted;

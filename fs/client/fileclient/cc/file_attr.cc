@@ -80,7 +80,7 @@ int FillSetattr(const VexClntFileAttr& attr, SetattrMsg* msg) {
       (mask & ModeBit && attr.mode == kUnset)) {
     return EINVAL;
   }
-  // Times before 1970 look later.
+  // Times before 1970 look like very late ones.
   if ((mask & MtimeBit && attr.mtime > kLatestTime) ||
       (mask & AtimeBit && attr.atime > kLatestTime)) {
     return EINVAL;

@@ -15,8 +15,8 @@ const std::shared_ptr<const std::string>& NoName() {
   return name;
 }
 
-// By ourselves or by others, as far as we can see: then the tier has it elsewhere, or not at all.
-// The caller may hold locks.
+// Called when the data was changed, by us or, as far as we can see, by others: then the tier has it
+// in another place, or not at all. The caller may hold locks.
 void DataChanged(const Inode& inode) {
   if (InodeExtension* const tier = inode.extension(Inode::kTier)) tier->Forget();
 }
@@ -79,7 +79,7 @@ void Inode::SizeGiven(uint64_t former) {
     fattr_.fileSize = std::max(fattr_.fileSize, former);
   }
   lastTouchedMs_ = clk::MonoMs();
-  attrsForgotten_ = fattr_.asOfNs < attrsChangedNs_;  // nobody knows which are newer
+  attrsForgotten_ = fattr_.asOfNs < attrsChangedNs_;  // it isn't known which are newer
 }
 
 Inode::SentSize Inode::sentSize() const {
@@ -94,7 +94,7 @@ void Inode::SetSentSize(const SentSize& sent) {
 }
 
 void Inode::SetAttrs(const VexClntFileAttr& attr) {
-  VexClntFileAttr given = attr;  // leaves with the old ones, after unlocking
+  VexClntFileAttr given = attr;  // will hold the old ones, and free them after unlocking
   given.fid = primaryFid_;
   MutexLock lock(sizeLock_);
   std::swap(fattr_, given);

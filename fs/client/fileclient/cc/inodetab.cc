@@ -131,7 +131,7 @@ void InodeTab::Release(Inode* inode) {
   {
     Shard& shard = ShardOf(inode->primaryFid_);
     MutexLock lock(shard.mutex);
-    // Somebody may have found it in the meantime.
+    // Another thread may have found it in the meantime.
     if (inode->ref_.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
     ++shard.numUnused;
     if (!inode->removed_ && inode->ShouldKeep()) {
@@ -281,7 +281,7 @@ bool InodeTab::TableCacheCheckMax() {
     return cachedBytes_.load(std::memory_order_relaxed) > TABLE_CACHE_MAX_SIZE;
   };
   if (!isOver()) return false;
-  // What is known of data in a tier can go while the file is open, too.
+  // Cached facts about data in a tier can be dropped even while the file is open.
   std::vector<InodeRef> files;
   for (Shard& shard : shards_) {
     MutexLock lock(shard.mutex);

@@ -19,7 +19,7 @@ int32_t MostFeeds() { return OndrelInternalDefaults::default_instance().maxfeeds
 
 void SetFamilies(const std::vector<ColumnFamily>& families, OndrelTopicMetaEntryTag* tag) {
   tag->mutable_srccolumnfamilymap()->Assign(families.begin(), families.end());
-  tag->mutable_upstreamdesc();  // servers read the families only with one
+  tag->mutable_upstreamdesc();  // without this, nobody reads the families
 }
 
 OndrelTopicMetaEntry NewTopic(const TopicArgs& args) {

@@ -35,7 +35,7 @@ int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicN
                          OndrelTopicMetaEntry* entry);
 
 // From a row of a scan over EncodeTopicMetaBoundaries (keyformat.h). EINVAL for a row of another
-// kind, EIO for one that can't be read. Asks no server but for a column family that is new.
+// kind, EIO for one that can't be read. Only asks a server when it meets a new column family.
 int DecodeTopicRow(Inode* stream, const ScannedRow& row, std::string* topicName,
                    OndrelTopicMetaEntry* entry);
 

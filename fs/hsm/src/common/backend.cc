@@ -6,7 +6,7 @@
 
 namespace vexa::fs::hsm {
 
-// So often another process may change the settings just while the module starts.
+// How often to start the module again if another process has just changed the settings.
 constexpr int kMaxStarts = 100;
 
 static Mutex backendMtx;

@@ -50,7 +50,7 @@ int initialize_KMIP_connection(ssl_ctx_st** pCtx, const void* clientCert, uint32
   *pCtx = nullptr;
   const Stream keyText = StreamOf(clientKey, clientKeyLength);
   if (!keyText) return -1;
-  char noPassword[] = "";  // or people would be asked for one
+  char noPassword[] = "";  // or OpenSSL would ask the user for one
   const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(
       PEM_read_bio_PrivateKey(keyText.get(), nullptr, nullptr, noPassword), EVP_PKEY_free);
   if (!key) {
@@ -85,7 +85,7 @@ int initialize_KMIP_connection(ssl_ctx_st** pCtx, const void* clientCert, uint32
   return 0;
 }
 
-// The name that a server's certificate must have, for which the server is told, too.
+// Sets the name that the server's certificate must have, and also sends it to the server.
 static bool ExpectHost(SSL* ssl, const char* name) {
   return SSL_set1_host(ssl, name) == 1 &&
          SSL_ctrl(ssl, SSL_CTRL_SET_TLSEXT_HOSTNAME, TLSEXT_NAMETYPE_host_name,

@@ -92,7 +92,7 @@ void vexaHSMLog(bool printInfo, bool newLine, int level, const char* functionNam
   if (fd < 0 && errno == ENOENT) {
     fd = open(path.c_str(), kFlags | O_CREAT | O_EXCL, 0666);
     made = fd >= 0;
-    if (fd < 0 && errno == EEXIST) fd = open(path.c_str(), kFlags);  // another was faster
+    if (fd < 0 && errno == EEXIST) fd = open(path.c_str(), kFlags);  // another process was faster
   }
   fd = KeepOffStandardStreams(fd);
   if (fd < 0) {

@@ -36,7 +36,7 @@ int getAESKeyFromPassword(const void* passwd, uint32_t passwdLength, const char*
 
 // ---- Sealing ---------------------------------------------------------------------------------
 
-// The tag alone says that the key's owner sealed nothing.
+// Seals empty data: the tag alone proves it.
 static int SealNothing(const uint8_t* key, const uint8_t* iv, uint8_t* tag) {
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> ctx(EVP_CIPHER_CTX_new(),
                                                                             EVP_CIPHER_CTX_free);
@@ -106,7 +106,7 @@ static bool HoldsPem(const char* path, Object* (*read)(FILE*, Object**, pem_pass
                      void (*release)(Object*)) {
   const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "re"), fclose);
   if (!file) return false;
-  char noPassword[] = "";  // or people would be asked for one
+  char noPassword[] = "";  // or OpenSSL would ask the user for one
   Object* const object = read(file.get(), nullptr, nullptr, noPassword);
   if (object) release(object);
   return object;

@@ -18,7 +18,7 @@ static CK_RV Refuse(const char* why) {
 
 namespace {
 
-// What a new key is to be. The values that are added must live until it is made.
+// The attributes of a new key. The added values have to live until the key is created.
 class KeyTemplate {
  public:
   void AddTrue(CK_ATTRIBUTE_TYPE type) { Add(type, &kTrue, sizeof kTrue); }

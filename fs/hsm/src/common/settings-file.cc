@@ -42,7 +42,7 @@ struct Line {
   std::string_view key, value;
 };
 
-// Cuts a line off the text, with its end.
+// Takes the next line from the text, with its line end.
 static std::string_view NextLine(std::string_view* text) {
   const size_t end = std::min(text->find('\n'), text->size() - 1);
   const std::string_view line = text->substr(0, end + 1);
@@ -122,8 +122,8 @@ bool SimpleConfigLoader::loadConfiguration(SettingValues* values) {
   return true;
 }
 
-// The file's text with other values. Lines that stay are the same byte for byte, and of a changed
-// one all but the value.
+// The file's text with other values. Other lines stay the same byte for byte, and in a changed one
+// everything except the value.
 static std::string Changed(std::string_view text, std::map<std::string, std::string> changes) {
   std::string result;
   std::set<std::string> found;

@@ -22,7 +22,7 @@ constexpr uint32_t kVersion = 1;
 constexpr size_t kHeaderSize = 12;      // of the sealed part: its length, version, magic number
 constexpr size_t kEntryHeaderSize = 8;  // length and type
 constexpr size_t kBytesInLine = 40;     // of the file
-constexpr size_t kMaxFile = 64 << 20;
+constexpr size_t kMaxStore = 64 << 20;
 
 static const uint8_t* Bytes(std::string_view s) {
   return reinterpret_cast<const uint8_t*>(s.data());
@@ -35,7 +35,7 @@ static void PutNumber(uint32_t number, std::string* out) {
   for (int shift = 0; shift < 32; shift += 8) *out += static_cast<char>(number >> shift);
 }
 
-// Cut off the front; false when there is too little.
+// Take bytes from the front; false when there are too few.
 static bool TakeBytes(std::string_view* data, size_t length, std::string_view* bytes) {
   if (data->size() < length) return false;
   *bytes = data->substr(0, length);
@@ -149,7 +149,7 @@ void StoreConfiguration::makePayload(std::string* payload) const {
   const std::vector<Field> all = const_cast<StoreConfiguration*>(this)->fields();
   size_t length = kHeaderSize;
   for (const Field& field : all) length += kEntryHeaderSize + field.length();
-  payload->reserve(length);  // all at once, for it holds secrets
+  payload->reserve(length);  // once, because a secret text mustn't be reallocated
   PutNumber(static_cast<uint32_t>(length), payload);
   PutNumber(kVersion, payload);
   PutNumber(getMagicNumber(), payload);
@@ -288,7 +288,7 @@ int StoreConfiguration::readConfigFile(const std::vector<std::string>& serials) 
   const std::string path = configFilePath();
   if (!exists()) return -1;
   std::string content, data;
-  if (const int err = ReadFileHead(path, kMaxFile, &content)) {
+  if (const int err = ReadFileHead(path, kMaxStore, &content)) {
     HSM_LOG(kHsmError, "Unable to open configuration file %s: %s", path.c_str(), strerror(err));
     return -1;
   }

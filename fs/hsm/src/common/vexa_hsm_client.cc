@@ -33,8 +33,8 @@ static bool FindSlotOf(CK_FUNCTION_LIST* p11, const std::string& serial, CK_SLOT
   return false;
 }
 
-// Until it is started anew, a module may go on failing. Tokens in files fail often for a moment,
-// when another process logs in; a server that is away takes long to fail, and gets fewer tries.
+// A module may go on failing until it is restarted. Tokens in files often fail for a moment, when
+// another process logs in. A server that can't be reached takes long to fail, and gets fewer tries.
 template <typename F>
 static int TryAgain(F f) {
   constexpr int kFurtherTries = 20;
@@ -64,8 +64,8 @@ VexaHSMClient::~VexaHSMClient() {
   if (usesModule_) Module::i()->Release();
 }
 
-// Takes the one that is enabled, that for KMIP before the other. EIO when there is none, but one
-// that can't be read.
+// Takes the configuration that is enabled; KMIP comes before the other one. EIO when none is
+// enabled and one can't be read.
 int VexaHSMClient::initStoreConfiguration() {
   std::vector<std::string> serials;
   {

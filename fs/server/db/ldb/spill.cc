@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t kMaxStaged = 32;  // the size of a value
 
-// The distance of a time from the row's, where there is one. False: none.
+// The distance of a time from the row's. False when there is none.
 bool SetDistance(const RowTime& base, const RowTime& t, RowTime* out) {
   if (t.time() != base.time()) out->set_time(base.time() - t.time());
   if (t.uniq() != base.uniq()) out->set_uniq(base.uniq() - t.uniq());

@@ -82,7 +82,7 @@ void AddDistance(const RowTime& base, RowTime* t) {
   t->set_uniq(base.uniq() - t->uniq());
 }
 
-// What the spill has of a family that the read wants.
+// The spill's entry for a family that the read wants.
 const SpillMapEntry::FamilyEntry* FindWanted(std::span<const int> readFamilies,
                                              const SpillMapEntry& sme, int famId) {
   const bool isRead =

@@ -13,7 +13,7 @@ constexpr uint32_t kHeaderSize = 12;
 constexpr uint32_t kMapEntrySpace = 2016;
 constexpr uint64_t kFamiliesStart = 512 << 10;
 constexpr uint64_t kCompressedBlock = 64 << 10;
-constexpr size_t kMinFilter = 1000;  // so much travels with the map entry
+constexpr size_t kMinFilter = 1000;  // a filter up to this size is sent with the map entry
 constexpr size_t kMaxFilter = 512 << 10;
 constexpr uint32_t kThisContainer = ~0u;
 
@@ -129,7 +129,7 @@ int SpillWriter::PlaceFamilies() {
       continue;
     }
     const uint64_t size = f.data.CurrentOffset();
-    if (size == 0) continue;  // all values lie inline
+    if (size == 0) continue;  // all values are inline
     const bool canCompress = f.family.compressorType != 31;
     if (canCompress) offset = RoundUp(offset);
     const uint64_t end = canCompress ? RoundUp(offset + size) : offset + size;
@@ -151,7 +151,7 @@ int SpillWriter::PlaceFamilies() {
 int SpillWriter::SerializeMapEntry() {
   if (isSortedBucket_) {
     spillEntry_.set_bloomlength(static_cast<uint32_t>(bloom_.size()));
-    spillEntry_.set_bloomoffset(0);  // takes the same space whatever it is
+    spillEntry_.set_bloomoffset(0);  // a placeholder, which has the same size as any value
   }
   SpillMapEntry stored = spillEntry_;
   if (stored.ByteSizeLong() > kMapEntrySpace) {

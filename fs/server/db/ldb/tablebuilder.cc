@@ -27,7 +27,7 @@ void LDBTableBuilder::Finish() {
 }
 
 void LDBTableBuilder::AddToIndex() {
-  static_assert(sizeof pendingHandle_ == 8);  // it is stored as it is
+  static_assert(sizeof pendingHandle_ == 8);  // its bytes are stored directly
   idxBlock_.Add(lastKey_, {reinterpret_cast<const char*>(&pendingHandle_), sizeof pendingHandle_});
   pendingHandle_ = {};
 }

@@ -9,7 +9,7 @@ namespace vexa::fs {
 
 static thread_local bool neverBlockHere = false;
 
-// From the start of `func` on the task belongs to it, and may be gone.
+// Once `func` has started, it owns the task and may free it.
 static void RunTask(void* arg, int err) {
   auto* const task = static_cast<AsyncTask*>(arg);
   ActAs user(std::move(task->user));
@@ -49,7 +49,7 @@ void AsyncTaskExecutor::NeverBlockHere() { neverBlockHere = true; }
 
 void SyncWrapper::Signal(void* wrapper, int err) {
   auto* const self = static_cast<SyncWrapper*>(wrapper);
-  // The waiter destroys the object as soon as it gets the lock.
+  // The waiting thread destroys the object as soon as it gets the lock.
   MutexLock lock(self->mtx_);
   self->done_ = true;
   self->err_ = err;

@@ -21,7 +21,7 @@ void InitGlobalJVM(JNIEnv_* env) {
 
 namespace {
 
-// A thread that ends while it is attached would stay in the machine's books.
+// Detaches the thread at its end. Otherwise the Java machine would keep its record.
 struct Attachment {
   bool attached = false;
   ~Attachment() {

@@ -57,7 +57,7 @@ class Pool {
     MutexLock lock(mtx_);
     queue_.insert(queue_.end(), handles.begin(), handles.end());
     (clientStats.load()->*queued_).fetch_add(handles.size(), std::memory_order_relaxed);
-    handleAvailable_.NotifyOne();  // who wakes others if there is more
+    handleAvailable_.NotifyOne();  // it wakes others if there is more
   }
 
   bool HasRoom(bool failIfQueueFull) {
@@ -75,7 +75,7 @@ class Pool {
     return true;
   }
 
-  // Threads take several handles at a time, so that the lock isn't what they wait for.
+  // Threads take several handles at a time, so that they needn't wait for the lock so often.
   void Work() {
     myPool_ = this;
     std::vector<ClientAsyncHandle*> batch;
@@ -83,21 +83,21 @@ class Pool {
       {
         MutexLock lock(mtx_);
         while (queue_.empty()) handleAvailable_.Wait(mtx_);
-        // Its share only: handles may take long, and others have nothing to do.
+        // Takes only its share: handles may take long, and other threads may be idle.
         const size_t share = queue_.size() / static_cast<size_t>(threads_) + 1;
         const size_t count = std::min({queue_.size(), share, static_cast<size_t>(batch_)});
         batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
         queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
         (clientStats.load()->*queued_).fetch_sub(count, std::memory_order_relaxed);
         if (!queue_.empty()) handleAvailable_.NotifyOne();
-        // All of them: who only looks for room leaves it to the others.
+        // Wakes all, because a thread that only checks for room doesn't use it.
         handlesTaken_.NotifyAll();
       }
       for (ClientAsyncHandle* handle : batch) handle->doWork();
     }
   }
 
-  static thread_local const Pool* myPool_;  // whose thread this is
+  static thread_local const Pool* myPool_;  // the pool to which this thread belongs
 
   StatCounter ClientStats::*const queued_;
   Mutex mtx_;
@@ -158,7 +158,7 @@ void RunsCallbacks::Defer(ClientAsyncHandle* handle) {
 
 int VexaThreadPool::Init() {
   const VexClientInitParams& params = *clientInitParams;
-  // Without a thread no request would ever end.
+  // Without a thread, requests would never end.
   const auto atLeastOne = [](auto threads) { return std::max(static_cast<int>(threads), 1); };
   const char* what = "thread pool";
   int err = NormalPool().Start(atLeastOne(params.numThreadPoolThreads),
@@ -222,7 +222,7 @@ bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
   isScheduled_ = true;
   waiting_.push_back(handle);
   lock.Unlock();
-  // Others don't wait with us: among them may be the pool's threads, which make the room.
+  // Other threads don't wait here: they may belong to the pool, and only those make room.
   if (isFirst && !failIfQueueFull) VexaThreadPool::EnqueueHandle(this, false);
   return true;
 }
@@ -235,7 +235,7 @@ void WorkLine::doWork() {
   lock.Unlock();
   for (ClientAsyncHandle* const handle : batch) handle->doWork();
   lock.Lock();
-  // Those that came meanwhile take their turn: this thread has taken other work, too.
+  // Handles that came meanwhile have to queue again, because this thread has taken other work, too.
   isScheduled_ = !waiting_.empty();
   if (isScheduled_) VexaThreadPool::EnqueueHandle(this, false);
 }

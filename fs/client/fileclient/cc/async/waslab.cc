@@ -6,7 +6,7 @@
 
 namespace vexa::fs {
 
-// Slabs are only ever added.
+// Slabs are never removed.
 static std::atomic<BaseWASlab*> slabs{nullptr};
 
 BaseWASlab::BaseWASlab(const char* name, int maxFree)
@@ -23,8 +23,8 @@ std::vector<LiveOp> BaseWASlab::Report() {
   return ops;
 }
 
-// Owners stamp their work areas while they are read here. File names are constants, so that a file
-// with another one's line is the worst that can come of it.
+// Owners update their work areas while they are read here. File names are constants, so the worst
+// result is a file name with the line of another one.
 #if defined(__SANITIZE_THREAD__)
 __attribute__((no_sanitize("thread")))
 #endif

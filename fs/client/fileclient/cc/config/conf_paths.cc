@@ -24,7 +24,7 @@ std::string GetClusterConfFile() {
   return path;
 }
 
-// Never freed: threads may still look when the process exits.
+// Never freed: threads may still read it when the process exits.
 static std::atomic<const std::string*> givenClusterConfFile{nullptr};
 
 std::string ClusterConfFileInUse() {

@@ -15,7 +15,7 @@ namespace vexa::fs {
 
 namespace {
 
-// The record's strings, each behind its length, put together.
+// Joins the record's strings, each of which comes after its length.
 std::string RecordText(const ns_rr& record) {
   const uint8_t* data = ns_rr_rdata(record);
   const int size = ns_rr_rdlen(record);
@@ -71,7 +71,7 @@ int FCClusterConfParser::LookupClusterInDns(const char* cluster, const sockaddr_
     }
     if (ns_rr_type(record) != ns_t_txt) continue;
     const std::string line = RecordText(record);
-    // Anybody on the way may have written the answer: it mustn't weaken a cluster that is known.
+    // Anyone on the network may have forged the answer, so it mustn't change a known cluster.
     const bool known = LookupCluster(std::string(ClusterNameOf(line)).c_str());
     ParseAndAddCluster(line, !known);
   }

@@ -115,7 +115,7 @@ ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line,
   return ParseClusterLine(line, kMaxHosts, takeOptions, &entry) ? Add(std::move(entry)) : nullptr;
 }
 
-// What callers name is never read as a line of the list: it might hold options.
+// Text from callers is never parsed as a line of the list, because it might contain options.
 
 ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
   if (!host || !*host) return nullptr;
@@ -132,7 +132,7 @@ ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
     std::string host = element;
     uint16_t port = kZuvePort;
     const size_t colon = element.rfind(':');
-    // An address with colons has its port behind brackets.
+    // An address with colons has its port after brackets.
     if (colon != std::string::npos && (element.find(':') == colon || element[colon - 1] == ']')) {
       host = element.substr(0, colon);
       const long given = strtol(element.c_str() + colon + 1, nullptr, 10);

@@ -23,16 +23,16 @@ namespace vexa::fs {
 
 namespace {
 
-// How a value's text becomes the value of a field. Where nothing else is said, an empty text
-// changes nothing. Other text than a number reads as 0.
+// How a text becomes the value of a field. Unless a comment says otherwise, an empty text changes
+// nothing, and a text that isn't a number is read as 0.
 struct Rule {
   enum Kind { kOnlyTrue, kOnlyFalse, kIsTrue, kZeroIsFalse, kNumber, kText, kTextOrNone };
 
   Kind kind;
-  // Numbers outside are ignored,
+  // Numbers outside this range are ignored.
   int64_t min = std::numeric_limits<int64_t>::min();
   int64_t max = std::numeric_limits<int64_t>::max();
-  // above the cap lowered to it, with a line on standard error.
+  // Higher numbers are lowered to this cap, with a line on standard error.
   std::optional<int64_t> cap = {};
   const char* capText = nullptr;
   std::optional<int64_t> whenEmpty = {};
@@ -57,16 +57,16 @@ struct Rule {
   }
 };
 
-constexpr Rule OnlyTrue{Rule::kOnlyTrue};        // "true" sets the field, all else leaves it
-constexpr Rule OnlyFalse{Rule::kOnlyFalse};      // "false" clears it, all else leaves it
-constexpr Rule IsTrue{Rule::kIsTrue};            // "true" sets it, all else clears it
+constexpr Rule OnlyTrue{Rule::kOnlyTrue};        // "true" sets the field, anything else leaves it
+constexpr Rule OnlyFalse{Rule::kOnlyFalse};      // "false" clears it, anything else leaves it
+constexpr Rule IsTrue{Rule::kIsTrue};            // "true" sets it, anything else clears it
 constexpr Rule ZeroIsFalse{Rule::kZeroIsFalse};  // 0 clears it
 constexpr Rule Any{Rule::kNumber};
 constexpr Rule Text{Rule::kText};
-constexpr Rule TextOrNone{Rule::kTextOrNone};  // an empty text counts, too
+constexpr Rule TextOrNone{Rule::kTextOrNone};  // an empty text is a value, too
 constexpr Rule Between(int64_t min, int64_t max) { return {Rule::kNumber, min, max}; }
 constexpr Rule AtLeast(int64_t min) { return {Rule::kNumber, min}; }
-// People write 077, and as a decimal number that would let everybody write.
+// Octal, because people write 077; as a decimal number, that would let all users write.
 constexpr Rule ModeBits{.kind = Rule::kNumber, .min = 1, .base = 0};
 
 template <typename Record>
@@ -85,7 +85,7 @@ std::span<const Option<VexClientInitParams>> OptionsOf(const VexClientInitParams
   using Record = VexClientInitParams;
   static const Option<Record> options[] = {
       VEXA_CLIENT_OPTIONS(VEXA_OPTION_ROW)
-      // Holds also when the program has set a time-out.
+      // Applies even if the program has set a time-out.
       {&Record::rpcTimeoutSec, "streams.rpc.timeout.ms", AtLeast(30000).DividedBy(1000),
        "\"fs.vexa.rpc.timeout\" in milliseconds"},
   };
@@ -163,7 +163,7 @@ const char* TextOf(const tinyxml2::XMLElement* element) {
 
 std::atomic<const CoreSiteSettings*> coreSite{new CoreSiteSettings};
 
-int hdfsNumWriterThreads = 0;  // what the program asked for, or what the first start-up settled
+int hdfsNumWriterThreads = 0;  // set by the program or by the first start-up
 
 }  // namespace
 

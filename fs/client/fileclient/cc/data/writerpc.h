@@ -12,43 +12,44 @@
 
 namespace vexa::fs {
 
-// Hands out the bytes of a caller's pieces in their order. He has as many as are asked for.
+// Hands out the bytes of a caller's pieces in order. The caller must have as many bytes as are
+// read.
 class IovReader {
  public:
   explicit IovReader(const iovec* iov) : iov_(iov) {}
 
-  // The next bytes, as far as they lie together and no more than `max`.
+  // The next bytes without a gap, but no more than `max`.
   iovec Next(size_t max);
   void Copy(uint8_t* to, size_t length);
 
  private:
   const iovec* iov_;
-  size_t offset_ = 0;  // in the first one
+  size_t offset_ = 0;  // in the first piece
 };
 
-// The data of a request as it goes over the wire: blocks of up to 8 KiB of the file, each with a
-// checksum, compressed where that pays. They follow each other in the file.
+// The data of a request as it is sent: blocks of up to 8 KiB of the file, each with a checksum, and
+// compressed where that saves space. They follow each other in the file.
 class WriteBlocks {
  public:
   static constexpr uint32_t kMaxWireLen = 128 * 1024;
   static constexpr uint32_t kClusterSize = 64 * 1024;
 
-  // Empties it, for data of this CompressionType and place in the chunk. `staysPlain`: servers
+  // Empties it, for data with this CompressionType and place in the chunk. `staysPlain`: servers
   // needn't try to compress it either.
   void Start(uint8_t compressorType, uint64_t offset, bool staysPlain = false);
-  // Appends bytes of the file: within a cluster, all blocks are compressed or none is. They are
-  // copied, or compressed, into pages of our own; with `byReference` they are sent from where they
-  // lie unless they are compressed.
+  // Appends bytes of the file. Within a cluster, either all blocks are compressed or none. The
+  // bytes are copied or compressed into pages of our own. With `byReference`, bytes that aren't
+  // compressed are sent from where they are.
   void Add(IovReader* data, uint32_t length, bool compress, bool byReference);
   void Clear();
-  // Before Clear: a server may still read the pages.
+  // To be called before Clear if a server may still read the pages.
   void LeavePagesTo(std::shared_ptr<StagingPages::Lent> lent) { lent_ = std::move(lent); }
 
-  // Fills the request's list of blocks, its place and length.
+  // Fills in the request's blocks, offset and length.
   void Describe(WriteFileRequest* request) const;
-  // Tells a server that reaches the segment where the data lies. False when it isn't all there.
+  // Describes the data for a server that can reach the segment. False when some of it is elsewhere.
   bool DescribeShared(WriteFileRequest* request) const;
-  // Whether the data is still what the checksums say, after a server said otherwise.
+  // After a server has reported a wrong checksum: whether the data here still matches.
   bool VerifyCRCWriteReq(const Inode& file, const Fid& chunk) const;
 
   const std::vector<iovec>& pieces() const { return pieces_; }
@@ -69,7 +70,7 @@ class WriteBlocks {
   bool AddCompressed(IovReader data, uint32_t length);
   void AddPlain(IovReader* data, uint32_t length, bool compressFailed, bool byReference);
   void AddPiece(void* start, size_t length);
-  // From the `used_`th byte of our pages on; there are at least `length`.
+  // The memory from the `used_`th byte of our pages on, with room for `length` bytes.
   uint8_t* Room(uint32_t length);
 
   uint8_t compressorType_ = 0;
@@ -81,11 +82,12 @@ class WriteBlocks {
   std::vector<Block> blocks_;
   std::vector<iovec> pieces_;
   StagingPages pages_;
-  std::shared_ptr<StagingPages::Lent> lent_;  // null: nobody else has the pages
+  std::shared_ptr<StagingPages::Lent> lent_;  // null: only this has the pages
 };
 
-// Chooses between shared memory, RDMA and the network for each try. A success refreshes the file's
-// attributes and, where its own server doesn't notice the write, has its time updated later.
+// Writes to a chunk. Chooses between shared memory, RDMA and the network for each try. A success
+// refreshes the file's attributes. If the file's own server doesn't notice the write, the file's
+// time is updated later.
 class WriteChunkOp : public FileServerOp {
  public:
   Inode* inode = nullptr;  // the caller holds it
@@ -93,7 +95,7 @@ class WriteChunkOp : public FileServerOp {
   uint64_t offsetInPrimary = 0;
   WriteBlocks* blocks = nullptr;
   const CredentialsMsg* creds = nullptr;
-  bool isBuffered = false;  // the writer has gone on, so that nobody else has the data
+  bool isBuffered = false;  // the writer has continued, so only this buffer has the data
 
  protected:
   int Prepare(VexClient& client) override;
@@ -107,9 +109,9 @@ class WriteChunkOp : public FileServerOp {
   bool OfferByRdma(RpcBinding* binding, WriteFileRequest* request);
 
   StagingPages encrypted_;
-  std::shared_ptr<StagingPages::Lent> lent_;  // with all tries in which the server uses our pages
+  std::shared_ptr<StagingPages::Lent> lent_;  // lent to the server in each try that uses our pages
   bool mayUseRdma_ = true;                    // in the first try only
-  RpcBinding* rdma_ = nullptr;                // whose server fetches the data by RDMA in this try
+  RpcBinding* rdma_ = nullptr;  // set when the server fetches the data by RDMA in this try
 };
 
 }  // namespace vexa::fs

@@ -41,7 +41,7 @@ namespace vexa::fs {
 // The client. Null with errno: EINVAL without a handle or a client in it, ESTALE after a fork.
 VexClient* FuseClient(hdfsFS fs);
 
-// The user behind credentials from get_client_creds. Null for null.
+// The user for credentials from get_client_creds. Null for null.
 IdentityRef FuseUser(const void* creds);
 
 // What a call works on: a file or directory, or an entry of a directory.

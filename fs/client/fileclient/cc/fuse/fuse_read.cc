@@ -16,19 +16,19 @@ namespace vexa::fs {
 
 namespace {
 
-bool IsOpen(hdfsFile file) { return file && file->file && file->reads; }
+bool IsOpenForReads(hdfsFile file) { return IsOpen(file) && file->reads; }
 
 // `pageList` is an array of page pointers.
 Page** Pages(void* pageList) { return static_cast<Page**>(pageList); }
 
 bool CanRead(hdfsFile file, const iovec* iov, const void* pages, uint32_t length) {
-  if (!IsOpen(file)) return Refuse("read_ll: File handle is NULL"), false;
+  if (!IsOpenForReads(file)) return Refuse("read_ll: File handle is NULL"), false;
   return (iov && pages && length <= INT32_MAX) || (Refuse("read_ll: iovecs is NULL"), false);
 }
 
 // Decides whether this read goes past the cache, and starts reading ahead.
-bool ChoosePast(hdfsFile file, uint64_t offset, bool askPattern, bool skipCache) {
-  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset);
+bool ChoosePast(hdfsFile file, uint64_t offset, uint32_t length, bool askPattern, bool skipCache) {
+  if (!skipCache && askPattern) skipCache = file->reads->updateReadAhead(offset, length);
   return skipCache || file->file->skipCache;
 }
 
@@ -77,7 +77,7 @@ struct ReadCall : FuseTwin<ReadCall> {
 
   void Run(int) {
     if (!read.stream->Enter()) return Tell(-EBADF, EBADF);
-    *past = ChoosePast(file, read.out.pos, askPattern, skipCache);
+    *past = ChoosePast(file, read.out.pos, read.out.length, askPattern, skipCache);
     Read();
   }
   void Read() {
@@ -125,7 +125,7 @@ void read_async_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* outIovCount, uint6
 }
 
 void release_pages(hdfsFile file, void* pageList, int pageCount, int) {
-  if (IsOpen(file) && pageList) DropPages(file->file.get(), Pages(pageList), pageCount);
+  if (IsOpenForReads(file) && pageList) DropPages(file->file.get(), Pages(pageList), pageCount);
 }
 
 void fuseSetMaxCachedPages(uint64_t val) { SetMaxCachedPages(val); }
@@ -133,7 +133,7 @@ void fuseSetMaxCachedPages(uint64_t val) { SetMaxCachedPages(val); }
 tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offset, int dora,
                int skip_cache) {
   if (!FuseClient(fs)) return -1;
-  if (!IsOpen(file)) return Refuse("Invalid file object");
+  if (!IsOpenForReads(file)) return Refuse("Invalid file object");
   if (!(file->file->type() & INPUT_STREAM)) {
     return Refuse("For a read operation, file->type should be INPUT_STREAM");
   }
@@ -144,7 +144,7 @@ tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offs
   const auto count = static_cast<uint32_t>(length);
   InodePlus& stream = *file->file;
   if (!stream.Enter()) return Fail(EBADF);
-  const bool past = dora ? file->reads->updateReadAhead(pos) : skip_cache != 0;
+  const bool past = dora ? file->reads->updateReadAhead(pos, count) : skip_cache != 0;
   int64_t bytes = Copy(stream, buffer, count, pos, past);
   if (EndWasOld(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
   stream.Leave();
@@ -152,7 +152,7 @@ tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offs
 }
 
 void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint32_t rasize) {
-  if (!fs || !IsOpen(file) || rasize == 0) {
+  if (!fs || !IsOpenForReads(file) || rasize == 0) {
     errno = EINVAL;
     return;
   }

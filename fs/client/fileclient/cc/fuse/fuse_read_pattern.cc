@@ -20,7 +20,6 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kWindowBits = 20;
-constexpr int kBlockBits = 17;
 constexpr int kInOrder = 2;            // windows in order that show a sequential reader
 constexpr uint64_t kWindowsAhead = 3;  // fewer would keep the reader waiting
 constexpr int kMaxMisses = 3;          // more mean that the reader isn't sequential
@@ -42,7 +41,7 @@ uint32_t LengthAhead(uint64_t offset, uint64_t from, uint64_t chunkSize) {
 
 ReadPattern::Advice ReadPattern::Next(uint64_t offset, uint64_t chunkSize) {
   const uint64_t window = offset >> kWindowBits;
-  const int block = static_cast<int>(offset >> kBlockBits & 7);
+  const int block = static_cast<int>(offset / kBlock % 8);
   if (window != expected_) {
     if (window == expected_ + 1) {
       blocks_ |= static_cast<uint16_t>(0x100 << block);
@@ -153,8 +152,18 @@ int FuseReads::CacheSize() {
   return std::max(kPages, static_cast<int>(chunkSize / (kPageSize / 2)) + 1);  // two chunks
 }
 
-bool FuseReads::updateReadAhead(uint64_t offset) {
+bool FuseReads::updateReadAhead(uint64_t offset, uint32_t length) {
   if (!raEnabled_) return true;
+  bool skipCache;
+  uint32_t seen = 0;
+  do {
+    skipCache = BlockIsRead(offset + seen);
+    seen += ReadPattern::kBlock;
+  } while (seen < length);
+  return skipCache;
+}
+
+bool FuseReads::BlockIsRead(uint64_t offset) {
   ReadPattern::Advice advice;
   {
     MutexLock lock(raLock_);

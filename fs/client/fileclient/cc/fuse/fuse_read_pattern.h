@@ -15,6 +15,7 @@ namespace vexa::fs {
 // KiB. A window counts as read in order once all of its blocks have been read, in any order.
 class ReadPattern {
  public:
+  static constexpr uint32_t kBlock = 128 * 1024;
   static constexpr uint32_t kPiece = 256 * 1024;  // fetched at once,
   static constexpr int kPieces = 2;               // this many times
 
@@ -23,8 +24,8 @@ class ReadPattern {
     uint32_t fetch = 0;  // bytes to fetch ahead,
     uint64_t from = 0;
   };
-  // For a read at `offset`; `chunkSize` 0: the file has only one chunk. Never fetches anything that
-  // reaches the next chunk.
+  // For a read of at most a block at `offset`; `chunkSize` 0: the file has only one chunk. Never
+  // fetches anything that reaches the next chunk.
   Advice Next(uint64_t offset, uint64_t chunkSize);
 
  private:
@@ -59,8 +60,9 @@ class FuseReads : public ReadAheadGuard {
   FuseReads(InodePlus* stream, int flags, const Locks& locks);
   ~FuseReads() override { EndSession(); }
 
-  // Whether to read past the cache. Starts reading ahead.
-  bool updateReadAhead(uint64_t offset);
+  // Whether to read past the cache. Starts reading ahead. A long read counts as several, of one
+  // block each.
+  bool updateReadAhead(uint64_t offset, uint32_t length);
   bool raEnabled() const { return raEnabled_; }
 
   void Lock() override;
@@ -71,6 +73,7 @@ class FuseReads : public ReadAheadGuard {
 
  private:
   int CacheSize();
+  bool BlockIsRead(uint64_t offset);  // the same for one of them
   void EndSession();
 
   InodePlus* const stream_;

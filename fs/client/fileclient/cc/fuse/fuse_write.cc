@@ -15,7 +15,6 @@ namespace vexa::fs {
 
 namespace {
 
-bool IsOpen(hdfsFile file) { return file && file->file; }
 Fid HomeOf(hdfsFile file) { return file->file->inode()->primaryFid(); }
 
 bool CanWrite(hdfsFile file) {

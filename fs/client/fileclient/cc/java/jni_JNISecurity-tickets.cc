@@ -1,21 +1,14 @@
 // Natives of com.vexa.security.JNISecurity that keep, open and make tickets. Java passes and gets
 // tickets as serialised messages. For errors see jni_JNISecurity.cc.
-#include <jni.h>
-
 #include <cerrno>
 
 #include "baseutils/src/cc/jnisecurity.h"
+#include "fs/client/fileclient/cc/java/jni_JNISecurity.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
-#include "fs/common/security.h"
 #include "fs/proto/security.pb.h"
 
 using namespace vexa::fs;
-
-#define NATIVE(type, name) \
-  extern "C" JNIEXPORT type JNICALL Java_com_vexa_security_JNISecurity_##name
-
-static Security* Mine() { return Security::GetSecurityInstance(); }
 
 static jbyteArray Result(JNIEnv* env, int err, const google::protobuf::MessageLite& message,
                          jobject errobj) {
@@ -32,22 +25,22 @@ static int Parse(JNIEnv* env, jbyteArray bytes, TicketAndKey* ticket) {
 
 // ---- Files and the tickets in memory ------------------------------------------------------------
 
-NATIVE(jint, SetTicketAndKeyFileInternal)(JNIEnv* env, jclass, jstring ticketFile) {
+SECURITY_NATIVE(jint, SetTicketAndKeyFileInternal)(JNIEnv* env, jclass, jstring ticketFile) {
   std::string path;
   return FromJava(env, ticketFile, &path) ? Mine()->SetTicketAndKeyFile(path.c_str()) : EINVAL;
 }
 
-NATIVE(jint, UseClusterTicketAsServerTicketInternal)(JNIEnv*, jclass) {
+SECURITY_NATIVE(jint, UseClusterTicketAsServerTicketInternal)(JNIEnv*, jclass) {
   Mine()->UseClusterTicketAsServerTicket();
   return 0;
 }
 
-NATIVE(jstring, GetUserTicketAndKeyFileLocation)(JNIEnv* env, jclass) {
+SECURITY_NATIVE(jstring, GetUserTicketAndKeyFileLocation)(JNIEnv* env, jclass) {
   const std::string path = Security::GetUserTicketAndKeyFileLocation();
   return path.size() < 4096 ? ToJava(env, path.c_str()) : nullptr;
 }
 
-NATIVE(jint, SetTicketAndKeyInternal)
+SECURITY_NATIVE(jint, SetTicketAndKeyInternal)
 (JNIEnv* env, jclass, jint keytype, jstring cluster, jbyteArray ticketAndKeyArray) {
   std::string name;
   TicketAndKey ticket;
@@ -56,7 +49,7 @@ NATIVE(jint, SetTicketAndKeyInternal)
   return Mine()->SetTicketAndKey(static_cast<ServerKeyType>(keytype), name.c_str(), ticket);
 }
 
-NATIVE(jbyteArray, GetTicketAndKeyForClusterInternal)
+SECURITY_NATIVE(jbyteArray, GetTicketAndKeyForClusterInternal)
 (JNIEnv* env, jclass, jint keytype, jstring cluster, jobject errobj) {
   std::string name;
   TicketAndKey ticket;
@@ -80,12 +73,12 @@ static jbyteArray DecryptTicket(JNIEnv* env, jbyteArray sealedArray, const IpAdd
   return Result(env, err, ticket, errobj);
 }
 
-NATIVE(jbyteArray, DecryptTicketInternal)
+SECURITY_NATIVE(jbyteArray, DecryptTicketInternal)
 (JNIEnv* env, jclass, jbyteArray encryptedTicketArray, jobject errobj) {
   return DecryptTicket(env, encryptedTicketArray, nullptr, errobj);
 }
 
-NATIVE(jbyteArray, DecryptTicketInternal2)
+SECURITY_NATIVE(jbyteArray, DecryptTicketInternal2)
 (JNIEnv* env, jclass, jbyteArray encryptedTicketArray, jobject errobj, jint clientIp) {
   const IpAddr client(static_cast<uint32_t>(clientIp));
   return DecryptTicket(env, encryptedTicketArray, &client, errobj);
@@ -94,8 +87,9 @@ NATIVE(jbyteArray, DecryptTicketInternal2)
 // ---- Making -------------------------------------------------------------------------------------
 
 // Fills the part of a request that both kinds have. The user needs groups, but no name.
-static int GetRequest(JNIEnv* env, jstring userName, jint uid, jintArray gids, jlong expiryTime,
-                      jlong maxRenewableTimeSec, Security::TicketRequest* request) {
+static int ReadTicketRequest(JNIEnv* env, jstring userName, jint uid, jintArray gids,
+                             jlong expiryTime, jlong maxRenewableTimeSec,
+                             Security::TicketRequest* request) {
   std::string name;
   if (FromJava(env, userName, &name)) request->userName = name;
   request->uid = static_cast<uint32_t>(uid);
@@ -104,7 +98,7 @@ static int GetRequest(JNIEnv* env, jstring userName, jint uid, jintArray gids, j
   return FromJava(env, gids, &request->gids) ? 0 : EINVAL;
 }
 
-NATIVE(jbyteArray, GenerateTicketAndKeyUsingServerKeyInternal)
+SECURITY_NATIVE(jbyteArray, GenerateTicketAndKeyUsingServerKeyInternal)
 (JNIEnv* env, jclass, jint keytype, jbyteArray keyArray, jstring userNameStr, jint uid,
  jintArray gidArray, jlong expiryTime, jlong maxRenewableTimeSec, jboolean isExternal,
  jlong clusterOpsMask, jobject errobj) {
@@ -113,7 +107,8 @@ NATIVE(jbyteArray, GenerateTicketAndKeyUsingServerKeyInternal)
   TicketAndKey ticket;
   int err = FromJava(env, keyArray, key.mutable_key()) ? 0 : EINVAL;
   if (!err) {
-    err = GetRequest(env, userNameStr, uid, gidArray, expiryTime, maxRenewableTimeSec, &request);
+    err = ReadTicketRequest(env, userNameStr, uid, gidArray, expiryTime, maxRenewableTimeSec,
+                            &request);
   }
   request.params.isExternal = isExternal;
   request.params.clusterOpsMask = static_cast<uint64_t>(clusterOpsMask);
@@ -144,7 +139,7 @@ static int GetAddresses(JNIEnv* env, jobjectArray addresses, std::vector<IpAddr>
   return 0;
 }
 
-NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
+SECURITY_NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
 (JNIEnv* env, jclass, jint keytype, jstring userNameStr, jint uid, jintArray gidArray,
  jintArray ridsArray, jlong expiryTime, jlong maxRenewableTimeSec, jboolean isExternal,
  jboolean canUserImpersonate, jboolean canUserGenerateTicket, jboolean isTenant,
@@ -152,7 +147,8 @@ NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
  jboolean isTempTicket, jlong clusterOpsMask, jobject errobj) {
   Security::TicketRequest request;
   TicketAndKey ticket;
-  int err = GetRequest(env, userNameStr, uid, gidArray, expiryTime, maxRenewableTimeSec, &request);
+  int err =
+      ReadTicketRequest(env, userNameStr, uid, gidArray, expiryTime, maxRenewableTimeSec, &request);
   TicketOptionalParams& params = request.params;
   if (!err) err = GetAddresses(env, ipaddrs, &params.ips);
   // These may be null.
@@ -171,7 +167,7 @@ NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
   return Result(env, err, ticket, errobj);
 }
 
-NATIVE(jbyteArray, CloneAndGenerateTicket)
+SECURITY_NATIVE(jbyteArray, CloneAndGenerateTicket)
 (JNIEnv* env, jclass, jint keytype, jbyteArray ticketAndKeyArray, jlong expiryTime,
  jlong maxRenewableTimeSec, jboolean isExternal, jobject errobj) {
   TicketAndKey in, out;
@@ -184,7 +180,7 @@ NATIVE(jbyteArray, CloneAndGenerateTicket)
   return Result(env, err, out, errobj);
 }
 
-NATIVE(jbyteArray, RenewTicketAndKeyInternal)
+SECURITY_NATIVE(jbyteArray, RenewTicketAndKeyInternal)
 (JNIEnv* env, jclass, jint keyType, jbyteArray ticketAndKeyArray, jintArray gidArray,
  jlong expiryTime, jobject errobj) {
   TicketAndKey in, out;

@@ -3,7 +3,8 @@
 //
 // Those that return an array report an error through the object that is their last argument, and
 // return null. Some of them throw, but only for bad arguments.
-#include <jni.h>
+#include "fs/client/fileclient/cc/java/jni_JNISecurity.h"
+
 #include <string.h>
 
 #include <cerrno>
@@ -12,21 +13,11 @@
 #include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
-#include "fs/common/security.h"
 #include "fs/hsm/src/common/vexa_hsm_client.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcbinding.h"
 
 using namespace vexa::fs;
-
-#define NATIVE(type, name) \
-  extern "C" JNIEXPORT type JNICALL Java_com_vexa_security_JNISecurity_##name
-
-static Security* Mine() { return Security::GetSecurityInstance(); }
-static const uint8_t* Bytes(const std::string& s) {
-  return reinterpret_cast<const uint8_t*>(s.data());
-}
-static uint8_t* Bytes(std::string* s) { return reinterpret_cast<uint8_t*>(s->data()); }
 
 static void ThrowArgument(JNIEnv* env, const std::string& message) {
   ThrowJava(env, "java/lang/IllegalArgumentException", ("JNISecurity_" + message).c_str());
@@ -39,7 +30,7 @@ static jbyteArray Result(JNIEnv* env, int err, std::string_view bytes, jobject e
   return array;
 }
 
-NATIVE(jint, Initialize)(JNIEnv*, jclass) { return 0; }
+SECURITY_NATIVE(jint, Initialize)(JNIEnv*, jclass) { return 0; }
 
 // ---- Options of clusters -----------------------------------------------------------------------
 
@@ -55,31 +46,31 @@ static bool GetCluster(JNIEnv* env, const char* native, jstring cluster, std::st
   return false;
 }
 
-NATIVE(jboolean, IsSecurityEnabled)(JNIEnv* env, jclass, jstring cluster) {
+SECURITY_NATIVE(jboolean, IsSecurityEnabled)(JNIEnv* env, jclass, jstring cluster) {
   std::string name;
   return GetCluster(env, "IsSecurityEnabled", cluster, &name) &&
          Mine()->vexaClusterOptions_.IsSecurityEnabled(name.c_str());
 }
 
-NATIVE(jboolean, IsKerberosEnabled)(JNIEnv* env, jclass, jstring cluster) {
+SECURITY_NATIVE(jboolean, IsKerberosEnabled)(JNIEnv* env, jclass, jstring cluster) {
   std::string name;
   return GetCluster(env, "IsKerberosEnabled", cluster, &name) &&
          Mine()->vexaClusterOptions_.IsUseKerberoseEnabled(name.c_str());
 }
 
-NATIVE(jboolean, IsReplayDetectionDisabled)(JNIEnv* env, jclass, jstring cluster) {
+SECURITY_NATIVE(jboolean, IsReplayDetectionDisabled)(JNIEnv* env, jclass, jstring cluster) {
   std::string name;
   return GetCluster(env, "IsReplayDetectionDisabled", cluster, &name) &&
          Mine()->vexaClusterOptions_.IsReplayDetectionDisabled(name.c_str());
 }
 
-NATIVE(jint, GetZuveHttpsPort)(JNIEnv* env, jclass, jstring cluster) {
+SECURITY_NATIVE(jint, GetZuveHttpsPort)(JNIEnv* env, jclass, jstring cluster) {
   std::string name;
   if (!GetCluster(env, "GetZuveHttpsPort", cluster, &name)) return -1;
   return Mine()->vexaClusterOptions_.GetZuveHttpsPort(name.c_str());
 }
 
-NATIVE(jstring, GetZuvePrincipal)(JNIEnv* env, jclass, jstring cluster) {
+SECURITY_NATIVE(jstring, GetZuvePrincipal)(JNIEnv* env, jclass, jstring cluster) {
   std::string name;
   char value[4096];
   if (!GetCluster(env, "GetZuvePrincipal", cluster, &name) ||
@@ -89,7 +80,7 @@ NATIVE(jstring, GetZuvePrincipal)(JNIEnv* env, jclass, jstring cluster) {
   return ToJava(env, value);
 }
 
-NATIVE(jstring, GetClusterOption)(JNIEnv* env, jclass, jstring cluster, jstring keyStr) {
+SECURITY_NATIVE(jstring, GetClusterOption)(JNIEnv* env, jclass, jstring cluster, jstring keyStr) {
   std::string name, key;
   char value[4096];
   if (!GetCluster(env, "GetClusterOption", keyStr ? cluster : nullptr, &name) ||
@@ -101,7 +92,7 @@ NATIVE(jstring, GetClusterOption)(JNIEnv* env, jclass, jstring cluster, jstring 
   return ToJava(env, value);
 }
 
-NATIVE(jint, SetClusterOption)
+SECURITY_NATIVE(jint, SetClusterOption)
 (JNIEnv* env, jclass, jstring cluster, jstring keyStr, jstring valueStr) {
   std::string name, key, value;
   if (!FromJava(env, cluster, &name) || !FromJava(env, keyStr, &key) ||
@@ -112,42 +103,45 @@ NATIVE(jint, SetClusterOption)
   return Mine()->vexaClusterOptions_.SetClusterOption(name.c_str(), key.c_str(), value.c_str());
 }
 
-NATIVE(jboolean, IsParsingDone)(JNIEnv*, jclass) {
+SECURITY_NATIVE(jboolean, IsParsingDone)(JNIEnv*, jclass) {
   return Mine()->vexaClusterOptions_.IsParsingDone();
 }
-NATIVE(void, SetParsingDone)(JNIEnv*, jclass) { Mine()->vexaClusterOptions_.SetParsingDone(); }
+SECURITY_NATIVE(void, SetParsingDone)(JNIEnv*, jclass) {
+  Mine()->vexaClusterOptions_.SetParsingDone();
+}
 
 // ---- Random bytes, digests, sealing -------------------------------------------------------------
 
-NATIVE(jlong, GenerateRandomNumber)(JNIEnv*, jclass) {
+SECURITY_NATIVE(jlong, GenerateRandomNumber)(JNIEnv*, jclass) {
   return static_cast<jlong>(Security::GenerateRandomNumber());
 }
 
-NATIVE(void, GenerateRandomBlock)(JNIEnv* env, jclass, jbyteArray bArray) {
+SECURITY_NATIVE(void, GenerateRandomBlock)(JNIEnv* env, jclass, jbyteArray bArray) {
   std::string block;
   if (!FromJava(env, bArray, &block)) return;
   const auto length = static_cast<jsize>(block.size());
-  if (Security::GenerateRandomBlock(Bytes(&block), length) != 0) return;
+  if (Security::GenerateRandomBlock(AsBytes(&block), length) != 0) return;
   env->SetByteArrayRegion(bArray, 0, length, reinterpret_cast<const jbyte*>(block.data()));
 }
 
-NATIVE(jbyteArray, GetHash)(JNIEnv* env, jclass, jint hashType, jbyteArray bArray) {
+SECURITY_NATIVE(jbyteArray, GetHash)(JNIEnv* env, jclass, jint hashType, jbyteArray bArray) {
   std::string data, hash(32, '\0');
   if (!FromJava(env, bArray, &data) ||
-      Security::GetHash(hashType, Bytes(data), static_cast<int>(data.size()), Bytes(&hash), 32)) {
+      Security::GetHash(hashType, AsBytes(data), static_cast<int>(data.size()), AsBytes(&hash),
+                        32)) {
     return nullptr;
   }
   return ToJavaBytes(env, hash);
 }
 
-NATIVE(jint, GetEncryptedSize)(JNIEnv*, jclass, jint size) {
+SECURITY_NATIVE(jint, GetEncryptedSize)(JNIEnv*, jclass, jint size) {
   return Security::GetEncryptedSize(size);
 }
-NATIVE(jint, GetDecryptedSize)(JNIEnv*, jclass, jint size) {
+SECURITY_NATIVE(jint, GetDecryptedSize)(JNIEnv*, jclass, jint size) {
   return Security::GetDecryptedSize(size);
 }
 
-NATIVE(jbyteArray, Encrypt)
+SECURITY_NATIVE(jbyteArray, Encrypt)
 (JNIEnv* env, jclass, jbyteArray keyArray, jbyteArray bArray, jobject errobj) {
   std::string key, plain, sealed;
   if (!FromJava(env, keyArray, &key) || !FromJava(env, bArray, &plain)) {
@@ -155,13 +149,13 @@ NATIVE(jbyteArray, Encrypt)
   }
   sealed.resize(plain.empty() ? 0 : plain.size() + Security::kOverhead);
   if (sealed.size() > INT32_MAX) return Result(env, E2BIG, {}, errobj);
-  const int err = Security::Encrypt(Bytes(key), static_cast<int>(key.size()), Bytes(plain),
-                                    static_cast<int>(plain.size()), Bytes(&sealed),
+  const int err = Security::Encrypt(AsBytes(key), static_cast<int>(key.size()), AsBytes(plain),
+                                    static_cast<int>(plain.size()), AsBytes(&sealed),
                                     static_cast<int>(sealed.size()), nullptr, true);
   return Result(env, err, sealed, errobj);
 }
 
-NATIVE(jbyteArray, Decrypt)
+SECURITY_NATIVE(jbyteArray, Decrypt)
 (JNIEnv* env, jclass, jbyteArray keyArray, jbyteArray bArray, jobject errobj) {
   std::string key, sealed;
   if (!FromJava(env, keyArray, &key) || !FromJava(env, bArray, &sealed)) {
@@ -169,21 +163,21 @@ NATIVE(jbyteArray, Decrypt)
   }
   std::string plain(sealed.size(), '\0');
   int length = 0;
-  const int err = Security::Decrypt(Bytes(key), static_cast<int>(key.size()), Bytes(sealed),
-                                    static_cast<int>(sealed.size()), Bytes(&plain),
+  const int err = Security::Decrypt(AsBytes(key), static_cast<int>(key.size()), AsBytes(sealed),
+                                    static_cast<int>(sealed.size()), AsBytes(&plain),
                                     static_cast<int>(plain.size()), &length);
   return Result(env, err, std::string_view(plain).substr(0, static_cast<size_t>(length)), errobj);
 }
 
 // ---- Keys ---------------------------------------------------------------------------------------
 
-NATIVE(jint, SetKeyFileInternal)(JNIEnv* env, jclass, jint keyType, jstring keyFile) {
+SECURITY_NATIVE(jint, SetKeyFileInternal)(JNIEnv* env, jclass, jint keyType, jstring keyFile) {
   std::string path;
   if (!FromJava(env, keyFile, &path)) return EINVAL;
   return Mine()->SetKeyFile(static_cast<ServerKeyType>(keyType), path.c_str());
 }
 
-NATIVE(jbyteArray, EncodeDataForWritingToKeyFile)
+SECURITY_NATIVE(jbyteArray, EncodeDataForWritingToKeyFile)
 (JNIEnv* env, jclass, jbyteArray bArray, jobject errobj) {
   std::string data, text;
   const int err =
@@ -191,7 +185,7 @@ NATIVE(jbyteArray, EncodeDataForWritingToKeyFile)
   return Result(env, err, text, errobj);
 }
 
-NATIVE(jbyteArray, DecodeDataFromKeyFile)
+SECURITY_NATIVE(jbyteArray, DecodeDataFromKeyFile)
 (JNIEnv* env, jclass, jbyteArray bArray, jobject errobj) {
   std::string text, data;
   const int err =
@@ -199,19 +193,19 @@ NATIVE(jbyteArray, DecodeDataFromKeyFile)
   return Result(env, err, data, errobj);
 }
 
-NATIVE(jbyteArray, GetKeyInternal)(JNIEnv* env, jclass, jint keytype, jobject errobj) {
+SECURITY_NATIVE(jbyteArray, GetKeyInternal)(JNIEnv* env, jclass, jint keytype, jobject errobj) {
   Key key;
   const int err = Mine()->GetKey(static_cast<ServerKeyType>(keytype), &key);
   return Result(env, err, key.key(), errobj);
 }
 
-NATIVE(jint, SetKeyInternal)(JNIEnv* env, jclass, jint keyType, jbyteArray keyArray) {
+SECURITY_NATIVE(jint, SetKeyInternal)(JNIEnv* env, jclass, jint keyType, jbyteArray keyArray) {
   Key key;
   if (!FromJava(env, keyArray, key.mutable_key())) return EINVAL;
   return Mine()->SetKey(static_cast<ServerKeyType>(keyType), key);
 }
 
-NATIVE(jint, PopulateServerKeyAndTicket)
+SECURITY_NATIVE(jint, PopulateServerKeyAndTicket)
 (JNIEnv* env, jclass, jlongArray bindings, jstring cluster) {
   std::string name;
   std::vector<uint64_t> handles;
@@ -233,7 +227,7 @@ NATIVE(jint, PopulateServerKeyAndTicket)
 
 // ---- The blacklist ------------------------------------------------------------------------------
 
-NATIVE(void, BlacklistAndCloseConnections)
+SECURITY_NATIVE(void, BlacklistAndCloseConnections)
 (JNIEnv* env, jclass, jintArray uidArray, jlongArray blacklistTimes, jboolean reinitBlacklist) {
   std::vector<uint32_t> uids;
   std::vector<uint64_t> times;
@@ -251,7 +245,7 @@ NATIVE(void, BlacklistAndCloseConnections)
   }
 }
 
-NATIVE(void, RemoveFromBlacklist)(JNIEnv* env, jclass, jintArray uidArray) {
+SECURITY_NATIVE(void, RemoveFromBlacklist)(JNIEnv* env, jclass, jintArray uidArray) {
   std::vector<uint32_t> uids;
   if (!FromJava(env, uidArray, &uids) || uids.empty()) {
     ThrowArgument(env, "RemoveFromBlacklist: No user ids to be removed.");
@@ -262,21 +256,22 @@ NATIVE(void, RemoveFromBlacklist)(JNIEnv* env, jclass, jintArray uidArray) {
 
 // ---- The key store ------------------------------------------------------------------------------
 
-NATIVE(jboolean, IsHSMFeatureEnabled)(JNIEnv*, jclass) {
+SECURITY_NATIVE(jboolean, IsHSMFeatureEnabled)(JNIEnv*, jclass) {
   return hsm::VexaHSMClient().isFeatureEnabled();
 }
-NATIVE(jboolean, DoesDareKeyExist)(JNIEnv*, jclass) {
+SECURITY_NATIVE(jboolean, DoesDareKeyExist)(JNIEnv*, jclass) {
   return hsm::VexaHSMClient().doesDareKeyExist();
 }
 
-NATIVE(jbyteArray, GetKeyFromHSMInternal)(JNIEnv* env, jclass, jboolean isDare, jobject errobj) {
+SECURITY_NATIVE(jbyteArray, GetKeyFromHSMInternal)
+(JNIEnv* env, jclass, jboolean isDare, jobject errobj) {
   hsm::VexaHSMClient client;
   if (!client.isFeatureEnabled()) return Result(env, ENOENT, {}, errobj);
   std::string key(Security::kKeyLen, '\0');
   auto length = static_cast<uint32_t>(key.size());
   hsm::hsm_key_src source;
-  const int err = isDare ? client.getDareKey(Bytes(&key), &length, &source)
-                         : client.getZuveKey(Bytes(&key), &length, &source);
+  const int err = isDare ? client.getDareKey(AsBytes(&key), &length, &source)
+                         : client.getZuveKey(AsBytes(&key), &length, &source);
   const jbyteArray result = Result(env, err, key, errobj);
   explicit_bzero(key.data(), key.size());
   return result;

@@ -13,7 +13,7 @@
 
 using namespace vexa::fs;
 
-#define NATIVE(type, name) extern "C" JNIEXPORT type JNICALL Java_com_vexa_fs_jni_Page_##name
+#define PAGE_NATIVE(type, name) extern "C" JNIEXPORT type JNICALL Java_com_vexa_fs_jni_Page_##name
 
 // The pages that Java has. A page that is given back twice may belong to somebody else by then.
 static Mutex& lentMutex = *new Mutex;
@@ -45,7 +45,7 @@ static bool HasBuffer(JNIEnv* env, jobject page, const PageFieldsInfo& ids) {
 
 // Returns whether the memory is from the shared segment. The page has no buffer afterwards when its
 // size is wrong or memory is short.
-NATIVE(jboolean, allocateByteBuf)
+PAGE_NATIVE(jboolean, allocateByteBuf)
 (JNIEnv* env, jobject page, jint size, jboolean inShm, jboolean forReadAhead) {
   TRACE(JniCommon, DEBUG, " -- Enter JNI allocateByteBuf -- %d", size);
   const PageFieldsInfo* const ids = PageFieldsInfo::GetInfo(env, page);
@@ -69,7 +69,7 @@ NATIVE(jboolean, allocateByteBuf)
 }
 
 // The memory's address tells where it belongs; the caller's `inShm` isn't needed.
-NATIVE(jint, releaseMemory)
+PAGE_NATIVE(jint, releaseMemory)
 (JNIEnv* env, jobject, jobject buffer, jboolean /*inShm*/, jboolean forReadAhead) {
   TRACE(JniCommon, DEBUG, " -- Enter JNI releaseMemory -- ");
   void* const memory = buffer ? env->GetDirectBufferAddress(buffer) : nullptr;
@@ -79,4 +79,4 @@ NATIVE(jint, releaseMemory)
 }
 
 // Pages arrive decompressed.
-NATIVE(jint, decompress)(JNIEnv*, jobject) { return EOPNOTSUPP; }
+PAGE_NATIVE(jint, decompress)(JNIEnv*, jobject) { return EOPNOTSUPP; }

@@ -10,7 +10,7 @@
 
 using namespace vexa::fs;
 
-#define NATIVE(type, name) \
+#define USERS_NATIVE(type, name) \
   extern "C" JNIEXPORT type JNICALL Java_com_vexa_security_UnixUserGroupHelper_##name
 
 static void throwSecurityException(JNIEnv* env, const char* message) {
@@ -40,20 +40,20 @@ static bool GetUser(JNIEnv* env, jstring user, std::string* name, uint32_t* uid,
   return false;
 }
 
-NATIVE(jstring, getLoggedinUsername)(JNIEnv* env, jclass) {
+USERS_NATIVE(jstring, getLoggedinUsername)(JNIEnv* env, jclass) {
   const uid_t uid = getuid();
   UnixUser user;
   const bool known = FindUnixUser(uid, &user) == 0;
   return ToJava(env, known ? user.name.c_str() : std::to_string(uid).c_str());
 }
 
-NATIVE(jint, getUserId)(JNIEnv* env, jclass, jstring user) {
+USERS_NATIVE(jint, getUserId)(JNIEnv* env, jclass, jstring user) {
   std::string name;
   uint32_t uid;
   return GetUser(env, user, &name, &uid, nullptr) ? static_cast<jint>(uid) : -1;
 }
 
-NATIVE(void, setUID)(JNIEnv* env, jclass, jstring user) {
+USERS_NATIVE(void, setUID)(JNIEnv* env, jclass, jstring user) {
   std::string name;
   uint32_t uid;
   if (GetUser(env, user, &name, &uid, nullptr) && setuid(uid) != 0) {
@@ -61,7 +61,7 @@ NATIVE(void, setUID)(JNIEnv* env, jclass, jstring user) {
   }
 }
 
-NATIVE(jintArray, getGroups)(JNIEnv* env, jclass, jstring userName) {
+USERS_NATIVE(jintArray, getGroups)(JNIEnv* env, jclass, jstring userName) {
   UnixUser user;
   std::vector<uint32_t> gids;
   if (!GetUser(env, userName, &user.name, nullptr, &user.gid)) return nullptr;
@@ -72,7 +72,7 @@ NATIVE(jintArray, getGroups)(JNIEnv* env, jclass, jstring userName) {
   return ToJavaInts(env, gids);
 }
 
-NATIVE(jstring, getUsername)(JNIEnv* env, jclass, jint uid) {
+USERS_NATIVE(jstring, getUsername)(JNIEnv* env, jclass, jint uid) {
   std::string name;
   if (Found([&] { return getUsernameInternal(static_cast<uint32_t>(uid), &name); })) {
     return ToJava(env, name.c_str());
@@ -81,7 +81,7 @@ NATIVE(jstring, getUsername)(JNIEnv* env, jclass, jint uid) {
   return nullptr;
 }
 
-NATIVE(jint, getGroupId)(JNIEnv* env, jclass, jstring group) {
+USERS_NATIVE(jint, getGroupId)(JNIEnv* env, jclass, jstring group) {
   std::string name;
   uint32_t gid;
   if (!FromJava(env, group, &name)) {
@@ -94,7 +94,7 @@ NATIVE(jint, getGroupId)(JNIEnv* env, jclass, jstring group) {
   return -1;
 }
 
-NATIVE(jstring, getGroupname)(JNIEnv* env, jclass, jint gid) {
+USERS_NATIVE(jstring, getGroupname)(JNIEnv* env, jclass, jint gid) {
   std::string name;
   if (Found([&] { return getGroupnameInternal(static_cast<uint32_t>(gid), &name); })) {
     return ToJava(env, name.c_str());
@@ -103,7 +103,7 @@ NATIVE(jstring, getGroupname)(JNIEnv* env, jclass, jint gid) {
   return nullptr;
 }
 
-NATIVE(jobjectArray, getGroupInfo)(JNIEnv* env, jclass, jstring groupName) {
+USERS_NATIVE(jobjectArray, getGroupInfo)(JNIEnv* env, jclass, jstring groupName) {
   std::string name;
   UnixGroup group;
   if (!FromJava(env, groupName, &name)) {

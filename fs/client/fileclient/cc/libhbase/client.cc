@@ -21,9 +21,8 @@ void VexaDBClientHandle::BeginOperation() {
 
 VexaDBClientHandle::FlushCallRecord* VexaDBClientHandle::BeginMutation() {
   MutexLock lock(mtx_);
-  ++numOutstanding_;
   FlushCallRecord& record = flushCalls_.back();
-  ++record.numMutations;
+  if (record.numMutations++ == 0) ++numOutstanding_;
   return &record;
 }
 
@@ -41,20 +40,20 @@ void VexaDBClientHandle::dequeueMutation(FlushCallRecord* record) {
 }
 
 void VexaDBClientHandle::operationFlushed(FlushCallRecord* record) {
+  // Only the last mutation has to look for flushes.
+  for (size_t left = record->numMutations; left > 1;) {
+    if (record->numMutations.compare_exchange_weak(left, left - 1)) return;
+  }
   std::list<FlushCallRecord> flushed;
-  if (record) {
+  {
     MutexLock lock(mtx_);
-    --record->numMutations;
+    if (--record->numMutations > 0) return;  // others have begun meanwhile
     auto end = flushCalls_.begin();
     while (end->flushCb && end->numMutations == 0) ++end;
-    if (end == flushCalls_.begin() && numOutstanding_ > 1) {
-      --numOutstanding_;
-      return;
-    }
     flushed.splice(flushed.begin(), flushCalls_, flushCalls_.begin(), end);
   }
   for (const FlushCallRecord& call : flushed) call.flushCb(0, this, call.userContext);
-  End();
+  EndOperation();
 }
 
 void VexaDBClientHandle::Flush(hb_client_flush_cb cb, void* userContext) {
@@ -76,7 +75,7 @@ void VexaDBClientHandle::Flush(hb_client_flush_cb cb, void* userContext) {
   } else {
     vdbConn->tables.flushInodes();
   }
-  End();
+  EndOperation();
 }
 
 void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContext) {
@@ -88,10 +87,10 @@ void VexaDBClientHandle::Destroy(hb_client_disconnection_cb cb, void* userContex
     flushCalls_.back().isAwaited = true;
   }
   vdbConn->tables.flushInodes();
-  End();
+  EndOperation();
 }
 
-void VexaDBClientHandle::End() {
+void VexaDBClientHandle::EndOperation() {
   hb_client_disconnection_cb cb;
   void* userContext;
   {

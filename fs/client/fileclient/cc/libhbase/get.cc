@@ -113,16 +113,16 @@ void VexaDBGetHandle::Complete(int err, std::vector<hb_result_t>* results) {
   } else {
     many(err, client, this, results ? results->data() : nullptr, userContext);
   }
-  client->operationFlushed(nullptr);
+  client->EndOperation();
 }
 
-VexaDBGetHandle* Of(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }
+VexaDBGetHandle* GetOf(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get); }
 
 // One row of a handle. Null, after a trace, when there is none.
 VexaCGet* Row(hb_get_t get, uint32_t index) {
   if (Refuse({{!get, "get handle is NULL"}})) return nullptr;
-  if (Refuse({{index >= Of(get)->rows.size(), "index out of bounds"}})) return nullptr;
-  return &Of(get)->rows[index];
+  if (Refuse({{index >= GetOf(get)->rows.size(), "index out of bounds"}})) return nullptr;
+  return &GetOf(get)->rows[index];
 }
 
 }  // namespace
@@ -155,12 +155,12 @@ int32_t vexa::db::vdb_multiget_create(const byte_t** rks, const size_t* rk_lens,
 
 int32_t vexa::db::vdb_multiget_destroy(hb_multiget_t get) {
   if (const int err = Refuse({{!get, "get handle is NULL"}})) return err;
-  delete Of(get);
+  delete GetOf(get);
   return 0;
 }
 
 uint32_t vexa::db::vdb_multiget_get_batch_size(hb_multiget_t get) {
-  return get ? static_cast<uint32_t>(Of(get)->rows.size()) : 0;
+  return get ? static_cast<uint32_t>(GetOf(get)->rows.size()) : 0;
 }
 
 int32_t vexa::db::vdb_multiget_set_table(hb_multiget_t get, const char* table_name,
@@ -170,7 +170,7 @@ int32_t vexa::db::vdb_multiget_set_table(hb_multiget_t get, const char* table_na
                               {!table_name_len, "table name len is 0"}})) {
     return err;
   }
-  for (VexaCGet& row : Of(get)->rows) row.tableName = Ref(table_name, table_name_len);
+  for (VexaCGet& row : GetOf(get)->rows) row.tableName = Ref(table_name, table_name_len);
   return 0;
 }
 
@@ -181,7 +181,7 @@ int32_t vexa::db::vdb_multiget_set_namespace(hb_multiget_t get, const char* name
                               {!name_space_len, "namespace len is 0"}})) {
     return err;
   }
-  for (VexaCGet& row : Of(get)->rows) row.nsName = Ref(name_space, name_space_len);
+  for (VexaCGet& row : GetOf(get)->rows) row.nsName = Ref(name_space, name_space_len);
   return 0;
 }
 
@@ -247,7 +247,7 @@ int32_t vexa::db::vdb_multiget_send(hb_client_t client, hb_multiget_t get, hb_mu
   if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);
   } else {
-    Of(get)->Send(static_cast<VexaDBClientHandle*>(client), nullptr, cb, extra);
+    GetOf(get)->Send(static_cast<VexaDBClientHandle*>(client), nullptr, cb, extra);
   }
   return 0;
 }
@@ -290,7 +290,7 @@ int32_t vexa::db::vdb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, v
   if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);
   } else {
-    Of(get)->Send(static_cast<VexaDBClientHandle*>(client), cb, nullptr, extra);
+    GetOf(get)->Send(static_cast<VexaDBClientHandle*>(client), cb, nullptr, extra);
   }
   return 0;
 }

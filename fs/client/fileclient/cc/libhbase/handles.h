@@ -85,7 +85,8 @@ class VexaDBClientHandle {
 
   // Mutations between two flushes.
   struct FlushCallRecord {
-    size_t numMutations = 0;               // not ended yet
+    // Not ended yet. Goes from 0 and back to 0 only under the lock.
+    std::atomic<size_t> numMutations{0};
     size_t numEnqueuedMutations = 0;       // still waiting for a worker
     std::atomic<bool> isAwaited{false};    // send their rows from the buffers soon
     hb_client_flush_cb flushCb = nullptr;  // null for the last record, which counts new mutations
@@ -101,17 +102,19 @@ class VexaDBClientHandle {
   void MutationBuffered(const FlushCallRecord& record) {
     if (record.isAwaited.load(std::memory_order_acquire)) vdbConn->tables.flushInodes();
   }
-  void operationFlushed(FlushCallRecord* record);  // after its callback; null for reads
+  // After their callbacks.
+  void operationFlushed(FlushCallRecord* record);
+  void EndOperation();
 
   void Flush(hb_client_flush_cb cb, void* userContext);
   void Destroy(hb_client_disconnection_cb cb, void* userContext);
 
  private:
   ~VexaDBClientHandle() = default;
-  void End();
 
   fs::Mutex mtx_;
-  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;  // the program counts as one
+  // Running calls, records whose mutations haven't all ended, and one for the program.
+  size_t numOutstanding_ VEXA_GUARDED_BY(mtx_) = 1;
   std::list<FlushCallRecord> flushCalls_ VEXA_GUARDED_BY(mtx_);
   hb_client_disconnection_cb disconnectCb_ VEXA_GUARDED_BY(mtx_) = nullptr;
   void* disconnectContext_ VEXA_GUARDED_BY(mtx_) = nullptr;

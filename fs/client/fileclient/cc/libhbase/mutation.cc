@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
+#include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::db {
@@ -25,12 +26,22 @@ using namespace vexa::fs;
 
 namespace {
 
+// A program creates them on its own thread and usually destroys them in a callback.
+struct ProgramsPut final : VexaCPut {
+  using VexaCPut::VexaCPut;
+  static void* operator new(size_t) { return SpareObjects<ProgramsPut>::Take(); }
+  static void operator delete(void* memory) { SpareObjects<ProgramsPut>::Keep(memory); }
+};
+
 class VexaDBMutationHandle final : public VexaDBOpHandle {
  public:
   explicit VexaDBMutationHandle(std::unique_ptr<VexaCPut> made)
       : put(made.get()), row(std::move(made)) {}
   explicit VexaDBMutationHandle(const StringRef& key)
       : increment(new VexaCIncrement(key)), row(increment) {}
+
+  static void* operator new(size_t) { return SpareObjects<VexaDBMutationHandle>::Take(); }
+  static void operator delete(void* memory) { SpareObjects<VexaDBMutationHandle>::Keep(memory); }
 
   bool IsAppend() const { return put && put->type == TYPE_PUT_ROW; }
   // For puts and deletes.
@@ -242,20 +253,20 @@ using namespace vexa::fs;
 // ---- Life and settings
 
 int32_t vexa::db::vdb_put_create(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr) {
-  return CreateMutation<VexaCPut>(rowkey, rowkey_len, put_ptr, "put pointer is NULL",
-                                  TYPE_PUT_ROW_ASYNC);
+  return CreateMutation<ProgramsPut>(rowkey, rowkey_len, put_ptr, "put pointer is NULL",
+                                     TYPE_PUT_ROW_ASYNC);
 }
 
 int32_t vexa::db::vdb_delete_create(const byte_t* rowkey, size_t rowkey_len,
                                     hb_delete_t* delete_ptr) {
-  return CreateMutation<VexaCPut>(rowkey, rowkey_len, delete_ptr, "delete pointer is NULL",
-                                  TYPE_DELETE_ROW_ASYNC);
+  return CreateMutation<ProgramsPut>(rowkey, rowkey_len, delete_ptr, "delete pointer is NULL",
+                                     TYPE_DELETE_ROW_ASYNC);
 }
 
 int32_t vexa::db::vdb_append_create(const byte_t* rowkey, size_t rowkey_len,
                                     hb_append_t* append_ptr) {
-  return CreateMutation<VexaCPut>(rowkey, rowkey_len, append_ptr, "append pointer is NULL",
-                                  TYPE_PUT_ROW);
+  return CreateMutation<ProgramsPut>(rowkey, rowkey_len, append_ptr, "append pointer is NULL",
+                                     TYPE_PUT_ROW);
 }
 
 int32_t vexa::db::vdb_increment_create(const byte_t* rowkey, size_t rowkey_len,

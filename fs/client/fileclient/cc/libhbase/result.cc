@@ -45,7 +45,9 @@ const std::vector<hb_cell_t>& VexaDBResultHandle::Cells() {
   return cells;
 }
 
-VexaDBResultHandle* Of(hb_result_t result) { return static_cast<VexaDBResultHandle*>(result); }
+VexaDBResultHandle* ResultOf(hb_result_t result) {
+  return static_cast<VexaDBResultHandle*>(result);
+}
 
 bool IsText(const byte_t* data, size_t size, const byte_t* text, size_t length) {
   return size == length && memcmp(data, text, length) == 0;
@@ -79,7 +81,7 @@ using namespace vexa::db;
 
 int32_t vexa::db::vdb_result_destroy(hb_result_t result) {
   if (const int err = Refuse({{!result, "result handle is NULL"}})) return err;
-  delete Of(result);
+  delete ResultOf(result);
   return 0;
 }
 
@@ -90,7 +92,7 @@ int32_t vexa::db::vdb_result_get_key(hb_result_t result, const byte_t** key_ptr,
                               {!key_length_ptr, "row key len pointer is NULL"}})) {
     return err;
   }
-  const StringRef& key = Of(result)->result->rowKey();
+  const StringRef& key = ResultOf(result)->result->rowKey();
   *key_ptr = Bytes(key);
   *key_length_ptr = key.size();
   return 0;
@@ -103,8 +105,8 @@ int32_t vexa::db::vdb_result_get_table(hb_result_t result, const char** table_pt
                               {!table_length_ptr, "table name len pointer is NULL"}})) {
     return err;
   }
-  *table_ptr = Of(result)->tableName.data();
-  *table_length_ptr = Of(result)->tableName.size();
+  *table_ptr = ResultOf(result)->tableName.data();
+  *table_length_ptr = ResultOf(result)->tableName.size();
   return 0;
 }
 
@@ -115,8 +117,8 @@ int32_t vexa::db::vdb_result_get_namespace(hb_result_t result, const char** name
                               {!namespace_length_ptr, "namespace len pointer is NULL"}})) {
     return err;
   }
-  *namespace_ptr = Of(result)->nsName.data();
-  *namespace_length_ptr = Of(result)->nsName.size();
+  *namespace_ptr = ResultOf(result)->nsName.data();
+  *namespace_length_ptr = ResultOf(result)->nsName.size();
   return 0;
 }
 
@@ -125,7 +127,7 @@ int32_t vexa::db::vdb_result_get_cell_count(hb_result_t result, size_t* cell_cou
           {{!result, "result handle is NULL"}, {!cell_count_ptr, "cell count pointer is NULL"}})) {
     return err;
   }
-  *cell_count_ptr = Of(result)->result->cells().size();
+  *cell_count_ptr = ResultOf(result)->result->cells().size();
   return 0;
 }
 
@@ -136,7 +138,7 @@ int32_t vexa::db::vdb_result_get_versionid(hb_result_t result, const char** id_p
                               {!id_length_ptr, "versionId length pointer is NULL"}})) {
     return err;
   }
-  const std::string& id = Of(result)->result->msiVersionId;
+  const std::string& id = ResultOf(result)->result->msiVersionId;
   *id_ptr = id.empty() ? nullptr : id.data();
   *id_length_ptr = id.size();
   return 0;
@@ -147,7 +149,7 @@ int32_t vexa::db::vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn
           Refuse({{!result, "result handle is NULL"}, {!schemavn, "schemaVn ptr is NULL"}})) {
     return err;
   }
-  *schemavn = Of(result)->result->schemaVn;
+  *schemavn = ResultOf(result)->result->schemaVn;
   return 0;
 }
 
@@ -162,7 +164,7 @@ int32_t vexa::db::vdb_result_get_cell(hb_result_t result, const byte_t* family, 
                               {!cell_ptr, "cell handle pointer is NULL"}})) {
     return err;
   }
-  const std::vector<hb_cell_t>& cells = Of(result)->Cells();
+  const std::vector<hb_cell_t>& cells = ResultOf(result)->Cells();
   const auto found = std::find_if(cells.begin(), cells.end(), [&](const hb_cell_t& cell) {
     return IsText(cell.qualifier, cell.qualifier_len, qualifier, qualifier_len) &&
            IsText(cell.family, cell.family_len, family, family_len);
@@ -177,7 +179,7 @@ int32_t vexa::db::vdb_result_get_cell_at(hb_result_t result, size_t index,
           {{!result, "result handle is NULL"}, {!cell_ptr, "cell handle pointer is NULL"}})) {
     return err;
   }
-  const std::vector<hb_cell_t>& cells = Of(result)->Cells();
+  const std::vector<hb_cell_t>& cells = ResultOf(result)->Cells();
   if (index >= cells.size()) return ERANGE;
   *cell_ptr = &cells[index];
   return 0;
@@ -190,10 +192,10 @@ int32_t vexa::db::vdb_result_get_cells(hb_result_t result, const hb_cell_t*** ce
                               {!num_cells_ptr, "number of cells pointer is NULL"}})) {
     return err;
   }
-  std::vector<const hb_cell_t*>& pointers = Of(result)->cellPointers;
+  std::vector<const hb_cell_t*>& pointers = ResultOf(result)->cellPointers;
   if (pointers.empty()) {
-    pointers.reserve(Of(result)->Cells().size() + 1);  // never null, even without cells
-    for (const hb_cell_t& cell : Of(result)->Cells()) pointers.push_back(&cell);
+    pointers.reserve(ResultOf(result)->Cells().size() + 1);  // never null, even without cells
+    for (const hb_cell_t& cell : ResultOf(result)->Cells()) pointers.push_back(&cell);
   }
   *cells_ptr = pointers.data();
   *num_cells_ptr = pointers.size();

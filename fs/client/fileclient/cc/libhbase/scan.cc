@@ -168,7 +168,7 @@ void VexaDBScanHandle::doWork() {
   trace_.Leave(err);
   isBusy_ = false;
   cb(err, this, err ? nullptr : results.data(), results.size(), userContext);
-  client->operationFlushed(nullptr);
+  client->EndOperation();
 }
 
 void VexaDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* userContext) {
@@ -193,7 +193,7 @@ void VexaDBScanHandle::Closed() {
   trace_.Leave(scanErr_);
   if (scanDestroyCb_) scanDestroyCb_(scanErr_, this, userContext_);
   delete this;
-  client->operationFlushed(nullptr);
+  client->EndOperation();
 }
 
 // For settings. Null, after a trace, once the scan has begun.

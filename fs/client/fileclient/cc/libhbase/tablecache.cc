@@ -20,22 +20,21 @@ constexpr int64_t kMostOpenWaitMs = 30'000;
 static int64_t LifetimeMs() { return int64_t{clientInitParams->tableOpenThresholdSec} * 1000; }
 
 int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table) {
-  const int64_t waitUntilMs = clk::MonoMs() + std::min(LifetimeMs(), kMostOpenWaitMs);
+  const int64_t beganMs = clk::MonoMs();
   MutexLock lock(mtx_);
   for (;;) {
     const auto it = tables_.find(path);
     if (it == tables_.end()) break;
-    const int64_t nowMs = clk::MonoMs();
     if (it->second->inode) {
-      if (nowMs - it->second->openedMs > LifetimeMs()) {
+      if (beganMs - it->second->openedMs > LifetimeMs()) {
         Expire(it);
         break;
       }
-      it->second->usedMs = nowMs;
+      it->second->usedMs = beganMs;
       *table = it->second;
       return 0;
     }
-    if (!opened_.WaitUntil(mtx_, waitUntilMs)) {
+    if (!opened_.WaitUntil(mtx_, beganMs + std::min(LifetimeMs(), kMostOpenWaitMs))) {
       TRACE(LibHdfsApi, ERROR, "timed out waiting for OpenTable RPC for table %s", path.c_str());
       return ETIMEDOUT;
     }

@@ -31,7 +31,6 @@ hdfsStreamType StreamTypeOf(int flags) {
 
 using Stream = std::unique_ptr<InodePlus>;
 
-bool IsOpen(hdfsFile file) { return file && file->file; }
 bool CanRead(hdfsFile file) { return file->file->type() & INPUT_STREAM; }
 bool CanWrite(hdfsFile file) { return file->file->type() & OUTPUT_STREAM; }
 

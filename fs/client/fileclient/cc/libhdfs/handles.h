@@ -47,6 +47,8 @@ int GetVexClntFromFs(hdfsFS fs, VexClient** client);
 // For calls with a separate error for missing handles, EBADF.
 VexClient* ClientOrEbadf(hdfsFS fs);
 
+inline bool IsOpen(hdfsFile file) { return file && file->file; }
+
 // Reads at the stream's position, like InodePlus::read, but also finds data that was added to the
 // file after its end was last seen.
 int64_t ReadOn(InodePlus& stream, void* buffer, uint32_t length);

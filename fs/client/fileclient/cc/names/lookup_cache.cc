@@ -2,18 +2,9 @@
 
 #include <algorithm>
 
+#include "fs/client/fileclient/cc/names/path_walk.h"
+
 namespace vexa::fs {
-namespace {
-
-// Cuts the first component off the path, with the slashes after it.
-std::string_view TakeComponent(std::string_view* path) {
-  const size_t end = std::min(path->find('/'), path->size());
-  const std::string_view component = path->substr(0, end);
-  path->remove_prefix(std::min(path->find_first_not_of('/', end), path->size()));
-  return component;
-}
-
-}  // namespace
 
 void LookupCache::Insert(const Fid& dir, std::string_view name, const Fid& child, LinkType link,
                          bool linkResolved, User uid, int64_t askedNs) {

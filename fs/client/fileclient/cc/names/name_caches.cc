@@ -45,7 +45,8 @@ bool NameCaches::LookupDirentCache(const Fid& start, std::string_view path, uint
 
 void NameCaches::UpdateDirentCache(const Fid& dir, std::string_view name, const Fid& child,
                                    LinkType link, uint32_t uid, int64_t askedNs) {
-  // ".." leads elsewhere once the directory is moved, and no removed entry would tell that.
+  // ".." leads elsewhere once the directory is moved, but this removes only the entry in its old
+  // parent.
   if (disableDirentCache_ || name == "." || name == "..") return;
   direntCache_.Insert(dir, name, child, link, link == VOL_LNK, uid, askedNs);
 }

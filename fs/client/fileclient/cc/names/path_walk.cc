@@ -12,9 +12,6 @@ namespace vexa::fs {
 
 // ---- Paths as text ---------------------------------------------------------------------------
 
-namespace {
-
-// Cuts the first component off the path, with the slashes around it. Empty at the end.
 std::string_view TakeComponent(std::string_view* path) {
   path->remove_prefix(std::min(path->find_first_not_of('/'), path->size()));
   const size_t end = std::min(path->find('/'), path->size());
@@ -22,6 +19,8 @@ std::string_view TakeComponent(std::string_view* path) {
   path->remove_prefix(std::min(path->find_first_not_of('/', end), path->size()));
   return component;
 }
+
+namespace {
 
 bool IsDots(std::string_view name) { return name == "." || name == ".."; }
 

@@ -5,7 +5,7 @@
 //   for (;;) switch (walk.need()) {
 //     case PathWalk::Need::kNames:       // one request resolves as many names as one server holds
 //     case PathWalk::Need::kLinkTarget:  // read a symbolic link
-//     case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
+// case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
 //     case PathWalk::Need::kAttributes:  // of what the caches know
 //     case PathWalk::Need::kNothing:     // walk.result()
 //   }
@@ -28,6 +28,9 @@ namespace vexa::fs {
 
 constexpr size_t kMaxPath = 4096;  // with the terminating zero
 constexpr size_t kMaxName = 255;
+
+// Cuts the first component off the path, with the slashes around it. Empty at the end.
+std::string_view TakeComponent(std::string_view* path);
 
 // Empty components are skipped; "." and ".." stay, for the server to resolve.
 std::vector<std::string_view> GetPathComponents(std::string_view path);

@@ -1,4 +1,4 @@
-// What an operator's tool sees of the location cache, and how it nudges it.
+// What operators' tools can see and change in the location cache.
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/proto/clientdebug.pb.h"

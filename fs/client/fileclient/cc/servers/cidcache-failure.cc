@@ -1,4 +1,4 @@
-// What requests that went wrong tell about servers and containers.
+// What failed requests tell about servers and containers.
 
 #include <algorithm>
 #include <cerrno>
@@ -36,7 +36,7 @@ void CidCache::RemoveServer(uint32_t cid, ServerIdx serverId, bool isUpdate) {
 }
 
 void CidCache::HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate) {
-  // It was asked for as a snapshot's container, which may have moved on its own.
+  // The request was for a snapshot's container, which may have moved alone.
   RemoveSnapMapEntry(cid);
   MutexLock lock(cidMtx_);
   CidCacheEntry* const entry = Find(cid);
@@ -55,7 +55,7 @@ void CidCache::HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdat
       state.receivedEnodev = true;
     }
   } else if (state.master.server == serverId) {
-    Drop(entry);  // a master without a copy: all of it is out of date
+    Drop(entry);  // a master without a copy: the whole entry is out of date
   }
 }
 
@@ -119,10 +119,10 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
   CidCacheEntry* const entry = Find(cid);
   if (knowsBetter) {
     if (servers_[failed.serverId].valid) MarkAlive(failed.serverId);
-    // It is there, though perhaps not where we look for it.
+    // It exists, though perhaps not where we look for it.
     if (entry && !entry->noDelete && !reply.has_container()) Drop(entry);
   } else if (entry && entry->state.master.server) {
-    // The same one again, perhaps: only the connection broke.
+    // It may be the same master, and only the connection broke.
     MarkAlive(entry->state.master.server);
   }
   return 0;

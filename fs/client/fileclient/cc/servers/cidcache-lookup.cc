@@ -1,5 +1,5 @@
-// Entries of the location cache, and how they are filled: by a question to the ZUVE, or from a
-// location that came with another reply.
+// Entries of the location cache, and how they are filled: by a request to the ZUVE, or from a
+// location in another reply.
 
 #include <algorithm>
 #include <cerrno>
@@ -19,7 +19,7 @@
 namespace vexa::fs {
 namespace {
 
-// The ZUVE lists a server again: after this time we believe it.
+// When the ZUVE lists a server again that failed, we trust that after this time.
 constexpr int64_t kTrustAgainMs = 300 * 1000;
 
 std::string HostName(const Server& server) {
@@ -58,7 +58,7 @@ CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& giv
     const Server& server = info.aservers(i);
     Location::Replica replica;
     replica.isMaster = knowsMaster && server.serverid() == info.mserver().serverid();
-    // The master is kept, wherever it stands.
+    // The master is kept, wherever it is in the list.
     const bool full = location.replicas.size() == MaxReplicas;
     if (full && !replica.isMaster) continue;
     replica.bindings = BindingsOf(server);
@@ -141,8 +141,8 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
   entry->isMirror = location.isMirror;
   entry->filledMs = now;
   quick_.Drop(cid);
-  // There is always one to try. Servers that restart one after the other have all failed of late:
-  // the first of them is back first.
+  // There is always a server to try. When servers restart one after the other, all of them have
+  // failed lately, and the first one is back first.
   if (ChooseReplica(Look(entry), false, now) == 0) {
     entry->state.onMasterFailover = false;
     const int count = numReachable ? numReachable : state.numReplicas;
@@ -190,8 +190,8 @@ void CidCache::Drop(CidCacheEntry* entry) {
   entries_.erase(cid);
 }
 
-// Whether the entry tells a way to a server that can be asked, be it down or not. A server that is
-// reached in another way than before has a new row.
+// Whether the entry leads to a server that can be asked, even if it is marked down. A server whose
+// bindings have changed has a new row.
 bool CidCache::LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const {
   const ContainerState& state = entry.state;
   const auto isCurrent = [&](const ReplicaState& r) {
@@ -225,12 +225,13 @@ int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
   const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
   while (!lookup->hasEnded && !Find(cid)) {
     const int64_t nowMs = clk::MonoMs();
-    const bool hard = mountMode_->IsHard();  // now: those who wait may run out of time
+    const bool hard = mountMode_->IsHard();  // the present mode, because waiting threads may time
+                                             // out
     if (!hard && nowMs >= giveUpMs) return EAGAIN;
     lookup->changed.WaitUntil(cidMtx_, hard ? nowMs + kLookMs : giveUpMs);
   }
-  // Those who waited fail together, rather than each after the other. Only on a hard mount a thread
-  // tries himself what another gave up.
+  // All waiting threads fail together, instead of one after the other. Only on a hard mount, a
+  // thread tries again what another one gave up.
   return lookup->patient || !mountMode_->IsHard() ? lookup->err : 0;
 }
 
@@ -256,8 +257,7 @@ int CidCache::AskZuve(uint32_t cid) {
   }
 
   cidMtx_.Lock();
-  // Another reply may have brought the location meanwhile, and a newer one, though perhaps without
-  // the master.
+  // Meanwhile another reply may have brought a newer location, though perhaps without the master.
   const CidCacheEntry* const known = Find(cid);
   if (known && (err || known->state.master.server || location.master.empty())) {
     err = 0;
@@ -273,7 +273,7 @@ int CidCache::AskZuve(uint32_t cid) {
   return err;
 }
 
-// ---- Locations that came by other ways
+// ---- Locations from other sources
 
 bool CidCache::AddContainerInfo(uint32_t cid, const zuve::ContainerInfo& info,
                                 const InfoOptions& options) {

@@ -1,4 +1,4 @@
-// Which server a request goes to, and by which of its ports.
+// Chooses the server for a request, and one of its ports.
 
 #include <algorithm>
 #include <cerrno>
@@ -58,7 +58,7 @@ int ChooseBinding(int func, uint32_t cid, int numBindings, uint32_t salt, uint32
   return static_cast<int>(key % static_cast<uint32_t>(numBindings));
 }
 
-// ---- Carried out
+// ---- Applying the rules
 
 const ContainerState& CidCache::Look(CidCacheEntry* entry) {
   ContainerState& state = entry->state;
@@ -81,7 +81,7 @@ void CidCache::MarkAlive(ServerIdx server) {
   if (servers_[server].downSinceMs.exchange(0) == 0) return;
   TRACE(Cidcache, INFO, "marking %s alive",
         servers_[server].bindings[0]->GetPeerSockAddr().c_str());
-  // Others may prefer it to the server that they go to now.
+  // Other containers may prefer it to the server that they use now.
   quick_.Clear();
 }
 
@@ -100,7 +100,7 @@ ServerIdx CidCache::Choose(CidCacheEntry* entry, bool isUpdate) {
   }
   const ServerIdx server = isUpdate ? route.forUpdates : route.forReads;
   if (server || !entry->noDelete) return server;
-  // There is nobody else to ask for it, ever.
+  // There will never be another server for it.
   return state.master.server ? state.master.server : state.replicas[0].server;
 }
 
@@ -155,7 +155,7 @@ ServerChoice CidCache::GetSornGwBinding(uint32_t cid, int64_t gatewayId) {
   if (const ServerChoice known = GatewayAmongServers(cid, gatewayId); known || known.err) {
     return known;
   }
-  // The location may have come without the gateways.
+  // The location may have been stored without the gateways.
   std::vector<GatewayInfo> gateways;
   if (const int err = GetSornGatewayInfo(*client_, cid, &gateways)) return {.err = err};
   return GatewayAmongServers(cid, gatewayId);
@@ -206,7 +206,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
         choice.markedDown = true;
         return choice;
       }
-      // It may be only this client that takes the server for dead, after a broken connection.
+      // Perhaps only this client believes that the server is down, after a broken connection.
       const bool isLastTry = !hard && tries + 1 == kSoftTries;
       if (isLastTry && master && servers_[master].valid) return BindingAt(master, cid);
       if (isUpdate && master) {
@@ -224,7 +224,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
         case ESRCH:
           clk::SleepMs(kRandomDelay.Draw());
           break;
-        default:  // the ZUVE has refused, as it will every time
+        default:  // the ZUVE has refused, and will always do so
           return {.err = err};
       }
     } else {

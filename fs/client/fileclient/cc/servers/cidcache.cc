@@ -22,10 +22,10 @@
 namespace vexa::fs {
 namespace {
 
-constexpr size_t kMaxSnapshots = 131072;  // containers; further ones are asked for by themselves
+constexpr size_t kMaxSnapshots = 131072;  // containers; further ones are looked up themselves
 
-// Services on this host take requests that are sealed with the file server's utility key. Where
-// there is none, the user's key towards the cluster has to do.
+// Services on this host accept requests that are sealed with the file server's utility key. If
+// there is none, uses the user's key for the cluster instead.
 void SetUserKeyAsBrennUtilKey(const std::string& clusterName) {
   Security* const security = Security::GetSecurityInstance();
   Key key;
@@ -69,7 +69,7 @@ void CidCache::Init(const BindingOptions& options) {
   SetUserKeyAsBrennUtilKey(clusterName_);
 }
 
-// ---- What the ZUVE is asked
+// ---- Requests to the ZUVE
 
 int CidCache::getContainerInfo(const std::vector<uint32_t>& cids,
                                zuve::ContainerLookupResponse* reply) {
@@ -155,7 +155,7 @@ uint64_t CidCache::GetVolIdForCid(uint32_t cid, int* err) {
     if (!entry) return 0;
     if (entry->volId) return entry->volId;
   }
-  // The location came from somebody who didn't know the volume.
+  // The location came from a source that didn't know the volume.
   zuve::ContainerLookupResponse reply;
   *err = getContainerInfo({cid}, &reply);
   if (*err == 0 && reply.containers().empty()) *err = ENODEV;

@@ -29,7 +29,7 @@ namespace vexa::fs {
 
 bool g_ignoreClusterGroup = false;
 
-static constexpr size_t kMaxLine = 4095;  // that readers of the list take
+static constexpr size_t kMaxLine = 4095;  // the longest that readers of the list accept
 
 // ---- The text of the list
 
@@ -70,8 +70,8 @@ std::string ZuveIpsString(const google::protobuf::RepeatedPtrField<ZUVENodeIpPor
   return text;
 }
 
-// Empty for a cluster that can't stand in the list: without servers, or with a text that would
-// break the line.
+// Empty for a cluster that can't be in the list: without servers, or with a text that would break
+// the line.
 static std::string LineOf(const zuve::ClusterGroupConf& cluster) {
   const std::string start = cluster.clustername() + " secure=true ";
   const std::string servers =
@@ -129,7 +129,7 @@ std::string GlobalClusterList(const ClusterGroup& group, const std::string& defa
 
 namespace {
 
-// Becomes `path`, for all to read. False after a message.
+// Replaces the file `path`, which all users may read. False after a message.
 bool Install(const std::string& path, std::string_view content) {
   NewFile file(path);
   int err = file.Write(content);

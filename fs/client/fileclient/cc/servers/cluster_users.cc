@@ -11,7 +11,8 @@ namespace vexa::fs {
 
 static std::atomic<int (*)(const ZuveRequest&)> askZuve{nullptr};
 
-// "There is no such user" and "that is no user name" are answers: sending again would be of no use.
+// "No such user" and "not a user name" are final answers: sending the request again would be of no
+// use.
 template <typename Reply>
 static int Status(const MessageLite& reply) {
   const int status = static_cast<const Reply&>(reply).status();

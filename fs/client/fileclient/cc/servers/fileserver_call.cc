@@ -16,8 +16,8 @@
 
 namespace vexa::fs {
 
-// One request and its tries: Run, then for each try FindServer, Send, Judge, GoOn. An
-// operation keeps the object for its next calls.
+// One request and its tries: Run, then for each try FindServer, Send, Judge, GoOn. An operation
+// keeps the object for its next calls.
 class FileServerCall : public ServerSteps<FileServerCall> {
  public:
   explicit FileServerCall(FileServerOp* op) : op_(op), route_(op->route) {}
@@ -54,9 +54,9 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   int (*status_)(const MessageLite&) = nullptr;
 
   Tries tries_;
-  bool needsMaster_ = false;  // no other copy will do
+  bool needsMaster_ = false;  // no other copy can be used
 
-  // Of this try.
+  // For this try.
   ServerChoice server_;
   uint16_t procId_ = 0;
   CallPayload payload_;
@@ -73,7 +73,7 @@ void FileServerCall::Run(int) {
     Prepared(0);
   } else if (!waits() && !AsyncTaskExecutor::MayBlockHere() &&
              client().MustAskForUser(user().get())) {
-    // Credentials take a question about the user.
+    // Credentials need a look-up of the user.
     DoAsk<&FileServerCall::Prepared>([this] { return Prepare(); });
   } else {
     Prepared(Prepare());
@@ -119,7 +119,7 @@ void FileServerCall::Send(int) {
     return Post<&FileServerCall::GoOn>();
   }
   if (const int err = Aim()) return Post<&FileServerCall::Done>(err);
-  // One that is known to be down isn't asked.
+  // A server that is known to be down isn't asked.
   if (server_.markedDown) return Post<&FileServerCall::Judge>(EAGAIN);
   const RpcCall message = Message();
   sentNs_ = Trace().Sent(server_.binding);
@@ -153,12 +153,13 @@ void FileServerCall::Done(int err) { Complete(op_ ? op_->Finish(client(), err) :
 
 // ---- What they do
 
-// Also without its master: what a snapshot or a mirror holds doesn't change.
+// Whether any copy can be used if there is no master: the data of a snapshot or a mirror doesn't
+// change.
 bool FileServerCall::IsServedByAny() {
   return !route_.isUpdate && client().cidCache().IsSnapOrMirror(route_.fid.cid);
 }
 
-// What is known doesn't tell the server.
+// Called when the cache doesn't know the server.
 int FileServerCall::AskForServer() {
   CidCache& cidCache = client().cidCache();
   const uint32_t cid = route_.fid.cid;
@@ -167,7 +168,7 @@ int FileServerCall::AskForServer() {
     return 0;
   }
   if (needsMaster_ && !route_.isUpdate) {
-    // Whoever has the container, its location tells what it is.
+    // Any server will do, because the container's location tells what kind it is.
     server_ = cidCache.GetBinding(cid, false, route_.forceSoftMount);
     if (!server_) return 0;
     needsMaster_ = !IsServedByAny();
@@ -188,7 +189,7 @@ Verdict FileServerCall::NoServer() {
   return {.error = server_.err};
 }
 
-// The older form of the procedure while the servers don't know the newer one.
+// Gives the older form of a procedure if the servers don't know the newer one.
 static uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
   if (route.oldProcId == 0) return route.procId;
   const bool isReadWrite = route.procId == FileReadMCProc || route.procId == FileWriteMCProc;
@@ -196,7 +197,7 @@ static uint16_t ProcedureFor(VexClient& client, const CallRoute& route) {
   return known ? route.procId : route.oldProcId;
 }
 
-// The server is chosen: prepares what goes there. An errno ends the call.
+// Called when the server is chosen: prepares the request for it. An errno ends the call.
 int FileServerCall::Aim() {
   procId_ = ProcedureFor(client(), route_);
   payload_ = {.procId = procId_, .failedTries = tries_.count};
@@ -261,7 +262,7 @@ Verdict FileServerCall::JudgeTry(int rpcError) {
           server_.binding->GetPeerSockAddr().c_str(), STRERROR(rpcError), rpcError, route_.progId,
           procId_, Trace().About().c_str(), route_.isUpdate);
   }
-  // Nobody may be left who wants to wait for ever.
+  // Hard tries may have been turned off meanwhile.
   if (!client().mountMode().IsHard()) tries_.hard = false;
   const Verdict verdict = JudgeReply(outcome_, &tries_);
   switch (verdict.unsupported) {
@@ -303,7 +304,7 @@ Verdict FileServerCall::Mend() {
   return verdict_;
 }
 
-// ---- Who calls
+// ---- Callers
 
 int CallFileServer(VexClient& client, const CallRoute& route, const MessageLite& request,
                    MessageLite* reply, int (*status)(const MessageLite& reply)) {

@@ -37,7 +37,7 @@ bool HostStats::IsLocal() {
 }
 
 void HostStats::SetNodes(const std::vector<ZuveAddress>& zuves) {
-  // A node that listens on several ports is in the list as often, but has one such service.
+  // A node with several ports is in the list several times, but has only one such service.
   std::vector<std::vector<IpAddr>> nodes;
   const ZuveAddress* former = nullptr;
   for (const ZuveAddress& zuve : zuves) {
@@ -85,7 +85,7 @@ void HostStats::ExecuteCommand(clustermetrics::CommandId cmd, const std::string&
     nodes = nodes_;
     first = lastGood_;
   }
-  // The first one gets a second chance at the end.
+  // The first node is tried again at the end.
   for (size_t i = 0; !nodes.empty() && i <= nodes.size(); ++i) {
     const size_t node = (first + i) % nodes.size();
     RpcBinding* const service = BindService(nodes[node], clusterName_, kRpcClient);

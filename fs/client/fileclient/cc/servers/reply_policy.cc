@@ -17,8 +17,8 @@ Verdict Again(int why, Delay delay = {}, Repair repair = Repair::kNone) {
 
 Delay Seconds(int secs) { return {.ms = secs * 1000}; }
 
-// False when this was the last try, which it never is on a hard mount: there the count stays at the
-// top, where delays are longest, or begins anew.
+// Returns false after the last try. On a hard mount there is no last one: the count stays at the
+// top, where delays are longest, or starts again.
 enum AtTop { kStay, kRestart };
 bool CountTry(Tries* tries, AtTop atTop) {
   if (tries->count + 1 < tries->Max()) {
@@ -33,15 +33,15 @@ bool CountTry(Tries* tries, AtTop atTop) {
   return false;
 }
 
-// The server doesn't know the procedure. Some have an older form, which the next try uses, even if
-// servers that were away have used up the others.
+// For a server that doesn't know the procedure. Some procedures have an older form, which the next
+// try uses, even if unreachable servers have used up all other tries.
 Verdict JudgeUnknownProcedure(const ServerReply& reply, Tries* tries) {
   constexpr int kMaxFallbacks = 2;  // for the transport, then for the procedure
   Verdict verdict = Again(EAGAIN);
   if (reply.progId == FileServerProgramId) {
     switch (reply.procId) {
       case FileWriteMCProc:
-        // A server that does know it refuses the transport like this.
+        // A server that knows the procedure refuses the transport with this error.
         verdict.unsupported = reply.rpcError ? Unsupported::kReadWriteMC : Unsupported::kRdma;
         break;
       case FileReadMCProc:
@@ -71,13 +71,13 @@ Verdict JudgeBusyServer(int err, Tries* tries) {
   }
 }
 
-// The caller learns of it at once, unless his data would be lost.
+// The call fails at once, unless its data would be lost.
 Verdict JudgeLackOfRoom(int err, const ServerReply& reply, Tries* tries) {
   if (!reply.hasOnlyCopy || !CountTry(tries, kStay)) return Done(err);
   return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
 }
 
-// The request, or the answer to it, was lost; or the master says that it is none.
+// Whether the request or its answer was lost, or the master says that it isn't the master.
 bool ServerFailed(const ServerReply& reply) {
   const auto saysNotMaster = [&](int err) {
     return reply.isUpdate && (err == ESRCH || err == ENODEV);
@@ -119,14 +119,14 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
       if (!CountTry(tries, kRestart)) return Done(EAGAIN);
       return Again(EAGAIN, Seconds(tries->count > 1 ? 1 : 0), Repair::kMarkEnodev);
 
-    case ESTALE:  // the file has gone, or what is known of its container is old
+    case ESTALE:  // the file is gone, or the container's location is out of date
       if (tries->count != 0 || reply.staleIsAnswer) return Done(ESTALE);
       tries->count = 1;
       return Again(EAGAIN, {}, Repair::kDropContainer);
 
-    case EILSEQ:  // plain text, although the table has been changed to encryption
+    case EILSEQ:  // the request wasn't sealed, although the table now requires that
       if (!reply.hasTableInode) return Done(EILSEQ);
-      // A client that can't seal is refused for ever: even a hard mount gives up.
+      // A client that can't seal will always be refused, so even a hard mount gives up.
       if (++tries->unsealed == kHardTries || !CountTry(tries, kRestart)) return Done(EILSEQ);
       return Again(EILSEQ, Seconds(tries->count > 1 ? 1 : 0), Repair::kRefreshTable);
 

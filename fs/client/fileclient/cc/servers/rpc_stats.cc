@@ -6,7 +6,7 @@
 namespace vexa::fs {
 namespace {
 
-// Requests on their way, and those that were answered.
+// Counters of requests on their way, and of answered ones.
 struct Counters {
   StatCounter ClientStats::*inProgress = nullptr;
   StatCounter ClientStats::*completed = nullptr;
@@ -72,7 +72,7 @@ Counters OfProcedure(uint16_t progId, uint16_t procId) {
       return COUNTERS(cfscanrpcs);
     case Key(kStreamFetchProgramId, 1):
       return COUNTERS(messagefetchrpcs);
-    // The tiering gateway's tasks and vouchers.
+    // Tasks and vouchers of the tiering gateway.
     case Key(SORNGatewayServerProgramId, 16):
       return COUNTERS(newcidtaskrpcs);
     case Key(SORNGatewayServerProgramId, 17):

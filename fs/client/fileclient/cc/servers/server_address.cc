@@ -38,8 +38,8 @@ bool IsListed(const std::string& clusterName, const IPPorts& ipports) {
 
 class PortGroups {
  public:
-  // The group of that port whose addresses are of that kind; a new one if need be. Null when there
-  // is no room for it, or no port.
+  // Finds or adds the group with that port and that type of addresses. Null when there is no room
+  // for it, or no port.
   PortGroup* Find(int port, int type) {
     if (port <= 0 || port > UINT16_MAX) return nullptr;
     for (PortGroup& group : groups_) {
@@ -99,7 +99,7 @@ std::vector<PortGroup> GroupByPort(const Server& server, int clientClass, bool f
   PortGroups groups;
 
   if (usesInternal || !hasExternal) {
-    // A server without external addresses is reached from outside by the ones it has.
+    // From outside, a server without external addresses is reached by its internal ones.
     const int type = usesExternal && !usesInternal ? kExternalAddresses : kInternalAddresses;
     for (const IPAddress& address : server.ips()) {
       if (PortGroup* const group = groups.Find(address.port(), type)) {
@@ -123,7 +123,7 @@ std::vector<PortGroup> GroupByPort(const Server& server, int clientClass, bool f
       if (!usesInternal) {
         group = groups.Find(server.externalports(i), kExternalAddresses);
       } else if (i == 0) {
-        // With both kinds, external addresses are further ways to the port at the same position.
+        // If both kinds are used, an external address also leads to the port at the same position.
         const int port = server.ips_size() ? server.ips(server.ips_size() - 1).port() : 0;
         group = groups.Find(port, kInternalAddresses);
       } else if (i <= server.secondaryports_size()) {

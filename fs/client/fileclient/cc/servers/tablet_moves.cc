@@ -31,7 +31,7 @@ TabletVerdict JudgeRowStatus(int status, bool hard, int64_t nowMs, TabletTries* 
     case EAGAIN:
     case ENODEV:  // the tablet's container isn't on that server
       return Again(TabletStep::kSend, status, hard, nowMs, tries);
-    case EFBIG:  // it only didn't fit into the reply
+    case EFBIG:  // the row just didn't fit into the reply
       return {.step = TabletStep::kSend, .error = status};
     default:
       return {.error = status};

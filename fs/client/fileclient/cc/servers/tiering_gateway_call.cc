@@ -23,11 +23,12 @@ GatewayVerdict JudgeGatewayReply(int rpcError, int status, GatewayTries* tries) 
   ++tries->count;
   const bool isNotServed = !rpcError && status == ENODEV;
   if (isNotServed) ++tries->notServed;
-  // An answer that can't be right (EPROTO) won't be better the next time.
+  // After an invalid answer (EPROTO), another try won't help.
   const bool mayPass = !FatalError(rpcError) && !IsOutOfRoom(rpcError) && rpcError != EPROTO;
   const bool helps = rpcError ? mayPass : isNotServed;
   if (!helps || tries->count >= (tries->soft ? kSoftTries : kTries)) return {.error = err};
-  // The ZUVE knows at once where a volume went; after that the gateways need time.
+  // The ZUVE knows at once to which gateway a volume has moved, but the gateways may need some
+  // time.
   const bool atOnce = isNotServed && tries->notServed == 1;
   return {.again = true, .error = err, .delayMs = atOnce ? 0 : kPauseMs};
 }
@@ -94,7 +95,7 @@ RequestTrace SendReqToSORNGwWA::Trace() const {
 }
 
 GatewayVerdict SendReqToSORNGwWA::Judge(int rpcError) {
-  if (client().closeInProgress()) tries_.soft = true;  // it waits for this
+  if (client().closeInProgress()) tries_.soft = true;  // its destructor waits for this request
   const int status = rpcError ? 0 : request.status(*request.reply);
   const GatewayVerdict verdict = JudgeGatewayReply(rpcError, status, &tries_);
   Trace().Answered(gateway_, tries_.sentNs, verdict.error);

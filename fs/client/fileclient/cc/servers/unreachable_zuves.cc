@@ -27,7 +27,7 @@ struct ZuveIpPortInfo {
   static constexpr int kMaxIps = 100;
   static constexpr int kMaxZuves = 50;
 
-  IpAddr zuveIps[kMaxIps];  // of all nodes, one after the other
+  IpAddr zuveIps[kMaxIps];  // the addresses of all nodes, one node after the other
   uint64_t unused[kMaxZuves];
   int32_t numIpsPerZuve[kMaxZuves];
   uint32_t zuvePort[kMaxZuves];
@@ -77,7 +77,7 @@ bool Unpack(const ZuveIpPortInfo& info, UnreachableZuves::Record* record) {
   return true;
 }
 
-// As many nodes as there is room for.
+// Stores as many nodes as there is room for.
 void Pack(const UnreachableZuves::Record& record, ZuveIpPortInfo* info) {
   info->numAdditionalIpPorts = std::min(record.additionalPorts, info->kMaxZuves - 1);
   IpAddr* ip = info->zuveIps;
@@ -90,10 +90,10 @@ void Pack(const UnreachableZuves::Record& record, ZuveIpPortInfo* info) {
   }
 }
 
-// All zeros when there is no such file or it can't be true.
+// All zeros when there is no such file or it isn't valid.
 std::unique_ptr<Image> ReadImage(const std::string& file) {
   auto image = std::make_unique<Image>();
-  // O_NONBLOCK: a pipe of that name must not hold us up.
+  // O_NONBLOCK: a pipe of that name must not block us.
   const int fd = open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
   if (fd < 0) return image;
   struct stat st;
@@ -171,7 +171,9 @@ int UnreachableZuves::Write(const Record& record) const {
 
   NewFile file(file_);
   int err = file.Write({reinterpret_cast<const char*>(image.get()), sizeof(Image)});
-  if (!err && fchmod(file.fd(), 0644) != 0) err = errno;  // readable for all, whatever the umask
+  if (!err && fchmod(file.fd(), 0644) != 0)
+    err = errno;  // readable by all users, whatever the
+                  // umask
   if (!err) err = file.Replace();
   if (err) TRACE(Cidcache, ERROR, "Failed to write to file:%s err: %d", file_.c_str(), err);
   return err;

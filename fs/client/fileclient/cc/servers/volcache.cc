@@ -58,7 +58,7 @@ int VolCache::Share(uint32_t volId, const Patience& patience, VolumeTier* tier) 
     lookup->ended.NotifyAll();
   }
   while (!lookup->hasEnded) lookup->ended.Wait(mtx_);
-  // On a hard mount a thread tries itself what another gave up.
+  // On a hard mount, a thread tries again what another one gave up.
   if (lookup->err && !lookup->patient && client_->mountMode().IsHard()) {
     return Share(volId, patience, tier);
   }

@@ -25,7 +25,7 @@ VolumeLookup::VolumeLookup(VexClient* client, ZuveClient* zuve, CidCache* cidCac
 
 VolumeLookup::~VolumeLookup() = default;
 
-// A link whose time is known is followed anew exactly when that changes.
+// If the link's time is known, it is looked up again only when that changes.
 bool VolumeLookup::VolnameCacheEntry::IsFresh(int64_t mtimeMs) const {
   if (stale) return false;
   const int64_t lifetime = LifetimeMs();
@@ -129,7 +129,7 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   request.set_ipv6support(true);
   int err = client_->AddCredentials(request.mutable_creds());
   if (!err) err = zuve_->Call(zuve::ContainerRootLookupProc, request, &reply, {.tellWhy = true});
-  if (err == ESRCH) err = EAGAIN;  // all nodes are there, but only just starting
+  if (err == ESRCH) err = EAGAIN;  // all nodes are reachable, but still starting
   if (err) {
     TRACE_FAILURE(Volcache, err, "Lookup of volume %s failed, error %s(%d), vtype %d wantMirror %d",
                   link.name.c_str(), STRERROR(err), err, link.type, wanted.mirror);
@@ -144,7 +144,7 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   if (reply.has_clienttopo()) cidCache_->SetTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client_->SetZkConnectString(reply.zkconnectstring());
 
-  // The ZUVE doesn't say where the mirrors are or how old: they are equally good.
+  // The ZUVE doesn't say where the mirrors are or how old they are, so they are treated as equal.
   const zuve::ContainerInfo& container =
       reply.mirrorcontainers_size() ? reply.mirrorcontainers(0) : reply.container();
   *cid = static_cast<uint32_t>(container.containerid());

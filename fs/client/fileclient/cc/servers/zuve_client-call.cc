@@ -1,4 +1,4 @@
-// One request to the ZUVE: its steps, for callers who wait and for those who can't.
+// One request to the ZUVE: its steps, for callers that wait and for those that can't.
 #include <algorithm>
 #include <cerrno>
 
@@ -20,7 +20,7 @@ void ZuveCallWA::Run(int) {
   tries_ = {.toMaster = toMaster, .beganMs = clk::MonoMs()};
   if (!creds_) return FindZuve(0);
   const auto addCredentials = [this] { return client().AddCredentials(creds_); };
-  // They can take a question about the user.
+  // Credentials may need a look-up of the user.
   if (!waits() && !AsyncTaskExecutor::MayBlockHere() && client().MustAskForUser(user().get())) {
     DoAsk<&ZuveCallWA::Begun>(addCredentials);
   } else {
@@ -95,7 +95,7 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
                                      : "invalid ticket",
         request_.procId, peer.c_str());
   } else if (verdict.step == ZuveStep::kDone && !rpcError) {
-    // Whoever hears EAGAIN waits, and says for what.
+    // After EAGAIN the caller waits, and traces what it waits for.
     TRACE_FAILURE(Cidcache, status == EAGAIN ? ENOENT : status,
                   "RPC to ZUVE %s, proc %u returned status %d(%s)", peer.c_str(), request_.procId,
                   status, STRERROR(status));

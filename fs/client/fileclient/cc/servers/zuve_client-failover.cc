@@ -1,5 +1,5 @@
-// Keeps the list of nodes right: moves on when one fails, reads the cluster list again when it has
-// changed, asks a ZUVE for the current nodes when none seems to work.
+// Keeps the list of nodes up to date: moves on when one fails, reads the cluster list again when it
+// has changed, and asks a ZUVE for the current nodes when none seems to work.
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -32,7 +32,8 @@ constexpr int64_t kInvalidMs = 120'000;
 constexpr int64_t kZuveRereadPeriodMs = 600'000;
 constexpr int64_t kZuveInfoFreshMs = 30'000;
 constexpr int64_t kNoZuvePauseMs = 5'000;
-constexpr uint64_t kRecordTimeoutMs = 5'000;  // for what is only a hint to later processes
+constexpr uint64_t kRecordTimeoutMs = 5'000;  // short, because it is only a hint for later
+                                              // processes
 
 int64_t MtimeNs(const std::string& path) {
   struct stat st;
@@ -68,8 +69,8 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
         if (s.node == node) s.invalidSinceMs = now;
       }
     }
-    // Of the others, the next one in order, or else the one that failed longest ago. When none of
-    // those in order is the master, one that has failed of late is, or will be.
+    // Takes the next usable node, or else the one that failed longest ago. If none of the usable
+    // nodes is the master, one that has failed lately is the master, or will be.
     const bool anyMayBeMaster = why.step == ZuveStep::kNextMaster && tries->moves >= n - 1;
     int next = current + 1;
     for (int i = current + 1; i <= current + std::max(n - 1, 1); ++i) {
@@ -82,8 +83,8 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
     }
     current = next % n;
   }
-  // One that has failed of late may well be there again, unless this very request has seen it fail,
-  // or even be the master by now.
+  // A node that has failed lately may work again, unless this very request has seen it fail, or may
+  // even be the master by now.
   const bool worthwhile =
       found || why.step == ZuveStep::kNextMaster || slot(current).invalidSinceMs < tries->beganMs;
   if (worthwhile && ++tries->moves <= 2 * n) return false;
@@ -114,8 +115,8 @@ bool ZuveClient::ClusterListIsDue() {
   return !rereadingZuveInfo_;
 }
 
-// Takes in the nodes that are new in the cluster list, if that has changed; with `force` also when
-// it wasn't read for ten minutes. True when there were any.
+// Adds new nodes from the cluster list if that has changed; with `force`, also if it wasn't read
+// for ten minutes. True when there were new ones.
 bool ZuveClient::RereadZuveInfo(bool force) {
   const std::string clusterList = ClusterConfFileInUse();
   const int64_t mtime = MtimeNs(clusterList);
@@ -178,7 +179,7 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
       TRACE(Cidcache, ERROR, "ContainerLookup failed to ZUVE: %s, error %s(%d)",
             zuve.binding->GetPeerSockAddr().c_str(), STRERROR(reply.status()), reply.status());
     }
-    // It lives, though it can't tell the others.
+    // It is alive, though it can't list the others.
     MutexLock lock(zuveMtx_);
     if (zuves_.size() == ZuveTabSz) break;
     if (zuves_.empty() || zuves_[static_cast<size_t>(curZuve_)].invalidSinceMs) {
@@ -193,12 +194,12 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
 
 // ---- From a ZUVE
 
-// One thread asks at a time; the others wait for what comes of it.
+// Only one thread asks at a time; the others wait for the result.
 void ZuveClient::UpdateZuveInfo() {
   {
     MutexLock lock(zuveMtx_);
     if (zuveInfoUpdateInProgress_) {
-      // Credentials for the question can take a question of their own.
+      // The credentials for this request may need a request themselves.
       if (zuveInfoUpdater_ == std::this_thread::get_id()) return;
       while (zuveInfoUpdateInProgress_) zuveInfoUpdateCond_.Wait(zuveMtx_);
       return;
@@ -207,7 +208,7 @@ void ZuveClient::UpdateZuveInfo() {
     zuveInfoUpdateInProgress_ = true;
     zuveInfoUpdater_ = std::this_thread::get_id();
   }
-  const SoftTries soft;  // for that question: others wait here who may not be as patient
+  const SoftTries soft;  // for that request, because threads wait here that may be on a soft mount
   const int err = UpdateZuveInfoFile();
   MutexLock lock(zuveMtx_);
   zuveInfoUpdateInProgress_ = false;
@@ -247,7 +248,7 @@ int ZuveClient::ProcessZUVEIPs(const zuve::ContainerRootLookupResponse& reply, i
   return PersistUnreachableZuves(std::move(zuves), additionalPorts);
 }
 
-// Those that this client had to leave behind come after the others, and count as unreachable.
+// Nodes that have failed for this client come after the others, and are recorded as unreachable.
 void ZuveClient::Install(std::vector<ZuveAddress>* zuves) {
   std::vector<Slot> slots = Bind(*zuves);
   std::vector<size_t> order(slots.size());
@@ -270,7 +271,7 @@ void ZuveClient::Install(std::vector<ZuveAddress>* zuves) {
     const RpcBinding* const zuve = slots[i].binding;
     if (!(*zuves)[i].reachable) return 3;
     if (std::find(leftBehind.begin(), leftBehind.end(), zuve) != leftBehind.end()) return 2;
-    // Without a reason to change, the client keeps its ZUVE.
+    // The client keeps its present ZUVE unless there is a reason to change.
     return zuve == mine && clientInitParams->shuffleZuveBindings ? 0 : 1;
   };
   std::stable_sort(order.begin(), order.end(),
@@ -285,7 +286,8 @@ void ZuveClient::Install(std::vector<ZuveAddress>* zuves) {
   masterZuveIdx_ = -1;
 }
 
-// Not under zuveMtx_: the service on this host may take long, and credentials may need the ZUVE.
+// Don't call it under zuveMtx_: the service on this host may take long, and credentials may need
+// the ZUVE.
 int ZuveClient::PersistUnreachableZuves(std::vector<ZuveAddress> zuves, int additionalPorts) {
   const UnreachableZuves::Record record{std::move(zuves), additionalPorts};
   if (!unreachable_->Differs(record)) return 0;

@@ -28,7 +28,7 @@ ZuveClient::ZuveClient(VexClient* client, std::string clusterName, MountMode* mo
 
 ZuveClient::~ZuveClient() = default;
 
-// A client of the key-value store keeps to the nodes that it was given.
+// A client of the key-value store uses only the nodes that it was given.
 bool ZuveClient::IsKvStoreClient() const { return client_ && client_->options().isKvStoreClient; }
 
 // ---- The list of nodes
@@ -36,7 +36,7 @@ bool ZuveClient::IsKvStoreClient() const { return client_ && client_->options().
 int ZuveClient::Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key) {
   key_ = key;
   const UnreachableZuves::Record formerly = unreachable_->Read();
-  // Every node keeps a place, whatever the record says of its ports.
+  // There has to be room for every node, whatever the record says about its ports.
   const auto places = static_cast<int>(ZuveTabSz / std::clamp<size_t>(zuves.size(), 1, ZuveTabSz));
   additionalNumIpPorts_ = std::min(formerly.additionalPorts, places - 1);
 
@@ -61,7 +61,7 @@ int ZuveClient::Init(const std::vector<ZuveAddress>& zuves, ServerKeyType key) {
   return 0;
 }
 
-// Making a binding may read ticket files.
+// Don't call it under a lock: making a binding may read ticket files.
 std::vector<ZuveClient::Slot> ZuveClient::Bind(const std::vector<ZuveAddress>& zuves) {
   std::vector<Slot> slots;
   for (const ZuveAddress& zuve : zuves) {

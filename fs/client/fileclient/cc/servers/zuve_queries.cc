@@ -115,7 +115,7 @@ std::string GetZkConnectString(VexClient& client) {
   const int err = client.zuve().Call(zuve::GetZkConnectStringProc, request, &reply,
                                      {.oldZuveIsAnswer = true, .tellWhy = true});
   if (!err && reply.has_zkconnectstring()) return reply.zkconnectstring();
-  // Older clusters tell it among their other facts, some only when asked for all of them.
+  // Older clusters tell it with their other properties, some only when asked for all of them.
   for (const bool diskUsageOnly : {true, false}) {
     zuve::ClusterInfoResponse info;
     if (!GetClusterInfo(client, diskUsageOnly, &info) && info.has_zkconnectstring()) {
@@ -141,7 +141,7 @@ int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* gr
                          uint32_t* uid, uint32_t* gid) {
   zuve::ResolveCredsRequest request;
   zuve::ResolveCredsResponse reply;
-  // Filling whole credentials could take this very question.
+  // Filling in complete credentials could need this very request.
   request.mutable_creds()->set_uid(getuid());
   if (username) request.set_username(username);
   if (groupname) request.set_groupname(groupname);

@@ -1,4 +1,4 @@
-// What follows an answer of a ZUVE, and what its lists of nodes mean: without I/O.
+// How to react to a ZUVE's answers, and how to read its lists of nodes, without I/O.
 #include <algorithm>
 #include <cerrno>
 
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int64_t kSecond = 1000;
 
-// The node has asked for time: it stays the one to ask.
+// For a node that needs time: the next try asks it again.
 ZuveVerdict SameZuve(int error, bool hard, ZuveTries* tries) {
   tries->count = hard ? std::min(tries->count + 1, kHardTries - 1) : tries->count + 1;
   if (!hard && (tries->allZuvesChecked || tries->count >= kSoftTries)) {
@@ -60,7 +60,7 @@ ZuveVerdict JudgeZuveReply(int rpcError, int status, const ZuveRules& rules, boo
 ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const ZuveRules& rules,
                       bool hard, ZuveTries* tries) {
   tries->allZuvesChecked = allZuvesChecked;
-  // Waiting won't teach them the procedure.
+  // Waiting doesn't help when no node knows the procedure.
   if (allZuvesChecked && before.noAnswer && before.error == ENOSYS) {
     return {.step = ZuveStep::kDone, .error = ENOSYS};
   }
@@ -72,7 +72,7 @@ ZuveVerdict AfterMove(const ZuveVerdict& before, bool allZuvesChecked, const Zuv
   if (before.noAnswer && hard) {
     seconds = ZuveFastBackoffSecs(allZuvesChecked, tries->count, hard);
   } else if (allZuvesChecked) {
-    seconds = 1;  // they are there, and will soon have a master
+    seconds = 1;  // the nodes are reachable, and will soon have a master
   }
   return {.step = ZuveStep::kSameZuve, .error = before.error, .delay = {.ms = seconds * kSecond}};
 }

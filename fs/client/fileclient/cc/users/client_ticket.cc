@@ -44,7 +44,7 @@ int ClientTicket::Start() {
   if (!tokenPath_.empty()) {
     if (const int err = CheckAndGetTicket()) return err;
   }
-  // Read first: one that comes between the two is noticed later.
+  // Read the ticket before the credentials: if a new one comes in between, that is noticed later.
   TicketAndKey ticket;
   if (GetTicket(&ticket) == 0) sealedTicket_ = ticket.encryptedticket();
   client_->UpdateCredentials();
@@ -101,14 +101,14 @@ int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
   return ENOENT;
 }
 
-// Outlives the client if need be: peers that don't answer are waited for long.
+// May outlive the client, because it waits long for peers that don't answer.
 struct ClientTicket::Distribution {
   explicit Distribution(std::shared_ptr<UidCache> u) : users(std::move(u)) {}
 
   const std::shared_ptr<UidCache> users;
 
-  // One RPC server's bindings have the ticket. Messages that prove the client's right to act for
-  // others have to be made anew, for it.
+  // Called when one RPC server's bindings have the ticket. The messages that prove the client's
+  // right to act for others have to be made again for it.
   static void Done(void* arg, int err) {
     const std::unique_ptr<std::shared_ptr<Distribution>> self(
         static_cast<std::shared_ptr<Distribution>*>(arg));

@@ -1,6 +1,6 @@
 #include "fs/client/fileclient/cc/users/https_post.h"
 
-// The compiler's checks of options call libcurl by its names.
+// libcurl's compile-time checks of options would call its functions directly.
 #define CURL_DISABLE_TYPECHECK
 #include <curl/curl.h>
 #include <dlfcn.h>
@@ -33,7 +33,7 @@ bool Bind(void* library, const char* name, F* function) {
 }
 
 bool Load(Curl* curl, std::string* error) {
-  // First, as it keeps OpenSSL alive for threads that use it while the process ends.
+  // This has to be first: it keeps OpenSSL usable for threads that run while the process ends.
   if (OsslDyn::getInstance()->init(error) != 0) return false;
   void* library = nullptr;
   for (const char* name : {"libcurl.so.4", "libcurl.so"}) {
@@ -52,7 +52,7 @@ bool Load(Curl* curl, std::string* error) {
     *error = reason ? reason : "libcurl can't be loaded";
     return false;
   }
-  // The program may use libcurl, too, so nobody ever cleans this up.
+  // Never cleaned up, because the program may use libcurl, too.
   return curl->globalInit(CURL_GLOBAL_DEFAULT) == CURLE_OK;
 }
 
@@ -99,7 +99,7 @@ int HttpsPost(const HttpsServer& server, const std::string& path, const std::str
   const std::string address = UrlForm(server.address);
   const std::string url = "https://" + (server.host.empty() ? address : server.host) + port + path;
   set(CURLOPT_URL, url.c_str());
-  // The name is for the certificate: where the server is, is known.
+  // The name is only for the certificate; the server's address is known.
   std::unique_ptr<curl_slist, decltype(curl->freeList)> target(nullptr, curl->freeList);
   if (!server.host.empty()) {
     target.reset(curl->append(nullptr, (server.host + port + ":" + address + port).c_str()));
@@ -108,7 +108,7 @@ int HttpsPost(const HttpsServer& server, const std::string& path, const std::str
   set(CURLOPT_SSL_VERIFYHOST, server.host.empty() ? 0L : 2L);
   set(CURLOPT_SSL_VERIFYPEER, 1L);
   set(CURLOPT_CAINFO, server.trustStore.c_str());
-  set(CURLOPT_CAPATH, static_cast<char*>(nullptr));  // not also those of the system
+  set(CURLOPT_CAPATH, static_cast<char*>(nullptr));  // don't trust the system's authorities, too
   set(CURLOPT_NOPROXY, "*");
   set(CURLOPT_USERAGENT, "libcurl-agent/1.0");
   set(CURLOPT_FAILONERROR, 1L);

@@ -24,11 +24,11 @@ class IdNames {
     const std::string number = std::to_string(id);
     std::string name;
     if (askSystem_(id, &name) != 0 || name.empty()) name = number;
-    // Others may have learned a name meanwhile. It stays, unless it is only the number.
+    // Another thread may have stored a name meanwhile. That stays, unless it is only the number.
     MutexLock lock(mutex_);
     const std::string* known = names_.Find(id);
     if (known && *known != number) return *known;
-    // A number that came without asking the cluster must not keep the next one from asking.
+    // If the cluster wasn't asked, the number isn't stored, so that the next caller can ask.
     if (name != number || !MachineUsersOnly::Holds()) names_.Put(id, name);
     return name;
   }

@@ -61,7 +61,8 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid) {
   const bool atZuve = AsksZuve();
   const int err = atZuve ? askZuve_(uid, user.get()) : AskMachine(uid, user.get());
   if (err) {
-    // What is known stays as it is, but a user that the ZUVE denies is not asked for again soon.
+    // Known users stay as they are, but a user that the ZUVE doesn't know isn't looked up again
+    // soon.
     if (!atZuve) return nullptr;
     TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d for uid %u", err,
           uid);

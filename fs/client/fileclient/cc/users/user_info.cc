@@ -16,7 +16,7 @@ namespace vexa::fs {
 static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
   auto identity = std::make_shared<Identity>();
   identity->uid = userInfo.getUserID();
-  // A record may learn lengths only with what they are of.
+  // Some records know the lengths only after these getters were called.
   if (const gid_t* gids = userInfo.getGroupIDList()) {
     identity->gids.assign(gids, gids + userInfo.getNumGroupIDs());
   }
@@ -27,7 +27,8 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
   return identity;
 }
 
-// What the ticket says, or this machine's settings. The process needn't have connected to it.
+// Whether the process may act for others on a cluster, by its ticket or this machine's settings. It
+// needn't be connected to the cluster.
 static bool ActsForOthersOn(const char* name) {
   Security& security = *Security::GetSecurityInstance();
   if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {

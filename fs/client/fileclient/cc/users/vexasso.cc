@@ -46,14 +46,14 @@ std::string GetLogTime() {
 
 // ---- Files -------------------------------------------------------------------------------------
 
-// Cuts a line off the text, without its end.
+// Takes the next line from the text, without its end.
 std::string_view NextLine(std::string_view* text) {
   const std::string_view line = text->substr(0, text->find('\n'));
   text->remove_prefix(std::min(line.size() + 1, text->size()));
   return line;
 }
 
-// Cuts a word off the line, where those who read ticket files do.
+// Takes the next word from the line, with the separators of ticket files.
 std::string_view NextWord(std::string_view* line) {
   line->remove_prefix(std::min(line->find_first_not_of(" \t"), line->size()));
   const std::string_view word = line->substr(0, line->find_first_of(" \t"));
@@ -78,7 +78,7 @@ int ReplaceFile(const char* path, const std::string& content) {
   return err ? err : file.Replace();
 }
 
-// When the file was changed last; false after a message. A missing one has no time.
+// When the file was last changed; false after a message. For a missing file, the time is 0.
 bool GetChangeTime(const char* path, int64_t* ns) {
   struct stat status;
   *ns = 0;
@@ -99,7 +99,7 @@ struct SignOn {
   const char* refreshTokenPath;
   const char* trustStorePath;
   bool verbose;
-  // What came so far: whose, and lines of a ticket file.
+  // The tickets so far: the clusters' names, and the lines for the ticket file.
   std::set<std::string> clusters = {};
   std::string tickets = {};
 
@@ -108,14 +108,14 @@ struct SignOn {
   int WriteTickets(const char* path) const;
 };
 
-// Puts the new token in the old one's place.
+// Replaces the old token by the new one.
 int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
   if (response.accesstoken().empty()) return -1;
   const FileLock lock(path);
   return ReplaceFile(path, response.accesstoken() + "\n") ? -1 : 0;
 }
 
-// Whether the server gave a ticket.
+// Returns whether the server sent a ticket.
 bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& host,
                                  const IpAddr& address) {
   GetJwtTicketRequest request;
@@ -177,8 +177,8 @@ int SignOn::WriteTickets(const char* path) const {
   std::string content, old;
   const int err = ReadFileHead(path, kMaxFile, &old);
   if (err && err != ENOENT) return err;
-  // Whoever reads the file stops at a damaged line. A process that can't open tickets, as it lacks
-  // the key, doesn't know which are.
+  // Programs that read the file stop at a damaged line. If this process lacks the key to open
+  // tickets, it can't tell which lines are damaged.
   const bool canOpen = HoldsTicket(tickets.substr(0, tickets.find('\n')));
   for (std::string_view text = old; !text.empty();) {
     const std::string_view line = NextLine(&text);
@@ -224,7 +224,7 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
 
   SignOn signOn = {userName, accessTokenPath, refreshTokenPath, trustStore.c_str(),
                    verbose || getenv("VEXA_SSO_LIB_DEBUG")};
-  // Its options aren't for this process, which may use another list.
+  // Its options are ignored, because this process may use another list.
   ClusterConfParser list(clusterConfPath, false);
   while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
   if (signOn.tickets.empty()) return -1;

@@ -19,7 +19,7 @@ struct StreamRoles {
 // A role that the descriptor leaves out is for the creator alone; an empty one is for nobody.
 StreamRoles RolesOf(const OndrelStreamDescriptor& descriptor, uint32_t creatorUid);
 
-// An expression that lets in everybody whom one of the two lets in.
+// An expression that lets in the users of both.
 std::string MergeAces(const std::string& a, const std::string& b);
 
 // Appends the expressions of the column family with this name.

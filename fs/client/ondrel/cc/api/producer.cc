@@ -16,7 +16,8 @@ namespace {
 int RefuseProducer(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
   return RefuseHandle(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
 }
-int RefuseRecord(streams_producer_record_t pr, std::initializer_list<StreamsFault> others = {}) {
+int RefuseProducerRecord(streams_producer_record_t pr,
+                         std::initializer_list<StreamsFault> others = {}) {
   return RefuseHandle(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
 }
 
@@ -136,7 +137,7 @@ int32_t streams_producer_record_create(streams_topic_partition_t tp, const void*
 }
 
 int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
-  if (RefuseRecord(pr)) return EINVAL;
+  if (RefuseProducerRecord(pr)) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
   if (RefuseStreams(
           {{record->IsInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
@@ -148,7 +149,7 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
 
 int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void** key,
                                         uint32_t* key_size) {
-  if (RefuseRecord(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
+  if (RefuseProducerRecord(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->key(), key, key_size);
@@ -157,7 +158,8 @@ int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void
 
 int32_t streams_producer_record_get_value(streams_producer_record_t pr, const void** value,
                                           uint32_t* value_size) {
-  if (RefuseRecord(pr, {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
+  if (RefuseProducerRecord(pr,
+                           {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->value(), value, value_size);
@@ -166,13 +168,13 @@ int32_t streams_producer_record_get_value(streams_producer_record_t pr, const vo
 
 int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr,
                                                     streams_topic_partition_t* tp) {
-  if (RefuseRecord(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
+  if (RefuseProducerRecord(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
   *tp = ToHandle(ObjectOf<ProducerRecordCommon>(pr)->topicFeed());
   return 0;
 }
 
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp) {
-  if (RefuseRecord(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
+  if (RefuseProducerRecord(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
   *timestamp = ObjectOf<ProducerRecordCommon>(pr)->timestamp();
   return 0;
 }

@@ -114,7 +114,7 @@ int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_ind
 int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
                                  const char** producer) {
   if (RefuseMessage(cr, msg_index, {{!producer, "value is NULL\n"}})) return EINVAL;
-  *producer = RecordOf(cr)->GetMsgProducer(msg_index).data();  // with a NUL behind it
+  *producer = RecordOf(cr)->GetMsgProducer(msg_index).data();  // followed by a NUL
   return 0;
 }
 

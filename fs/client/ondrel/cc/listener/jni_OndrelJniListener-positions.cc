@@ -14,7 +14,6 @@
 
 using namespace vexa::fs;
 
-static constexpr char kNoListener[] = "Listener pointer is invalid";
 static constexpr char kBadFeeds[] = "Error reading java data";
 
 // Reads a Java array with a number for each of the call's partitions; it may be longer.

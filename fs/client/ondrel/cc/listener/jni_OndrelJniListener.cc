@@ -180,7 +180,8 @@ VEXA_LISTENER_NATIVE(void, CloseListener)
     return err;
   };
   if (call.Fail(close(timeout)) != EDEADLK) return;
-  // Java can't be told to try again, so this callback is left to finish first.
+  // EDEADLK: this is a callback of the consumer. Java can't be told to try again, so a job closes
+  // it.
   AsyncTaskExecutor::Run([close] { close(0); });
 }
 
@@ -190,8 +191,6 @@ VEXA_LISTENER_NATIVE(void, Wakeup)(JNIEnv* env, jobject, jlong clntPtr) {
 }
 
 // ---- What it reads
-
-static constexpr char kNoListener[] = "Listener pointer is invalid";
 
 // Reads names of topics; none is an error.
 static bool TakeNames(JNIEnv* env, ListenerCall* call, jobjectArray names,

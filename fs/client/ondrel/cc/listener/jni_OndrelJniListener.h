@@ -34,6 +34,8 @@ bool TextFromJava(JNIEnv* env, jobjectArray texts, jsize index, std::string* out
 int getFeedsFromJniData(JNIEnv* env, const OndrelClient& client, jobjectArray streamTopicNames,
                         jintArray feedIds, std::vector<std::unique_ptr<OndrelTopicFeed>>* feeds);
 
+constexpr char kNoListener[] = "Listener pointer is invalid";
+
 class ListenerCall {
  public:
   // When the number is 0 or belongs to a closed consumer, the error is EINVAL, and the trace gets

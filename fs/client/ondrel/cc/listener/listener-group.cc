@@ -392,7 +392,7 @@ int ListenerImpl::FindEnds(GroupStream* stream) {
       int64_t offset = 0, seqNum = 0;
       const int err = FetchCursor(*topic.next->stream, *feed.kept, meta.topicuniq(),
                                   config_.groupId_, &offset, nullptr, &seqNum);
-      // If this can't be found out, the partition is read anew from its commit, too.
+      // If this can't be found out, the partition is read from its commit again, too.
       feed.isTaken = err == 0 ? seqNum > topic.formerSeqNum : err != ENOMSG && err != EINVAL;
       return;
     }

@@ -140,7 +140,8 @@ VEXA_PRODUCER_NATIVE(void, CloseProducer)(JNIEnv* env, jobject, jlong handle) {
     return err;
   };
   if (call.Fail(close()) != EDEADLK) return;
-  // Java can't be told to try again, so this callback is left to finish first.
+  // EDEADLK: this is a callback of the producer. Java can't be told to try again, so a job closes
+  // it.
   AsyncTaskExecutor::Run([close] { close(); });
 }
 

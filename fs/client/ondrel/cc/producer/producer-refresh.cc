@@ -75,7 +75,7 @@ void OndrelProducer::RefreshRequested() {
   RefreshTopics(std::move(entries));
 }
 
-// ---- Reading topics anew
+// ---- Reading topics again
 
 void OndrelProducer::RefreshTopics(std::vector<TopicEntryRef> entries) {
   std::sort(entries.begin(), entries.end(), [](const TopicEntryRef& a, const TopicEntryRef& b) {

@@ -25,7 +25,7 @@ struct SendTarget {
   size_t streamNameSz = 0;
   Fid streamFid;  // the stream's table: another table means another stream of that name
   int32_t topicUniq = 0;
-  int32_t feedIndex = 0;  // what callbacks are told
+  int32_t feedIndex = 0;  // the partition's number for callbacks
   int32_t feedId = 0;
 
   std::string_view streamName() const {

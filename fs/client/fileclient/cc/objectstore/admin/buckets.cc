@@ -25,7 +25,7 @@ namespace vexa::fs {
 namespace {
 
 // For a failed step of its creation.
-int Fail(const NewBucket& bucket, const std::string& what, int err, std::string* why) {
+int FailCreation(const NewBucket& bucket, const std::string& what, int err, std::string* why) {
   return fs::Fail(why, "createS3Bucket Failed[" + bucket.name + "]: " + what + ' ' + Describe(err),
                   err);
 }
@@ -210,7 +210,7 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     return EINVAL;
   }
   if (!bucket.domain.empty() && !IsDomain(bucket.domain)) {
-    return Fail(bucket, "invalid domain:", EINVAL, why);
+    return FailCreation(bucket, "invalid domain:", EINVAL, why);
   }
   S3LookupBucketResponse found;
   int err = LookupBucket(client, bucket.domain, bucket.name, &found);
@@ -218,7 +218,7 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     *why = "createS3Bucket Failed[" + bucket.name + "]: BucketExist";
     return EEXIST;
   }
-  if (err != ENOENT) return Fail(bucket, "lookup failed, error", err, why);
+  if (err != ENOENT) return FailCreation(bucket, "lookup failed, error", err, why);
 
   std::string parent = bucket.parent;
   bool isInlineEc = false;
@@ -227,15 +227,15 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     if (err) return err;
   }
   if ((err = MakeBucketDir(client, parent, bucket.name))) {
-    return Fail(bucket, "TraverseAndCreateDirs failed, error", err, why);
+    return FailCreation(bucket, "TraverseAndCreateDirs failed, error", err, why);
   }
   WalkResult parentDir;
   if ((err = LookupFid(client, parent, {.skipCache = true}, &parentDir))) {
-    return Fail(bucket, "Open parent:" + parent + " failed with error:", err, why);
+    return FailCreation(bucket, "Open parent:" + parent + " failed with error:", err, why);
   }
   Fid dir;
   if ((err = FindBucketDir(client, parentDir.fid, bucket.name, &dir))) {
-    return Fail(bucket, "no directory for it, error", err, why);
+    return FailCreation(bucket, "no directory for it, error", err, why);
   }
   BucketTables tables;
   if ((err = createBucketTables(client, parent + '/' + bucket.name, &tables))) return err;

@@ -18,10 +18,10 @@
 
 namespace vexa::fs {
 
-using Table = KVTable<unsigned int>;
+using Store = KVTable<unsigned int>;
 
-Table::KVTable() = default;
-Table::~KVTable() = default;
+Store::KVTable() = default;
+Store::~KVTable() = default;
 
 // ---- The store
 
@@ -33,7 +33,7 @@ static bool MakePath(const char* dir, const char* name, std::string* path) {
   return path->size() < kMaxPath;
 }
 
-int Table::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyType keyType,
+int Store::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyType keyType,
                 const CredentialsMsg* creds, RpcEventQueue*) {
   if (kvInited_) {
     TRACE_TABLE(ERROR, "Kv store already initialized");
@@ -70,7 +70,7 @@ int Table::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyT
   return 0;
 }
 
-int Table::FindOrCreate() {
+int Store::FindOrCreate() {
   for (bool again = false;; again = true) {
     WalkResult found;
     const LookupOptions options = {.needAttrs = true, .skipCache = true};
@@ -99,7 +99,7 @@ int Table::FindOrCreate() {
   }
 }
 
-int Table::IsEmpty(VexClient* client, const char* kvDir, const char* kvName, bool* empty) {
+int Store::IsEmpty(VexClient* client, const char* kvDir, const char* kvName, bool* empty) {
   std::string path;
   if (!client || !kvDir || !kvName || !MakePath(kvDir, kvName, &path)) return EINVAL;
   WalkResult found;
@@ -116,7 +116,7 @@ int Table::IsEmpty(VexClient* client, const char* kvDir, const char* kvName, boo
   return 0;
 }
 
-int Table::DeleteKv() {
+int Store::DeleteKv() {
   if (const int err = CheckReady(EINVAL)) return err;
   RemoveOp op(parentFid_, kvName_, false);
   op.isKnown = true;
@@ -126,19 +126,19 @@ int Table::DeleteKv() {
   return err;
 }
 
-int Table::CheckReady(int err) const {
+int Store::CheckReady(int err) const {
   if (kvInited_) return 0;
   TRACE_TABLE(ERROR, "kv table not initialized, operation not allowed without initization");
   return err;
 }
 
-int Table::GetKVFid(Fid* fid) const {
+int Store::GetKVFid(Fid* fid) const {
   if (const int err = CheckReady(EINVAL)) return err;
   *fid = kvFid_;
   return 0;
 }
 
-int Table::GetKvPath(char** path) const {
+int Store::GetKvPath(char** path) const {
   if (const int err = CheckReady(EINVAL)) return err;
   *path = strdup(kvPath_.c_str());
   return *path ? 0 : ENOMEM;
@@ -157,14 +157,14 @@ static KvStoreKey MakeKey(FSKeyType type, uint64_t number) {
   return key;
 }
 
-KvStoreKey Table::BuildKVKey(unsigned int key) const { return MakeKey(keyType_, key); }
-void Table::BuildKVKey(unsigned int key, KvStoreKey* kvKey) const { *kvKey = BuildKVKey(key); }
-KvStoreKey Table::BuildMinKVKey() const { return MakeKey(keyType_, 0); }
-KvStoreKey Table::BuildMaxKVKey() const { return MakeKey(keyType_, UINT64_MAX); }
+KvStoreKey Store::BuildKVKey(unsigned int key) const { return MakeKey(keyType_, key); }
+void Store::BuildKVKey(unsigned int key, KvStoreKey* kvKey) const { *kvKey = BuildKVKey(key); }
+KvStoreKey Store::BuildMinKVKey() const { return MakeKey(keyType_, 0); }
+KvStoreKey Store::BuildMaxKVKey() const { return MakeKey(keyType_, UINT64_MAX); }
 
 // ---- Entries
 
-void Table::FillInsert(unsigned int key, const void* value, size_t length,
+void Store::FillInsert(unsigned int key, const void* value, size_t length,
                        KvStoreMultiopRequest* request) const {
   *request->mutable_creds() = *creds_;
   KvMutationMsg& change = *request->add_kvmutationmsg();
@@ -175,7 +175,7 @@ void Table::FillInsert(unsigned int key, const void* value, size_t length,
   entry.set_value(value, length);
 }
 
-void Table::FillDelete(unsigned int key, KvStoreMultiopRequest* request) const {
+void Store::FillDelete(unsigned int key, KvStoreMultiopRequest* request) const {
   *request->mutable_creds() = *creds_;
   KvMutationMsg& change = *request->add_kvmutationmsg();
   change.set_setop(false);
@@ -183,28 +183,28 @@ void Table::FillDelete(unsigned int key, KvStoreMultiopRequest* request) const {
   BuildKVKey(key, change.mutable_kvdeletemsg()->mutable_key());
 }
 
-int Table::Change(const char* what, const KvStoreMultiopRequest& request) {
+int Store::Change(const char* what, const KvStoreMultiopRequest& request) {
   KvStoreMultiopResponse response;
   const int err = SendKVStoreMultiOpRequest(*vexClient_, kvFid_, request, &response);
   if (err) TRACE_TABLE(ERROR, "KV %s failed, err : %d", what, err);
   return err;
 }
 
-int Table::Insert(unsigned int key, const void* value, size_t length) {
+int Store::Insert(unsigned int key, const void* value, size_t length) {
   if (const int err = CheckReady(EPERM)) return err;
   KvStoreMultiopRequest request;
   FillInsert(key, value, length, &request);
   return Change("Insert", request);
 }
 
-int Table::Delete(unsigned int key) {
+int Store::Delete(unsigned int key) {
   if (const int err = CheckReady(EPERM)) return err;
   KvStoreMultiopRequest request;
   FillDelete(key, &request);
   return Change("Delete", request);
 }
 
-int Table::Lookup(unsigned int key, void* value, size_t* length) {
+int Store::Lookup(unsigned int key, void* value, size_t* length) {
   if (const int err = CheckReady(EPERM)) return err;
   KvstoreLookupResponse response;
   if (const int err = LookupKV(*vexClient_, kvFid_, BuildKVKey(key), &response)) return err;
@@ -213,7 +213,7 @@ int Table::Lookup(unsigned int key, void* value, size_t* length) {
 
 // ---- The same for callers who can't wait
 
-int Table::PrepareInsert(unsigned int key, const void* value, size_t length,
+int Store::PrepareInsert(unsigned int key, const void* value, size_t length,
                          KVStoreMultiopWA* wa) const {
   if (const int err = CheckReady(EINVAL)) return err;
   wa->Init();
@@ -222,7 +222,7 @@ int Table::PrepareInsert(unsigned int key, const void* value, size_t length,
   return 0;
 }
 
-int Table::PrepareLookup(unsigned int key, void* value, size_t* length, KVStoreLookupWA* wa) const {
+int Store::PrepareLookup(unsigned int key, void* value, size_t* length, KVStoreLookupWA* wa) const {
   if (const int err = CheckReady(EINVAL)) return err;
   wa->Init();
   KvLookupOp& op = *wa->op;
@@ -235,7 +235,7 @@ int Table::PrepareLookup(unsigned int key, void* value, size_t* length, KVStoreL
   return 0;
 }
 
-int Table::PrepareDelete(unsigned int key, KVStoreMultiopWA* wa) const {
+int Store::PrepareDelete(unsigned int key, KVStoreMultiopWA* wa) const {
   if (const int err = CheckReady(EINVAL)) return err;
   wa->Init();
   wa->op->fid = kvFid_;
@@ -243,36 +243,36 @@ int Table::PrepareDelete(unsigned int key, KVStoreMultiopWA* wa) const {
   return 0;
 }
 
-void Table::InsertAsync(unsigned int key, const void* value, size_t length, DispatchCallback cb,
+void Store::InsertAsync(unsigned int key, const void* value, size_t length, DispatchCallback cb,
                         void* cbarg, KVStoreMultiopWA* wa) {
   if (const int err = PrepareInsert(key, value, length, wa)) return cb(cbarg, err);
   wa->op->Start(*vexClient_, cb, cbarg);
 }
 
-void Table::LookupAsync(unsigned int key, void* value, size_t* length, DispatchCallback cb,
+void Store::LookupAsync(unsigned int key, void* value, size_t* length, DispatchCallback cb,
                         void* cbarg, KVStoreLookupWA* wa) {
   if (const int err = PrepareLookup(key, value, length, wa)) return cb(cbarg, err);
   wa->op->Start(*vexClient_, cb, cbarg);
 }
 
-void Table::DeleteAsync(unsigned int key, DispatchCallback cb, void* cbarg, KVStoreMultiopWA* wa) {
+void Store::DeleteAsync(unsigned int key, DispatchCallback cb, void* cbarg, KVStoreMultiopWA* wa) {
   if (const int err = PrepareDelete(key, wa)) return cb(cbarg, err);
   wa->op->Start(*vexClient_, cb, cbarg);
 }
 
-int Table::SyncInsert(unsigned int key, const void* value, size_t length) {
+int Store::SyncInsert(unsigned int key, const void* value, size_t length) {
   KVStoreMultiopWA wa;
   const int err = PrepareInsert(key, value, length, &wa);
   return err ? err : wa.op->Wait(*vexClient_);
 }
 
-int Table::SyncLookup(unsigned int key, void* value, size_t* length) {
+int Store::SyncLookup(unsigned int key, void* value, size_t* length) {
   KVStoreLookupWA wa;
   const int err = PrepareLookup(key, value, length, &wa);
   return err ? err : wa.op->Wait(*vexClient_);
 }
 
-int Table::SyncDelete(unsigned int key) {
+int Store::SyncDelete(unsigned int key) {
   KVStoreMultiopWA wa;
   const int err = PrepareDelete(key, &wa);
   return err ? err : wa.op->Wait(*vexClient_);

@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kMaxReplicas = 64;
 
-int Failed(const char* what, const Fid& table, int err) {
+int FailedTable(const char* what, const Fid& table, int err) {
   TRACE(Client, ERROR, "%s failed, error %s(%d) for fid %u.%u.%u", what, STRERROR(err), err,
         table.cid, table.cinum, table.uniq);
   return err;
@@ -50,7 +50,7 @@ void TraceFailedAdd(const TableReplicaDesc& desc, const Fid& table, const Replic
     TRACE(Client, ERROR, "AddTableChangeLog failed, error %s(%d) for fid %u.%u.%u", why, err,
           table.cid, table.cinum, table.uniq);
   } else {
-    Failed("AddTableReplica", table, err);
+    FailedTable("AddTableReplica", table, err);
   }
 }
 
@@ -100,7 +100,7 @@ int EditTableReplica(VexClient& client, const Fid& table, const ReplicaName& nam
   *request.mutable_replica() = desc;
   const int err = CallTableServer(
       client, Change(TableReplicaEditProc, table, "TableReplicaEditProc"), &request, &reply);
-  if (err) return Failed("EditTableReplica", table, err);
+  if (err) return FailedTable("EditTableReplica", table, err);
   *vn = reply.schemavn();
   return 0;
 }
@@ -112,7 +112,8 @@ int RemoveTableReplica(VexClient& client, const Fid& table, const TableReplicaDe
   *request.mutable_desc() = desc;
   const int err = CallTableServer(
       client, Change(TableReplicaRemoveProc, table, "TableReplicaRemoveProc"), &request, &reply);
-  return err ? Failed(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", table, err)
+  return err ? FailedTable(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", table,
+                           err)
              : 0;
 }
 
@@ -166,14 +167,15 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
   int err = CallTableServer(
       client, MasterFirst(TableReplicaListProc, table, "TableReplicaListProc"), &request, reply);
   if (err)
-    return Failed(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", table, err);
+    return FailedTable(options.getSindexes ? "ListTableIndexes" : "ListTableReplicas", table, err);
   if (inode) Table::Of(*inode).indexes().UpdateIndexInfoCache(user, *reply, clears);
   if (!options.refreshNow || !options.wantStats || client.cidCache().IsSnapOrMirror(table.cid)) {
     return 0;
   }
   err = RefreshStats(client, table, reply);
   if (err) {
-    Failed(options.getSindexes ? "GetTableIndexStats" : "GetTableReplicationStats", table, err);
+    FailedTable(options.getSindexes ? "GetTableIndexStats" : "GetTableReplicationStats", table,
+                err);
   }
   return err;
 }
@@ -185,7 +187,7 @@ int ListTableUpstreams(VexClient& client, const Fid& table, TableUpstreamListRes
   table.CopyTo(request.mutable_tablefid());
   const int err = CallTableServer(
       client, MasterFirst(TableUpstreamListProc, table, "TableUpstreamListProc"), &request, reply);
-  return err ? Failed("ListTableUpstreams", table, err) : 0;
+  return err ? FailedTable("ListTableUpstreams", table, err) : 0;
 }
 
 int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc,
@@ -197,7 +199,7 @@ int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDes
   const int err = CallTableServer(
       client, Change(TableUpstreamAddProc, table, "TableUpstreamAddProc"), &request, &reply);
   if (err == E2BIG) return TooMany("AddTableUpstream", table, "upstreams");
-  if (err) return Failed("AddTableUpstream", table, err);
+  if (err) return FailedTable("AddTableUpstream", table, err);
   *vn = reply.schemavn();
   RefreshSchemaOnAllTablets(client, table, *vn);
   return 0;
@@ -210,7 +212,7 @@ int RemoveTableUpstream(VexClient& client, const Fid& table, const TableUpstream
   *request.mutable_desc() = desc;
   const int err = CallTableServer(
       client, Change(TableUpstreamRemoveProc, table, "TableUpstreamRemoveProc"), &request, &reply);
-  return err ? Failed("RemoveTableUpstream", table, err) : 0;
+  return err ? FailedTable("RemoveTableUpstream", table, err) : 0;
 }
 
 }  // namespace vexa::fs

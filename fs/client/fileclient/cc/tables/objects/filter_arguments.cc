@@ -33,6 +33,11 @@ bool TakeQuoted(std::string_view text, size_t* pos, std::string* arg) {
 
 }  // namespace
 
+bool RefuseFilter(const char* why) {
+  TRACE(Client, ERROR, "%s", why);
+  return false;
+}
+
 bool getFilterArguments(std::string_view text, std::vector<std::string>* args) {
   size_t pos = 0;
   while ((pos = text.find_first_not_of("\t (),", pos)) != text.npos) {

@@ -18,6 +18,9 @@ class FilterComparatorProto;
 // blanks and commas may part them.
 bool getFilterArguments(std::string_view text, std::vector<std::string>* args);
 
+// Traces why, and returns false.
+bool RefuseFilter(const char* why);
+
 bool getBool(std::string_view arg, bool* out);  // true or false, in any case
 // Digits only; an empty argument is 0.
 bool getLong(std::string_view arg, int64_t* out);

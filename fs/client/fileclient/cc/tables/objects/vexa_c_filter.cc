@@ -23,11 +23,6 @@ namespace {
 
 constexpr size_t kAny = SIZE_MAX;
 
-bool Refuse(const char* why) {
-  TRACE(Client, ERROR, "%s", why);
-  return false;
-}
-
 // An empty argument leaves its field absent, here and below, unless something else is said.
 
 template <typename Filter>
@@ -52,7 +47,7 @@ void FillColumn(const Args& args, Filter* filter) {
 bool Fill(const Args& args, ColumnCountGetFilterProto* filter) {
   int32_t limit;
   if (args[0].empty()) return true;
-  if (!getInt(args[0], &limit)) return Refuse("Could not retrieve limit");
+  if (!getInt(args[0], &limit)) return RefuseFilter("Could not retrieve limit");
   filter->set_limit(limit);
   return true;
 }
@@ -60,11 +55,11 @@ bool Fill(const Args& args, ColumnCountGetFilterProto* filter) {
 bool Fill(const Args& args, ColumnPaginationFilterProto* filter) {
   int32_t number;
   if (!args[0].empty()) {
-    if (!getInt(args[0], &number)) return Refuse("Could not retrieve limit");
+    if (!getInt(args[0], &number)) return RefuseFilter("Could not retrieve limit");
     filter->set_limit(number);
   }
   if (!args[1].empty()) {
-    if (!getInt(args[1], &number)) return Refuse("Could not retrieve offset");
+    if (!getInt(args[1], &number)) return RefuseFilter("Could not retrieve offset");
     filter->set_offset(number);
   }
   return true;
@@ -82,12 +77,12 @@ bool Fill(const Args& args, PrefixFilterProto* filter) { return FillPrefix(args,
 bool Fill(const Args& args, ColumnRangeFilterProto* filter) {
   bool inclusive;
   if (!args[0].empty()) {
-    if (!getBool(args[1], &inclusive)) return Refuse("Could not retrieve minInclusive");
+    if (!getBool(args[1], &inclusive)) return RefuseFilter("Could not retrieve minInclusive");
     filter->set_mincolumn(args[0]);
     filter->set_mincolumninclusive(inclusive);
   }
   if (!args[2].empty()) {
-    if (!getBool(args[3], &inclusive)) return Refuse("Could not retrieve maxInclusive");
+    if (!getBool(args[3], &inclusive)) return RefuseFilter("Could not retrieve maxInclusive");
     filter->set_maxcolumn(args[2]);
     filter->set_maxcolumninclusive(inclusive);
   }
@@ -100,7 +95,7 @@ bool Fill(const Args& args, DependentColumnFilterProto* filter) {
   filter->mutable_filtercomparator();
   if (args.size() >= 3) {
     bool drop;
-    if (!getBool(args[2], &drop)) return Refuse("Could not retrieve dropDependentColumn");
+    if (!getBool(args[2], &drop)) return RefuseFilter("Could not retrieve dropDependentColumn");
     filter->set_dropdependentcolumn(drop);
   }
   if (args.size() >= 4 && !FillCompareOp(args[3], filter)) return false;
@@ -136,7 +131,7 @@ bool Fill(const Args& args, FuzzyRowFilterProto* filter) {
       return false;
     }
     if (mask.find_first_not_of("01") != mask.npos) {
-      return Refuse("Fuzzy info byte array incorrect, only '0's and '1's allowed");
+      return RefuseFilter("Fuzzy info byte array incorrect, only '0's and '1's allowed");
     }
     BytesBytesPairProto* pair = filter->add_fuzzykeysdata();
     pair->set_first(key);
@@ -153,7 +148,7 @@ bool Fill(const Args& args, InclusiveStopFilterProto* filter) {
 bool Fill(const Args& args, KeyOnlyFilterProto* filter) {
   if (args.empty()) return true;
   bool lenAsVal;
-  if (!getBool(args[0], &lenAsVal)) return Refuse("Could not lenAsVal");
+  if (!getBool(args[0], &lenAsVal)) return RefuseFilter("Could not lenAsVal");
   filter->set_lenasval(lenAsVal);
   return true;
 }
@@ -182,7 +177,7 @@ bool Fill(const Args& args, MultipleColumnPrefixFilterProto* filter) {
 bool Fill(const Args& args, PageFilterProto* filter) {
   if (!args[0].empty()) {
     int64_t size;
-    if (!getLong(args[0], &size)) return Refuse("Could not retrieve page size");
+    if (!getLong(args[0], &size)) return RefuseFilter("Could not retrieve page size");
     filter->set_pagesize(size);
   }
   filter->set_rowsaccepted(0);
@@ -192,7 +187,7 @@ bool Fill(const Args& args, PageFilterProto* filter) {
 bool Fill(const Args& args, RandomRowFilterProto* filter) {
   float chance;
   if (args[0].empty()) return true;
-  if (!getFloat(args[0], &chance)) return Refuse("Could not retrieve chance");
+  if (!getFloat(args[0], &chance)) return RefuseFilter("Could not retrieve chance");
   filter->set_chance(chance);
   return true;
 }
@@ -202,9 +197,9 @@ bool Fill(const Args& args, SingleColumnValueFilterProto* filter) {
   if (!FillComparator(args[2], args[3], filter)) return false;
   if (args.size() == 4) return true;
   bool flag;
-  if (!getBool(args[4], &flag)) return Refuse("Could not retrieve filterIfMissing");
+  if (!getBool(args[4], &flag)) return RefuseFilter("Could not retrieve filterIfMissing");
   filter->set_filterifmissing(flag);
-  if (!getBool(args[5], &flag)) return Refuse("Could not retrieve latestVersionOnly");
+  if (!getBool(args[5], &flag)) return RefuseFilter("Could not retrieve latestVersionOnly");
   filter->set_latestversiononly(flag);
   return true;
 }
@@ -216,7 +211,8 @@ bool Fill(const Args& args, SingleColumnValueExcludeFilterProto* filter) {
 bool Fill(const Args& args, TimestampsFilterProto* filter) {
   for (const std::string& arg : args) {
     int64_t timestamp;
-    if (arg.empty() || !getLong(arg, &timestamp)) return Refuse("Could not retrieve timestamp");
+    if (arg.empty() || !getLong(arg, &timestamp))
+      return RefuseFilter("Could not retrieve timestamp");
     filter->add_timestamps(timestamp);
   }
   return true;
@@ -225,7 +221,7 @@ bool Fill(const Args& args, TimestampsFilterProto* filter) {
 bool Fill(const Args& args, UniquePrefixLenFilterProto* filter) {
   int32_t length;
   if (args[0].empty()) return true;
-  if (!getInt(args[0], &length)) return Refuse("Could not retrieve uniqueLen");
+  if (!getInt(args[0], &length)) return RefuseFilter("Could not retrieve uniqueLen");
   filter->set_uniqprefixlen(length);
   return true;
 }

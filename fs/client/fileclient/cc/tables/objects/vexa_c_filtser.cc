@@ -20,11 +20,6 @@ int Precedence(Operator op) { return op == kSkip || op == kWhile ? 1 : op == kAn
 // Without a message: arguments that don't fit. That fails the text only if the filter is needed.
 using Operand = std::optional<FilterMsg>;
 
-bool Refuse(const char* why) {
-  TRACE(Client, ERROR, "%s", why);
-  return false;
-}
-
 // One pass over the text with a stack of operators and one of filters. An operator is applied when
 // one comes that binds less tightly.
 class Parser {
@@ -84,7 +79,7 @@ class Parser {
     if (operators_.empty()) return false;
     while (operators_.back() != kOpen) {
       if (!Apply()) return false;
-      if (operators_.empty()) return Refuse("Mismatched parenthesis");
+      if (operators_.empty()) return RefuseFilter("Mismatched parenthesis");
     }
     operators_.pop_back();
     ++pos_;
@@ -97,9 +92,9 @@ class Parser {
     if (op == kAnd || op == kOr) return ApplyList(op);
     operators_.pop_back();
     if (filters_.empty()) {
-      return Refuse(op == kOpen   ? "Incorrect Filter String"
-                    : op == kSkip ? "Incorrect input string - a SKIP wraps a filter"
-                                  : "Incorrect input string - a WHILE wraps a filter");
+      return RefuseFilter(op == kOpen   ? "Incorrect Filter String"
+                          : op == kSkip ? "Incorrect input string - a SKIP wraps a filter"
+                                        : "Incorrect input string - a WHILE wraps a filter");
     }
     if (op == kOpen || !filters_.back()) return true;
     FilterMsg child;
@@ -114,8 +109,9 @@ class Parser {
     size_t count = 1;
     for (; !operators_.empty() && operators_.back() == op; ++count) operators_.pop_back();
     if (filters_.size() < count) {
-      return Refuse(op == kAnd ? "Incorrect input string - an AND needs two filters - last one"
-                               : "Incorrect input string - an OR needs two filters - last one");
+      return RefuseFilter(op == kAnd
+                              ? "Incorrect input string - an AND needs two filters - last one"
+                              : "Incorrect input string - an OR needs two filters - last one");
     }
     std::vector<FilterMsg> children;
     bool complete = true;
@@ -142,7 +138,7 @@ class Parser {
   bool ReadFilter() {
     const size_t close = FindClosingParenthesis();
     const size_t nameEnd = text_.find_first_of(" \t(", pos_);
-    if (close == text_.npos || nameEnd == text_.npos) return Refuse("Invalid filter format");
+    if (close == text_.npos || nameEnd == text_.npos) return RefuseFilter("Invalid filter format");
     const std::string_view name = text_.substr(pos_, nameEnd - pos_);
     const FilterKind* kind = FindFilterKind(name);
     if (!kind) {
@@ -152,7 +148,7 @@ class Parser {
     }
     std::vector<std::string> args;
     if (nameEnd > close || !getFilterArguments(text_.substr(nameEnd, close + 1 - nameEnd), &args)) {
-      return Refuse("Error extracting filter : Invalid argument(22)");
+      return RefuseFilter("Error extracting filter : Invalid argument(22)");
     }
     Operand& filter = filters_.emplace_back(std::in_place);
     if (!BuildFilter(*kind, args, &*filter)) filter.reset();

@@ -41,7 +41,7 @@ bool IsExact(const VexaCKeyValue& kv, PutType type) {
 }
 
 // The latest deletion of the whole family; null without one.
-const VexaCKeyValue* FamilyDeletion(const std::vector<VexaCKeyValue>& kvs, PutType type) {
+const VexaCKeyValue* FamilyDeletion(const VexaCKeyValues& kvs, PutType type) {
   const VexaCKeyValue* latest = nullptr;
   for (const VexaCKeyValue& kv : kvs) {
     if (!kv.qualifier.empty() || IsExact(kv, type)) continue;
@@ -50,7 +50,7 @@ const VexaCKeyValue* FamilyDeletion(const std::vector<VexaCKeyValue>& kvs, PutTy
   return latest;
 }
 
-int EncodeDeletes(const std::vector<VexaCKeyValue>& kvs, PutType type, RowWriter* row) {
+int EncodeDeletes(const VexaCKeyValues& kvs, PutType type, RowWriter* row) {
   if (const VexaCKeyValue* const family = FamilyDeletion(kvs, type)) {
     // It covers the columns' own deletions; later ones have no place beside it.
     for (const VexaCKeyValue& kv : kvs) {
@@ -66,7 +66,7 @@ int EncodeDeletes(const std::vector<VexaCKeyValue>& kvs, PutType type, RowWriter
   return 0;
 }
 
-int EncodeCells(const std::vector<VexaCKeyValue>& kvs, PutType type, RowWriter* row) {
+int EncodeCells(const VexaCKeyValues& kvs, PutType type, RowWriter* row) {
   if (IsDelete(type)) return EncodeDeletes(kvs, type, row);
   for (size_t i = 0; i < kvs.size(); ++i) {
     const VexaCKeyValue& kv = kvs[i];

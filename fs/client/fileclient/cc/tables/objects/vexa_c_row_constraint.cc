@@ -16,7 +16,7 @@ VexaCColumnFamily& VexaCRowConstraint::GetFamily(const StringRef& name) {
 }
 
 void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qualifier) {
-  std::vector<VexaCKeyValue>& kvs = GetFamily(family).kvs;
+  VexaCKeyValues& kvs = GetFamily(family).kvs;
   if (qualifier.empty()) return;
   for (const VexaCKeyValue& kv : kvs) {
     if (kv.qualifier.equals(qualifier)) return;
@@ -24,16 +24,21 @@ void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qua
   kvs.emplace_back().qualifier = qualifier;
 }
 
+// Most rows come sorted, and sorting takes memory.
+template <typename List, typename Before>
+static void SortIfNeeded(List* list, Before before) {
+  if (std::is_sorted(list->begin(), list->end(), before)) return;
+  std::stable_sort(list->begin(), list->end(), before);
+}
+
 void VexaCRowConstraint::Sort() {
-  std::stable_sort(
-      columnFamilies.begin(), columnFamilies.end(),
-      [](const VexaCColumnFamily& a, const VexaCColumnFamily& b) { return a.id < b.id; });
+  SortIfNeeded(&columnFamilies,
+               [](const VexaCColumnFamily& a, const VexaCColumnFamily& b) { return a.id < b.id; });
   for (VexaCColumnFamily& family : columnFamilies) {
-    std::stable_sort(family.kvs.begin(), family.kvs.end(),
-                     [](const VexaCKeyValue& a, const VexaCKeyValue& b) {
-                       const int order = a.qualifier.cmp(b.qualifier);
-                       return order ? order < 0 : a.ts > b.ts;
-                     });
+    SortIfNeeded(&family.kvs, [](const VexaCKeyValue& a, const VexaCKeyValue& b) {
+      const int order = a.qualifier.cmp(b.qualifier);
+      return order ? order < 0 : a.ts > b.ts;
+    });
   }
 }
 

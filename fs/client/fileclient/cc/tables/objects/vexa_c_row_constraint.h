@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/common/rowfmt/rowcoltime.h"
+#include "fs/common/sparememory.h"
 
 namespace vexa::fs {
 
@@ -26,10 +27,12 @@ struct VexaCKeyValue {
   }
 };
 
+using VexaCKeyValues = std::vector<VexaCKeyValue, SpareAllocator<VexaCKeyValue>>;
+
 struct VexaCColumnFamily {
   StringRef family;  // name
   int32_t id = 0;    // 0 until somebody has looked it up by the name
-  std::vector<VexaCKeyValue> kvs;
+  VexaCKeyValues kvs;
   StringRef jsonData;  // of a document: the family's part, encoded
 };
 
@@ -47,7 +50,7 @@ class VexaCRowConstraint final : public ApiCommonRowConstraint {
   // The families need their ids.
   void encodeRowConstraintMsg(RowConstraint* message, bool isJson, bool isOndrel) override;
 
-  std::vector<VexaCColumnFamily> columnFamilies;
+  std::vector<VexaCColumnFamily, SpareAllocator<VexaCColumnFamily>> columnFamilies;
   // The range of versions to read: the first one counts, the last doesn't. These have no bound.
   int64_t minStamp = INT64_MIN + 1;
   int64_t maxStamp = INT64_MAX;

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/linkedlist.h"
+#include "fs/common/sparememory.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
@@ -97,7 +98,7 @@ class DbClntPutBuffer final : public WriteBuffer {
   TablePutsImpl* puts = nullptr;
   InodeRef inode;
 
-  std::vector<BufferedRow> rows;
+  std::vector<BufferedRow, SpareAllocator<BufferedRow>> rows;
   std::unique_ptr<PutSender> sender;
   GlobalDispatchWA afterPause;
 

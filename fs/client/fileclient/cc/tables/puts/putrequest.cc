@@ -153,7 +153,7 @@ const MSIPutResponse* PutSender::response(size_t row) const {
 }
 
 void PutSender::Prepare() {
-  std::vector<BufferedRow>& rows = buffer_->rows;
+  auto& rows = buffer_->rows;
   std::stable_sort(rows.begin(), rows.end(),
                    [](const BufferedRow& a, const BufferedRow& b) { return a.key.lt(b.key); });
   RowWriter writer(IovBuffer::CopyBytesToIovBuffer, &pages_, buffer_->isJson);

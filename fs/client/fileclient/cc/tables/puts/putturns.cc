@@ -66,7 +66,7 @@ void RowIndex::Remove(uint64_t hash, const DbClntPutBuffer* buffer) {
     hole = at;
   }
   slots_[hole].buffer = nullptr;
-  constexpr size_t kKept = 16384;
+  constexpr size_t kKept = 65536;  // 1 MiB, for half as many rows
   if (--count_ == 0 && slots_.size() > kKept) slots_ = {};
 }
 
