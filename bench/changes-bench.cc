@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "bench/ratio.h"
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"

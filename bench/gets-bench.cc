@@ -9,8 +9,8 @@
 #include "bench/program.h"
 #include "bench/ratio.h"
 #include "bench/tablerows.h"
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
 
 namespace vexa::fs {
 namespace {

@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/dbclient/create.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs::bench {

@@ -11,7 +11,7 @@
 #include <limits>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"

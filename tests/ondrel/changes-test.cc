@@ -7,10 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -18,6 +15,9 @@
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
 #include "fs/common/arena.h"

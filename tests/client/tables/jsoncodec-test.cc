@@ -8,7 +8,7 @@
 #include <map>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/jsonreducer.h"

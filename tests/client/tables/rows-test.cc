@@ -18,15 +18,15 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_filtser.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
 #include "fs/proto/dbfilters.pb.h"

@@ -15,11 +15,11 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 #include "fs/common/clock.h"
 #include "fs/common/rowfmt/rowcol.h"

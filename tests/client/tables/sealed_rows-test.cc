@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "tests/support/tabletest.h"
 
 namespace vexa::fs {

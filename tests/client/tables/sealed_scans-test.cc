@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "tests/support/tabletest.h"
 

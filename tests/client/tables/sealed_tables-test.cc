@@ -5,7 +5,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
-#include "fs/client/fileclient/cc/tables/dbclient/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/putrpc.h"
 #include "fs/common/xorcrc32.h"
 #include "tests/support/tabletest.h"
 

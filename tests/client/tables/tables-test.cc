@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/inodetab.h"
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"

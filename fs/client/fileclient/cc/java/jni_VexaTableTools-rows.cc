@@ -9,10 +9,9 @@
 #include "fs/client/fileclient/cc/java/vexa_jni_get.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_inc.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
-#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/tracepoint.h"
 

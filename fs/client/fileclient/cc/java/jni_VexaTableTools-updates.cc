@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/java/jni_tablecall.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_inc.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/common/tracepoint.h"
 
 using namespace vexa::fs;

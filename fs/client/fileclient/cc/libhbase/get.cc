@@ -1,6 +1,6 @@
 // Reads of the C table API, for single rows and for many at a time.
 
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
 
 #include <cerrno>
 #include <deque>

@@ -12,10 +12,10 @@
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"

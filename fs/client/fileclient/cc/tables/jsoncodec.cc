@@ -8,7 +8,7 @@
 #include <unordered_map>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/common/arena.h"

@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/servers/allatonce.h"
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 #include "fs/common/arena.h"
 #include "fs/common/mutex.h"
 #include "fs/proto/dbfilters.pb.h"

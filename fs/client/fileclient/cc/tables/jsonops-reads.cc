@@ -4,11 +4,11 @@
 #include <map>
 #include <string>
 
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/common/arena.h"
 #include "fs/common/rowfmt/fieldpath.h"

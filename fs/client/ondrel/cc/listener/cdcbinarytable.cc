@@ -1,5 +1,5 @@
 // Changes to rows of binary tables.
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"

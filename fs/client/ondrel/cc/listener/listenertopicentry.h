@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"

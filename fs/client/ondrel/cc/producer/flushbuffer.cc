@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/tables/dbclient/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/putrpc.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/producer/sendbuffer.h"

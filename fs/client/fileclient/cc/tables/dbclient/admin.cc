@@ -7,8 +7,6 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -47,19 +45,6 @@ int apiCommonCreateTable(VexClient& client, std::string_view path, NewTable tabl
   table.name = path.substr(name);
   return splitKeys.empty() ? CreateTableRPC(client, table, fid, eerror)
                            : CreatePreSplitTableRPC(client, table, splitKeys, fid);
-}
-
-int apiCommonFlushPuts(Inode* inode) {
-  Table& table = Table::Of(*inode);
-  if (table.TakeFlushError()) {
-    TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
-          inode->name()->c_str());
-    return EIO;
-  }
-  TablePuts* const puts = table.putsIfAny();
-  const int err = puts ? puts->FlushPutBuffers() : 0;
-  if (err) table.TakeFlushError();
-  return err;
 }
 
 int apiCommonModifyTableAttrOLT(VexClient& client, const Fid& table, ExtendedError* eerror) {

@@ -18,9 +18,6 @@ class S3BucketVnInfo;
 int apiCommonCreateTable(VexClient& client, std::string_view path, NewTable table,
                          const std::vector<StringRef>& splitKeys, Fid* fid, ExtendedError* eerror);
 
-// Sends all buffered rows and waits for them. EIO after a failed flush in the background, once.
-int apiCommonFlushPuts(Inode* table);
-
 // Makes it a table of the object store.
 int apiCommonModifyTableAttrOLT(VexClient& client, const Fid& table, ExtendedError* eerror);
 // Sets the time at which the table was prepared for deletion, if there is one.

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
-#include "fs/client/fileclient/cc/tables/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"

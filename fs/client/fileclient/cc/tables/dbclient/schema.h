@@ -19,7 +19,7 @@ class S3BucketVnInfo;
 class SchemaFamily;
 class TableAttr;
 class TableBasicStats;
-class CfIdPathMap;  // fs/client/fileclient/cc/tables/cfidpathmap.h
+class CfIdPathMap;  // cfidpathmap.h
 
 // One state of a table's schema. Never changes once it is shared: whoever reads a row takes all he
 // needs from one of these, however often the table is altered meanwhile.

@@ -4,7 +4,6 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletmap.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 
 namespace vexa::fs {
 
@@ -23,17 +22,7 @@ Table::Table(Inode* inode)
       tabletMap_(std::make_unique<TabletMap>(inode)),
       indexes_(std::make_unique<IndexInfoCache>(inode)) {}
 
-Table::~Table() { delete puts_.load(); }
-
-TablePuts& Table::puts() {
-  if (TablePuts* const puts = putsIfAny()) return *puts;
-  std::unique_ptr<TablePuts> made = MakeTablePuts(inode_);
-  TablePuts* present = nullptr;
-  if (puts_.compare_exchange_strong(present, made.get(), std::memory_order_acq_rel)) {
-    present = made.release();
-  }
-  return *present;
-}
+Table::~Table() = default;
 
 void Table::CachesChanged() {
   bool hasGrown;

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
+#include "fs/common/lazyparts.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -14,6 +15,15 @@ namespace vexa::fs {
 class IndexInfoCache;  // indexes.h
 class TablePuts;       // tables/puts/puts.h
 class TabletMap;       // tabletmap.h
+
+// What a higher layer keeps with a table.
+class TableExtension {
+ public:
+  TableExtension() = default;
+  virtual ~TableExtension() = default;
+  TableExtension(const TableExtension&) = delete;
+  TableExtension& operator=(const TableExtension&) = delete;
+};
 
 // The inode of a table owns it, and all who have the table open share it. Any thread may call it.
 class Table final : public InodeExtension {
@@ -34,9 +44,9 @@ class Table final : public InodeExtension {
   TabletMap& tabletMap() { return *tabletMap_; }
   IndexInfoCache& indexes() { return *indexes_; }
 
-  // Rows on their way to the servers. Made when somebody puts one.
+  // Rows on their way to the servers. Made when somebody puts one. Defined with TablePuts.
   TablePuts& puts();
-  TablePuts* putsIfAny() const { return puts_.load(std::memory_order_acquire); }
+  TablePuts* putsIfAny() const;
 
   // A flush in the background has failed, and nobody waited for all of its rows. Kept until a call
   // returns it to the program: only that call may take it.
@@ -68,10 +78,12 @@ class Table final : public InodeExtension {
   SchemaCache schema_;
   std::unique_ptr<TabletMap> tabletMap_;
   std::unique_ptr<IndexInfoCache> indexes_;
-  std::atomic<TablePuts*> puts_{nullptr};  // owned
   std::atomic<int> flushError_{0};
   std::atomic<bool> isFlushErrorNew_{false};
   Mutex sizeMtx_;  // around the counting of caches; then theirs
+
+  enum ExtensionKind { kPuts, kNumExtensions };
+  LazyParts<TableExtension, kNumExtensions> extensions_;  // go first: they use the rest
 };
 
 }  // namespace vexa::fs

@@ -19,8 +19,11 @@
 
 namespace vexa::fs {
 
-std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode) {
-  return std::make_unique<TablePutsImpl>(inode);
+TablePuts* Table::putsIfAny() const { return static_cast<TablePuts*>(extensions_.Get(kPuts)); }
+
+TablePuts& Table::puts() {
+  if (TablePuts* const puts = putsIfAny()) return *puts;
+  return static_cast<TablePuts&>(*extensions_.Set(kPuts, std::make_unique<TablePutsImpl>(inode_)));
 }
 
 size_t TablePutsImpl::MemoryThreshold() {

@@ -1,5 +1,6 @@
 // How buffers leave, and what happens when they have arrived.
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -270,6 +271,19 @@ int TablePutsImpl::FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) {
     }
   }
   GiveUp(batch);
+  return err;
+}
+
+int apiCommonFlushPuts(Inode* inode) {
+  Table& table = Table::Of(*inode);
+  if (table.TakeFlushError()) {
+    TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
+          inode->name()->c_str());
+    return EIO;
+  }
+  TablePuts* const puts = table.putsIfAny();
+  const int err = puts ? puts->FlushPutBuffers() : 0;
+  if (err) table.TakeFlushError();
   return err;
 }
 

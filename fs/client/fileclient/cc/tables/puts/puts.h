@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
@@ -40,10 +41,8 @@ class PutBatch {
 //
 // Buffers leave when they are full, when memory is short, after some seconds, and when asked to.
 // A row never overtakes an older one of its key and user.
-class TablePuts {
+class TablePuts : public TableExtension {
  public:
-  virtual ~TablePuts() = default;
-
   // Takes the row over; after an error it stays with the caller. `size`: an estimate of its bytes.
   // May wait for the tablet's look-up and for memory, and while the write queue is full unless
   // `canWaitForFlush` is false. `batch` may be null.
@@ -76,6 +75,7 @@ class TablePuts {
   std::atomic<uint64_t> lastUpdateTime_{0};
 };
 
-std::unique_ptr<TablePuts> MakeTablePuts(Inode* inode);
+// Sends all buffered rows and waits for them. EIO after a failed flush in the background, once.
+int apiCommonFlushPuts(Inode* table);
 
 }  // namespace vexa::fs

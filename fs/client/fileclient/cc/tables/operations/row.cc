@@ -1,12 +1,12 @@
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
 
 #include <cerrno>
 #include <string>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
-#include "fs/client/fileclient/cc/tables/api_common/rowcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/row.h"
+#include "fs/client/fileclient/cc/tables/dbclient/rowrpc.h"
+#include "fs/client/fileclient/cc/tables/operations/rowcall.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

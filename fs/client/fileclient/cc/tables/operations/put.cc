@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/api_common/put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/api_common/getcall.h"
+#include "fs/client/fileclient/cc/tables/operations/getcall.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/dbclient/get.h"
+#include "fs/client/fileclient/cc/tables/dbclient/getrpc.h"
 
 #include <algorithm>
 #include <cerrno>

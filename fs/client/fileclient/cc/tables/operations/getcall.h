@@ -65,8 +65,8 @@ class GetCall {
   void SetResult(uint32_t get, const FoundRow& found, ParsedRow* work);
   int SetResults();
 
-  std::vector<FoundRow> rows_;   // for each get
-  std::atomic<int> refused_{0};  // the last error of a get that didn't take its row
+  std::vector<FoundRow> rows_;      // for each get
+  std::atomic<int> refused_{0};     // the last error of a get that didn't take its row
   std::atomic<int> refusedRow_{0};  // the last one's status
   std::atomic<bool> updateSchema_{false};
   Mutex mtx_;  // innermost

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/api_common/get.h"
+#include "fs/client/fileclient/cc/tables/operations/get.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -10,8 +10,8 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
-#include "fs/client/fileclient/cc/tables/api_common/getcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/get.h"
+#include "fs/client/fileclient/cc/tables/dbclient/getrpc.h"
+#include "fs/client/fileclient/cc/tables/operations/getcall.h"
 #include "fs/common/clock.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/stats.h"

@@ -1,13 +1,13 @@
-#include "fs/client/fileclient/cc/tables/dbclient/row.h"
+#include "fs/client/fileclient/cc/tables/dbclient/rowrpc.h"
 
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/tables/dbclient/error_string.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/sealing.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
-#include "fs/client/fileclient/cc/tables/puts/error_string.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/stats.h"
 #include "fs/common/tracepoint.h"

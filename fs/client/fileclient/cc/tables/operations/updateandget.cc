@@ -5,9 +5,9 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
-#include "fs/client/fileclient/cc/tables/api_common/row.h"
-#include "fs/client/fileclient/cc/tables/api_common/rowcall.h"
-#include "fs/client/fileclient/cc/tables/dbclient/row.h"
+#include "fs/client/fileclient/cc/tables/dbclient/rowrpc.h"
+#include "fs/client/fileclient/cc/tables/operations/row.h"
+#include "fs/client/fileclient/cc/tables/operations/rowcall.h"
 #include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"

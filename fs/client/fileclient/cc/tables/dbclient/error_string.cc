@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/puts/error_string.h"
+#include "fs/client/fileclient/cc/tables/dbclient/error_string.h"
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/trace.h"

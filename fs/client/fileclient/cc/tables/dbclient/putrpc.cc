@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/dbclient/put.h"
+#include "fs/client/fileclient/cc/tables/dbclient/putrpc.h"
 
 #include <algorithm>
 #include <cerrno>
