@@ -1,4 +1,4 @@
-// What the client keeps with an open table.
+// What the client keeps for an open table.
 #pragma once
 
 #include <atomic>
@@ -15,10 +15,10 @@ class IndexInfoCache;  // indexes.h
 class TablePuts;       // tables/puts/puts.h
 class TabletMap;       // tabletmap.h
 
-// The inode of a table owns it, and all who have the table open share it. Any thread may call it.
+// Owned by the table's inode and shared by everyone who has the table open. Any thread may call it.
 class Table final : public InodeExtension {
  public:
-  // Made at first use. The inode has to be a table's.
+  // Created at first use. The inode must be a table's.
   static Table& Of(Inode& inode);
   static Table* IfAny(const Inode& inode) {
     return static_cast<Table*>(inode.extension(Inode::kTable));
@@ -30,7 +30,7 @@ class Table final : public InodeExtension {
 
   TabletCache& tablets() { return tablets_; }
   SchemaCache& schema() { return schema_; }
-  // All tablets at once, and the table's indexes: kept for a limited time.
+  // All tablets at once, and the table's indexes. Both are kept for a limited time.
   TabletMap& tabletMap() { return *tabletMap_; }
   IndexInfoCache& indexes() { return *indexes_; }
 
@@ -51,13 +51,13 @@ class Table final : public InodeExtension {
     return flushError() && isFlushErrorNew_.exchange(false, std::memory_order_relaxed);
   }
 
-  // A mark that programs can set and ask for. It hinders nobody.
+  // Programs can set and read this mark. It has no other effect.
   std::atomic<bool> isEnabled{true};
 
-  // After those of tabletMap or indexes have grown or shrunk.
+  // To be called when the caches of tabletMap or indexes have grown or shrunk.
   void CachesChanged();
   void DropCaches() override;
-  // Nothing that was learned of the table can be trusted any more.
+  // Drops everything that is known about the table, because it may be wrong.
   void ResetTable();
   void Forget() override { ResetTable(); }
 
@@ -71,7 +71,7 @@ class Table final : public InodeExtension {
   std::atomic<TablePuts*> puts_{nullptr};  // owned
   std::atomic<int> flushError_{0};
   std::atomic<bool> isFlushErrorNew_{false};
-  Mutex sizeMtx_;  // around the counting of caches; then theirs
+  Mutex sizeMtx_;  // protects the counting of caches; taken before their locks
 };
 
 }  // namespace vexa::fs
