@@ -47,7 +47,7 @@ class IndexInfoCache {
   Inode* const inode_;
   Mutex mtx_;                                                                  // innermost
   std::map<IndexListKey, std::vector<uint32_t>> lists_ VEXA_GUARDED_BY(mtx_);  // ids, in order
-  std::map<uint32_t, TableReplicaDesc> indexes_ VEXA_GUARDED_BY(mtx_);         // by id, of all lists
+  std::map<uint32_t, TableReplicaDesc> indexes_ VEXA_GUARDED_BY(mtx_);         // by id, of all
   uint32_t bytes_ VEXA_GUARDED_BY(mtx_) = 0;
   int numClears_ VEXA_GUARDED_BY(mtx_) = 0;
 };
