@@ -47,7 +47,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   bool isFinished() const { return isFinished_; }  // there are no more
 
   int count() const { return count_; }
-  int emptyScans() const { return emptyScans_; }  // consecutive replies without rows
+  int emptyScans() const { return emptyScans_; }         // consecutive replies without rows
   size_t expectedSize() const { return expectedSize_; }  // the size of the last reply
   // Where the scan continues, and what it reads. Streams ask for the rows of many scans at once.
   const ScanRequest& request() const { return request_; }
