@@ -44,7 +44,7 @@ bool FindMade(VexClient& client, const NewTable& table, uint64_t stamp, Fid* fid
   return true;
 }
 
-// Adds a tablet. `cid` is the container of the tablet before it, then its own.
+// Adds a tablet. `cid`: the container of the tablet before it on entry, its own on return.
 int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* request, uint32_t* cid) {
   request->set_prevcid(*cid);
   TableChangeOp<TabletCraftRequest, TabletCraftResponse> op(

@@ -47,7 +47,7 @@ int ScanKVBatch(VexClient& client, const Fid& fid, const KvStoreKey& stKey, cons
 // that there are more entries, but gives no start or the same one again: the scan would never end.
 int FindNextBatch(const KvstoreScanResponse& batch, KvStoreKey* key, bool* hasMore);
 
-// Copies a value to the caller. `length` is the size of the buffer, then that of the value. ERANGE
+// Copies a value to the caller. `length`: the buffer's size on entry, the value's on return. ERANGE
 // when the buffer is too small; then nothing is copied.
 int CopyValue(const Fid& store, const std::string& value, void* buffer, size_t* length);
 

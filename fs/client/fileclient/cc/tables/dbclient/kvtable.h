@@ -60,7 +60,7 @@ class KVTable<unsigned int> {
 
   // These wait. EPERM before Init.
   int Insert(unsigned int key, const void* value, size_t length);
-  // `length` is the size of the buffer, then that of the value. ERANGE when the value is larger.
+  // `length`: the buffer's size on entry, the value's on return. ERANGE when the value is larger.
   int Lookup(unsigned int key, void* value, size_t* length);
   int Delete(unsigned int key);
 

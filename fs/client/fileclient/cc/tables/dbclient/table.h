@@ -38,15 +38,15 @@ class Table final : public InodeExtension {
   TablePuts& puts();
   TablePuts* putsIfAny() const { return puts_.load(std::memory_order_acquire); }
 
-  // A flush in the background has failed, and nobody waited for all of its rows. Kept until a call
-  // returns it to the program: only that call may take it.
+  // The error of a flush in the background, if nobody waited for all of its rows. Kept until a call
+  // takes it; only calls that return it to the program may do that.
   void SetFlushError(int err) {
     flushError_.store(err, std::memory_order_relaxed);
     isFlushErrorNew_.store(true, std::memory_order_relaxed);
   }
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
   int flushError() const { return flushError_.load(std::memory_order_relaxed); }
-  // Once for each, for a call that fails by it but can't return it.
+  // True once for each error, for calls that fail because of it but can't return it.
   bool HasNewFlushError() {
     return flushError() && isFlushErrorNew_.exchange(false, std::memory_order_relaxed);
   }

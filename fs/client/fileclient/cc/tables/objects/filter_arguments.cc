@@ -16,7 +16,8 @@ namespace {
 constexpr size_t kMaxIntLen = 10;
 constexpr size_t kMaxLongLen = 20;
 
-// Reads a quoted argument. `pos` is after the opening quote, then after the closing one.
+// Reads a quoted argument. `pos`: after the opening quote on entry, after the closing one on
+// return.
 bool TakeQuoted(std::string_view text, size_t* pos, std::string* arg) {
   for (size_t i = *pos; i < text.size(); ++i) {
     if (text[i] == '\'') {
